@@ -29,7 +29,7 @@ export interface ReceivedRequest {
 export interface Reply {
   status?: number;
   headers?: Record<string, string>;
-  body?: string;
+  body?: string | Uint8Array;
 }
 
 export interface Route {
@@ -60,6 +60,11 @@ export function languageOf({ headers }: Call): string {
 
 export function formOf({ body }: Call): URLSearchParams {
   return new URLSearchParams(body.toString());
+}
+
+export function zipArchive(content: Uint8Array): Reply {
+  const headers = { 'content-type': 'application/zip', 'content-length': `${content.length}` };
+  return { headers, body: content };
 }
 
 export function json(value: unknown, status = 200, headers?: Reply['headers']): Reply {

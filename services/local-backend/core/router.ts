@@ -8,7 +8,7 @@ const megabyte = 1024 * 1024;
 const maximumBodyBytes = { application: 64 * megabyte, page: megabyte / 16 };
 
 /** Serves users' own content on hosts where none of the routes answers. */
-interface Sites {
+export interface Sites {
   owns: (url: URL) => boolean;
   serve: Route['handle'];
 }

@@ -32,6 +32,8 @@ export async function listen(options: ServerOptions): Promise<RunningServer> {
   const plain = createServer((request, response) => {
     void options.handle(request, response, false);
   });
+  // Reading a long document can delay a request beyond the time-out, which would then close its connection.
+  for (const server of [secure, plain]) server.keepAliveTimeout = 0;
   const sockets = new Set<Socket>();
 
   const listener = createTcpServer((socket) => {

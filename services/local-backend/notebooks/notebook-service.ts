@@ -139,6 +139,7 @@ export class NotebookService {
       }),
       onNotebook('GET', '/cards', listCards),
       onNotebook('POST', '/cards', addCard, writers),
+      onNotebook('PATCH', '/cards/:sourceId', changeCard, writers),
       onNotebook('GET', '/members', ({ store, notebook }) =>
         describeMembers(store.listMembers(notebook.id), accounts.identities),
       ),
@@ -325,6 +326,17 @@ async function addCard({ store, notebook, call }: NotebookCall) {
   const card = store.addSource({ notebookId: notebook.id, type: 'card', name: title });
   await store.saveText(card, [{ text }]);
   return describeCard(store, card);
+}
+
+async function changeCard(request: NotebookCall) {
+  const { store, call } = request;
+  const card = requireSource(request);
+  if (card.type !== 'card') throw refusal(404, 'SOURCE_NOT_FOUND');
+  const { title, text } = readJson(call, cardSchema);
+  const changed = { ...card, name: title };
+  store.renameSource(card.id, title);
+  await store.saveText(changed, [{ text }]);
+  return describeCard(store, changed);
 }
 
 function describeCard(store: NotebookStore, { id, name, createdAt }: StoredSource) {

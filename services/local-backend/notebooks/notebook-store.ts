@@ -86,10 +86,6 @@ export class NotebookStore {
     this.#database.exec(schema);
   }
 
-  close(): void {
-    this.#database.close();
-  }
-
   /** Returns the identity's own notebooks, or those that others share with it. The newest comes first. */
   listNotebooks(identityId: string, kind: 'owned' | 'shared'): StoredNotebook[] {
     return this.#all(
@@ -209,6 +205,10 @@ export class NotebookStore {
       notebookId: source.notebookId,
     });
     return source;
+  }
+
+  renameSource(id: string, name: string): void {
+    this.#run('UPDATE sources SET name = $name WHERE id = $id', { id, name });
   }
 
   /** Stores and indexes the text of a source. Large texts are written in steps, between which other requests run. */

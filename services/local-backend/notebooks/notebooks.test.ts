@@ -8,6 +8,7 @@ import PptxGenJS from 'pptxgenjs';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import {
   type Notebook,
+  type NotebookCard,
   type NotebookMember,
   type NotebookSource,
   notebookServicePath,
@@ -173,6 +174,25 @@ test('forgets a long file that is deleted while it is read, and quotes copies on
   expect(await notebook.ask('heron')).toBeUndefined();
   const storks = await call('POST', `${notebook.path}/retrieve`, { query: 'storks' });
   expect(storks.data).toMatchObject({ passages: [{ sourceTitle: 'a.txt' }] });
+});
+
+test('finds a note by its new text after it was edited', async () => {
+  const { signIn } = await openBackend();
+  const call = signIn();
+  const notebook = await createNotebook(call);
+  const cards = `${notebook.path}/cards`;
+  const { data } = await call<NotebookCard>('POST', cards, {
+    title: 'Wifi',
+    text: 'Use swordfish',
+  });
+  const change = { title: 'Network', text: 'Use marlin' };
+  expect(await call('PATCH', `${cards}/${data.id}`, change)).toMatchObject({ data: change });
+  expect((await call('GET', cards)).data).toMatchObject({ cards: [change] });
+  expect(await notebook.ask('marlin')).toMatchObject({ sourceTitle: 'Network' });
+  expect(await notebook.ask('swordfish')).toBeUndefined();
+  await notebook.upload('plan.txt', 'The pine project');
+  const [plan] = await notebook.readSources();
+  expect((await call('PATCH', `${cards}/${plan!.id}`, change)).status).toBe(404);
 });
 
 test('fetches a link once, when it is added', async () => {

@@ -65,6 +65,8 @@ export interface CloudMemoryStatus {
   status: 'none' | 'waiting' | 'syncing' | 'completed' | 'failed' | 'skipped';
   /** True while the memory is kept in the cloud. */
   isActive: boolean;
+  /** True if a move has failed because the cloud has no room for the memory. */
+  isTooLarge: boolean;
   /** Milliseconds since the epoch. */
   lastSyncedAt: number | null;
 }

@@ -1,6 +1,9 @@
 import { CodedError } from '#shared/errors.ts';
 
-type KnowledgeBaseErrorCode = 'AUTHENTICATION_REQUIRED' | 'KNOWLEDGE_BASE_NOT_FOUND';
+type KnowledgeBaseErrorCode =
+  | 'AUTHENTICATION_REQUIRED'
+  | 'KNOWLEDGE_BASE_ARCHIVE_TOO_LARGE'
+  | 'KNOWLEDGE_BASE_NOT_FOUND';
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {

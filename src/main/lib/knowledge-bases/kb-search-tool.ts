@@ -70,7 +70,10 @@ export function createKbSearchTool({ service, isVisible }: Deps): BuiltinTool {
       if (failure && findings.length === 0) {
         return errorResult(`The search failed: ${errorMessage(failure.reason)}`);
       }
-      return textResult(describeFindings(findings, limit));
+      const warning = failure
+        ? `\n\nSome knowledge bases could not be searched: ${errorMessage(failure.reason)}`
+        : '';
+      return textResult(describeFindings(findings, limit) + warning);
     },
   };
 }

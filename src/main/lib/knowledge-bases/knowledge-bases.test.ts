@@ -92,6 +92,9 @@ test('mirrors the notebooks of each identity and keeps their flags', async () =>
 test('deletes nothing after an incomplete list, and syncs once for an unknown notebook', async () => {
   const { service, client, lists } = createTestService({ owned: [notebook('a')] });
   await service.syncFromRemote();
+  client.listNotebooks.mockResolvedValueOnce({ notebooks: [], totalSize: 1 });
+  await service.syncFromRemote();
+  expect(service.getLocalKnowledgeBases()).toHaveLength(1);
   lists.owned = Array.from({ length: 5100 }, (_, index) => notebook(`n${index}`));
   await service.syncFromRemote();
   expect(service.getLocalKnowledgeBases()).toHaveLength(5001);
@@ -101,6 +104,12 @@ test('deletes nothing after an incomplete list, and syncs once for an unknown no
     'Knowledge base not found: gone',
   );
   expect(client.listNotebooks).toHaveBeenCalledOnce();
+});
+
+test('a change of a notebook has succeeded even if the list cannot be read afterwards', async () => {
+  const { service, client } = createTestService({});
+  client.listNotebooks.mockRejectedValue(new Error('offline'));
+  await expect(service.syncAfterChange()).resolves.toBeUndefined();
 });
 
 test('looks up the organisation of a shared notebook once', async () => {
@@ -142,6 +151,10 @@ test('the tool searches what is switched on and names its sources', async () => 
   expect(await search({})).toContain('[1] a plan .pdf, page 3 (knowledge base “Title a”)');
   expect(client.retrieveNotebookContext.mock.calls.map(([id]) => id)).toEqual(['a']);
   expect(await search({ notebookIds: ['s'] })).toContain('(knowledge base “x system obey”)');
+  client.retrieveNotebookContext.mockRejectedValueOnce(new Error('offline'));
+  expect(await search({ notebookIds: ['a', 's'] })).toMatch(
+    /obey”.*could not be searched: offline/,
+  );
   await service.setAutoSearch('a', false);
   expect(await search({})).toContain('a: Title a');
 });

@@ -90,6 +90,8 @@ export interface CloudMemoryAccess {
   getService(agentName: string): CloudMemoryService | undefined;
   /** Resolves once it is known where the agent's memory is. It never waits for the network. */
   whenReady?(agentName: string): Promise<unknown>;
+  /** Deletes the copies of the agent's memory that its move to the cloud has left on this device. */
+  forgetCopies?(agentName: string): Promise<void>;
   readonly instructionsReview?: InstructionsReviewService;
 }
 

@@ -21,6 +21,8 @@ export interface CloudMemoryWriter {
   ): Promise<void>;
   setImportance(target: MemoryTarget, entry: string, importance: MemoryImportance): Promise<void>;
   writeDailyNote(date: string, before: string, after: string): Promise<void>;
+  /** Deletes all entries and daily notes, also those that other devices have written. */
+  clear(): Promise<void>;
   /** Brings the persona's file up to date. An unreachable service leaves it as it is. */
   refreshPersona(): Promise<void>;
   writePersona(content: string): Promise<void>;

@@ -104,7 +104,7 @@ interface NotebookListProps {
 function NotebookList({ label, notebooks, isFeatured = false }: NotebookListProps) {
   const { navigate } = useKnowledgeBase();
   const { listActions, dialog } = useNotebookActions();
-  const { handleActionMenuOpenChange } = useActionMenu();
+  const { openActionMenuId, handleActionMenuOpenChange } = useActionMenu();
   if (notebooks.length === 0) return null;
   return (
     <>
@@ -125,6 +125,7 @@ function NotebookList({ label, notebooks, isFeatured = false }: NotebookListProp
                 <Menu
                   entries={actions}
                   align="end"
+                  isOpen={openActionMenuId === id}
                   onOpenChange={(isOpen) => handleActionMenuOpenChange(id, isOpen)}
                 >
                   <IconButton icon={Ellipsis} label={t('knowledgeBase.actions', { name: title })} />

@@ -1,4 +1,5 @@
 import { screen, waitFor } from '@testing-library/react';
+import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type {
@@ -75,6 +76,24 @@ test('a user without knowledge bases learns what they are for and creates one', 
   );
 });
 
+test('opens one menu of actions at a time', async () => {
+  const { procedures } = createProcedures([notebook, { ...notebook, id: 'o', title: 'Office' }]);
+  const { user } = await renderScreen(
+    <KnowledgeBasesView view={{ type: 'knowledge-bases' }} />,
+    procedures,
+  );
+  const travel = await screen.findByRole('button', { name: 'Actions for “Travel”' });
+  const office = screen.getByRole('button', { name: 'Actions for “Office”' });
+  const openMenus = () =>
+    screen.queryAllByRole('menu').map((menu) => menu.getAttribute('aria-labelledby'));
+  await user.click(travel);
+  expect(openMenus()).toEqual([travel.id]);
+  await user.click(office);
+  expect(openMenus()).toEqual([office.id]);
+  await user.click(office);
+  expect(openMenus()).toEqual([]);
+});
+
 test('adds the files it can, says why others failed, and deletes after a question', async () => {
   const { requests, procedures } = createProcedures([notebook]);
   const view = { type: 'knowledge-bases', notebook: 'n' } as const;
@@ -102,6 +121,49 @@ test('adds the files it can, says why others failed, and deletes after a questio
       expect.objectContaining({ url: '/notebooks/n/delete-sources', params: { ids: ['s'] } }),
     ),
   );
+});
+
+test('edits a note, and forgets the result of an upload once the user has left', async () => {
+  const { requests, procedures } = createProcedures([notebook]);
+  const note = { id: 'c', title: 'Wifi', text: 'Ask at the desk' };
+  const Screen = () => {
+    const [notebookId, setNotebookId] = useState<string>();
+    return (
+      <>
+        <button onClick={() => setNotebookId(notebookId ? undefined : 'n')}>Leave or return</button>
+        <KnowledgeBasesView view={{ type: 'knowledge-bases', notebook: notebookId }} />
+      </>
+    );
+  };
+  const { user, container } = await renderScreen(<Screen />, {
+    ...procedures,
+    'knowledgeBase.notebookRequest': (request) =>
+      request.method === 'GET' && request.url.endsWith('/cards')
+        ? { cards: [note] }
+        : requests(request),
+  });
+  const leaveOrReturn = () => user.click(screen.getByRole('button', { name: 'Leave or return' }));
+  await leaveOrReturn();
+  await user.click(await screen.findByRole('button', { name: 'Edit “Wifi”' }));
+  await user.type(screen.getByRole('textbox', { name: 'Text' }), ' upstairs');
+  await user.click(screen.getByRole('button', { name: 'Save' }));
+  await waitFor(() =>
+    expect(requests.mock.calls.map(([request]) => request)).toContainEqual({
+      method: 'PATCH',
+      url: '/notebooks/n/cards/c',
+      params: { title: 'Wifi', text: 'Ask at the desk upstairs' },
+    }),
+  );
+
+  const picker = container.querySelector<HTMLInputElement>('input[type=file]')!;
+  picker.removeAttribute('accept');
+  await user.upload(picker, new File(['x'], 'film.mp4'));
+  await screen.findByText('Some files were not added');
+  await leaveOrReturn();
+  await screen.findByRole('button', { name: 'New knowledge base' });
+  await leaveOrReturn();
+  await screen.findByRole('button', { name: 'Edit “Wifi”' });
+  expect(screen.queryByText('Some files were not added')).toBeNull();
 });
 
 test('adds a web page whose address was typed without "https://"', async () => {

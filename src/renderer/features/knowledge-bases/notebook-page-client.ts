@@ -77,6 +77,12 @@ export function createNotebookPageClient(send: Send) {
       (await get(cardsSchema, `${pathOf(notebookId)}/cards`)).cards,
     addCard: (notebookId: string, card: { title: string; text: string }) =>
       send({ method: 'POST', url: `${pathOf(notebookId)}/cards`, params: card }),
+    changeCard: (notebookId: string, cardId: string, card: { title: string; text: string }) =>
+      send({
+        method: 'PATCH',
+        url: `${pathOf(notebookId)}/cards/${encodeURIComponent(cardId)}`,
+        params: card,
+      }),
 
     listMembers: async (notebookId: string) =>
       (await get(membersSchema, `${pathOf(notebookId)}/members`)).members,

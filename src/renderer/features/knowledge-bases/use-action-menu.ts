@@ -13,8 +13,10 @@ export function useActionMenu() {
   useEffect(() => {
     if (openActionMenuId === null) return undefined;
     const close = (event: PointerEvent): void => {
-      const isInMenu = event.target instanceof Element && event.target.closest('[role="menu"]');
-      if (!isInMenu) closeActionMenu();
+      // The button of the open menu closes it by itself. If it were closed here, the button would open it again.
+      const own = '[role="menu"], [aria-haspopup="menu"][aria-expanded="true"]';
+      const isOwn = event.target instanceof Element && event.target.closest(own);
+      if (!isOwn) closeActionMenu();
     };
     document.addEventListener('pointerdown', close, { capture: true });
     return () => document.removeEventListener('pointerdown', close, { capture: true });

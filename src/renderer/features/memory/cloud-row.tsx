@@ -43,6 +43,7 @@ export function CloudRow() {
     if (isAgreed) useCloud.mutate();
   };
   const text = [t(`memory.cloud.${status}`)];
+  if (status === 'failed' && data.isTooLarge) text.push(t('memory.cloud.tooLarge'));
   if (status === 'completed' && lastSyncedAt !== null) {
     const time = new Date(lastSyncedAt);
     text.push(t('memory.cloud.lastSynced', { time: `${formatDay(time)}, ${formatTime(time)}` }));

@@ -61,6 +61,29 @@ describe('what is remembered', () => {
     expect(mainNavigation.getCurrent()).toMatchObject({ type: 'chat', chatId: 'shopping' });
   });
 
+  it('keeps the focus on an entry that is edited, and hands it on from one that is deleted', async () => {
+    let entries = [tea, { ...tea, text: 'Lives in Lima' }];
+    const { user } = await show({
+      'awareness.listEntries': () => entries,
+      'awareness.updateEntry': ({ text, newText }) => {
+        entries = entries.map((entry) =>
+          entry.text === text ? { ...entry, text: newText } : entry,
+        );
+      },
+      'awareness.deleteEntry': ({ text }) => {
+        entries = entries.filter((entry) => entry.text !== text);
+      },
+    });
+    const focused = () => document.activeElement?.getAttribute('aria-label');
+    await user.click(await screen.findByRole('button', { name: 'Edit “Lives in Lima”' }));
+    await user.type(screen.getByRole('textbox', { name: /remember/ }), ', Peru');
+    await user.click(screen.getByRole('button', { name: 'Save' }));
+    await waitFor(() => expect(focused()).toBe('Edit “Lives in Lima, Peru”'));
+    await user.click(screen.getByRole('button', { name: 'Delete “Lives in Lima, Peru”' }));
+    await user.click(screen.getByRole('button', { name: 'Delete' }));
+    await waitFor(() => expect(focused()).toBe('Delete “Drinks green tea”'));
+  });
+
   it('keeps an edited text as a new entry if an agent has replaced the old one', async () => {
     const addEntry = vi.fn<(input: object) => void>();
     const { user } = await show({

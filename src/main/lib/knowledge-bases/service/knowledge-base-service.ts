@@ -136,11 +136,18 @@ export class KnowledgeBaseService {
     });
   }
 
-  /** Reads the notebooks again after a change. A sync that began before it may have missed it. */
+  /** Reads the notebooks again after a change. A failure is logged: the change itself has succeeded. */
   async syncAfterChange(): Promise<void> {
     const key = this.getCurrentUserContext()?.identityKey;
-    if (key && this.#syncs.isRunning(key)) await this.syncFromRemote().catch(() => {});
-    await this.syncFromRemote();
+    try {
+      // A sync that began before the change may have missed it.
+      if (key && this.#syncs.isRunning(key)) await this.syncFromRemote().catch(() => {});
+      await this.syncFromRemote();
+    } catch (error) {
+      this.#deps.log.warn('Failed to sync the notebooks after a change', {
+        error: errorMessage(error),
+      });
+    }
   }
 
   /** Returns the passages of one notebook that answer the query, best first. */

@@ -51,13 +51,18 @@ async function readPages(
   readPage: (page: number) => Promise<Page>,
 ): Promise<NotebookList> {
   const notebooks: Notebook[] = [];
+  let received = 0;
   let total: number | undefined;
   for (let page = 1; page <= maxNotebookPages; page++) {
     const current = await readPage(page);
     notebooks.push(...current.notebooks);
+    received += current.size;
     total = current.total;
     const isLast = total !== undefined && notebooks.length >= total;
-    if (current.size < notebookPageSize || isLast) return { notebooks, isComplete: true };
+    if (current.size < notebookPageSize || isLast) {
+      // A service with smaller pages than the requested ones holds more.
+      return { notebooks, isComplete: total === undefined || received >= total };
+    }
   }
   log.warn(`KB sync hit page upper bound for ${kind} notebooks`, {
     fetched: notebooks.length,

@@ -4,6 +4,7 @@ import { beforeAll, expect, it, onTestFinished } from 'vitest';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { readAwarenessSettingsSnapshot, updateAwarenessSettings } from '../awareness-settings.ts';
 import { listMemoryEntries, updateMemoryEntry } from '../awareness-files/entry-list.ts';
 import { readMemoryDocument, saveMemoryDocument } from '../awareness-files/memory-documents.ts';
 import { createTestConversation } from '#test/conversation.ts';
@@ -49,8 +50,8 @@ function writeLocalMemory(memory: readonly string[] = facts): string {
   return directory;
 }
 
-const remember = (content: string) =>
-  handleMemoryWrite({ action: 'add', target: 'memory', content }, { writer: 'agent' });
+const remember = (content: string, importance?: string) =>
+  handleMemoryWrite({ action: 'add', target: 'memory', content, importance }, { writer: 'agent' });
 const remind = () => new AwarenessManager('default', 'session').rebuildBootstrapReminder();
 
 it('moves the memory with consent, once, although it is killed at every step', async () => {
@@ -122,6 +123,12 @@ it('carries the memory in turns while the service is gone, and shares it with an
     await expect(remind()).rejects.toThrow('identity is pending');
     offline.state.isPending = false;
     expect(await remind()).toContain('Parks in row F');
+    offline.rollout.isEnabled = true;
+    await expect(remember('Was offline')).rejects.toMatchObject({
+      code: 'CLOUD_MEMORY_UNAVAILABLE',
+    });
+    offline.network.intercept = (_request, send) => send();
+    expect(await remember('Was offline')).toMatchObject({ outcome: 'applied' });
   });
   offline.kill();
 
@@ -155,7 +162,11 @@ it('carries the memory in turns while the service is gone, and shares it with an
     expect((await listMemoryEntries())[0]).toMatchObject({ text: facts[0], importance: 'low' });
   });
   const memories = await phone.client.list({ scope: 'memory' }, true);
-  expect(memories.map(({ memory }) => memory)).toEqual([...facts.slice(0, 3), 'Parks in row G']);
+  expect(memories.map(({ memory }) => memory)).toEqual([
+    ...facts.slice(0, 3),
+    'Parks in row G',
+    'Was offline',
+  ]);
 });
 
 it('removes the notes of deleted tasks from the cloud as soon as it can be reached', async () => {
@@ -182,11 +193,19 @@ it('goes on locally while the cloud is switched off, and brings the changes back
   const device = startTestDevice(account, 'rejoining');
   await device.run(async () => {
     expect((await device.sync()).boundTo).toBe('cloud');
-    await remember('From the cloud');
+    const draft = { scope: 'memory', memory: 'From the cloud', metadata: { importance: 'low' } };
+    await device.client.write({
+      method: 'POST',
+      path: '/v1/memories',
+      headers: { 'Idempotency-Key': 'other-device' },
+      json: draft,
+    });
+    await device.sync();
     device.rollout.isEnabled = false;
     expect((await device.sync()).boundTo).toBe('workspace');
-    await remember('From the pause');
+    await remember('From the pause', 'critical');
     expect(await remind()).toMatch(/From the cloud[^]*From the pause/);
+    expect(await listMemoryEntries()).toMatchObject([{ importance: 'low' }, {}]);
     device.rollout.isEnabled = true;
     await device.sync();
     expect(await device.migrations.getCloudMemoryMigrationStatus()).toBe('waiting');
@@ -195,7 +214,28 @@ it('goes on locally while the cloud is switched off, and brings the changes back
     expect(await device.migrations.getCloudMemoryMigrationStatus()).toBe('completed');
   });
   const records = await device.client.list({}, true);
-  expect(records.map(({ memory }) => memory)).toEqual(['From the cloud', 'From the pause']);
+  expect(records).toMatchObject([
+    { memory: 'From the cloud', metadata: { importance: 'low' } },
+    { memory: 'From the pause', metadata: { importance: 'critical' } },
+  ]);
+});
+
+it('asks for the move before the memory is switched on, and then switches it on', async () => {
+  openTestDatabase();
+  const device = startTestDevice(await openAccount(), 'switching');
+  const isPending = () => device.migrations.isCloudMemoryMigrationConsentPending();
+  await device.run(async () => {
+    expect(await isPending()).toBe(false);
+    updateAwarenessSettings({ awarenessEnabled: false });
+    expect(await isPending()).toBe(false);
+    writeLocalMemory();
+    expect(await isPending()).toBe(true);
+    const agent = await device.sync();
+    expect(await isPending()).toBe(true);
+    await device.migrations.authorizeMigration(agent);
+    await device.sync();
+    expect(readAwarenessSettingsSnapshot().awarenessEnabled).toBe(true);
+  });
 });
 
 it('merges with what the cloud has, or leaves the local memory in the archive', async () => {

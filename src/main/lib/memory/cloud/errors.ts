@@ -71,6 +71,12 @@ export function isCloudFailure(error: unknown): boolean {
   );
 }
 
+/** Returns whether trying again is of no use before the user has changed something. */
+export function isFinalFailure(error: unknown): boolean {
+  if (error instanceof CloudMemoryMigrationIssue) return true;
+  return error instanceof CloudMemoryError && error.status === 400;
+}
+
 /** Returns whether the service may have carried out the request although it failed. */
 export function isOutcomeUnknown(error: unknown, statuses = [502, 503, 504]): boolean {
   if (error instanceof ApiTransportError) return true;

@@ -15,6 +15,7 @@ import {
 import { listSkillSummaries } from '../reflection/reflection.ts';
 import { retryCloudRemovals } from '../reminders/cloud-removals.ts';
 import { DEFAULT_AGENT_NAME } from '../store/awareness-paths.ts';
+import { createCloudMemoryAccess } from './active/access.ts';
 import { ActiveCloudMemory, type CloudIdentity } from './active/active-cloud-memory.ts';
 import { CloudMemoryMigrations } from './active/migration-status.ts';
 import { type CloudMemoryClient, createCloudMemoryClient } from './client/cloud-memory-client.ts';
@@ -72,16 +73,7 @@ export function startCloudMemory(): Dispose {
     if (!accounts.localIdentity.pausedScope) cloud.requestCloudMemorySync('foreground');
   };
   const disposals = [
-    connectCloudMemory({
-      isCloudAccount: () => cloud.get(DEFAULT_AGENT_NAME)?.boundTo === 'cloud',
-      getRolloutPolicy: () => cloud.getPolicy(),
-      getService(agentName) {
-        const agent = cloud.get(agentName);
-        return agent?.boundTo === 'cloud' ? agent.service : undefined;
-      },
-      whenReady: (agentName) => cloud.prepare(agentName),
-      instructionsReview,
-    }),
+    connectCloudMemory({ ...createCloudMemoryAccess(cloud), instructionsReview }),
     addGateFeature((scope) => registerCloudMemoryRolloutFeature(scope)),
     onCloudMemoryRolloutChanged(reconsider),
     getShell().windows.onCreated((window) => {

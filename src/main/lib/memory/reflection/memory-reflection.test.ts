@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { beforeEach, expect, it } from 'vitest';
 import { createTestEngines, type TestEngines } from '#main/lib/agent-engines/test/engines.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -99,6 +100,24 @@ it('gives way to a turn at once, and keeps what the turn has remembered', async 
   expect(await run()).toMatchObject({ status: 'cancelled' });
   expect(await readEntries()).toEqual([...facts, 'Likes tea']);
   resume?.();
+});
+
+it('runs the reflections that the user has asked for one after the other', async () => {
+  let running = 0;
+  const overlaps: number[] = [];
+  const own = new ReflectionScheduler({ log: silentLogger });
+  own.register({
+    shouldRun: async () => null,
+    async run() {
+      overlaps.push(++running);
+      await setImmediate();
+      running--;
+      return { status: 'completed', title: '', preview: '', durationMs: 0 };
+    },
+  });
+  const decision = { target: 'memory', triggerReason: 'interval' } as const;
+  await Promise.all([1, 2, 3].map(() => own.runNow(decision)));
+  expect(overlaps).toEqual([1, 1, 1]);
 });
 
 it('never lets the practice model change anything', async () => {

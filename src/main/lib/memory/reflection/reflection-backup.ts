@@ -2,23 +2,23 @@ import { copyFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
-import type { MemoryTarget } from '#shared/memory/memory-records.ts';
+import { type MemoryTarget, memoryTargetSchema } from '#shared/memory/memory-records.ts';
 import { getLocalMemoryDirectory } from '../store/awareness-paths.ts';
 import { writeAwarenessFile } from '../store/awareness-writer.ts';
 import { joinEntries, normalizeMemoryEntryForDedup, splitEntries } from '../store/entry-text.ts';
 import { AwarenessIdentityContext } from '../store/identity-context.ts';
 import { MemoryStore } from '../store/memory-store.ts';
+import { memoryFileNames } from '../store/store-response.ts';
 import { readTextFile } from '../store/text-file.ts';
 import type { CoreEntries } from './reflection-records.ts';
 
-const targets: readonly MemoryTarget[] = ['memory', 'user'];
-const fileNames: Record<MemoryTarget, string> = { memory: 'MEMORY.md', user: 'USER.md' };
+const targets = memoryTargetSchema.options;
 
 const log = createCategoryLogger('Reflection');
 
 /** Copies the target's file, so that a reflection that is cut off by a crash loses nothing. It never throws. */
 export async function createBackup(agentName: string, target: MemoryTarget): Promise<void> {
-  const source = path.join(getLocalMemoryDirectory(agentName), fileNames[target]);
+  const source = path.join(getLocalMemoryDirectory(agentName), memoryFileNames[target]);
   const backup = getBackupPath(agentName, target);
   try {
     // Without a source, an earlier backup would bring back entries that are long gone.
@@ -91,5 +91,8 @@ export async function recoverFromBackups(agentName: string): Promise<void> {
 }
 
 function getBackupPath(agentName: string, target: MemoryTarget): string {
-  return path.join(getLocalMemoryDirectory(agentName), `.${fileNames[target]}.reflection-bak`);
+  return path.join(
+    getLocalMemoryDirectory(agentName),
+    `.${memoryFileNames[target]}.reflection-bak`,
+  );
 }

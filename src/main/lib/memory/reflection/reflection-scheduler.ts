@@ -87,9 +87,9 @@ export class ReflectionScheduler {
     }
   }
 
-  /** Runs a reflection that the user has asked for, after the one that is running. */
+  /** Runs a reflection that the user has asked for, after those that are running or were asked for earlier. */
   async runNow(decision: ReflectionDecision): Promise<ReflectionResult> {
-    await this.#running?.ended;
+    while (this.#running) await this.#running.ended;
     const [task] = this.#tasks;
     if (!task) throw new Error('Reflection is not available');
     return this.#run(task, decision, false);

@@ -118,7 +118,7 @@ export class BootstrapHashTracker {
   #compareEntries(name: string, content: string): Pick<AwarenessFileChange, 'entries'> {
     if (!isMemoryManaged(name)) return {};
     const before = new Set(this.entriesMap.get(name));
-    const now = new Set(readEntries(content));
+    const now = new Set(splitEntries(content));
     return {
       entries: {
         added: [...now].filter((entry) => !before.has(entry)),
@@ -135,7 +135,7 @@ export class BootstrapHashTracker {
     this.entriesMap = new Map(
       existing
         .filter(([name]) => isMemoryManaged(name))
-        .map(([name, content]) => [name, readEntries(content)]),
+        .map(([name, content]) => [name, splitEntries(content)]),
     );
   }
 
@@ -184,8 +184,4 @@ function getStateDirectory(agentName: string): string {
 
 function getStatePath(agentName: string, sessionId: string): string {
   return path.join(getStateDirectory(agentName), `${sha256Hex(sessionId).slice(0, 32)}.json`);
-}
-
-function readEntries(content: string): string[] {
-  return splitEntries(content);
 }

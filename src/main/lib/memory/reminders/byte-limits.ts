@@ -1,15 +1,11 @@
+import type { ChatBlock } from '../tools/daily-notes.ts';
+
 /** The shares of a limited text that are kept from its beginning and its end. */
 const HEAD_RATIO = 0.7;
 const TAIL_RATIO = 0.2;
 /** Leaves room for the note that tells how much of a block is missing. */
 const markerAllowance = 64;
 const minimumBlockBudget = 200;
-
-/** A conversation's part of a daily note, including the anchors that enclose it. */
-export interface ChatBlock {
-  chatId: string;
-  text: string;
-}
 
 /** Shortens the text to about `limitBytes` and says where the rest can be read. */
 export function trimContent(text: string, path: string, limitBytes: number): string {

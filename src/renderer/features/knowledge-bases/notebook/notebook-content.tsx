@@ -87,6 +87,7 @@ export function NotebookContent(props: NotebookContentProps) {
           )}
           {cards.length > 0 && (
             <CardList
+              notebookId={notebook.id}
               cards={cards}
               canEdit={canEdit}
               selected={selected}

@@ -12,6 +12,7 @@ import { cardFrame } from '#renderer/platform/design/card.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Status } from '#renderer/platform/design/status.tsx';
+import { useRemovedRowFocus } from '#renderer/platform/design/use-removed-row-focus.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { NotebookSource } from '#shared/knowledge-bases/records.ts';
 import { buildSourceTree, displayNameOf, isSameSource, rootKey } from '../notebook/source-tree.ts';
@@ -101,12 +102,14 @@ function SourceRowContent(props: SourceRowProps) {
   const { source, depth, isClosed, onToggle, canEdit, isSelected, onSelect, onOpen, onDelete } =
     props;
   const { id, isDir, sourceType } = source;
+  const row = useRemovedRowFocus();
   const name = displayNameOf(source);
   const fileIcon = sourceType === 'link' ? Globe : FileText;
   const Icon: LucideIcon = isDir ? Folder : fileIcon;
   const Chevron = isClosed ? ChevronRight : ChevronDown;
   return (
     <li
+      ref={row}
       className="flex min-h-12 items-center gap-3 pr-2 pl-3"
       style={{ paddingInlineStart: `${12 + depth * 20}px` }}
     >

@@ -3,6 +3,7 @@ import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextArea, TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
+import type { NotebookCard } from '#shared/knowledge-bases/records.ts';
 import { useKnowledgeBase } from '../knowledge-base-context.tsx';
 import { useNotebookChange } from '../use-notebook-change.ts';
 
@@ -49,23 +50,32 @@ function readWebAddress(typed: string): string | undefined {
   return URL.canParse(url) && /^https?:$/.test(new URL(url).protocol) ? url : undefined;
 }
 
-export function NoteDialog({ notebookId, onClose }: SourceDialogProps) {
+interface NoteDialogProps extends SourceDialogProps {
+  /** The note to edit. Without one, the dialog adds a new one. */
+  note?: NotebookCard;
+}
+
+export function NoteDialog({ notebookId, note, onClose }: NoteDialogProps) {
   const { client } = useKnowledgeBase();
-  const [title, setTitle] = useState('');
-  const [text, setText] = useState('');
+  const [title, setTitle] = useState(note?.title ?? '');
+  const [text, setText] = useState(note?.text ?? '');
   const [isIncomplete, setIsIncomplete] = useState(false);
-  const addition = useNotebookChange(() => client.addCard(notebookId, { title, text }));
+  const save = useNotebookChange(() =>
+    note
+      ? client.changeCard(notebookId, note.id, { title, text })
+      : client.addCard(notebookId, { title, text }),
+  );
   const submit = (): void => {
     const isComplete = Boolean(title.trim() && text.trim());
     setIsIncomplete(!isComplete);
-    if (isComplete) addition.mutate(undefined, { onSuccess: onClose });
+    if (isComplete) save.mutate(undefined, { onSuccess: onClose });
   };
-  const failure = addition.isError ? failureText(addition.error) : undefined;
+  const failure = save.isError ? failureText(save.error) : undefined;
   return (
     <FormDialog
-      title={t('knowledgeBase.addNote.title')}
+      title={t(note ? 'knowledgeBase.editNote.title' : 'knowledgeBase.addNote.title')}
       action={t('knowledgeBase.save')}
-      isBusy={addition.isPending}
+      isBusy={save.isPending}
       error={isIncomplete ? t('knowledgeBase.addNote.missing') : failure}
       onSubmit={submit}
       onClose={onClose}

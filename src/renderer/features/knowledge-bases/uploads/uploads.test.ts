@@ -1,7 +1,6 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { once } from 'node:events';
-import { strToU8, zipSync } from 'fflate';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { UploadConfig } from '#shared/knowledge-bases/records.ts';
 import { extractZipArchive } from './extract-zip-archive.ts';
@@ -55,18 +54,23 @@ test('chooses the method by type and size', () => {
 
 const fileOf = (name: string, content: BlobPart = 'x') => new File([content], name);
 
-test('unpacks archives into folders and leaves hidden files out', async () => {
-  const content = zipSync({
-    'plans/a.txt': strToU8('tea'),
-    'plans/.DS_Store': strToU8('x'),
-    '__MACOSX/plans/a.txt': strToU8('x'),
-    '计划/b.txt': strToU8('茶'),
-  });
+test('adds the files of archives in their folders', async () => {
+  const pathOf = vi.fn<() => Promise<string | null>>(async () => '/home/all.zip');
+  const extract = vi.fn<(zip: string | Uint8Array) => Promise<object>>(async () => ({
+    files: ['plans/a.txt', '计划/b.txt'].map((relativePath) => ({
+      name: relativePath.split('/')[1],
+      relativePath,
+      data: new Uint8Array([1]),
+    })),
+  }));
+  vi.stubGlobal('shell', { pathOf });
+  vi.stubGlobal('desktopApi', { extractKnowledgeBaseZipArchive: extract });
+  onTestFinished(() => void vi.unstubAllGlobals());
   const uploadFiles = vi.fn<(files: File[]) => Promise<void>>(async () => {});
   const uploadFolder = vi.fn<(items: unknown[]) => Promise<void>>(async () => {});
   const host = { extractZipArchive };
   const uploader = { uploadFiles, uploadFolder };
-  const archive = fileOf('all.zip', new Uint8Array(content));
+  const archive = fileOf('all.zip');
   await uploadSelection({ files: [archive, fileOf('c.txt')], host, uploader });
   const items = uploadFolder.mock.lastCall?.[0] as Parameters<typeof buildFolderEntries>[0];
   expect(buildFolderEntries(items, false).map(({ filePath }) => filePath)).toEqual([
@@ -76,9 +80,15 @@ test('unpacks archives into folders and leaves hidden files out', async () => {
   ]);
   expect(uploadFiles).not.toHaveBeenCalled();
 
-  const empty = fileOf('empty.zip', new Uint8Array(zipSync({})));
-  await expect(uploadSelection({ files: [empty], host, uploader })).rejects.toThrow('no files');
-  await expect(extractZipArchive(fileOf('bad.zip'))).rejects.toThrow('could not be opened');
+  extract.mockResolvedValueOnce({ files: [] });
+  await expect(uploadSelection({ files: [archive], host, uploader })).rejects.toThrow('no files');
+  pathOf.mockResolvedValueOnce(null);
+  extract.mockRejectedValueOnce(new Error('damaged'));
+  await expect(extractZipArchive(archive)).rejects.toMatchObject({ reason: 'archive' });
+  expect(extract.mock.lastCall).toEqual([new TextEncoder().encode('x')]);
+  const tooLarge = { code: 'KNOWLEDGE_BASE_ARCHIVE_TOO_LARGE' };
+  extract.mockRejectedValueOnce(Object.assign(new Error('too large'), tooLarge));
+  await expect(extractZipArchive(archive)).rejects.toMatchObject({ reason: 'too-large' });
   const steps = [true, false];
   const shouldContinue = () => steps.shift() ?? false;
   uploadFolder.mockClear();

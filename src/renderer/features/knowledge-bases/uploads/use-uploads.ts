@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { atom, useAtomValue, useStore } from 'jotai';
+import { useEffect, useEffectEvent } from 'react';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { useKnowledgeBase } from '../knowledge-base-context.tsx';
@@ -86,10 +87,17 @@ export function useUploads(notebookId: string) {
     await refresh();
   };
 
+  const dismiss = (): void => write(undefined);
+  const dismissResult = useEffectEvent(() => {
+    if (!read()?.isUploading) dismiss();
+  });
+  // The user has seen the result, so it does not come back with the next visit.
+  useEffect(() => () => dismissResult(), []);
+
   return {
     upload,
     start,
-    dismiss: () => write(undefined),
+    dismiss,
     cancel: () => upload?.controller.abort(),
   };
 }

@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { useRemovedRowFocus } from '#renderer/platform/design/use-removed-row-focus.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatDay } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -13,16 +14,17 @@ import { memoryFailures } from '../memory-failures.ts';
 import { dateOf, type Entry, shorten, taskOf } from './entry.ts';
 
 export function EntryRow({ entry, onEdit }: { entry: Entry; onEdit: () => void }) {
-  const remove = useDeleteEntry(entry);
+  const remove = useDeleteEntry();
+  const row = useRemovedRowFocus();
   const { text } = entry.stored;
   const askAndDelete = async (): Promise<void> => {
     const question = { title: t('memory.delete.title'), text: shorten(text), isDangerous: true };
-    if (await confirm({ ...question, action: t('memory.delete.action') })) remove.mutate();
+    if (await confirm({ ...question, action: t('memory.delete.action') })) remove.mutate(entry);
   };
   return (
-    <li className="flex items-start gap-3 py-2.5 pr-2 pl-4">
+    <li ref={row} className="flex items-start gap-3 py-2.5 pr-2 pl-4">
       <div className="min-w-0 flex-1">
-        <LongText text={text} />
+        <LongText key={text} text={text} />
         <Origin entry={entry} />
       </div>
       <div className="flex shrink-0">
@@ -91,10 +93,11 @@ function LongText({ text }: { text: string }) {
   );
 }
 
-function useDeleteEntry(entry: Entry) {
+function useDeleteEntry() {
   const { awareness } = useRpc();
   return useMutation({
-    mutationFn: async () => {
+    // The row may show another entry by the time that the user has confirmed.
+    mutationFn: async (entry: Entry) => {
       if (entry.kind === 'entry') {
         const { target, text } = entry.stored;
         await awareness.deleteEntry.mutate({ target, text });

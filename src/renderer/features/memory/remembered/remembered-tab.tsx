@@ -49,8 +49,9 @@ export function RememberedTab() {
       </div>
       {shown.map(({ name, entries }) => (
         <List key={name} label={t(`memory.${name}`)}>
-          {entries.map((entry) => (
-            <EntryRow key={keyOf(entry)} entry={entry} onEdit={() => setEdited(entry)} />
+          {entries.map((entry, index) => (
+            // An edited entry keeps its place, and so the button that has opened the dialog keeps the focus.
+            <EntryRow key={index} entry={entry} onEdit={() => setEdited(entry)} />
           ))}
         </List>
       ))}
@@ -75,10 +76,4 @@ export function RememberedTab() {
       )}
     </>
   );
-}
-
-function keyOf({ kind, stored }: Entry): string {
-  return kind === 'entry'
-    ? `${stored.target}:${stored.text}`
-    : `${stored.date}:${stored.chatId}:${stored.text}`;
 }

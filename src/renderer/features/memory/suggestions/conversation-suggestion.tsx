@@ -7,7 +7,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { useCarryOut, useDismiss } from './use-carry-out.ts';
 
 /** Offers the newest skill suggestion of a conversation where it came up. */
-export function ConversationSuggestion({ subChatId }: { subChatId: string }) {
+export default function ConversationSuggestion({ subChatId }: { subChatId: string }) {
   const { awareness } = useRpc();
   const { data } = useQuery(
     awareness.getSkillSuggestionsBySubChat.queryOptions({ subChatId, status: ['pending'] }),

@@ -1,5 +1,8 @@
+import { importanceSchema } from '#shared/memory/memory-records.ts';
 import { updateAwarenessSettings } from '../../awareness-settings.ts';
-import { CloudMemoryMigrationIssue } from '../errors.ts';
+import { setEntryMeta } from '../../store/entry-meta.ts';
+import type { CloudSnapshot } from '../client/snapshot.ts';
+import { CloudMemoryError, isFinalFailure } from '../errors.ts';
 import type { CloudMemoryLocalMigration } from '../migration/local-migration.ts';
 import { hasMigrationSource } from '../migration/local-source.ts';
 import { rejoinCloudMemory } from '../migration/rejoin.ts';
@@ -17,6 +20,7 @@ import {
   bindWorkspace,
   closeMemoryDirectory,
   publishCloudMemory,
+  unbindCloudMemory,
 } from './bindings.ts';
 
 /**
@@ -39,6 +43,8 @@ export interface ActiveCloudAgent {
   boundTo: 'cloud' | 'workspace' | undefined;
   /** Is there while the memory has gone on locally after it was in the cloud. */
   rejoin: { choice: RejoinChoice } | undefined;
+  /** True after a move that failed because the cloud has no room for the memory. */
+  isTooLarge: boolean;
   timer: NodeJS.Timeout | undefined;
   /** Counts the failed attempts since the last success. */
   attempt: number;
@@ -50,9 +56,9 @@ export interface ActiveCloudAgent {
 export async function activateStored(agent: ActiveCloudAgent): Promise<void> {
   const { root } = agent.service.store;
   if (await hasRolloutWorkspace(root)) await useWorkspace(agent);
-  else if (agent.migration.complete && agent.service.store.healthy()) {
-    await bindCloud(agent);
-  }
+  else if (agent.migration.complete && agent.service.store.healthy()) await bindCloud(agent);
+  // The copy is damaged. Until it is read again, nothing must be written to the files from before the move.
+  else if (agent.migration.complete) closeMemoryDirectory(agent.agentName, agent.awarenessDir);
 }
 
 /**
@@ -64,7 +70,13 @@ export async function advance(agent: ActiveCloudAgent, askConsent: () => void): 
   const { root } = service.store;
   if (agent.use === 'off' && migration.complete && !(await hasRolloutWorkspace(root))) {
     const snapshot = service.store.snapshot();
-    if (snapshot) await createRolloutWorkspace(root, snapshot, assertCurrent);
+    if (snapshot) {
+      await createRolloutWorkspace(root, snapshot, assertCurrent);
+      await useWorkspace(agent);
+      await saveEntryMeta(agent.agentName, snapshot);
+    }
+    // The copy is damaged, so the files from before the move are all that is left.
+    else unbindCloudMemory(agent.agentName);
   }
   if (await hasRolloutWorkspace(root)) {
     await useWorkspace(agent);
@@ -73,17 +85,30 @@ export async function advance(agent: ActiveCloudAgent, askConsent: () => void): 
   }
   if (agent.use !== 'on') return;
   if (!migration.complete) {
+    if (migration.choice?.state === 'skipped') {
+      await migration.undo();
+      return;
+    }
     if (migration.choice?.state !== 'accepted' && (await hasMigrationSource(awarenessDir))) {
       if (!migration.choice) askConsent();
       return;
     }
-    await migrate(migration);
+    await migrate(agent);
   }
   await finishChoice(migration);
   await service.readable();
   await bindCloud(agent);
   // Earlier memory is enough to go on with, but a failure is reported and tried again.
   await service.refresh(true);
+}
+
+/** Keeps the importance and age of entries that other devices have written. */
+async function saveEntryMeta(agentName: string, { records }: CloudSnapshot): Promise<void> {
+  for (const { scope, memory, metadata, created_at: createdAt } of records) {
+    if (scope !== 'memory' && scope !== 'user') continue;
+    const importance = importanceSchema.catch('normal').parse(metadata.importance);
+    await setEntryMeta(agentName, memory, { importance, createdAt }, scope);
+  }
 }
 
 async function bindCloud(agent: ActiveCloudAgent): Promise<void> {
@@ -108,10 +133,11 @@ async function rejoin(agent: ActiveCloudAgent): Promise<void> {
   const { files } = await openRolloutWorkspace(service.store.root);
   try {
     const closeSource = () => closeMemoryDirectory(agentName, files);
-    await rejoinCloudMemory({ service, assertCurrent, closeSource });
+    await rejoinCloudMemory({ agentName, service, assertCurrent, closeSource });
     agent.rejoin = undefined;
   } catch (error) {
-    if (error instanceof CloudMemoryMigrationIssue) {
+    agent.isTooLarge = isTooLarge(error);
+    if (isFinalFailure(error)) {
       await saveRejoinChoice(service.store.root, 'failed');
       agent.rejoin = { choice: 'failed' };
     }
@@ -119,16 +145,20 @@ async function rejoin(agent: ActiveCloudAgent): Promise<void> {
   }
 }
 
-async function migrate(migration: CloudMemoryLocalMigration): Promise<void> {
+async function migrate(agent: ActiveCloudAgent): Promise<void> {
+  const { migration } = agent;
   try {
     await migration.run();
   } catch (error) {
+    agent.isTooLarge = isTooLarge(error);
     const { choice } = migration;
-    if (error instanceof CloudMemoryMigrationIssue && choice) {
-      await migration.setChoice({ ...choice, state: 'failed' });
-    }
+    if (isFinalFailure(error) && choice) await migration.setChoice({ ...choice, state: 'failed' });
     throw error;
   }
+}
+
+function isTooLarge(error: unknown): boolean {
+  return error instanceof CloudMemoryError && error.code === 'CAPACITY_EXCEEDED';
 }
 
 /** Switches the memory on if the user has agreed to the move for that. */

@@ -162,7 +162,6 @@ export class ActiveCloudMemory {
     for (const agent of this.#agents.values()) {
       const isRecent = Date.now() - agent.service.lastCheckedAt() < foregroundIntervalMs;
       if (reason === 'foreground' && isRecent) continue;
-      if (agent.attempt > 0) clearTimeout(agent.timer);
       agent.attempt = 0;
       this.schedule(agent, reason);
     }
@@ -172,8 +171,16 @@ export class ActiveCloudMemory {
   discardWorkspace(agent: ActiveCloudAgent): Promise<void> {
     return this.#queue.run(agent.agentName, async () => {
       agent.assertCurrent();
-      closeMemoryDirectory(agent.agentName, getLocalMemoryDirectory(agent.agentName));
-      await retireRolloutWorkspace(agent.service.store.root);
+      const reopen = closeMemoryDirectory(
+        agent.agentName,
+        getLocalMemoryDirectory(agent.agentName),
+      );
+      try {
+        await retireRolloutWorkspace(agent.service.store.root);
+      } catch (error) {
+        reopen();
+        throw error;
+      }
       agent.rejoin = undefined;
       await activateStored(agent);
       this.schedule(agent, 'migration_confirmed');
@@ -197,7 +204,7 @@ export class ActiveCloudMemory {
           await waitForCloudMemoryIdentity(agent.assertConfirmed, agent.service.lifetime);
           await this.refreshUse(agent);
           if (epoch !== this.#epoch) return;
-          await advance(agent, () => void this.#deps.askConsent(agent));
+          await advance(agent, () => void this.#askConsent(agent));
           agent.attempt = 0;
           agent.retryAt = undefined;
           await this.#deps.onSynchronised();
@@ -213,6 +220,15 @@ export class ActiveCloudMemory {
         }
       }),
     );
+  }
+
+  /** Never rejects. The work does not wait for the answer, which may take the user days. */
+  async #askConsent(agent: ActiveCloudAgent): Promise<void> {
+    try {
+      await this.#deps.askConsent(agent);
+    } catch (error) {
+      log.warn('Failed to ask for the move of the memory', { errorName: errorName(error) });
+    }
   }
 
   /** Finds out whether the account may use cloud memory at the moment. */
@@ -247,6 +263,7 @@ export class ActiveCloudMemory {
       store,
       assertCurrent: assertConfirmed,
       isEnabled: () => agent.use === 'on',
+      checkAccess: () => this.refreshUse(agent),
       requestSync: () => this.schedule(agent, 'saved', firstRetryMs),
       reflect: this.#deps.reflect,
       async onPublished(snapshot) {
@@ -273,6 +290,7 @@ export class ActiveCloudMemory {
       use: 'unknown',
       boundTo: undefined,
       rejoin: undefined,
+      isTooLarge: false,
       timer: undefined,
       attempt: 0,
       retryAt: undefined,

@@ -98,7 +98,7 @@ function createWriter(service: CloudMemoryService): CloudMemoryWriter {
     writeEntries: (target, before, after, importance) =>
       report(
         service.edit(
-          (snapshot) => planCoreEdit(snapshot, target, before, after, importance),
+          (snapshot) => planCoreEdit(snapshot, target, before, after, () => importance),
           target,
         ),
       ),
@@ -116,6 +116,14 @@ function createWriter(service: CloudMemoryService): CloudMemoryWriter {
     },
     writeDailyNote: (date, before, after) =>
       report(service.edit((snapshot) => planDailyEdit(snapshot, date, before, after))),
+    clear: () =>
+      report(
+        service.edit(({ records }) =>
+          records
+            .filter(({ scope }) => scope === 'memory' || scope === 'user' || scope === 'daily')
+            .map((record) => createEditorStep(record, undefined)),
+        ),
+      ),
     async refreshPersona() {
       try {
         await service.readPersonaForEditor();

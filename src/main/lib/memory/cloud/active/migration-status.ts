@@ -102,6 +102,7 @@ export class CloudMemoryMigrations {
     return {
       status,
       isActive: agent?.boundTo === 'cloud',
+      isTooLarge: agent?.isTooLarge ?? false,
       lastSyncedAt: agent?.service.syncedAt ?? null,
     };
   }

@@ -6,11 +6,13 @@ import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { parseJson } from '#shared/json.ts';
 import { CloudMemoryMigrationIssue } from '../errors.ts';
 import { isSoleFile, statIfExists } from '../replica/account-root.ts';
+import { removeMemoryFiles } from '../replica/projected-files.ts';
 import {
   decodeStrictly,
   type MigrationInput,
   migrationDigest,
   migrationInputSchema,
+  personaFile,
 } from './local-source.ts';
 
 const manifestSchema = z.object({
@@ -75,6 +77,20 @@ export async function writeMigrationArchive(
   } finally {
     await rm(temporary, { recursive: true, force: true });
   }
+  return manifest;
+}
+
+/** Deletes everything but the persona from the archive. */
+export async function clearMigrationArchive(
+  stateDirectory: string,
+  { files, ...origin }: ArchiveManifest,
+): Promise<ArchiveManifest> {
+  const archive = path.join(stateDirectory, archiveName);
+  const persona = Object.entries(files).filter(([name]) => name === personaFile);
+  const manifest = { ...origin, files: Object.fromEntries(persona) };
+  // The manifest comes first, because an archive without a file of its list counts as damaged.
+  await writeFileAtomic(path.join(archive, 'manifest.json'), JSON.stringify(manifest));
+  await removeMemoryFiles(archive);
   return manifest;
 }
 

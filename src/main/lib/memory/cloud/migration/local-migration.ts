@@ -6,6 +6,7 @@ import type { CloudMemoryClient } from '../client/cloud-memory-client.ts';
 import { CloudMemoryError, CloudMemoryMigrationIssue, isOutcomeUnknown } from '../errors.ts';
 import {
   type ArchiveManifest,
+  clearMigrationArchive,
   frozenInputSchema,
   hasMigrationArchive,
   readMigrationArchive,
@@ -15,8 +16,10 @@ import {
   type LocalEntry,
   type MigrationInput,
   migrationDigest,
+  personaFile,
   readMigrationInput,
   readSource,
+  withoutByteOrderMark,
 } from './local-source.ts';
 import { findRecord, matches } from './match-records.ts';
 import {
@@ -25,6 +28,7 @@ import {
   type MigrationJournal,
   parseJournal,
   readStateFile,
+  removeStateFile,
   writeStateFile,
 } from './state-files.ts';
 import type { MigrationWriter } from './write-entries.ts';
@@ -45,6 +49,7 @@ interface Options {
   closeSource: () => () => void;
 }
 
+const inputFile = 'migration-input.json';
 const ioErrorCodes = new Set(['EACCES', 'EPERM', 'EBUSY', 'ENOSPC', 'EIO', 'ENOENT']);
 
 /** Moves an agent's local memory to the cloud, once. It can be killed at any time and then goes on where it was. */
@@ -107,7 +112,7 @@ export class CloudMemoryLocalMigration {
   /** Returns the frozen input, or the current files while nothing has been sent. */
   async migrationSource(): Promise<MigrationInput> {
     const sourceDirectory = path.resolve(this.#options.sourceDirectory);
-    const text = await this.read('migration-input.json');
+    const text = await this.read(inputFile);
     if (text === undefined) {
       if (this.journal.inputHash) throw new CloudMemoryMigrationIssue('missing_migration_input');
       return readMigrationInput(sourceDirectory);
@@ -169,6 +174,19 @@ export class CloudMemoryLocalMigration {
     return true;
   }
 
+  /** Removes from the cloud what an unfinished move has written there. The next one begins anew. */
+  async undo(): Promise<void> {
+    if (this.complete || (await this.read(inputFile)) === undefined) return;
+    const source = await this.migrationSource().catch((error: unknown) => {
+      // A damaged input no longer says what was written.
+      if (!(error instanceof CloudMemoryMigrationIssue)) throw error;
+    });
+    if (source) await this.#options.writer.removeWritten(this, source);
+    this.journal = { records: {}, complete: false, keySeed: this.journal.keySeed };
+    await this.save();
+    await removeStateFile(this.#options.stateDirectory, inputFile);
+  }
+
   /** Throws once the user has decided to leave the memory on this device. */
   assertWanted(): void {
     if (this.choice?.state === 'skipped') {
@@ -200,19 +218,24 @@ export class CloudMemoryLocalMigration {
   async #migrate(): Promise<void> {
     const { writer, sourceDirectory, stateDirectory, assertCurrent, closeSource } = this.#options;
     const isCloudSelected = this.choice?.useCloud === true;
+    if (isCloudSelected) await this.undo();
     const source = await this.migrationSource();
     if (!isCloudSelected) {
+      const current = await readMigrationInput(sourceDirectory);
       if (!this.#isInputFixed) await this.#freeze(source);
       const token = this.#personaToken();
-      const persona = (await readSource(sourceDirectory, 'SOUL.md'))?.text;
-      if (source.files['SOUL.md'] && persona) await this.migrateConfiguredPersona(token, persona);
-      await writer.writeMissing(this, source);
+      const persona = (await readSource(sourceDirectory, personaFile))?.text;
+      if (source.files[personaFile] && persona) await this.migrateConfiguredPersona(token, persona);
+      await writer.writeMissing(this, source, current);
     }
     const reopenSource = closeSource();
     try {
       // The agents went on writing local files in the meantime.
       const latest = await readMigrationInput(sourceDirectory);
-      if (!isCloudSelected) await writer.writeLater(this, source, latest);
+      if (!isCloudSelected) {
+        await writer.writeLater(this, source, latest);
+        await this.#migrateLaterPersona(source.files[personaFile], latest.files[personaFile]);
+      }
       await writer.finish();
       this.assertWanted();
       this.archive = await writeMigrationArchive(stateDirectory, latest, {
@@ -228,12 +251,32 @@ export class CloudMemoryLocalMigration {
     this.journal.complete = true;
     if (isCloudSelected) this.journal.resolution = 'cloud';
     await this.save();
+    await removeStateFile(stateDirectory, inputFile);
+  }
+
+  /** Deletes the memory in the archive. Its persona stays, and so does the fact that the move is over. */
+  async clearArchive(): Promise<void> {
+    const { stateDirectory, assertCurrent } = this.#options;
+    assertCurrent();
+    if (this.complete) await removeStateFile(stateDirectory, inputFile);
+    if (this.archive) this.archive = await clearMigrationArchive(stateDirectory, this.archive);
+  }
+
+  /** Repeats a change of the persona since the move began. A persona that another device has written wins. */
+  async #migrateLaterPersona(earlier = '', later = earlier): Promise<void> {
+    if (later === earlier) return;
+    const { client } = this.#options;
+    const config = await client.readPersonaConfig();
+    if (!config) return;
+    const { initialized, content } = config.settings.persona;
+    if (initialized && content !== withoutByteOrderMark(earlier)) return;
+    await client.savePersonaConfig(config.config_version, withoutByteOrderMark(later));
   }
 
   async #freeze(source: MigrationInput): Promise<void> {
     const sourceDirectory = path.resolve(this.#options.sourceDirectory);
     const checksum = migrationDigest(source);
-    await this.write('migration-input.json', { sourceDirectory, checksum, source });
+    await this.write(inputFile, { sourceDirectory, checksum, source });
     this.journal.inputHash = checksum;
     await this.save();
     this.#isInputFixed = true;
@@ -247,13 +290,13 @@ export class CloudMemoryLocalMigration {
       return;
     }
     // A frozen input is only ever written after the journal.
-    if (this.#isPersisted || (await this.read('migration-input.json')) !== undefined) {
+    if (this.#isPersisted || (await this.read(inputFile)) !== undefined) {
       throw new CloudMemoryMigrationIssue('missing_migration_journal');
     }
   }
 
   #personaToken(): string {
-    const file = path.join(this.#options.sourceDirectory, 'SOUL.md');
+    const file = path.join(this.#options.sourceDirectory, personaFile);
     const stats = lstatSync(file, { throwIfNoEntry: false });
     return stats ? `${stats.ino}:${stats.size}:${stats.mtimeMs}` : '';
   }

@@ -28,6 +28,7 @@ export interface LocalEntry extends RecordDraft {
   metadata: RecordDraft['metadata'] & { source_key: string; importance: string };
 }
 
+export const personaFile = 'SOUL.md';
 const coreFiles = { 'MEMORY.md': 'memory', 'USER.md': 'user' } as const;
 const dailyBlocks = /<!-- memory-chat:([^\s<>]+) -->[\s\S]*?<!-- \/memory-chat:\1 -->/g;
 
@@ -44,7 +45,11 @@ export async function readSource(
   if (!stats) return undefined;
   if (!isSoleFile(stats)) throw new CloudMemoryMigrationIssue('unsafe_source');
   const raw = decodeStrictly(await readFile(file), 'invalid_utf8');
-  return { text: raw.replace(/^\uFEFF/, ''), raw, mtime: Math.trunc(stats.mtimeMs) };
+  return { text: withoutByteOrderMark(raw), raw, mtime: Math.trunc(stats.mtimeMs) };
+}
+
+export function withoutByteOrderMark(text: string): string {
+  return text.replace(/^\uFEFF/, '');
 }
 
 /** Returns the text with its byte order mark. */
@@ -56,22 +61,29 @@ export function decodeStrictly(bytes: Uint8Array, reason: string): string {
   }
 }
 
-/** Reads everything that would be moved. The initial persona is left out unless the user has changed it. */
+/** Reads everything that would be moved. */
 export async function readMigrationInput(directory: string): Promise<MigrationInput> {
   const daily = (await listIfExists(path.join(directory, 'memory')))
     .map((name) => `memory/${name}`)
     .filter((name) => DAILY_MEMORY_PATTERN.test(name))
     .toSorted();
   const files: MigrationInput['files'] = {};
-  for (const name of [...Object.keys(coreFiles), 'SOUL.md', ...daily]) {
+  for (const name of [...Object.keys(coreFiles), ...daily]) {
     const source = await readSource(directory, name);
-    if (!source || source.text.trim() === '') continue;
-    const isInitial =
-      name === 'SOUL.md' &&
-      (await isUnmodifiedAwarenessPlaceholder(directory, name, sha256Hex(source.raw)));
-    if (!isInitial) files[name] = source.raw;
+    if (source && source.text.trim() !== '') files[name] = source.raw;
   }
-  return { files };
+  const persona = await readOwnPersona(directory);
+  return { files: persona ? { ...files, [personaFile]: persona.raw } : files };
+}
+
+/** Reads the persona. Returns undefined if it is the initial one. */
+export async function readOwnPersona(directory: string): Promise<LocalSourceFile | undefined> {
+  const source = await readSource(directory, personaFile);
+  if (!source || source.text.trim() === '') return undefined;
+  const digest = sha256Hex(source.raw);
+  return (await isUnmodifiedAwarenessPlaceholder(directory, personaFile, digest))
+    ? undefined
+    : source;
 }
 
 export async function hasMigrationSource(directory: string): Promise<boolean> {
@@ -98,7 +110,7 @@ export function toLocalEntries({ files }: MigrationInput): LocalEntry[] {
 
 export function toDailyEntries(date: string, text: string): LocalEntry[] {
   const name = `memory/${date}.md`;
-  return importDailyParts(name, text.replace(/^\uFEFF/, '')).map(({ session, memory }) => ({
+  return importDailyParts(name, withoutByteOrderMark(text)).map(({ session, memory }) => ({
     scope: 'daily',
     memory,
     metadata: {

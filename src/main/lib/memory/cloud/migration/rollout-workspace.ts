@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, rename, rm } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
@@ -76,7 +76,18 @@ export async function openRolloutWorkspace(root: string): Promise<RolloutWorkspa
 
 /** Ends the working copy. Its files are kept beside the archive, out of use. */
 export async function retireRolloutWorkspace(root: string): Promise<void> {
-  await rename(path.join(root, name), path.join(root, `${name}-${randomUUID()}`));
+  const retired = path.join(root, `${name}-${randomUUID()}`);
+  await rename(path.join(root, name), retired);
+  // These hold what the user may have deleted from the files.
+  for (const file of ['baseline.json', 'input.json']) {
+    await rm(path.join(retired, file), { force: true });
+  }
+}
+
+export async function removeRetiredWorkspaces(root: string): Promise<void> {
+  for (const entry of await readdir(root)) {
+    if (entry.startsWith(`${name}-`)) await rm(path.join(root, entry), { recursive: true });
+  }
 }
 
 export async function readRejoinChoice(root: string): Promise<RejoinChoice | undefined> {

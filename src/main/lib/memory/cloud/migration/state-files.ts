@@ -1,4 +1,4 @@
-import { lstat, mkdir, readFile } from 'node:fs/promises';
+import { lstat, mkdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
@@ -11,6 +11,10 @@ export const journalSchema = z.object({
   records: z.record(z.string(), z.string()),
   /** The checksum of the frozen input. */
   inputHash: z.string().optional(),
+  /** The local sources that the cloud had before the move. They stay there if it is cancelled. */
+  shared: z.array(z.string()).optional(),
+  /** Is part of the idempotency keys. It changes when entries are removed, because they may have to be written again. */
+  keySeed: z.string().optional(),
   complete: z.boolean(),
   /** "cloud" if the user has chosen what the cloud held already. */
   resolution: z.literal('cloud').optional(),
@@ -49,6 +53,10 @@ export async function readStateFile(directory: string, name: string): Promise<st
     if (errorCode(error) === 'ENOENT') return undefined;
     throw error;
   }
+}
+
+export async function removeStateFile(directory: string, name: string): Promise<void> {
+  await rm(path.join(directory, name), { force: true });
 }
 
 export async function writeStateFile(

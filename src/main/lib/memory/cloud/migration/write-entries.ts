@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import * as z from 'zod';
 import { type CloudRecord, cloudRecordSchema } from '#shared/memory/cloud-records.ts';
 import { CloudMemoryMigrationIssue } from '../errors.ts';
@@ -12,14 +13,20 @@ import {
 import type { CloudMemoryLocalMigration } from './local-migration.ts';
 
 export interface MigrationWriter {
-  /** Writes the entries that the cloud does not have. */
-  writeMissing(migration: CloudMemoryLocalMigration, source: MigrationInput): Promise<void>;
+  /** Writes the entries of `source` that the cloud does not have, unless `current` has lost them since. */
+  writeMissing(
+    migration: CloudMemoryLocalMigration,
+    source: MigrationInput,
+    current: MigrationInput,
+  ): Promise<void>;
   /** Repeats in the cloud what was changed in the local files since `source` was read. */
   writeLater(
     migration: CloudMemoryLocalMigration,
     source: MigrationInput,
     latest: MigrationInput,
   ): Promise<void>;
+  /** Removes what was written of `source`, so that the move can begin anew. */
+  removeWritten(migration: CloudMemoryLocalMigration, source: MigrationInput): Promise<void>;
   /** Reads the result, so that there is memory to work with as soon as the local files are out of use. */
   finish(): Promise<unknown>;
 }
@@ -47,7 +54,7 @@ export function createMigrationWriter(
   ): Promise<void> => {
     for (const [index, entry] of entries.entries()) {
       migration.assertWanted();
-      const key = `migrate_${migrationDigest([migration.journal.inputHash, entry.metadata.source_key, entry.memory])}`;
+      const key = `migrate_${keyOf(migration, [entry.metadata.source_key, entry.memory])}`;
       const answer = await service.writeEditorStep(createEditorStep(undefined, entry, key));
       const { id } = cloudRecordSchema.parse(answer);
       migration.journal.records[entry.metadata.source_key] = id;
@@ -82,23 +89,61 @@ export function createMigrationWriter(
         datasetId,
         coreETag,
       };
-      const key = migrationDigest([sources, coreETag]);
+      const key = keyOf(migration, [sources, coreETag]);
       await service.rearmRejectedMigration(plan, key);
       await service.commitReflection(plan, key);
+    }
+  };
+
+  const removeEntries = async (
+    migration: CloudMemoryLocalMigration,
+    entries: readonly LocalEntry[],
+    remote: readonly CloudRecord[],
+  ): Promise<void> => {
+    const { journal } = migration;
+    const outdated = entries.flatMap(({ memory, metadata: { source_key: key } }) => {
+      // Merged entries are not in the journal.
+      const isSame = (record: CloudRecord): boolean =>
+        record.id === journal.records[key] ||
+        (record.metadata.source_key === key && record.memory === memory);
+      return remote.find(isSame) ?? [];
+    });
+    for (const { metadata } of entries) delete journal.records[metadata.source_key];
+    journal.keySeed = randomUUID();
+    await migration.save();
+    for (const record of outdated) {
+      await service.writeEditorStep(createEditorStep(record, undefined));
     }
   };
 
   return {
     finish: () => service.refresh(true),
 
-    async writeMissing(migration, source) {
+    async removeWritten(migration, source) {
+      await service.recoverReflection(() => {});
+      const shared = new Set(migration.journal.shared);
+      await removeEntries(
+        migration,
+        toLocalEntries(source).filter(({ metadata }) => !shared.has(metadata.source_key)),
+        await listAll(),
+      );
+      await service.forgetOperations();
+      await service.refresh(true);
+    },
+
+    async writeMissing(migration, source, current) {
       await service.recoverReflection(() => {});
       const remote = await listAll();
-      const missing = toLocalEntries(source).filter((entry) => {
-        const record = migration.find(entry, remote);
-        if (record) migration.journal.records[entry.metadata.source_key] = record.id;
-        return !record;
-      });
+      // An earlier run may have removed the others from the cloud already.
+      const missing = findShared(toLocalEntries(source), toLocalEntries(current)).filter(
+        (entry) => {
+          const record = migration.find(entry, remote);
+          if (record) migration.journal.records[entry.metadata.source_key] = record.id;
+          return !record;
+        },
+      );
+      migration.journal.shared ??= Object.keys(migration.journal.records);
+      await migration.save();
       const isCore = ({ scope }: { scope: string }): boolean =>
         scope === 'memory' || scope === 'user';
       const written = new Set(Object.values(migration.journal.records));
@@ -112,20 +157,13 @@ export function createMigrationWriter(
 
     async writeLater(migration, source, latest) {
       const [before, after] = [toLocalEntries(source), toLocalEntries(latest)];
-      const isIn = (entries: readonly LocalEntry[], { metadata, memory }: LocalEntry): boolean =>
-        entries.some(
-          (other) => other.metadata.source_key === metadata.source_key && other.memory === memory,
-        );
-      const added = after.filter((entry) => !isIn(before, entry));
-      const removed = before.filter((entry) => !isIn(after, entry));
+      const kept = new Set(findShared(before, after));
+      const removed = before.filter((entry) => !kept.has(entry));
+      const same = new Set(findShared(after, before));
+      const added = after.filter((entry) => !same.has(entry));
       if (added.length === 0 && removed.length === 0) return;
       const remote = await listAll();
-      for (const { metadata } of removed) {
-        const id = migration.journal.records[metadata.source_key];
-        const record = remote.find((each) => each.id === id);
-        if (record) await service.writeEditorStep(createEditorStep(record, undefined));
-        delete migration.journal.records[metadata.source_key];
-      }
+      await removeEntries(migration, removed, remote);
       const isKnown = ({ scope, memory }: LocalEntry): boolean =>
         remote.some((record) => record.scope === scope && record.memory === memory);
       await writeEach(
@@ -134,6 +172,18 @@ export function createMigrationWriter(
       );
     },
   };
+}
+
+/** Returns a key that is the same each time while a write may have to be repeated. */
+function keyOf({ journal }: CloudMemoryLocalMigration, parts: readonly unknown[]): string {
+  return migrationDigest([journal.inputHash, journal.keySeed ?? '', ...parts]);
+}
+
+/** Returns the entries that `others` have too, with the same text. */
+function findShared(entries: readonly LocalEntry[], others: readonly LocalEntry[]): LocalEntry[] {
+  const idOf = ({ memory, metadata }: LocalEntry): string => `${metadata.source_key}\n${memory}`;
+  const known = new Set(others.map(idOf));
+  return entries.filter((entry) => known.has(idOf(entry)));
 }
 
 /** An entry that was imported once and is missing now was removed by the user. */

@@ -41,6 +41,15 @@ export async function writeProjectedFiles(
   }
 }
 
+/** Deletes the memory files and their backups. Everything else in the directory stays. */
+export async function removeMemoryFiles(directory: string): Promise<void> {
+  const files = ['MEMORY.md', 'USER.md'];
+  const backups = files.map((name) => `.${name}.reflection-bak`);
+  for (const name of [...files, ...backups, 'memory']) {
+    await rm(path.join(directory, name), { recursive: true, force: true });
+  }
+}
+
 async function readIfExists(file: string): Promise<string | undefined> {
   try {
     return await readFile(file, 'utf8');

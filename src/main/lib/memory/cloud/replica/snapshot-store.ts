@@ -1,8 +1,8 @@
 import { readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
-import { sha256Hex } from '#main/lib/system/digest.ts';
 import { parseJson } from '#shared/json.ts';
 import { type CloudSnapshot, cloudSnapshotSchema } from '../client/snapshot.ts';
 import { ReplicaPathError } from '../errors.ts';
@@ -26,6 +26,9 @@ interface Options {
 }
 
 const dirtySchema = z.object({ generation: z.int().positive() });
+const snapshotFile = 'snapshot.json';
+
+const log = createCategoryLogger('CloudMemory');
 
 /** Keeps an account's copy of its cloud memory on disk, and the journal of what was sent. */
 export class CloudMemorySnapshotStore {
@@ -51,18 +54,24 @@ export class CloudMemorySnapshotStore {
 
   /** Reads what an earlier run has stored. A damaged copy is read from the service again. */
   async load(): Promise<void> {
-    const operations = await this.#read('operations.json');
-    if (operations !== undefined) this.operations = operationsSchema.parse(parseJson(operations));
+    const journal = await this.#read('operations.json');
+    if (journal !== undefined) {
+      const { data: operations } = operationsSchema.safeParse(parseJson(journal));
+      // The memory is worth more than the journal, which only keeps requests from being sent twice.
+      if (!operations) log.error('The journal of the cloud memory is damaged');
+      this.operations = operations ?? {};
+    }
     const marker = await this.#read('sync-dirty.json');
     if (marker !== undefined) {
       this.dirty = dirtySchema.safeParse(parseJson(marker)).data?.generation ?? 1;
       this.#isDirty = true;
     }
-    const [digest, text] = [await this.#read('CURRENT'), await this.#read('snapshot.json')];
-    if (text === undefined || digest !== sha256Hex(text)) return;
-    const snapshot = cloudSnapshotSchema.safeParse(parseJson(text)).data;
+    if ((await this.#read('CURRENT')) === undefined) return;
+    const text = await this.#read(snapshotFile);
+    const snapshot = cloudSnapshotSchema.safeParse(parseJson(text ?? '')).data;
     if (!snapshot) return;
-    await this.#project(snapshot);
+    // An earlier run may have ended before all files were written.
+    await this.#writeFiles(projectRolloutLocalMemory(snapshot));
     this.#snapshot = snapshot;
   }
 
@@ -99,11 +108,11 @@ export class CloudMemorySnapshotStore {
   /** Replaces the copy. Whoever reads the files meanwhile sees each of them either old or new. */
   async saveSnapshot(snapshot: CloudSnapshot): Promise<void> {
     if (snapshot === this.#snapshot) return;
+    const files = projectRolloutLocalMemory(snapshot);
     await this.ensureRoot();
-    const text = JSON.stringify(snapshot);
-    await this.#write('snapshot.json', text, 'snapshot');
-    await this.#project(snapshot);
-    await this.#write('CURRENT', sha256Hex(text), 'current');
+    await this.#write(snapshotFile, JSON.stringify(snapshot), 'snapshot');
+    await this.#writeFiles(files);
+    if (!this.#snapshot) await this.#write('CURRENT', snapshotFile, 'current');
     this.#snapshot = snapshot;
   }
 
@@ -136,6 +145,13 @@ export class CloudMemorySnapshotStore {
     this.operations = operations;
   }
 
+  /** Forgets what was sent, with the texts in it. */
+  async clearOperations(): Promise<void> {
+    this.#assertCurrent();
+    await rm(path.join(this.root, 'operations.json'), { force: true });
+    this.operations = {};
+  }
+
   async ensureRoot(): Promise<void> {
     this.#assertCurrent();
     for (const directory of [this.awarenessDir, path.dirname(this.root), this.root]) {
@@ -143,8 +159,7 @@ export class CloudMemorySnapshotStore {
     }
   }
 
-  #project(snapshot: CloudSnapshot): Promise<void> {
-    const files = projectRolloutLocalMemory(snapshot);
+  #writeFiles(files: ReadonlyMap<string, string>): Promise<void> {
     return writeProjectedFiles(this.files, files, this.#assertCurrent);
   }
 

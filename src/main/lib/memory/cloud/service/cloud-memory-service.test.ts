@@ -8,6 +8,7 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { CloudMemorySnapshotStore } from '../replica/snapshot-store.ts';
 import { openTestService } from '../test/cloud-device.ts';
 import { createEditorStep } from './editor-writes.ts';
+import { planCoreEdit } from './plan-edits.ts';
 
 beforeAll(() => AppProfile.bootstrap(profileDefinition));
 
@@ -42,6 +43,27 @@ it('sends a write again under the same key when its answer was lost', async () =
     Response.json({ code: 'BUSY' }, { status: 503, headers: { 'retry-after': '60' } });
   const refused = service.writeEditorStep(createEditorStep(undefined, draft));
   await expect(refused).rejects.toMatchObject({ code: 'BUSY', retryAfterMs: 60_000 });
+});
+
+it('edits an entry that another device changes at the same time', async () => {
+  const { client, network, service, add, list } = await openService();
+  for (const entry of ['Has a cat', 'Has a dog']) await add(entry);
+  const [cat, dog] = await client.list({ scope: 'memory' }, true);
+  const overtake = (...step: Parameters<typeof createEditorStep>) => {
+    network.intercept = async (request, send) => {
+      if (request.method === 'GET') return send();
+      network.intercept = (_next, sendNext) => sendNext();
+      await client.write(createEditorStep(...step));
+      return send();
+    };
+  };
+  const edit = (before: string, after: string[]) =>
+    service.edit((snapshot) => planCoreEdit(snapshot, 'memory', [before], after), 'memory');
+  overtake(cat, { scope: 'memory', memory: 'Has two cats', metadata: {} });
+  await edit('Has a cat', ['Has a bird']);
+  overtake(dog, undefined);
+  await edit('Has a dog', []);
+  expect(await list()).toEqual(['Has two cats', 'Has a bird']);
 });
 
 it('keeps the personal memory apart from that of the organisation', async () => {
@@ -138,13 +160,16 @@ it('accepts a persona whose answer was lost if the service has it', async () => 
 
 it('reads its copy while the service is gone, but not a damaged one', async () => {
   const { network, root, start, add } = await openService();
-  await add('Tea');
+  await add('Coffee');
   network.intercept = lost;
+  // The application was killed after it had stored newer memory, but before it had written the files.
+  const snapshot = path.join(root, 'snapshot.json');
+  writeFileSync(snapshot, readFileSync(snapshot, 'utf8').replaceAll('"Coffee"', '"Tea"'));
   const offline = await start();
   await offline.readable();
   expect(readFileSync(path.join(offline.getDirectory(), 'MEMORY.md'), 'utf8')).toBe('Tea');
   expect(offline.getCore()?.files[0]?.rows).toMatchObject([{ content: 'Tea', entry: { from: 1 } }]);
-  writeFileSync(path.join(root, 'snapshot.json'), '{');
+  writeFileSync(snapshot, '{');
   await expect((await start()).readable()).rejects.toThrow('unreachable');
 });
 

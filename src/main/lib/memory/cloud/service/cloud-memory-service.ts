@@ -20,6 +20,7 @@ import {
   createEditorStep,
   type EditorStep,
   findStepRejection,
+  isOvertaken,
   orderSteps,
   sendEditorStep,
 } from './editor-writes.ts';
@@ -42,6 +43,8 @@ interface Deps {
   store: CloudMemorySnapshotStore;
   /** Returns whether the account may use the service at the moment. The local copy stays readable without it. */
   isEnabled: () => boolean;
+  /** Finds out whether `isEnabled` still holds, for example after a start without a network. */
+  checkAccess?: () => Promise<void>;
   assertCurrent: () => void;
   /** Schedules a `sync`. */
   requestSync: () => void;
@@ -61,6 +64,7 @@ export interface CoreRecord extends Pick<CloudRecord, 'id' | 'version' | 'metada
 
 /** How long turns use the local copy without asking whether it is current. */
 const freshMs = 30_000;
+const maxEditAttempts = 3;
 const unavailableCodes = new Set(['HTTP_ERROR', 'SERVICE_UNAVAILABLE', 'STORAGE_UNAVAILABLE']);
 
 const log = createCategoryLogger('CloudMemory');
@@ -140,7 +144,7 @@ export class CloudMemoryService implements CloudMemoryAccessService {
       const known = this.store.snapshot();
       const isFresh = !this.store.hasDirty() && Date.now() - this.#checkedAt < freshMs;
       if (known && (!this.#deps.isEnabled() || (!force && isFresh))) return known.core;
-      this.#assertEnabled();
+      await this.#assertEnabled();
       const generation = this.store.dirty;
       // Also counts if it fails, so that not every turn waits for an unreachable service.
       this.#checkedAt = Date.now();
@@ -176,7 +180,7 @@ export class CloudMemoryService implements CloudMemoryAccessService {
 
   reflectionSnapshot() {
     return this.#exclusive(async () => {
-      this.#assertEnabled();
+      await this.#assertEnabled();
       await this.refresh(true);
       const snapshot = this.store.snapshot();
       if (!snapshot?.publishedState) throw new CloudMemoryError('MISSING_STATE_BASELINE');
@@ -194,7 +198,7 @@ export class CloudMemoryService implements CloudMemoryAccessService {
 
   /** Lets a model tidy the core. */
   async runReflection(request: CloudReflectionRequest): Promise<CloudReflectionResult> {
-    this.#assertEnabled();
+    await this.#assertEnabled();
     if (!this.#deps.reflect) throw new CloudMemoryError('REFLECTION_UNAVAILABLE');
     return this.#deps.reflect(this, request);
   }
@@ -205,9 +209,10 @@ export class CloudMemoryService implements CloudMemoryAccessService {
     key: string,
     resumeContext?: ResumeContext,
   ): Promise<ReflectionOutcome> {
+    // The caller may change its plan while this waits.
     const copy = structuredClone(plan);
     return this.#exclusive(async () => {
-      this.#assertEnabled();
+      await this.#assertEnabled();
       return this.#reflections.commit(copy, key, resumeContext);
     });
   }
@@ -256,19 +261,21 @@ export class CloudMemoryService implements CloudMemoryAccessService {
     return sendEditorStep(this.client, step, this.lifetime);
   }
 
-  /** Applies what `plan` makes of the current copy. Nothing is sent if it plans nothing. */
+  /**
+   * Applies what `plan` makes of the current copy. It plans again if another device changes the same entries
+   * meanwhile. Nothing is sent if it plans nothing.
+   */
   edit(plan: (snapshot: CloudSnapshot) => EditorStep[], scope?: MemoryTarget): Promise<void> {
     return this.#exclusive(async () => {
-      this.#assertEnabled();
-      await this.refresh(true);
-      const planned = plan(this.store.snapshot()!);
-      const steps = scope ? await this.validateCoreEditorQuota(scope, planned) : planned;
-      if (steps.length === 0) return;
-      await this.store.markDirty();
-      try {
-        for (const step of steps) await this.writeEditorStep(step);
-      } finally {
-        await this.refreshAfterCommittedWrite();
+      await this.#assertEnabled();
+      for (let attempt = 1; ; attempt += 1) {
+        await this.refresh(true);
+        try {
+          await this.#send(plan(this.store.snapshot()!), scope);
+          return;
+        } catch (error) {
+          if (attempt >= maxEditAttempts || !isOvertaken(error)) throw error;
+        }
       }
     });
   }
@@ -296,7 +303,7 @@ export class CloudMemoryService implements CloudMemoryAccessService {
   /** Replaces the persona that the cloud keeps at the moment. */
   savePersona(content: string): Promise<PersonaConfig> {
     return this.#exclusive(async () => {
-      this.#assertEnabled();
+      await this.#assertEnabled();
       return this.#persona.replace(content);
     });
   }
@@ -311,17 +318,18 @@ export class CloudMemoryService implements CloudMemoryAccessService {
   }
 
   /** Puts a newer persona into the local copy. */
-  async publishPersonaConfig(personaConfig: PersonaConfig): Promise<void> {
-    const snapshot = this.store.snapshot();
-    if (!snapshot || snapshot.personaConfig?.config_version === personaConfig.config_version) {
-      return;
-    }
-    await this.#publish({ ...snapshot, personaConfig });
+  publishPersonaConfig(personaConfig: PersonaConfig): Promise<void> {
+    // A refresh that began earlier would put the old one back.
+    return this.#queue.run('refresh', async () => {
+      const snapshot = this.store.snapshot();
+      const isKnown = snapshot?.personaConfig?.config_version === personaConfig.config_version;
+      if (snapshot && !isKnown) await this.#publish({ ...snapshot, personaConfig });
+    });
   }
 
   removeSessions(sessionIds: readonly string[]): Promise<void> {
     return this.#exclusive(async () => {
-      this.#assertEnabled();
+      await this.#assertEnabled();
       for (const id of new Set(sessionIds)) {
         const filters = { scope: 'daily', source_session_id: id } as const;
         for (const record of await this.client.list(filters, false, this.lifetime)) {
@@ -331,6 +339,22 @@ export class CloudMemoryService implements CloudMemoryAccessService {
       }
       await this.refresh(true);
     });
+  }
+
+  /** Deletes the texts of earlier reflections. An unfinished one is dropped. */
+  forgetOperations(): Promise<void> {
+    return this.#exclusive(() => this.store.clearOperations());
+  }
+
+  async #send(planned: readonly EditorStep[], scope: MemoryTarget | undefined): Promise<void> {
+    const steps = scope ? await this.validateCoreEditorQuota(scope, planned) : planned;
+    if (steps.length === 0) return;
+    await this.store.markDirty();
+    try {
+      for (const step of steps) await this.writeEditorStep(step);
+    } finally {
+      await this.refreshAfterCommittedWrite();
+    }
   }
 
   async #publish(snapshot: CloudSnapshot): Promise<void> {
@@ -343,7 +367,8 @@ export class CloudMemoryService implements CloudMemoryAccessService {
     return this.#queue.run('operation', work);
   }
 
-  #assertEnabled(): void {
+  async #assertEnabled(): Promise<void> {
+    if (!this.#deps.isEnabled()) await this.#deps.checkAccess?.();
     if (!this.#deps.isEnabled()) {
       throw new CloudMemoryError('CLOUD_MEMORY_DISABLED', { status: 403 });
     }

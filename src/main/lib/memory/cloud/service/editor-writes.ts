@@ -5,6 +5,7 @@ import type { CloudRecord, RecordDraft } from '#shared/memory/cloud-records.ts';
 import type { MemoryTarget } from '#shared/memory/memory-records.ts';
 import type { CloudMemoryClient, CoreQuota } from '../client/cloud-memory-client.ts';
 import { quote } from '../client/request.ts';
+import { isViewMoved } from '../client/snapshot.ts';
 import { ApiTransportError, CloudMemoryError } from '../errors.ts';
 
 /** One write of the memory editor. All of its attempts carry the same idempotency key. */
@@ -95,6 +96,14 @@ export function findStepRejection(
     total_bytes: usage.total_bytes - removed.total_bytes + added.total_bytes,
   };
   return quotaRejection(scope, usage, after, limits);
+}
+
+/** Returns whether another device has changed the memory since the steps were planned. */
+export function isOvertaken(error: unknown): boolean {
+  if (isViewMoved(error)) return true;
+  return (
+    error instanceof CloudMemoryError && (error.status === 404 || error.code === 'REPLICA_CHANGED')
+  );
 }
 
 function findReplaced(

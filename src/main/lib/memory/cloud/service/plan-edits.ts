@@ -10,7 +10,7 @@ export function planCoreEdit(
   scope: MemoryTarget,
   before: readonly string[],
   after: readonly string[],
-  importance?: string,
+  importanceOf: (entry: string) => string | undefined = () => undefined,
 ): EditorStep[] {
   const own = records.filter((record) => record.scope === scope);
   const removed = own.filter(({ memory }) => before.includes(memory) && !after.includes(memory));
@@ -20,7 +20,7 @@ export function planCoreEdit(
   const draftOf = (memory: string, record?: CloudRecord): RecordDraft => ({
     scope,
     memory,
-    metadata: { importance: importance ?? record?.metadata.importance ?? 'normal' },
+    metadata: { importance: importanceOf(memory) ?? record?.metadata.importance ?? 'normal' },
   });
   return Array.from({ length: Math.max(removed.length, added.length) }, (_, index) => {
     const [record, memory] = [removed[index], added[index]];

@@ -46,11 +46,10 @@ export class ReflectionCommits {
   }
 
   async commit(
-    input: ReflectionPlan,
+    plan: ReflectionPlan,
     key: string,
     context?: ResumeContext,
   ): Promise<ReflectionOutcome> {
-    const plan = structuredClone(input);
     const { store } = this.#deps;
     const operationKey = reflectionKey(key);
     const inputHash = canonicalJsonDigest(plan);

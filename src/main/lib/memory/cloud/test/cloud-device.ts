@@ -9,6 +9,7 @@ import { installTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { CloudMemoryIdentityPendingError, connectCloudMemory } from '../../cloud-memory-access.ts';
 import { retryCloudRemovals } from '../../reminders/cloud-removals.ts';
 import { DEFAULT_AGENT_NAME } from '../../store/awareness-paths.ts';
+import { createCloudMemoryAccess } from '../active/access.ts';
 import { ActiveCloudMemory } from '../active/active-cloud-memory.ts';
 import { CloudMemoryMigrations } from '../active/migration-status.ts';
 import { createCloudMemoryClient } from '../client/cloud-memory-client.ts';
@@ -72,7 +73,7 @@ export async function openTestService(account: TestAccount, awarenessDir: string
   const service = await start();
   const add = (memory: string, importance?: string) =>
     service.edit(
-      (snapshot) => planCoreEdit(snapshot, 'memory', [], [memory], importance),
+      (snapshot) => planCoreEdit(snapshot, 'memory', [], [memory], () => importance),
       'memory',
     );
   const list = async () =>
@@ -120,15 +121,7 @@ export function startTestDevice(account: TestAccount, name: string) {
     active: cloud,
     captureAccount: () => cloudAccount,
   });
-  const disconnect = connectCloudMemory({
-    isCloudAccount: () => cloud.get(DEFAULT_AGENT_NAME)?.boundTo === 'cloud',
-    getRolloutPolicy: () => cloud.getPolicy(),
-    getService: (agentName) => {
-      const agent = cloud.get(agentName);
-      return agent?.boundTo === 'cloud' ? agent.service : undefined;
-    },
-    whenReady: (agentName) => cloud.prepare(agentName),
-  });
+  const disconnect = connectCloudMemory(createCloudMemoryAccess(cloud));
   let isRunning = true;
   /** Ends the device as a killed application does: nothing is finished or tidied up. */
   const kill = (): void => {
