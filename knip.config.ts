@@ -7,6 +7,8 @@ export default {
     'src/main/**/*-worker.ts!',
     'src/main/lib/network/tls-trust-bootstrap.ts!',
     'src/main/lib/agent-engines/nuvik-code/program/main.ts!',
+    'src/main/lib/app-connectors/browser-relay/native-host/host.ts!',
+    'src/main/lib/app-connectors/desktop-control/client/client.ts!',
     'src/renderer/bootstrap/main-window.tsx!',
     'src/renderer/features/viewers/document/frame/main.ts!',
     'src/renderer/features/*/contribution.{ts,tsx}!',
@@ -17,6 +19,7 @@ export default {
     'src/main/lib/**/schema.ts!',
     // Programs that tests start as child processes.
     'src/main/lib/mcp/test/{doomed-application.ts,*.mjs}',
+    'src/main/lib/app-connectors/worker-host/test/*.mjs',
     'src/main/lib/data/db/test/crash-writer.ts',
     'src/main/lib/host-tools/vm/test/rirod.mjs',
     'src/main/lib/agent-engines/acp/test/scripted-agent.mjs',

@@ -39,6 +39,10 @@ export const mainAreas: readonly string[] = [
   'lib/artifact-space',
   'lib/pages',
   'lib/scheduled-tasks',
+  'lib/in-app-browser',
+  'lib/desktop-presence',
+  'lib/app-connectors',
+  'lib/im-channels',
   'lib/product',
   // Composition
   'rpc',

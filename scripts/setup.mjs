@@ -143,6 +143,7 @@ const packagesByProgram = {
   // Without a CJK font, Chinese text is drawn as boxes.
   chromium: ['chromium', 'fonts-noto-cjk'],
   bwrap: ['bubblewrap'],
+  xev: ['x11-utils'],
   soffice: [
     'libreoffice-writer',
     'libreoffice-calc',

@@ -17,7 +17,8 @@ installTestPrograms();
 const missing = installPrograms(['chromium', 'Xvfb']);
 if (missing.length > 0) fail(`To run the tests, ${howToInstall(missing)}`);
 // Tests that need one of these say so themselves when it is missing.
-installPrograms(['bwrap', 'socat', 'microsocks', 'soffice']);
+const testDesktop = ['dbus-daemon', 'openbox', 'dunst', 'xfce4-panel', 'xdotool', 'xev'];
+installPrograms(['bwrap', 'socat', 'microsocks', 'soffice', ...testDesktop]);
 build();
 const vitest = path.join(root, 'node_modules/vitest/vitest.mjs');
 const result = spawnSync(process.execPath, [vitest, 'run', ...process.argv.slice(2)], {
