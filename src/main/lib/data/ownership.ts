@@ -76,6 +76,15 @@ export function assertChatProjectIdentityAccess(
   assertOwner(project?.owner === scope.identityKey);
 }
 
+/** Throws unless the scheduled task exists and belongs to the identity. */
+export function assertCronTaskIdentityAccess(taskId: string, scope = getChatIdentityScope()): void {
+  assertLocalIdentityScope(scope);
+  const task = prepared<{ owner: string | null }>(
+    'SELECT identity_key AS owner FROM scheduled_tasks WHERE id = $taskId AND deleted_at IS NULL',
+  ).get({ taskId });
+  assertOwner(task?.owner === scope.identityKey);
+}
+
 /** Limits a query to the chats of the running operation's identity. */
 export function chatIdentityCondition(scope = getChatIdentityScope()): SQL {
   assertLocalIdentityScope(scope);

@@ -10,6 +10,7 @@ import {
   readMigrations,
 } from './migrations.ts';
 import {
+  ensureKnowledgeBaseSchema,
   ensureMessagesFtsTable,
   ensureMessagesProjectionSchema,
   repairLegacyAdmissionChatVersion,
@@ -31,6 +32,7 @@ export function initializeDatabaseSchema(
     stage = 'migrations';
     runMigrationsWithDiagnostics(connection, migrationsPath);
     stage = 'ensure';
+    ensureKnowledgeBaseSchema(connection, log);
     if (hasTable(connection, 'messages')) {
       ensureMessagesProjectionSchema(connection);
       ensureMessagesFtsTable(connection);

@@ -21,6 +21,7 @@ import {
 import { openApplicationDatabase } from './open-database.ts';
 import { repairLegacyAdmissionChatVersion } from './schema-repairs.ts';
 import { validateSessionNamespaceSchema } from './session-namespace-contract.ts';
+import { tableContract } from './table-contract.ts';
 
 function open(file: string, options?: { repairSchemaDrift: boolean }) {
   const { database, recovery } = openApplicationDatabase(file, migrationsFolder, options);
@@ -143,6 +144,18 @@ it('restores a missing search index', () => {
     appendMessage({ ...createTestConversation(), message });
     expect(findMessageIds('budget')).toEqual(['m']);
   });
+});
+
+it.each([
+  'DROP TABLE knowledge_bases',
+  `ALTER TABLE knowledge_bases DROP COLUMN title; ALTER TABLE knowledge_bases DROP COLUMN auto_search;
+   ALTER TABLE knowledge_bases DROP COLUMN source`,
+])('restores the notebooks as the migrations define them after: %s', (statements) => {
+  const file = alteredDatabase(statements);
+  const { columns } = tableContract(openTestDatabase().$client, 'knowledge_bases');
+  closeDatabase();
+  open(file);
+  expect(tableContract(getDatabase().$client, 'knowledge_bases').columns).toEqual(columns);
 });
 
 it('adds the version column once to a history that has admissions without it', () => {

@@ -1,4 +1,5 @@
 import type Database from 'better-sqlite3';
+import type { CategoryLogger } from '#shared/logger.ts';
 import { hasColumn, hasTable } from './table-contract.ts';
 
 /** The time of the first migration. Every history since then should have the `version` column. */
@@ -9,6 +10,18 @@ const projectionColumns = {
   metadata: 'text',
   searchable_text: 'text',
   search_status: "text DEFAULT 'ready' NOT NULL",
+};
+
+const createKnowledgeBases = `
+  CREATE TABLE knowledge_bases (id text NOT NULL, identity_key text NOT NULL, owner_id text NOT NULL,
+    title text DEFAULT '' NOT NULL, auto_search integer DEFAULT false NOT NULL,
+    source text DEFAULT 'owned' NOT NULL, PRIMARY KEY (identity_key, id))`;
+
+/** The columns of `knowledge_bases` that can be added to existing rows, with their definitions. */
+const KNOWLEDGE_BASE_SCHEMA_COLUMNS = {
+  title: "text DEFAULT '' NOT NULL",
+  auto_search: 'integer DEFAULT false NOT NULL',
+  source: "text DEFAULT 'owned' NOT NULL",
 };
 
 // The triggers avoid OR IGNORE, because the conflict clause of the firing statement would override it.
@@ -37,6 +50,23 @@ export function repairLegacyAdmissionChatVersion(
   if (hasColumn(connection, 'chats', 'version')) return false;
   connection.exec('ALTER TABLE `chats` ADD `version` integer DEFAULT 0;');
   return true;
+}
+
+/** Restores the table of notebooks. Its rows are copies, which the next synchronisation brings back. */
+export function ensureKnowledgeBaseSchema(
+  connection: Database.Database,
+  log: Pick<CategoryLogger, 'warn'>,
+): void {
+  if (!hasTable(connection, 'knowledge_bases')) {
+    log.warn('knowledge_bases table missing, applying fallback CREATE TABLE');
+    connection.exec(createKnowledgeBases);
+    return;
+  }
+  for (const [column, definition] of Object.entries(KNOWLEDGE_BASE_SCHEMA_COLUMNS)) {
+    if (hasColumn(connection, 'knowledge_bases', column)) continue;
+    log.warn('Knowledge base schema column missing, applying fallback migration', { column });
+    connection.exec(`ALTER TABLE knowledge_bases ADD ${column} ${definition}`);
+  }
 }
 
 export function ensureMessagesProjectionSchema(connection: Database.Database): void {

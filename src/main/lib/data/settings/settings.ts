@@ -4,7 +4,13 @@ import { businessAdmission } from '#main/lib/system/lifecycle/business-admission
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
-import { type AppDatabase, getDatabase, withDatabase, writeTransaction } from '../db/database.ts';
+import {
+  type AppDatabase,
+  getDatabase,
+  prepared,
+  withDatabase,
+  writeTransaction,
+} from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import type { Setting } from './define-setting.ts';
 import { MODEL_PREFERENCE_KEYS } from './model-preferences.ts';
@@ -117,11 +123,9 @@ export function readSettings(): Record<string, unknown> {
 
 /** Reads a row by its stored key, for the owners of guarded families. Throws if the read fails. */
 export function readStoredSetting(storedKey: string): unknown {
-  const row = getDatabase()
-    .select({ value: appSettings.value })
-    .from(appSettings)
-    .where(eq(appSettings.key, storedKey))
-    .get();
+  const row = prepared<{ value: string }>('SELECT value FROM app_settings WHERE key = $key').get({
+    key: storedKey,
+  });
   return row && parseStored(row.value);
 }
 

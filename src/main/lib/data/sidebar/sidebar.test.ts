@@ -238,7 +238,7 @@ it('streams only what has changed', async () => {
       getRunningTurn: (id) => ({ chatId: running.get(id)! }),
     },
     interactions: { snapshot: (id) => [...asked].filter((each) => each === id) },
-    completions: { peekIdentityCompletions: () => unread.map((chatId) => ({ chatId })) },
+    unread: { getUnreadChatIds: () => new Set(unread) },
   };
   await runWithTestIdentity(async () => {
     const stop = new AbortController();

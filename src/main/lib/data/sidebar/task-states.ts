@@ -1,5 +1,3 @@
-import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
 
 /** The services that know what each conversation is doing. */
@@ -10,13 +8,16 @@ export interface TaskStateSources {
     getRunningTurn(subChatId: string): { chatId: string } | undefined;
   };
   interactions: { snapshot(subChatId: string): readonly unknown[] };
-  completions: { peekIdentityCompletions(scope: LocalIdentityScope): { chatId: string }[] };
+  unread: {
+    /** Returns the tasks of the current identity that have a result which the user has not seen. */
+    getUnreadChatIds(): ReadonlySet<string>;
+  };
 }
 
 /** Adds the live state and the unread mark to the tasks. */
 export function showTaskStates(
   tasks: SidebarTask[],
-  { sessions, interactions, completions }: TaskStateSources,
+  { sessions, interactions, unread }: TaskStateSources,
 ): SidebarTask[] {
   const running = new Map<string, 'working' | 'waiting'>();
   for (const subChatId of sessions.getRunningTaskIds()) {
@@ -26,11 +27,10 @@ export function showTaskStates(
       running.set(chatId, isWaiting ? 'waiting' : 'working');
     }
   }
-  const ended = completions.peekIdentityCompletions(requireChatIdentityScope());
-  const unread = new Set(ended.map(({ chatId }) => chatId));
+  const unreadIds = unread.getUnreadChatIds();
   for (const task of tasks) {
     task.state = running.get(task.id) ?? task.state;
-    task.isUnread = unread.has(task.id);
+    task.isUnread = unreadIds.has(task.id);
   }
   return tasks;
 }
