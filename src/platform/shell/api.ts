@@ -2,6 +2,7 @@ import type { AddressMap } from '#shared/address-map.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { Channel } from '#shared/rpc/channel.ts';
+import type { Guests } from './guests/api.ts';
 
 /** Registers a listener and returns the function that removes it. */
 export type Listen<Event = void> = (listener: (event: Event) => void) => Dispose;
@@ -17,6 +18,8 @@ export interface ShellOptions {
   mode?: ShellMode;
   /** Returns the current language for dialogs. */
   language: () => string;
+  /** Returns the application's name as users know it. The default is `id`. */
+  name?: () => string;
   /**
    * Returns whether the browser may use the GPU. It is called before the browser starts; the default is software
    * rendering.
@@ -52,6 +55,8 @@ export interface Shell {
   readonly secrets: Secrets;
   readonly power: Power;
   readonly screens: Screens;
+  readonly tray: Tray;
+  readonly shortcuts: GlobalShortcuts;
   readonly guests: Guests;
 }
 
@@ -90,14 +95,39 @@ export interface ShellApp {
    * mode the page has to close itself). Every other page opens in the user's browser, where their sessions are.
    */
   openSignInPage(url: string, signal: AbortSignal): Promise<void>;
+  /**
+   * Opens an address such as "tel:…" or "zoommtg:…" with the program that handles its scheme. Files, web addresses and
+   * scripts are refused with "ADDRESS_REFUSED".
+   */
+  openApplicationLink(url: string): Promise<void>;
   /** Opens a file or folder with its default application. */
   openPath(path: string): Promise<void>;
   showInFolder(path: string): Promise<void>;
-  /** Fires when the last window has closed. The process keeps running until `quit`. */
+  /**
+   * Fires when the last window other than panels has closed. The process keeps running until `quit`.
+   */
   readonly onAllClosed: Listen;
   /** Fires when the browser exits unexpectedly. Its windows are reopened automatically. */
   readonly onBrowserLost: Listen;
   readonly onBrowserBack: Listen;
+  /** Fires when the browser's GPU process has crashed. The browser then starts another one, or exits. */
+  readonly onGpuFailed: Listen;
+  /** Returns the graphics adapters that the browser knows, or an empty list in any-browser mode. */
+  graphicsAdapters(): Promise<GraphicsAdapterInfo[]>;
+  /** Returns the browser's processes, or an empty list in any-browser mode. */
+  browserProcesses(): Promise<BrowserProcess[]>;
+}
+
+export interface BrowserProcess {
+  pid: number;
+  /** The browser's name for the process's purpose, such as "renderer" or "GPU". */
+  type: string;
+}
+
+export interface GraphicsAdapterInfo {
+  vendorId: number;
+  deviceId: number;
+  driverVersion?: string;
 }
 
 export interface Bounds {
@@ -128,15 +158,24 @@ export interface WindowOptions {
   address: string;
   bounds?: Partial<Bounds>;
   state?: WindowState;
+  /**
+   * A `panel` is a small window without a frame that stays on top and out of the taskbar. Where the system does not
+   * support that, it is an ordinary window. The default is `standard`.
+   */
+  style?: 'standard' | 'panel';
+  /** Opens the window without showing it. `show` shows it. */
+  isHidden?: boolean;
 }
 
 export interface ShellWindow {
   readonly id: number;
   readonly role: string;
   readonly page: Page;
+  /** True for a window with the style `panel`. */
+  readonly isPanel: boolean;
   readonly isClosed: boolean;
   readonly isFocused: boolean;
-  /** False while minimised or in a hidden tab. */
+  /** False while hidden, minimised or in a hidden tab. */
   readonly isVisible: boolean;
   /** Returns the bounds in the normal state, or the last known ones once the window has closed. */
   getBounds(): Promise<Bounds>;
@@ -145,6 +184,21 @@ export interface ShellWindow {
   setState(state: WindowState): Promise<void>;
   /** Brings the window to the front, also from the minimised state. */
   focus(): Promise<void>;
+  /** Shows a hidden window, and gives it the focus unless told otherwise. */
+  show(options?: { focus?: boolean }): Promise<void>;
+  /** Takes the window off the screen and the taskbar. Its page keeps running. Minimises where hiding is unsupported. */
+  hide(): Promise<void>;
+  readonly isHidden: boolean;
+  readonly isAlwaysOnTop: boolean;
+  /** Returns false where that is unsupported. */
+  setAlwaysOnTop(isOnTop: boolean): Promise<boolean>;
+  /** Asks for the user's attention at the window's taskbar entry, or stops asking. */
+  flash(isFlashing: boolean): Promise<void>;
+  /**
+   * Lets clicks through to what lies below, except inside these rectangles of the page. `null` takes all clicks again.
+   * Returns false where that is unsupported.
+   */
+  setClickThrough(except: readonly Bounds[] | null): Promise<boolean>;
   /** Closes the window. Returns false if a closing handler kept it open; `force` skips the handlers. */
   close(options?: { force?: boolean }): Promise<boolean>;
   /**
@@ -170,15 +224,50 @@ export interface Page {
   send(channel: string, ...args: unknown[]): void;
   /** Runs a script in the page and returns its value. Unavailable in any-browser mode. */
   evaluate(script: string): Promise<unknown>;
-  /** Returns a PNG screenshot of the page. Unavailable in any-browser mode. */
-  capture(): Promise<Uint8Array>;
+  /**
+   * Runs a script apart from the page's own scripts, which cannot see what it defines. Scripts of one `world` share their
+   * globals until the page loads another document. Unavailable in any-browser mode.
+   */
+  evaluateIsolated(world: string, script: string): Promise<unknown>;
+  /** Acts on the page as the user's mouse and keyboard do. Unavailable in any-browser mode. */
+  sendInput(input: PageInput): Promise<void>;
+  /** Returns a PNG screenshot of the page, or of a part of what it shows. Unavailable in any-browser mode. */
+  capture(part?: Bounds): Promise<Uint8Array>;
+  /** Opens the browser's developer tools for the page in a window of their own. Unavailable in any-browser mode. */
+  openDevTools(): Promise<void>;
+  /** Returns the page's frames, the main frame first. Frames of other sites are not among them. */
+  frames(): Promise<PageFrame[]>;
   readonly onLoaded: Listen;
   /** Fires when the document unloads through navigation, reload, crash or close, but not for in-page routes. */
   readonly onUnloaded: Listen<{ documentId: string }>;
   /** Fires when a new document replaces an earlier one. Not for frames or in-page routes. */
   readonly onNavigated: Listen;
+  /** Fires when a frame inside the page shows another document. The addresses are logical ones. */
+  readonly onFrameNavigated: Listen<{ previousAddress: string; address: string }>;
   /** Fires when the page's process has crashed. The page is then reloaded. */
   readonly onCrashed: Listen;
+}
+
+export type PageInput =
+  | { kind: 'click'; x: number; y: number }
+  | { kind: 'wheel'; x: number; y: number; deltaX: number; deltaY: number }
+  | ({ kind: 'key' } & PageKey)
+  /** Inserts the text where the focus is, as a paste does. */
+  | { kind: 'text'; text: string };
+
+export interface PageKey {
+  key: string;
+  code: string;
+  /** The virtual key code of Windows. */
+  keyCode: number;
+  /** The text that the key types, if any. */
+  text?: string;
+}
+
+export interface PageFrame {
+  /** Stays the same when the frame shows another document. */
+  id: string;
+  url: string;
 }
 
 /** The sender of a message, which is always the top document of a window that shows one of our own pages. */
@@ -295,6 +384,17 @@ export interface Clipboard {
   read(): Promise<ClipboardContent>;
   /** Replaces the clipboard's content with the given formats. */
   write(content: ClipboardContent): Promise<void>;
+  readonly formats: ClipboardFormats;
+}
+
+/** The clipboard's formats as other programs name them, such as "text/uri-list". Only X11 has them. */
+export interface ClipboardFormats {
+  /** Returns null where that is unsupported. */
+  list(): Promise<string[] | null>;
+  /** Returns null if the clipboard does not hold the format. */
+  read(name: string): Promise<Uint8Array | null>;
+  /** Replaces the clipboard's content. Returns false where that is unsupported. */
+  write(formats: Readonly<Record<string, Uint8Array>>): Promise<boolean>;
 }
 
 /**
@@ -312,6 +412,8 @@ export interface Secrets {
 export interface Power {
   /** Keeps the system awake until disposed. Returns null where that is not supported. */
   keepAwake(reason: string): Promise<Dispose | null>;
+  /** Fires right before the system goes to sleep, where the system announces that. */
+  readonly onSuspending: Listen;
   /** Fires within seconds after the system wakes. `asleepSince` is in milliseconds since the epoch. */
   readonly onResumed: Listen<{ asleepSince: number }>;
 }
@@ -327,53 +429,62 @@ export interface Screen {
 export interface Screens {
   /** Returns all screens, or an empty list in any-browser mode. */
   all(): Promise<Screen[]>;
+  /** Returns the position of the pointer, or undefined where it is unknown. */
+  pointer(): Promise<{ x: number; y: number } | undefined>;
 }
 
-/** Embeds third-party sites in a page. It is not available yet: `create` and `session` throw "GUESTS_UNAVAILABLE". */
-export interface Guests {
-  create(options: {
-    host: Page;
-    /** The id of the element that the guest fills. */
-    slot: string;
-    /** The storage partition. Names that begin with "persist:" survive restarts. */
-    partition: string;
-    url: string;
-  }): Promise<Guest>;
-  session(partition: string): Promise<GuestSession>;
-  /** Decides about pages and frames whose certificate failed verification. Without a handler they are refused. */
-  onCertificateError(decide: (url: string) => 'refuse'): Dispose;
+export type TrayMenuEntry =
+  | { kind: 'separator' }
+  | {
+      kind?: 'entry';
+      label: string;
+      isEnabled?: boolean;
+      /** Shows a check mark if true, and room for one if false. */
+      isChecked?: boolean;
+      submenu?: readonly TrayMenuEntry[];
+      onClick?: () => void;
+    };
+
+export interface TrayContent {
+  /** The text that the panel shows when the pointer rests on the icon. */
+  title: string;
+  /** The icon in PNG format. */
+  icon: Uint8Array;
+  menu: readonly TrayMenuEntry[];
 }
 
-export interface Guest extends Page {
-  back(): Promise<void>;
-  forward(): Promise<void>;
-  stop(): Promise<void>;
+export interface TrayItem {
+  update(content: Partial<TrayContent>): void;
+  /** Fires when the user clicks the icon itself, not an entry of its menu. */
+  readonly onClicked: Listen;
   close(): Promise<void>;
-  addScript(script: string): Promise<Dispose>;
-  onNavigate(handler: (url: string) => 'allow' | 'block'): Dispose;
-  readonly onNewWindow: Listen<string>;
 }
 
-export interface GuestSession {
-  cookies(url?: string): Promise<GuestCookie[]>;
-  setCookie(cookie: GuestCookie): Promise<void>;
-  removeCookie(url: string, name: string): Promise<void>;
-  clearStorage(origin: string, kinds: readonly GuestStorageKind[]): Promise<void>;
-  clear(): Promise<void>;
-  setPermission(decide: (origin: string, kind: string) => boolean): void;
+export interface Tray {
+  /** Adds the application's icon to the system's tray. Returns null where there is no tray. */
+  create(content: TrayContent): Promise<TrayItem | null>;
+  /** Shows a number at the application's icon in the dock or taskbar; 0 removes it. Returns false if unsupported. */
+  setBadge(count: number): Promise<boolean>;
 }
 
-export type GuestStorageKind = 'localStorage' | 'indexedDb' | 'serviceWorkers' | 'cacheStorage';
+export interface GlobalKeyEvent {
+  kind: 'down' | 'up';
+  /** The name of the physical key in the format of `KeyboardEvent.code`, such as "ControlLeft". */
+  code: string;
+}
 
-export interface GuestCookie {
-  name: string;
-  value: string;
-  domain: string;
-  path: string;
-  expires?: number;
-  secure?: boolean;
-  httpOnly?: boolean;
-  sameSite?: 'Strict' | 'Lax' | 'None';
+/** Shortcuts and keys that work while another program is in front. */
+export interface GlobalShortcuts {
+  /**
+   * Registers an accelerator such as "Control+Shift+K". Returns `taken` if another program uses it, and `invalid` if
+   * it names no key.
+   */
+  register(
+    accelerator: string,
+    onPressed: () => void,
+  ): Promise<Dispose | 'taken' | 'invalid' | 'unsupported'>;
+  /** Reports every key that is pressed or released, in any program. Returns null where that is unsupported. */
+  watchKeys(listener: (event: GlobalKeyEvent) => void): Promise<Dispose | null>;
 }
 
 /** The page's side of the shell, `window.shell`. It is defined before any other script runs. */

@@ -1,7 +1,17 @@
+import { waitAtMost } from '#shared/async/deadline.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { Bounds, Screen, ShellApp, ShellMode, ShellOptions, ShellWindow } from './api.ts';
+import type {
+  Bounds,
+  BrowserProcess,
+  GraphicsAdapterInfo,
+  Screen,
+  ShellApp,
+  ShellMode,
+  ShellOptions,
+  ShellWindow,
+} from './api.ts';
 import type { Browser } from './browser/browser.ts';
 import type { AppAddresses } from './host/app-addresses.ts';
 import type { AppSite } from './host/app-site.ts';
@@ -9,6 +19,7 @@ import type { IpcHub } from './host/ipc.ts';
 import type { ShellState } from './host/shell-state.ts';
 import type { ShellServer } from './host/server.ts';
 import type { WindowRegistry } from './host/window-registry.ts';
+import type { DesktopServices } from './native/desktop-services.ts';
 import type { InstanceLock, Launch } from './native/instance-lock.ts';
 import { openOutside, showInFolder, toReachable } from './native/outside.ts';
 
@@ -23,6 +34,8 @@ interface Deps {
   lock: InstanceLock;
   memory: ShellState;
   addresses: AppAddresses;
+  desktop: Pick<DesktopServices, 'pointer' | 'close'>;
+  guests: { close(): Promise<void> };
   readAddressMap: ShellOptions['readAddressMap'];
   /** Opens a URL in a new tab of the user's browser, or in a popup of the given size. */
   openInPage: (url: string, popupSize?: Pick<Bounds, 'width' | 'height'>) => Promise<void>;
@@ -36,6 +49,7 @@ export class ShellApplication implements ShellApp {
   readonly #deps: Deps;
   readonly #browserLost = new Emitter();
   readonly #browserBack = new Emitter();
+  readonly #gpuFailed = new Emitter();
   #mode: ShellMode;
   #browser: Browser | undefined;
   #ending: Promise<void> | undefined;
@@ -45,6 +59,7 @@ export class ShellApplication implements ShellApp {
   readonly showInFolder = showInFolder;
   readonly onBrowserLost = this.#browserLost.on;
   readonly onBrowserBack = this.#browserBack.on;
+  readonly onGpuFailed = this.#gpuFailed.on;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -108,6 +123,14 @@ export class ShellApplication implements ShellApp {
     }
   }
 
+  async openApplicationLink(url: string): Promise<void> {
+    const isRefused = /^(file|https?|javascript|data|blob|about|vbscript|view-source):/i.test(url);
+    if (isRefused || !/^[a-z][a-z\d+.-]+:/i.test(url) || !URL.canParse(url)) {
+      throw new CodedError('ADDRESS_REFUSED', { details: { kind: 'shell' } });
+    }
+    await openOutside(url);
+  }
+
   async openSignInPage(url: string, signal: AbortSignal): Promise<void> {
     const reachable = this.#toReachable(url);
     if (reachable === url) return this.openExternal(url);
@@ -117,6 +140,23 @@ export class ShellApplication implements ShellApp {
 
   async screens(): Promise<Screen[]> {
     return (await this.#browser?.screens()) ?? [];
+  }
+
+  async graphicsAdapters(): Promise<GraphicsAdapterInfo[]> {
+    return (await this.#browser?.graphicsAdapters()) ?? [];
+  }
+
+  async browserProcesses(): Promise<BrowserProcess[]> {
+    return (await this.#browser?.processes()) ?? [];
+  }
+
+  async pointer(): Promise<{ x: number; y: number } | undefined> {
+    const pixels = await this.#deps.desktop.pointer();
+    if (!pixels) return undefined;
+    // The other positions are in the browser's units. On X11 all screens have the same scale.
+    const [screen] = await this.screens();
+    const scale = screen?.scale ?? 1;
+    return { x: Math.round(pixels.x / scale), y: Math.round(pixels.y / scale) };
   }
 
   #toReachable(url: string): string {
@@ -140,6 +180,7 @@ export class ShellApplication implements ShellApp {
     this.#browser = browser;
     windows.useBrowser(browser);
     browser.onLost(() => void this.#recover(browser));
+    browser.onGpuFailed(() => this.#gpuFailed.emit());
     browser.onStrayLink((url) => this.#openLink(url));
   }
 
@@ -157,8 +198,8 @@ export class ShellApplication implements ShellApp {
   }
 
   async #end(): Promise<void> {
-    const { lock, server, windows } = this.#deps;
-    await this.#browser?.close();
+    const { desktop, guests, lock, server, windows } = this.#deps;
+    await Promise.all([this.#browser?.close(), guests.close(), waitAtMost(1000, desktop.close())]);
     for (const window of windows.all()) window.finishClosing();
     server.close();
     lock.release();

@@ -147,6 +147,15 @@ it('shows a scheme in a page but lets its documents into nothing', async () => {
   expect(await window.page.evaluate(`shell.toLogicalAddress('${new URL(url).origin}')`)).toBe(
     'notes://book',
   );
+
+  const changes: unknown[] = [];
+  window.page.onFrameNavigated((change) => changes.push(change));
+  for (const next of ['notes://book/next', 'notes://other/page']) {
+    await page.evaluate(`document.querySelector('iframe').src = shell.toPageAddress('${next}')`);
+    await frame.getByText(next).waitFor();
+  }
+  const last = { previousAddress: 'notes://book/next', address: 'notes://other/page' };
+  await eventually(() => changes.at(-1)).toEqual(last);
 });
 
 it('asks before a window closes, whoever closes it', async () => {
@@ -190,6 +199,15 @@ it('moves windows and remembers their normal bounds', async () => {
   await person.send('Browser.setWindowBounds', { windowId, bounds: { left: 70, top: 80 } });
   await window.close();
   expect(await window.getBounds()).toEqual({ ...bounds, x: 70, y: 80 });
+});
+
+it('reports the graphics adapters and a crash of the GPU process', async () => {
+  const [adapter] = await shell.app.graphicsAdapters();
+  expect(adapter).toMatchObject({ vendorId: expect.any(Number), deviceId: expect.any(Number) });
+  const failed = new Promise<void>((resolve) => shell.app.onGpuFailed(resolve));
+  const processes = await shell.app.browserProcesses();
+  process.kill(processes.find(({ type }) => type === 'GPU')!.pid, 'SIGSEGV');
+  await failed;
 });
 
 it('brings a page back after a crash, and all windows after the end of the browser', async () => {
@@ -285,4 +303,12 @@ it('reaches the clipboard, the files of the person and the world outside', async
   await eventually(urls).toContain(outside);
   expect(page.url()).toContain('?desktop');
   await expect(shell.app.openExternal('file:///etc/passwd')).rejects.toThrow('ADDRESS_REFUSED');
+  for (const refused of [
+    'file:///etc/passwd',
+    'https://a.example/',
+    'javascript:1',
+    '--help',
+    'C:',
+  ])
+    await expect(shell.app.openApplicationLink(refused)).rejects.toThrow('ADDRESS_REFUSED');
 });

@@ -1,7 +1,6 @@
 import path from 'node:path';
-import { CodedError } from '#shared/errors.ts';
 import { translate } from '#shared/locale/translate.ts';
-import type { BrowserProxy, Guests, Shell, ShellMode, ShellOptions } from './api.ts';
+import type { BrowserProxy, Notifications, Shell, ShellMode, ShellOptions } from './api.ts';
 import { ShellApplication } from './application.ts';
 import { Browser } from './browser/browser.ts';
 import { findBrowser } from './browser/find.ts';
@@ -9,6 +8,7 @@ import { appOrigin } from './browser/flags.ts';
 import { Admission } from './host/admission.ts';
 import { AppAddresses } from './host/app-addresses.ts';
 import { AppSite } from './host/app-site.ts';
+import { ShellGuests } from './guests/guests.ts';
 import type { HostWindow } from './host/host-window.ts';
 import { IpcHub } from './host/ipc.ts';
 import { PageTools } from './host/page-tools.ts';
@@ -17,17 +17,26 @@ import { ShellServer } from './host/server.ts';
 import { ShellState } from './host/shell-state.ts';
 import { WindowRegistry } from './host/window-registry.ts';
 import { InstanceLock } from './native/instance-lock.ts';
+import { BusConnection, systemBusAddress } from './native/dbus/bus-connection.ts';
+import { createDesktopServices, withoutDesktop } from './native/desktop-services.ts';
+import { toReachable } from './native/outside.ts';
 import { PageClipboard, PageNotifications } from './native/page-services.ts';
 import { PageDialogs } from './native/page-dialogs.ts';
 import { PowerWatch } from './native/power-watch.ts';
+import { SleepWatch } from './native/sleep-watch.ts';
 import { openKeyringEntry, SecretBox } from './native/secret-box.ts';
 import { createCodec } from './page/codec.ts';
 
 /** Assembles the shell. Nothing starts until one of its services is called. */
-export function createShell(options: ShellOptions, environment = process.env): Shell {
+export function createShell(
+  options: ShellOptions,
+  environment = process.env,
+  platform = process.platform,
+): Shell {
   const { id, dataDirectory, language, log } = options;
   const ownDirectory = path.join(dataDirectory, 'shell');
   const binary = findBrowser(environment);
+  const mode = options.mode ?? chooseMode(binary, environment);
   const memory = new ShellState(path.join(ownDirectory, 'memory.json'));
   const origin = (): string => {
     return app.mode === 'any-browser' ? `${appOrigin}:${server.port}` : appOrigin;
@@ -38,7 +47,25 @@ export function createShell(options: ShellOptions, environment = process.env): S
   const admission = new Admission<HostWindow>();
   const ipc = new IpcHub({ codec: createCodec(), log, documents: () => windows.documents() });
   const addresses = new AppAddresses({ admission, origin });
-  const windows = new WindowRegistry({ addresses, ipc, log });
+  const fallback: Notifications = { show: (notice) => pageNotifications.show(notice) };
+  const desktop =
+    mode === 'headless'
+      ? withoutDesktop(fallback)
+      : createDesktopServices({
+          platform,
+          environment,
+          id,
+          name: options.name ?? (() => id),
+          pageNotifications: fallback,
+          log,
+        });
+  const windows = new WindowRegistry({
+    addresses,
+    ipc,
+    toLogicalAddress: (url) => schemes.toLogicalAddress(url),
+    nativeWindows: desktop.nativeWindows,
+    log,
+  });
   const schemes = new SchemeRegistry({ secret: () => memory.read().schemeSecret, origin });
   const site = new AppSite({
     pagesDirectory: options.pagesDirectory,
@@ -53,9 +80,26 @@ export function createShell(options: ShellOptions, environment = process.env): S
     log,
   });
   const tools = new PageTools({ ipc, windows });
+  const pageNotifications = new PageNotifications({ tools, ipc });
   const lock = new InstanceLock({ directory: dataDirectory, log });
+  const dialogs = new PageDialogs({ tools, windows, ipc, language });
+  const guests = new ShellGuests({
+    binary,
+    directory: ownDirectory,
+    temporaryDirectory: () => lock.temporaryDirectory,
+    ipc,
+    windows,
+    dialogs,
+    language,
+    toReachable(url) {
+      const addressMap = options.readAddressMap?.();
+      return addressMap ? toReachable(url, addressMap) : url;
+    },
+    isServicePort: (port) => Object.values(options.readAddressMap?.()?.hosts ?? {}).includes(port),
+    log,
+  });
   const app = new ShellApplication({
-    mode: options.mode ?? chooseMode(binary, environment),
+    mode,
     createBrowser: async (port) =>
       new Browser({
         binary: binary ?? '',
@@ -75,6 +119,8 @@ export function createShell(options: ShellOptions, environment = process.env): S
     lock,
     memory,
     addresses,
+    desktop,
+    guests,
     readAddressMap: options.readAddressMap,
     async openInPage(url, popupSize) {
       const text = translate(language(), 'shell.openAddress');
@@ -101,17 +147,27 @@ export function createShell(options: ShellOptions, environment = process.env): S
     windows,
     ipc,
     schemes,
-    dialogs: new PageDialogs({ tools, windows, ipc, language }),
-    notifications: new PageNotifications({ tools, ipc }),
-    clipboard: new PageClipboard({ tools }),
+    dialogs,
+    notifications: desktop.notifications,
+    clipboard: new PageClipboard({ tools, formats: desktop.clipboardFormats }),
     secrets: new SecretBox({
       openKeyring: () => openKeyringEntry(id),
       keyFile: path.join(ownDirectory, 'secrets.key'),
       log,
     }),
-    power: new PowerWatch({ id, log }),
-    screens: { all: () => app.screens() },
-    guests: noGuests,
+    power: new PowerWatch({
+      platform,
+      id,
+      sleep: new SleepWatch({
+        systemBus: new BusConnection({ address: systemBusAddress(environment), log }),
+        log,
+      }),
+      log,
+    }),
+    screens: { all: () => app.screens(), pointer: () => app.pointer() },
+    tray: desktop.tray,
+    shortcuts: desktop.shortcuts,
+    guests,
   };
 }
 
@@ -120,13 +176,3 @@ function chooseMode(binary: string | undefined, environment: NodeJS.ProcessEnv):
   const hasDisplay = Boolean(environment.DISPLAY ?? environment.WAYLAND_DISPLAY);
   return binary && hasDisplay ? 'window' : 'any-browser';
 }
-
-const refuseGuest = async (): Promise<never> => {
-  throw new CodedError('GUESTS_UNAVAILABLE', { details: { kind: 'shell' } });
-};
-const noGuests: Guests = {
-  create: refuseGuest,
-  session: refuseGuest,
-  // The browser refuses such certificates by itself.
-  onCertificateError: () => () => {},
-};

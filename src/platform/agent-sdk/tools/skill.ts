@@ -25,8 +25,8 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
       const text = await readFile(realFile, 'utf8');
       // A folder that links out of the skills root could be the user's home, so reading it needs approval.
       const allowUnlessLinked = async (folder: string): Promise<void> => {
-        const [parent, realFolder] = [path.dirname(folder), folder].map((at) => files.resolve(at));
-        if (isPathInside(await parent!, await realFolder!)) await files.allowReading(folder);
+        const parent = await files.resolve(path.dirname(folder));
+        if (isPathInside(parent, await files.resolve(folder))) await files.allowReading(folder);
       };
       await allowUnlessLinked(directory);
       const { pluginRoot } = skill;

@@ -6,7 +6,7 @@ import { withDeadline } from '#shared/async/deadline.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { CodedError } from '#shared/errors.ts';
-import type { Bounds, Screen } from '../api.ts';
+import type { Bounds, BrowserProcess, GraphicsAdapterInfo, Screen } from '../api.ts';
 import { appOrigin, blankAddress, browserFlags, type BrowserOptions } from './flags.ts';
 import { BrowserFrame } from './frame.ts';
 import { BrowserPipe, type BrowserEvent, ignoreGone } from './pipe.ts';
@@ -31,6 +31,7 @@ export class Browser {
   readonly #frames = new Map<string, BrowserFrame>();
   readonly #strays = new Set<string>();
   readonly #lost = new Emitter();
+  readonly #gpuFailed = new Emitter();
   readonly #strayLink = new Emitter<string>();
   readonly #queue = new KeyedMutex();
   #running: Running | undefined;
@@ -43,6 +44,8 @@ export class Browser {
 
   /** Fires when the process exits while it has windows. */
   readonly onLost = this.#lost.on;
+  /** Fires when the GPU process has crashed. The browser then starts another one, or exits. */
+  readonly onGpuFailed = this.#gpuFailed.on;
   /** Fires when a page opens a URL in a new window. */
   readonly onStrayLink = this.#strayLink.on;
 
@@ -52,6 +55,21 @@ export class Browser {
 
   async start(): Promise<void> {
     await this.#queue.run('', () => this.#ensureRunning());
+  }
+
+  async graphicsAdapters(): Promise<GraphicsAdapterInfo[]> {
+    const pipe = await this.#queue.run('', () => this.#ensureRunning());
+    const { gpu } = await pipe.send<{ gpu: { devices: GraphicsAdapterInfo[] } }>(
+      'SystemInfo.getInfo',
+    );
+    return gpu.devices;
+  }
+
+  async processes(): Promise<BrowserProcess[]> {
+    const { processInfo } = (await this.#running?.pipe.send<{
+      processInfo: { id: number; type: string }[];
+    }>('SystemInfo.getProcessInfo')) ?? { processInfo: [] };
+    return processInfo.map(({ id, type }) => ({ pid: id, type }));
   }
 
   open(bounds: Partial<Bounds> = {}): Promise<BrowserFrame> {
@@ -147,7 +165,9 @@ export class Browser {
     });
     let complaints = '';
     process.stderr?.on('data', (chunk: Buffer) => {
-      complaints = (complaints + chunk.toString()).slice(-2000);
+      const text = chunk.toString();
+      complaints = (complaints + text).slice(-2000);
+      if (text.includes('GPU process exited unexpectedly')) this.#gpuFailed.emit();
     });
     this.#ended = new Promise((resolve) => {
       process.once('exit', resolve);

@@ -23,6 +23,24 @@ export const appOrigin = 'http://app.localhost';
 /** The browser starts on an empty page, because every user of the machine can read its command line. */
 export const blankAddress = `${appOrigin}/~blank`;
 
+/** Keep the browser from calling its maker's servers at every start. */
+export const offlineFlags = [
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  // It would still ask these two for a signed-in account and for updates.
+  '--gaia-url=https://accounts.invalid/',
+  '--component-updater=url-source=https://updates.invalid/',
+];
+
+export const callingFeatures = [
+  'AutofillServerCommunication',
+  'NetworkTimeServiceQuerying',
+  'OptimizationGuideModelDownloading',
+  'OptimizationHints',
+  'Translate',
+];
+
 export function browserFlags(options: BrowserOptions): string[] {
   const flags = [
     `--user-data-dir=${options.profileDirectory}`,
@@ -35,10 +53,8 @@ export function browserFlags(options: BrowserOptions): string[] {
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
     '--disable-quic',
-    '--disable-background-networking',
-    '--disable-component-update',
-    '--disable-sync',
-    '--disable-features=Translate',
+    ...offlineFlags,
+    `--disable-features=${callingFeatures.join()}`,
     '--password-store=basic',
     // Pages must keep running in the background.
     '--disable-background-timer-throttling',
@@ -52,7 +68,7 @@ export function browserFlags(options: BrowserOptions): string[] {
   if (options.hasDebuggingPort) flags.push('--remote-debugging-port=0');
   flags.push(
     ...(options.isHeadless
-      ? ['--headless=new', '--no-startup-window']
+      ? ['--headless=new', '--no-startup-window', '--screen-info={1920x1080}']
       : [`--app=${blankAddress}`, '--window-size=1280,800']),
   );
   return flags;

@@ -1,6 +1,8 @@
 import { delay } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import type { Bounds, Screen, WindowState } from '../api.ts';
+import type { Bounds, PageFrame, PageInput, Screen, WindowState } from '../api.ts';
+import { toInputEvents } from './input-events.ts';
+import { InnerFrames } from './inner-frames.ts';
 import { type BrowserEvent, type BrowserPipe, ignoreGone } from './pipe.ts';
 
 interface WindowFacts {
@@ -34,6 +36,11 @@ interface PageFacts {
   frameId?: string;
 }
 
+interface FrameTree {
+  frame: PageFrame;
+  childFrames?: FrameTree[];
+}
+
 /** Controls one browser window and its page. */
 export class BrowserFrame {
   readonly targetId: string;
@@ -44,12 +51,15 @@ export class BrowserFrame {
   readonly #crashed = new Emitter();
   readonly #closeRequested = new Emitter();
   readonly #navigated = new Emitter<string>();
+  readonly #innerFrames: InnerFrames;
   #isLeaving = false;
 
   readonly onClosed = this.#closed.on;
   readonly onCrashed = this.#crashed.on;
   /** Fires when the page's URL changes, by a load or by a script. */
   readonly onNavigated = this.#navigated.on;
+  /** Fires when a frame inside the page shows another document. */
+  readonly onFrameNavigated: InnerFrames['onNavigated'];
   /** Fires when the user tries to close a window whose page blocks closing. */
   readonly onCloseRequested = this.#closeRequested.on;
 
@@ -59,7 +69,7 @@ export class BrowserFrame {
       pipe.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId }),
     ]);
     const frame = new BrowserFrame(pipe, { targetId, sessionId, windowId });
-    await frame.#send('Page.enable');
+    await frame.#innerFrames.follow(sessionId);
     return frame;
   }
 
@@ -71,6 +81,8 @@ export class BrowserFrame {
     this.targetId = ids.targetId;
     this.#sessionId = ids.sessionId;
     this.#windowId = ids.windowId;
+    this.#innerFrames = new InnerFrames(pipe, ids);
+    this.onFrameNavigated = this.#innerFrames.onNavigated;
     const stop = pipe.onEvent((event) => this.#receive(event));
     this.onClosed(stop);
     pipe.onClosed(stop);
@@ -91,11 +103,16 @@ export class BrowserFrame {
     await this.#send('Page.reload');
   }
 
-  /** Evaluates an expression in the page. `withUserGesture` simulates a click, which some web APIs require. */
+  /**
+   * Evaluates an expression in the page. `withUserGesture` simulates a click, which some web APIs require. `world` keeps
+   * it apart from the page's own scripts.
+   */
   async evaluate(
     expression: string,
-    options: { withUserGesture?: boolean } = {},
+    options: { withUserGesture?: boolean; world?: string } = {},
   ): Promise<unknown> {
+    const { world } = options;
+    const contextId = world === undefined ? undefined : await this.#enterWorld(world);
     const { result, exceptionDetails } = await this.#send<{
       result: { value?: unknown };
       exceptionDetails?: { text: string; exception?: { description?: string } };
@@ -104,6 +121,7 @@ export class BrowserFrame {
       awaitPromise: true,
       returnByValue: true,
       userGesture: options.withUserGesture,
+      contextId,
     });
     if (!exceptionDetails) return result.value;
     throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
@@ -135,9 +153,23 @@ export class BrowserFrame {
     return path || null;
   }
 
-  async capture(): Promise<Uint8Array> {
-    const { data } = await this.#send<{ data: string }>('Page.captureScreenshot');
+  async openDevTools(): Promise<void> {
+    await this.#pipe.send('Target.openDevTools', { targetId: this.targetId });
+  }
+
+  async listFrames(): Promise<PageFrame[]> {
+    const { frameTree } = await this.#send<{ frameTree: FrameTree }>('Page.getFrameTree');
+    return flattenFrames(frameTree);
+  }
+
+  async capture(part?: Bounds): Promise<Uint8Array> {
+    const clip = part && { ...part, scale: 1 };
+    const { data } = await this.#send<{ data: string }>('Page.captureScreenshot', { clip });
     return Buffer.from(data, 'base64');
+  }
+
+  async sendInput(input: PageInput): Promise<void> {
+    for (const [method, event] of toInputEvents(input)) await this.#send(method, event);
   }
 
   async screens(): Promise<Screen[]> {
@@ -196,6 +228,15 @@ export class BrowserFrame {
     }
   }
 
+  /** The browser returns the same context for the same name until another document loads. */
+  async #enterWorld(worldName: string): Promise<number> {
+    const { executionContextId } = await this.#send<{ executionContextId: number }>(
+      'Page.createIsolatedWorld',
+      { frameId: this.targetId, worldName },
+    );
+    return executionContextId;
+  }
+
   #send<Result = unknown>(method: string, params?: object): Promise<Result> {
     return this.#pipe.send<Result>(method, params, this.#sessionId);
   }
@@ -204,7 +245,9 @@ export class BrowserFrame {
     await this.#pipe.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds });
   }
 
-  #receive({ method, params, sessionId }: BrowserEvent): void {
+  #receive(event: BrowserEvent): void {
+    this.#innerFrames.receive(event);
+    const { method, params, sessionId } = event;
     if (sessionId === this.#sessionId) {
       this.#receiveOfPage(method, params as PageFacts);
       return;
@@ -253,4 +296,8 @@ export class BrowserFrame {
     }
     if (!accept) this.#closeRequested.emit();
   }
+}
+
+function flattenFrames({ frame: { id, url }, childFrames = [] }: FrameTree): PageFrame[] {
+  return [{ id, url }, ...childFrames.flatMap(flattenFrames)];
 }

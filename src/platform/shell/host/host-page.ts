@@ -1,6 +1,6 @@
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
-import type { Page } from '../api.ts';
+import type { Bounds, Page, PageFrame, PageInput } from '../api.ts';
 import type { BrowserFrame } from '../browser/frame.ts';
 import { ignoreGone } from '../browser/pipe.ts';
 import type { AppAddresses } from './app-addresses.ts';
@@ -12,6 +12,7 @@ import { CrashLoopDetector } from './crash-loop-detector.ts';
 
 export interface PageParts {
   addresses: AppAddresses;
+  toLogicalAddress: (url: string) => string;
   ipc: IpcHub;
 }
 
@@ -34,12 +35,14 @@ export class HostPage implements Page {
   readonly #unloaded = new Emitter<{ documentId: string }>();
   readonly #crashed = new Emitter();
   readonly #navigated = new Emitter();
+  readonly #frameNavigated = new Emitter<{ previousAddress: string; address: string }>();
   #hasHadDocument = false;
 
   readonly onLoaded = this.#loaded.on;
   readonly onUnloaded = this.#unloaded.on;
   readonly onCrashed = this.#crashed.on;
   readonly onNavigated = this.#navigated.on;
+  readonly onFrameNavigated = this.#frameNavigated.on;
 
   constructor(window: HostWindow, address: string, parts: PageParts) {
     this.#window = window;
@@ -52,6 +55,13 @@ export class HostPage implements Page {
     this.#frame = frame;
     frame.onNavigated((url) => {
       this.address = this.#parts.addresses.read(url) ?? this.address;
+    });
+    frame.onFrameNavigated(({ previousUrl, url }) => {
+      const { toLogicalAddress } = this.#parts;
+      this.#frameNavigated.emit({
+        previousAddress: toLogicalAddress(previousUrl),
+        address: toLogicalAddress(url),
+      });
     });
     frame.onCrashed(() => {
       this.#crashed.emit();
@@ -83,8 +93,24 @@ export class HostPage implements Page {
     return this.#needFrame().evaluate(script);
   }
 
-  async capture(): Promise<Uint8Array> {
-    return this.#needFrame().capture();
+  async evaluateIsolated(world: string, script: string): Promise<unknown> {
+    return this.#needFrame().evaluate(script, { world });
+  }
+
+  async sendInput(input: PageInput): Promise<void> {
+    await this.#needFrame().sendInput(input);
+  }
+
+  async capture(part?: Bounds): Promise<Uint8Array> {
+    return this.#needFrame().capture(part);
+  }
+
+  async openDevTools(): Promise<void> {
+    await this.#needFrame().openDevTools();
+  }
+
+  async frames(): Promise<PageFrame[]> {
+    return this.#needFrame().listFrames();
   }
 
   /** Restarts the page if its scripts hang. */

@@ -5,8 +5,13 @@ import type { Bounds, ShellWindow, WindowOptions, WindowState } from '../api.ts'
 import type { BrowserFrame } from '../browser/frame.ts';
 import { ignoreGone } from '../browser/pipe.ts';
 import { HostPage, type PageParts } from './host-page.ts';
+import type { NativeWindow, NativeWindows } from './native-window.ts';
 
 type ClosingHandler = () => boolean | Promise<boolean>;
+
+export interface WindowParts extends PageParts {
+  nativeWindows: NativeWindows;
+}
 
 let lastId = 0;
 
@@ -19,9 +24,15 @@ export class HostWindow implements ShellWindow {
   readonly role: string;
   readonly page: HostPage;
   isClosed = false;
+  readonly isPanel: boolean;
   isFocused = false;
-  isVisible = false;
+  isHidden: boolean;
+  isAlwaysOnTop: boolean;
+  readonly #nativeWindows: NativeWindows;
+  #isPageVisible = false;
   #frame: BrowserFrame | undefined;
+  #native: Promise<NativeWindow | undefined> | undefined;
+  #clickableArea: readonly Bounds[] | null = null;
   #place: { bounds: Bounds; state: WindowState };
   #watch: NodeJS.Timeout | undefined;
   #decision: Promise<boolean> | undefined;
@@ -34,14 +45,28 @@ export class HostWindow implements ShellWindow {
   readonly onFocusChanged = this.#focusChanged.on;
   readonly onBoundsChanged = this.#boundsChanged.on;
 
-  constructor(options: WindowOptions, parts: PageParts) {
+  constructor(options: WindowOptions, parts: WindowParts) {
     this.role = options.role;
+    this.isPanel = options.style === 'panel';
+    this.isHidden = options.isHidden ?? false;
+    this.isAlwaysOnTop = this.isPanel;
+    this.#nativeWindows = parts.nativeWindows;
     this.page = new HostPage(this, options.address, parts);
     this.#place = {
       bounds: { x: 0, y: 0, width: 0, height: 0, ...options.bounds },
       state: options.state ?? 'normal',
     };
     this.page.onLoaded(() => this.#updateGuard());
+  }
+
+  get isVisible(): boolean {
+    // The page of a hidden window does not notice that it is hidden.
+    return this.#isPageVisible && !this.isHidden;
+  }
+
+  /** True if the browser's window must stay out of sight until it has its style. */
+  get opensConcealed(): boolean {
+    return this.isPanel || this.isHidden;
   }
 
   /** Returns the last known state and the bounds in the normal state. */
@@ -51,6 +76,7 @@ export class HostWindow implements ShellWindow {
 
   async attach(frame: BrowserFrame): Promise<void> {
     this.#frame = frame;
+    this.#native = undefined;
     frame.onClosed(() => this.finishClosing());
     frame.onCloseRequested(() => void this.close());
     // Poll the bounds, because the browser does not report window moves.
@@ -60,7 +86,10 @@ export class HostWindow implements ShellWindow {
       void this.page.checkForHang().catch(ignoreGone);
     }, 1000).unref();
     if (this.#place.state !== 'normal') await frame.setState(this.#place.state);
+    const native = await this.#applyStyle(frame);
     await this.page.attach(frame);
+    if (native && this.opensConcealed && !this.isHidden) await native.show({ focus: true });
+    if (this.#clickableArea) await this.setClickThrough(this.#clickableArea);
     await this.#pollBounds();
   }
 
@@ -85,7 +114,50 @@ export class HostWindow implements ShellWindow {
   }
 
   async focus(): Promise<void> {
+    if (this.isHidden) return this.show();
     await this.#frame?.focus();
+    // The window manager may ignore the browser while another program is in front.
+    if (!this.isFocused && !this.page.isLoading) await (await this.#findNative())?.activate();
+  }
+
+  async show({ focus = true } = {}): Promise<void> {
+    const wasHidden = this.isHidden;
+    this.isHidden = false;
+    const native = await this.#findNative();
+    if (wasHidden && native) {
+      await native.show({ focus });
+    } else {
+      if (wasHidden) await this.setState('normal');
+      if (focus) await this.focus();
+    }
+  }
+
+  async hide(): Promise<void> {
+    this.isHidden = true;
+    const native = await this.#findNative();
+    if (native) await native.hide();
+    else await this.setState('minimized');
+  }
+
+  async setAlwaysOnTop(isOnTop: boolean): Promise<boolean> {
+    const native = await this.#findNative();
+    if (!native) return false;
+    this.isAlwaysOnTop = isOnTop;
+    await native.setAlwaysOnTop(isOnTop);
+    return true;
+  }
+
+  async flash(isFlashing: boolean): Promise<void> {
+    await (await this.#findNative())?.flash(isFlashing);
+  }
+
+  async setClickThrough(except: readonly Bounds[] | null): Promise<boolean> {
+    const native = await this.#findNative();
+    if (!native || !this.#frame) return false;
+    this.#clickableArea = except;
+    const scale = except ? Number(await this.#frame.evaluate('devicePixelRatio')) : 1;
+    await native.setClickableArea(except && except.map((area) => toPixels(area, scale)));
+    return true;
   }
 
   async close({ force = false } = {}): Promise<boolean> {
@@ -113,7 +185,7 @@ export class HostWindow implements ShellWindow {
     if (this.isClosed) return;
     this.isClosed = true;
     this.isFocused = false;
-    this.isVisible = false;
+    this.#isPageVisible = false;
     clearInterval(this.#watch);
     this.page.document?.close();
     this.#closed.emit();
@@ -121,10 +193,35 @@ export class HostWindow implements ShellWindow {
 
   /** Records the focus and visibility that the page reports. */
   updateState(isFocused: boolean, isVisible: boolean): void {
-    this.isVisible = isVisible;
+    this.#isPageVisible = isVisible;
     if (this.isFocused === isFocused) return;
     this.isFocused = isFocused;
     this.#focusChanged.emit(isFocused);
+  }
+
+  async #findNative(): Promise<NativeWindow | undefined> {
+    if (!this.#frame) return undefined;
+    this.#native ??= this.#nativeWindows.find(this.#frame);
+    const search = this.#native;
+    const native = await search;
+    // The search may succeed later, for example when the page has loaded.
+    if (!native && this.#native === search) this.#native = undefined;
+    return native;
+  }
+
+  /** Gives a new browser window the style of this one, before its page appears. */
+  async #applyStyle(frame: BrowserFrame): Promise<NativeWindow | undefined> {
+    if (!this.opensConcealed && !this.isAlwaysOnTop) return undefined;
+    const native = await this.#findNative();
+    if (!native) {
+      this.isAlwaysOnTop = false;
+      if (this.isHidden) await frame.setState('minimized');
+      return undefined;
+    }
+    if (this.opensConcealed) await native.hide();
+    if (this.isPanel) await native.makePanel();
+    if (this.isAlwaysOnTop) await native.setAlwaysOnTop(true);
+    return native;
   }
 
   /** Runs the closing handlers. A second attempt while they are still running shares the result. */
@@ -159,4 +256,10 @@ export class HostWindow implements ShellWindow {
     this.#place = place;
     this.#boundsChanged.emit();
   }
+}
+
+function toPixels({ x, y, width, height }: Bounds, scale: number): Bounds {
+  const [left, top] = [Math.floor(x * scale), Math.floor(y * scale)];
+  const [right, bottom] = [Math.ceil((x + width) * scale), Math.ceil((y + height) * scale)];
+  return { x: left, y: top, width: right - left, height: bottom - top };
 }

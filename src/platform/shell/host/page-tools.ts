@@ -27,19 +27,19 @@ export class PageTools {
 
   /** Returns the document of the given window, else of the focused one, else of any. */
   findDocument(window?: ShellWindow | null): PageDocument | undefined {
-    const isReady = ({ page }: HostWindow): boolean =>
-      !page.isLoading && !!page.document?.isConnected;
-    return this.#rank(window).find(isReady)?.page.document;
+    return rank(this.#deps.windows.all(), window).find(isReady)?.page.document;
   }
 
   /**
-   * Works like `findDocument`, but waits for a page that is still loading. Returns undefined when no window is
-   * open.
+   * Returns the document that can best show a dialog, and waits for it if it is still loading. A panel is too small
+   * for that unless it asks itself. Returns undefined when no window is open.
    */
   async waitForDocument(window: ShellWindow | null): Promise<PageDocument | undefined> {
     for (;;) {
-      const [best] = this.#rank(window);
-      const document = this.findDocument(window);
+      const windows = this.#deps.windows.all().filter((it) => it === window || !it.isPanel);
+      const ranked = rank(windows, window);
+      const [best] = ranked;
+      const document = ranked.find(isReady)?.page.document;
       if (document || !best) return document;
       let stops: Dispose[] = [];
       await new Promise<void>((resolve) => {
@@ -75,14 +75,20 @@ export class PageTools {
       this.#deps.ipc.send(document, '~ask', id, tool, request);
     });
   }
+}
 
-  #rank(window: ShellWindow | null | undefined): HostWindow[] {
-    const windows = this.#deps.windows.all();
-    return [
-      ...windows.filter((candidate) => candidate === window),
-      ...windows.filter((candidate) => candidate.isFocused),
-      ...windows.filter((candidate) => candidate.isVisible),
-      ...windows,
-    ];
-  }
+function isReady({ page }: HostWindow): boolean {
+  return !page.isLoading && !!page.document?.isConnected;
+}
+
+function rank(
+  windows: readonly HostWindow[],
+  window: ShellWindow | null | undefined,
+): HostWindow[] {
+  return [
+    ...windows.filter((candidate) => candidate === window),
+    ...windows.filter((candidate) => candidate.isFocused),
+    ...windows.filter((candidate) => candidate.isVisible),
+    ...windows,
+  ];
 }

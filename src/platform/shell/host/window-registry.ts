@@ -1,10 +1,9 @@
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { Sender, ShellWindow, WindowOptions, Windows } from '../api.ts';
+import type { Bounds, Sender, ShellWindow, WindowOptions, Windows } from '../api.ts';
 import type { Browser } from '../browser/browser.ts';
-import type { PageParts } from './host-page.ts';
-import { HostWindow } from './host-window.ts';
+import { HostWindow, type WindowParts } from './host-window.ts';
 import type { PageDocument } from './page-document.ts';
 import { CrashLoopDetector } from './crash-loop-detector.ts';
 
@@ -13,7 +12,7 @@ export const dialogRole = 'dialog';
 
 /** Tracks the open windows and reopens them after a browser crash. */
 export class WindowRegistry implements Windows {
-  readonly #parts: PageParts & { log: CategoryLogger };
+  readonly #parts: WindowParts & { log: CategoryLogger };
   readonly #windows = new Set<HostWindow>();
   readonly #losses = new CrashLoopDetector();
   readonly #opened = new Emitter<ShellWindow>();
@@ -28,7 +27,7 @@ export class WindowRegistry implements Windows {
   readonly onOpened = this.#opened.on;
   readonly onAllClosed = this.#allClosed.on;
 
-  constructor(parts: PageParts & { log: CategoryLogger }) {
+  constructor(parts: WindowParts & { log: CategoryLogger }) {
     this.#parts = parts;
     const windowOf = (from: Sender): HostWindow => from.window as HostWindow;
     parts.ipc.on('~state', (from, isFocused, isVisible) => {
@@ -57,12 +56,13 @@ export class WindowRegistry implements Windows {
     window.onClosed(() => {
       this.#windows.delete(window);
       this.#parts.addresses.forget(window);
-      // Closing a dialog during start-up must not count as closing the last window.
-      if (this.#windows.size === 0 && options.role !== dialogRole) this.#allClosed.emit();
+      // Panels accompany the other windows. Closing a dialog during start-up must not count as closing the last one.
+      const isLast = this.all().every((other) => other.isPanel);
+      if (isLast && !window.isPanel && options.role !== dialogRole) this.#allClosed.emit();
     });
     this.#created.emit(window);
     try {
-      if (this.#browser) await window.attach(await this.#browser.open(options.bounds));
+      if (this.#browser) await this.#attach(window, this.#browser, options.bounds);
     } catch (error) {
       window.finishClosing();
       throw error;
@@ -87,12 +87,21 @@ export class WindowRegistry implements Windows {
   async recover(browser: Browser): Promise<boolean> {
     try {
       if (this.#losses.isTooOften()) throw new Error('The browser ends again and again');
-      for (const window of this.all()) await window.attach(await browser.open(window.place.bounds));
+      for (const window of this.all()) await this.#attach(window, browser, window.place.bounds);
       return true;
     } catch (error) {
       this.#parts.log.error('The windows did not come back', { error: errorMessage(error) });
       for (const window of this.all()) window.finishClosing();
       return false;
+    }
+  }
+
+  async #attach(window: HostWindow, browser: Browser, bounds?: Partial<Bounds>): Promise<void> {
+    const stop = window.opensConcealed ? await this.#parts.nativeWindows.conceal() : undefined;
+    try {
+      await window.attach(await browser.open(bounds));
+    } finally {
+      stop?.();
     }
   }
 }

@@ -17,6 +17,7 @@ import { InstanceLock, type Launch } from './instance-lock.ts';
 import { showInFolder, toReachable } from './outside.ts';
 import { PowerWatch } from './power-watch.ts';
 import { type KeyringEntry, SecretBox } from './secret-box.ts';
+import { SleepWatch } from './sleep-watch.ts';
 
 /** Puts a fake program with this name first on the search path. */
 function provideProgram(name: string, script: string): void {
@@ -96,22 +97,28 @@ describe('stored secrets', () => {
 });
 
 describe('power', () => {
+  const watchPower = (platform: NodeJS.Platform = 'linux'): PowerWatch =>
+    new PowerWatch({ platform, id: 'test', sleep: new SleepWatch({ log }), log });
+
   it('keeps the system awake for as long as it is asked to', async () => {
     const ended = path.join(temporaryDirectory(), 'ended');
     provideProgram('systemd-inhibit', `cat; touch '${ended}'`);
-    const release = await new PowerWatch({ id: 'test', log }).keepAwake('A task runs');
+    const release = await watchPower().keepAwake('A task runs');
     expect(existsSync(ended)).toBe(false);
     release?.();
     await eventually(() => existsSync(ended)).toBe(true);
 
     provideProgram('systemd-inhibit', 'exit 1');
-    expect(await new PowerWatch({ id: 'test', log }).keepAwake('A task runs')).toBe(null);
+    expect(await watchPower().keepAwake('A task runs')).toBe(null);
+    vi.stubEnv('PATH', temporaryDirectory());
+    for (const platform of ['linux', 'darwin', 'win32'] as const)
+      expect(await watchPower(platform).keepAwake('A task runs')).toBe(null);
   });
 
   it('notices that the system has slept', () => {
     vi.useFakeTimers({ toFake: ['setInterval', 'Date', 'performance'] });
     const resumed = vi.fn<(event: { asleepSince: number }) => void>();
-    new PowerWatch({ id: 'test', log }).onResumed(resumed);
+    watchPower().onResumed(resumed);
     vi.advanceTimersByTime(60_000);
     expect(resumed).not.toHaveBeenCalled();
     const asleepSince = Date.now();

@@ -122,10 +122,12 @@ export class PageDialogs implements Dialogs {
     cancelled: Result,
   ): Promise<Result> {
     const { tools, windows } = this.#deps;
-    const needsWindow = windows.hasBrowser && windows.all().length === 0;
+    const needsWindow = windows.hasBrowser && windows.all().every(({ isPanel }) => isPanel);
     const own = needsWindow ? await windows.open(dialogWindow) : undefined;
     try {
-      return (await tools.ask(await tools.waitForDocument(window), tool, request)) as Result;
+      const document = await tools.waitForDocument(window);
+      if (document?.window.isHidden) await document.window.show();
+      return (await tools.ask(document, tool, request)) as Result;
     } catch (error) {
       if (errorCode(error) === 'PAGE_GONE') return cancelled;
       throw error;

@@ -1,16 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import { errorCode } from '#shared/errors.ts';
-import type { Clipboard, ClipboardContent, Notifications } from '../api.ts';
+import type { Clipboard, ClipboardContent, ClipboardFormats, Notifications } from '../api.ts';
 import type { IpcHub } from '../host/ipc.ts';
 import type { PageTools } from '../host/page-tools.ts';
 import type { showNotice } from '../page/desktop-tools.ts';
 
 /** Accesses the system clipboard through a page, which must have the focus. */
 export class PageClipboard implements Clipboard {
+  readonly formats: ClipboardFormats;
   readonly #tools: PageTools;
 
-  constructor({ tools }: { tools: PageTools }) {
+  constructor({ tools, formats }: { tools: PageTools; formats: ClipboardFormats }) {
     this.#tools = tools;
+    this.formats = formats;
   }
 
   async read(): Promise<ClipboardContent> {

@@ -1,37 +1,36 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Dispose } from '#shared/async/disposable.ts';
-import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { Power } from '../api.ts';
-
-const interval = 5000;
+import type { SleepWatch } from './sleep-watch.ts';
 
 interface Deps {
+  platform: NodeJS.Platform;
   id: string;
+  sleep: SleepWatch;
   log: CategoryLogger;
 }
 
 export class PowerWatch implements Power {
   readonly #deps: Deps;
-  readonly #resumed = new Emitter<{ asleepSince: number }>();
-  #isWatching = false;
+  readonly onSuspending: Power['onSuspending'];
+  readonly onResumed: Power['onResumed'];
 
   constructor(deps: Deps) {
     this.#deps = deps;
+    this.onSuspending = deps.sleep.onSuspending;
+    this.onResumed = deps.sleep.onResumed;
   }
 
-  readonly onResumed = (listener: (event: { asleepSince: number }) => void): Dispose => {
-    if (!this.#isWatching) this.#watchClocks();
-    return this.#resumed.on(listener);
-  };
-
   async keepAwake(reason: string): Promise<Dispose | null> {
-    const { id, log } = this.#deps;
+    const { log } = this.#deps;
+    const command = this.#lockCommand(reason);
+    if (!command) return null;
+    const [program, ...args] = command;
     // The lock lasts as long as the wrapped program, and `cat` exits whenever this process does.
-    const lock = ['--what=idle:sleep', '--mode=block', `--who=${id}`, `--why=${reason}`, 'cat'];
-    const child = spawn('systemd-inhibit', lock, { stdio: ['pipe', 'pipe', 'ignore'] });
+    const child = spawn(program, [...args, 'cat'], { stdio: ['pipe', 'pipe', 'ignore'] });
     try {
       child.stdin.on('error', () => {
         // The program exited before reading; the exit handler reports that.
@@ -49,18 +48,11 @@ export class PowerWatch implements Power {
     return null;
   }
 
-  /** Detects sleep: the wall clock keeps running while the monotonic clock stands still. */
-  #watchClocks(): void {
-    this.#isWatching = true;
-    let wall = Date.now();
-    let measured = performance.now();
-    const look = (): void => {
-      const asleepSince = wall;
-      const asleep = Date.now() - wall - (performance.now() - measured);
-      wall = Date.now();
-      measured = performance.now();
-      if (asleep > interval) this.#resumed.emit({ asleepSince });
-    };
-    setInterval(look, interval).unref();
+  #lockCommand(reason: string): [program: string, ...args: string[]] | undefined {
+    const { platform, id } = this.#deps;
+    if (platform === 'darwin') return ['caffeinate', '-i'];
+    if (platform !== 'linux') return undefined;
+    const names = [`--who=${id}`, `--why=${reason}`];
+    return ['systemd-inhibit', '--what=idle:sleep', '--mode=block', ...names];
   }
 }

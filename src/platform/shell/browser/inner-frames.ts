@@ -1,0 +1,85 @@
+import { Emitter } from '#shared/async/emitter.ts';
+import { type BrowserEvent, type BrowserPipe, ignoreGone } from './pipe.ts';
+
+interface FrameFacts {
+  id: string;
+  url: string;
+  /** Differs for each document. */
+  loaderId: string;
+}
+
+interface FrameEvent {
+  /** The new session of a frame that has its own process. */
+  sessionId?: string;
+  frame?: FrameFacts;
+  frameId?: string;
+  reason?: string;
+}
+
+/** Follows which documents the frames inside a page show. Frames of other sites have their own sessions. */
+export class InnerFrames {
+  readonly #pipe: BrowserPipe;
+  readonly #pageId: string;
+  readonly #sessions = new Set<string>();
+  readonly #documents = new Map<string, FrameFacts>();
+  readonly #navigated = new Emitter<{ previousUrl: string; url: string }>();
+
+  /** Fires when a frame shows another document than before. */
+  readonly onNavigated = this.#navigated.on;
+
+  constructor(pipe: BrowserPipe, page: { targetId: string }) {
+    this.#pipe = pipe;
+    this.#pageId = page.targetId;
+  }
+
+  /** Follows the frames of this session, and those inside them. */
+  async follow(sessionId: string): Promise<void> {
+    this.#sessions.add(sessionId);
+    const options = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
+    const onlyFrames = { filter: [{ type: 'iframe' }] };
+    await Promise.all([
+      this.#pipe.send('Page.enable', {}, sessionId),
+      this.#pipe.send('Target.setAutoAttach', { ...options, ...onlyFrames }, sessionId),
+    ]);
+  }
+
+  receive({ method, params, sessionId = '' }: BrowserEvent): void {
+    if (!this.#sessions.has(sessionId)) return;
+    const { sessionId: inner = '', frame, frameId = '', reason } = params as FrameEvent;
+    switch (method) {
+      case 'Target.attachedToTarget':
+        void this.#join(inner).catch(ignoreGone);
+        return;
+      case 'Target.detachedFromTarget':
+        this.#sessions.delete(inner);
+        return;
+      case 'Page.frameNavigated':
+        if (frame?.id === this.#pageId) this.#documents.clear();
+        else if (frame) this.#update(frame);
+        return;
+      case 'Page.frameDetached':
+        // A frame that moves to another process stays the same frame.
+        if (reason !== 'swap') this.#documents.delete(frameId);
+        return;
+      default:
+    }
+  }
+
+  /** Follows a frame that has moved to a process of its own, and may already show its document. */
+  async #join(sessionId: string): Promise<void> {
+    await this.follow(sessionId);
+    const { frameTree } = await this.#pipe.send<{ frameTree: { frame: FrameFacts } }>(
+      'Page.getFrameTree',
+      {},
+      sessionId,
+    );
+    this.#update(frameTree.frame);
+  }
+
+  #update(frame: FrameFacts): void {
+    const previous = this.#documents.get(frame.id);
+    if (previous?.loaderId === frame.loaderId) return;
+    this.#documents.set(frame.id, frame);
+    if (previous) this.#navigated.emit({ previousUrl: previous.url, url: frame.url });
+  }
+}

@@ -1,0 +1,198 @@
+import type { Dispose } from '#shared/async/disposable.ts';
+import type { GuestViewAction } from '#shared/guest-view.ts';
+import { ignoreGone } from '../browser/pipe.ts';
+import type { GuestTarget } from './target.ts';
+
+type Action<Type extends GuestViewAction['type']> = Extract<GuestViewAction, { type: Type }>;
+
+export interface DisplaySize {
+  width: number;
+  height: number;
+  scale: number;
+}
+
+type Draw = (picture: number, image: Uint8Array<ArrayBuffer>) => void;
+
+interface ScreencastFrame {
+  data: string;
+  sessionId: number;
+}
+
+/** While nobody uses the guest, animations are shown at no more than this pace, which halves their cost. */
+const calmIntervalMs = 33;
+const inputCalmsAfterMs = 500;
+
+/** Shows a site as pictures, and passes the user's input to it. */
+export class GuestDisplay {
+  readonly #target: GuestTarget;
+  readonly #setWindowState: (state: 'normal' | 'minimized') => Promise<unknown>;
+  readonly #stop: Dispose;
+  #draw: Draw | undefined;
+  #size: DisplaySize | undefined;
+  #zoom = 1;
+  /** The size and zoom of the running screencast. */
+  #applied = '';
+  #lastInputAt = Number.NEGATIVE_INFINITY;
+  #lastDrawnAt = 0;
+
+  constructor(
+    target: GuestTarget,
+    setWindowState: (state: 'normal' | 'minimized') => Promise<unknown>,
+  ) {
+    this.#target = target;
+    this.#setWindowState = setWindowState;
+    this.#stop = target.on<ScreencastFrame>('Page.screencastFrame', ({ data, sessionId }) => {
+      if (this.#draw) this.#draw(sessionId, new Uint8Array(Buffer.from(data, 'base64')));
+      else this.#acknowledge(sessionId);
+    });
+  }
+
+  get isShown(): boolean {
+    return this.#draw !== undefined;
+  }
+
+  get lastInputAt(): number {
+    return this.#lastInputAt;
+  }
+
+  async show(size: DisplaySize, draw: Draw): Promise<void> {
+    const isNew = !this.#draw;
+    this.#draw = draw;
+    this.#size = size;
+    if (isNew) await this.#setWindowState('normal');
+    await this.#applySize();
+  }
+
+  /** The site learns that it is hidden, so that its animations pause. */
+  async hide(): Promise<void> {
+    this.#draw = undefined;
+    this.#applied = '';
+    await Promise.all([
+      this.#target.send('Page.stopScreencast'),
+      this.setFocused(false),
+      this.#setWindowState('minimized'),
+    ]);
+  }
+
+  async setZoom(zoom: number): Promise<void> {
+    this.#zoom = zoom;
+    if (this.#size) await this.#applySize();
+  }
+
+  /** A page without the focus has no blinking cursor, and so costs nothing. */
+  async setFocused(enabled: boolean): Promise<void> {
+    await this.#target.send('Emulation.setFocusEmulationEnabled', { enabled });
+  }
+
+  drawn(picture: number): void {
+    const now = performance.now();
+    const isCalm = now - this.#lastInputAt > inputCalmsAfterMs;
+    const pause = isCalm ? this.#lastDrawnAt + calmIntervalMs - now : 0;
+    this.#lastDrawnAt = now;
+    if (pause > 0) setTimeout(() => this.#acknowledge(picture), pause);
+    else this.#acknowledge(picture);
+  }
+
+  pointer({ x, y, kind, button, buttons, clickCount, modifiers }: Action<'pointer'>): void {
+    const place = { x: x / this.#zoom, y: y / this.#zoom };
+    const event = { type: kind, ...place, button, buttons, clickCount, modifiers };
+    this.#dispatch('Input.dispatchMouseEvent', event, kind !== 'mouseMoved');
+  }
+
+  wheel({ x, y, deltaX, deltaY, modifiers }: Action<'wheel'>): void {
+    const place = { x: x / this.#zoom, y: y / this.#zoom };
+    const event = { type: 'mouseWheel', ...place, deltaX, deltaY, modifiers };
+    this.#dispatch('Input.dispatchMouseEvent', event);
+  }
+
+  key(input: Action<'key'>): void {
+    const { kind, key, code, keyCode, location, text, isRepeat, modifiers } = input;
+    this.#dispatch('Input.dispatchKeyEvent', {
+      type: kind === 'up' ? 'keyUp' : text === undefined ? 'rawKeyDown' : 'keyDown',
+      key,
+      code,
+      windowsVirtualKeyCode: keyCode,
+      location,
+      isKeypad: location === 3,
+      text,
+      autoRepeat: isRepeat,
+      modifiers,
+      commands: kind === 'down' ? editingCommands(input) : [],
+    });
+  }
+
+  /** Runs an editing command at the site's focus, as its shortcut would. */
+  edit(command: 'copy' | 'cut' | 'paste' | 'selectAll'): void {
+    const common = { key: 'F24', code: 'F24', windowsVirtualKeyCode: 135 };
+    this.#dispatch('Input.dispatchKeyEvent', {
+      type: 'rawKeyDown',
+      ...common,
+      commands: [command],
+    });
+    this.#dispatch('Input.dispatchKeyEvent', { type: 'keyUp', ...common });
+  }
+
+  compose(text: string): void {
+    const end = text.length;
+    const composition = { text, selectionStart: end, selectionEnd: end };
+    this.#dispatch('Input.imeSetComposition', composition);
+  }
+
+  insert(text: string): void {
+    this.#dispatch('Input.insertText', { text });
+  }
+
+  dispose(): void {
+    this.#stop();
+    this.#draw = undefined;
+  }
+
+  #dispatch(method: string, event: object, isInput = true): void {
+    if (isInput) this.#lastInputAt = performance.now();
+    this.#target.send(method, event).catch(ignoreGone);
+  }
+
+  #acknowledge(sessionId: number): void {
+    this.#target.send('Page.screencastFrameAck', { sessionId }).catch(ignoreGone);
+  }
+
+  async #applySize(): Promise<void> {
+    const { width, height, scale } = this.#size!;
+    const applied = [width, height, scale, this.#zoom].join();
+    if (applied === this.#applied) return;
+    this.#applied = applied;
+    await Promise.all([
+      this.#target.send('Emulation.setDeviceMetricsOverride', {
+        width: Math.max(1, Math.round(width / this.#zoom)),
+        height: Math.max(1, Math.round(height / this.#zoom)),
+        deviceScaleFactor: scale * this.#zoom,
+        mobile: false,
+      }),
+      // A running screencast keeps its old size.
+      this.#target.send('Page.stopScreencast'),
+      this.#target.send('Page.startScreencast', {
+        format: 'jpeg',
+        quality: 85,
+        maxWidth: Math.ceil(width * scale),
+        maxHeight: Math.ceil(height * scale),
+      }),
+    ]);
+  }
+}
+
+const commandKeys: Record<string, string | undefined> = {
+  KeyA: 'selectAll',
+  KeyC: 'copy',
+  KeyX: 'cut',
+  KeyV: 'paste',
+  KeyZ: 'undo',
+  KeyY: 'redo',
+};
+
+/** The browser leaves the editing shortcuts to its window, which guests do not have. */
+function editingCommands({ code, modifiers }: Action<'key'>): string[] {
+  const isControl = modifiers === 2 || modifiers === 4;
+  const isRedo = code === 'KeyZ' && (modifiers === 10 || modifiers === 12);
+  const command = isRedo ? 'redo' : isControl && commandKeys[code];
+  return command ? [command] : [];
+}
