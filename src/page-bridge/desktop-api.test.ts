@@ -108,10 +108,11 @@ it('shares one performance subscription and adds heap sizes to reports', () => {
   expect(api.getDesktopPerformanceContext()).toBe(3);
   for (const remove of removers) remove();
   expect([api.getDesktopPerformanceContext(), subscriptions.size]).toEqual([undefined, 0]);
-  api.reportDesktopPerformance({ fps: 60 });
+  const report = { kind: 'heartbeat', generation: 3 } as const;
+  api.reportDesktopPerformance(report);
   expect(sent).toEqual([
     [DESKTOP_PERFORMANCE_IPC.requestContext],
-    [DESKTOP_PERFORMANCE_IPC.report, { fps: 60, heapUsed: 1, heapLimit: 2 }],
+    [DESKTOP_PERFORMANCE_IPC.report, { ...report, heapUsed: 1, heapLimit: 2 }],
   ]);
 });
 

@@ -16,6 +16,11 @@ import {
 import { createIdentityClaimDesktopApi } from './groups/identity-claim.ts';
 import { createDesktopPerformanceApi } from './groups/performance.ts';
 import { createNativeVoiceCaptureApi } from './groups/voice-capture.ts';
+import {
+  createFileSelectionWindowApi,
+  createObservabilityApi,
+  createWindowHoverRegionApi,
+} from './groups/windows.ts';
 
 export type DesktopApi = Readonly<ReturnType<typeof createDesktopApi>>;
 
@@ -41,7 +46,11 @@ export function createDesktopApi(bridge: Bridge) {
     ...createAppUpdateDesktopApi(bridge),
     ...createMaterialObservationDesktopApi(bridge),
     ...createNotificationPermissionDesktopApi(bridge),
+    ...createWindowHoverRegionApi(bridge),
+    ...createFileSelectionWindowApi(bridge),
+    ...createObservabilityApi(bridge),
     writeDeskLog: bridge.message('vadavor:log'),
+    reportHeader: bridge.message('caption-buttons:header'),
     nativeVoiceCapture: createNativeVoiceCaptureApi(bridge),
   };
 }

@@ -2,10 +2,31 @@ import { authWindowEventMembers, type AuthWindowEvents } from './auth-events.ts'
 import type { IdentityCompletion } from './chat-session/completions.ts';
 import { chatWindowEventMembers, type ChatWindowEvents } from './chat-session/window-events.ts';
 import type { ManagedResourcesNotice } from './skills/enterprise-market.ts';
+import type { ScreenCapture, ScreenCaptureFailure } from './screen-capture.ts';
 import type { VmStatusEvent } from './vm-status.ts';
 import type { DeskLogEntry } from './desktop-api/desk-log-entry.ts';
+import type { HarmonyShareEvents, HarmonyShareRequests } from './desktop-api/harmony-share.ts';
+import type {
+  LowerHalfSplitEvents,
+  LowerHalfSplitMessages,
+  LowerHalfSplitRequests,
+} from './desktop-api/lower-half-split.ts';
+import type { HostCommand, TaskNotification, TrayTarget } from './desktop-api/presence.ts';
+import type { SelfControlEvents, SelfControlRequests } from './desktop-api/self-control.ts';
+import type {
+  SystemEvents,
+  SystemMessages,
+  SystemRequests,
+} from './desktop-api/system-requests.ts';
+import type {
+  WindowEvents,
+  WindowMessages,
+  WindowRequests,
+} from './desktop-api/window-requests.ts';
 import type { FeatureFlags } from './feature-flags.ts';
 import type { LocalIdentityScope } from './identity.ts';
+import type { PendingOrganizationTarget } from './in-app-browser/pending-organization.ts';
+import type { ApplicationLanguage } from './locale/languages.ts';
 import { memoryWindowEventMembers, type MemoryWindowEvents } from './memory/memory-events.ts';
 import type {
   ProfileOverridePayload,
@@ -23,12 +44,15 @@ export interface PageLogEntry {
 /** Says whether the identity was verified again, resumed after a pause, or is no longer valid. */
 export type LocalIdentityChange = 'lease-renewed' | 'authorization-continuation' | 'invalidated';
 
+/** Why a window closes: by itself, or together with the application. */
+export type WindowCloseReason = 'window' | 'quit';
+
 /** The view that the main window should show. */
 export type NavigationTarget =
   | { settingsTab: string }
   | { mainView: 'embedded-app'; embeddedAppId: string }
   | { mainView: string; shareId?: string; enterpriseInstallToken?: string }
-  | { feedback: true };
+  | { feedback: true; prefillContent?: string };
 
 export interface NotificationClick {
   chatId?: string;
@@ -56,10 +80,22 @@ interface LocalFileStat {
 }
 
 /** The requests of pages, by channel: their arguments and replies. */
-export interface DesktopRequests extends ProfileOverrideRequests {
+export interface DesktopRequests
+  extends
+    HarmonyShareRequests,
+    LowerHalfSplitRequests,
+    ProfileOverrideRequests,
+    SelfControlRequests,
+    SystemRequests,
+    WindowRequests {
   /** Returns null until the service has answered. */
   'feature-announcement:get-disabled': () => boolean | null;
   'shell:open-external': (url: string) => void;
+  /** Refused unless exactly this member is waiting for their organisation. */
+  'shell:open-external-with-pending-org': (
+    url: string,
+    expected: PendingOrganizationTarget,
+  ) => void;
   'shell:open-path': (path: string, option?: OpenPathOption) => void;
   'shell:reveal-in-file-manager': (path: string) => void;
   'file:read-local': (path: string) => Uint8Array;
@@ -74,23 +110,59 @@ export interface DesktopRequests extends ProfileOverrideRequests {
   /** Returns the tasks whose turns completed since the last call. It is refused in identity mode. */
   'app:get-pending-completions': () => string[];
   'app:ack-identity-completions': (eventIds: string[], scope: LocalIdentityScope) => void;
+  'quickpick:hide': () => void;
+  /** Brings the main window to the front, with the given conversation open in it. */
+  'quickpick:open-main-with-task': (
+    chatId: string | null,
+    subChatId: string | null,
+    ...context: unknown[]
+  ) => void;
+  'quickpick:set-content-height': (pixels: number) => void;
+  /** Closes the calling window, as its frame's button does. */
+  'workbench:close-window': () => void;
+  /** Says whether the page had a tab to close. */
+  'workbench:answer-close': (requestId: string, isClosed: boolean) => void;
+  /** Reports the keys that close a tab, which the main process looks for in embedded web pages. */
+  'workbench:set-close-hotkeys': (hotkeys: string[]) => void;
 }
 
 /** The one-way messages of pages, by channel: their arguments. */
-export interface DesktopMessages {
+export interface DesktopMessages extends LowerHalfSplitMessages, SystemMessages, WindowMessages {
   'vadavor:log': [entry: DeskLogEntry];
+  /** The page listens for "tray:open-chat" from now on. */
+  'tray:navigation-ready': [scope: LocalIdentityScope];
+  /** The tasks that wait for the user. */
+  'tray:update-pending-chats': [chatIds: string[], scope: LocalIdentityScope];
+  /** The most recently used tasks have changed. */
+  'tray:refresh-menu': [scope: LocalIdentityScope];
+  'tray:update-unseen-tasks': [tasks: unknown];
 }
 
 /** The events that the main process sends to pages, by channel: their payloads. */
-export interface DesktopEvents extends AuthWindowEvents, ChatWindowEvents, MemoryWindowEvents {
+export interface DesktopEvents
+  extends
+    AuthWindowEvents,
+    ChatWindowEvents,
+    HarmonyShareEvents,
+    LowerHalfSplitEvents,
+    MemoryWindowEvents,
+    SelfControlEvents,
+    SystemEvents,
+    WindowEvents {
   'deeplink:connector-browser': { enable: boolean };
   'devizovev-connector:navigate': NavigationTarget;
+  'application-language:changed': ApplicationLanguage;
   'keyboard:changed': { attached: boolean };
   'notification:clicked': NotificationClick;
+  'tray:open-chat': TrayTarget;
+  'host:command': HostCommand;
+  'task-notification:show': TaskNotification & { identityScope: LocalIdentityScope };
   'local-identity:status': LocalIdentityChange;
   'model-catalog:refreshed': ModelCatalogRefreshed;
   /** Holds only the flags that changed. */
   'feature-flags:updated': Partial<FeatureFlags>;
+  /** Says why windows close from now on. */
+  'window-close-reason:changed': WindowCloseReason;
   'vm:status': VmStatusEvent;
   'vm:boot-output': string;
   'feature-announcement:updated': { disabled: boolean | null };
@@ -100,6 +172,12 @@ export interface DesktopEvents extends AuthWindowEvents, ChatWindowEvents, Memor
   'market-capability-settings:changed': undefined;
   /** Says what the organisation has installed or updated. */
   'managed-resources:changed': ManagedResourcesNotice;
+  /** The quick pick has appeared. */
+  'quickpick:shown': undefined;
+  /** Asks the page to close its active tab. */
+  'workbench:close-requested': { requestId: string };
+  'zuvadez:captured': ScreenCapture;
+  'zuvadez:failed': ScreenCaptureFailure;
 }
 
 /** Maps the request members of `desktopApi` that belong to no page bridge group to their channels. */
@@ -112,23 +190,52 @@ export const desktopApiRequests = {
   updateModePreferences: 'profile-override:update-mode-preferences',
   refreshModeContext: 'profile-override:refresh-mode-context',
   isStartupAuthorizationSatisfied: 'startup-authorization:is-satisfied',
+  invokeFloatingSurface: 'floating-surface:invoke',
+  minimizeWindow: 'window:minimize',
+  focusMainWindow: 'window:focus-main-window',
+  openMainWindowWithChat: 'window:open-main-with-chat',
+  captureScreenshot: 'window:capture-screenshot',
+  extractKnowledgeBaseZipArchive: 'knowledge-base:extract-zip-archive',
+  getOsPrefersDark: 'theme:get-os-prefers-dark',
+  getThemeAppearance: 'theme-appearance:get',
+  updateThemeAppearance: 'theme-appearance:update',
   peekIdentityCompletions: 'app:peek-identity-completions',
   ackIdentityCompletions: 'app:ack-identity-completions',
+  closeWindow: 'workbench:close-window',
+  answerWorkbenchClose: 'workbench:answer-close',
+  setCloseHotkeys: 'workbench:set-close-hotkeys',
+  enterLowerHalfSplit: 'lower-half-split:enter',
+  updateLowerHalfSplitTarget: 'lower-half-split:update-target',
+  exitLowerHalfSplit: 'lower-half-split:request-exit',
+  getLowerHalfSplitState: 'lower-half-split:get-state',
+  getLowerHalfSplitTarget: 'lower-half-split:get-target',
 } as const satisfies Record<string, keyof DesktopRequests>;
 
 /** Maps the event members of `desktopApi` that belong to no page bridge group to their channels. */
 export const desktopApiEvents = {
+  onApplicationLanguageChanged: 'application-language:changed',
   onPhysicalKeyboardChanged: 'keyboard:changed',
   onNotificationClicked: 'notification:clicked',
+  onHostCommand: 'host:command',
+  onTaskNotification: 'task-notification:show',
   onModelCatalogRefreshed: 'model-catalog:refreshed',
   onFeatureFlagsUpdated: 'feature-flags:updated',
+  onWindowCloseReasonChanged: 'window-close-reason:changed',
   onVmStatus: 'vm:status',
   onVmBootOutput: 'vm:boot-output',
   onFeatureAnnouncementUpdated: 'feature-announcement:updated',
   onPluginMarketSourceUpdated: 'plugin-market-source:updated',
   onProfileOverrideUpdated: 'profile-override:updated',
+  onMainWindowNavigate: 'main-window:navigate',
+  onThemeAppearanceChanged: 'theme-appearance:changed',
   onMarketCapabilitySettingsChanged: 'market-capability-settings:changed',
   onManagedResourcesChanged: 'managed-resources:changed',
+  onWorkbenchCloseRequested: 'workbench:close-requested',
+  onZuvadezCaptured: 'zuvadez:captured',
+  onZuvadezFailed: 'zuvadez:failed',
+  onLowerHalfSplitTargetChanged: 'lower-half-split:target-changed',
+  onLowerHalfSplitStateChanged: 'lower-half-split:state-changed',
+  onCaptionWidthChanged: 'caption-buttons:width-changed',
   ...authWindowEventMembers,
   ...chatWindowEventMembers,
   ...memoryWindowEventMembers,

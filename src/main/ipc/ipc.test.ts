@@ -106,7 +106,7 @@ it.each([
   expect(() => readCapabilityRequest(value)).toThrow(`Floating Surface ${part} is invalid`);
 });
 
-it('binds surface operations to the sender and gives each call its own context', () => {
+it('binds surface operations to the sender and gives each call its own context', async () => {
   const calls: unknown[][] = [];
   const owner = new Proxy(
     {},
@@ -119,8 +119,8 @@ it('binds surface operations to the sender and gives each call its own context',
   );
   const sender = { id: 1 } as Page;
   const { surface } = createUiProvider(owner as never, sender).ui;
-  surface.move(readCapabilityRequest(envelope).payload);
-  surface.setPointerPassthrough({ ignore: true, other: 1 } as { ignore: boolean });
+  await surface.move(readCapabilityRequest(envelope).payload);
+  await surface.setPointerPassthrough({ ignore: true, other: 1 } as { ignore: boolean });
   expect(calls).toEqual([
     ['move', sender, 1],
     ['setPointerPassthrough', sender, true],

@@ -1,12 +1,23 @@
 import { registerBroadcasterIpcHandlers } from '#main/lib/chat-sessions/fan-out/identity-completions.ts';
+import { registerQuickPickHandlers } from '#main/lib/desktop-presence/quick-pick/quick-pick-handlers.ts';
+import { registerWorkbenchCloseHandlers } from '#main/lib/desktop-presence/shortcuts/workbench-close-handlers.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { registerAppHandlers } from './app-handlers.ts';
 import { registerFileHandlers } from './file-handlers.ts';
+import { registerFloatingSurfaceHandlers } from './floating-surface-handlers.ts';
+import { registerHarmonyShareHandlers } from './harmony-share-handlers.ts';
+import { registerHarmonyWindowHandlers } from './harmony-window-handlers.ts';
 import { registerProfileOverrideHandlers } from './profile-override-handlers.ts';
 import { registerStartupAuthorizationHandlers } from './startup-authorization-handlers.ts';
+import { registerClipboardHandlers } from './system/clipboard-handlers.ts';
+import { registerKnowledgeBaseHandlers } from './system/knowledge-base-handlers.ts';
+import { registerObservabilityHandlers } from './system/observability-handlers.ts';
+import { registerThemeHandlers } from './system/theme-handlers.ts';
 import { registerVadavorLoggingHandlers } from './vadavor-logging-handlers.ts';
+import { registerDesktopPerformanceHandlers } from './windows/performance-handlers.ts';
+import { registerAllWindowHandlers } from './windows/register-windows.ts';
 
 const registrationOrder = [
   'app',
@@ -39,8 +50,23 @@ type HandlerModules = Partial<Record<(typeof registrationOrder)[number], () => v
 const handlerModules: HandlerModules = {
   app: registerAppHandlers,
   startupAuthorization: registerStartupAuthorizationHandlers,
+  desktopPerformance: registerDesktopPerformanceHandlers,
+  window: registerAllWindowHandlers,
   file: registerFileHandlers,
+  clipboard: registerClipboardHandlers,
+  theme: registerThemeHandlers,
+  observability: registerObservabilityHandlers,
+  knowledgeBase: registerKnowledgeBaseHandlers,
+  quickPick() {
+    registerQuickPickHandlers();
+    registerWorkbenchCloseHandlers();
+  },
   profileOverride: registerProfileOverrideHandlers,
+  harmonyShare() {
+    registerHarmonyShareHandlers();
+    registerHarmonyWindowHandlers();
+  },
+  floatingSurface: registerFloatingSurfaceHandlers,
   broadcaster: registerBroadcasterIpcHandlers,
   vadavorLogging: registerVadavorLoggingHandlers,
 };

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import type { FloatingSurfaceOwner } from '#main/lib/desktop/floating-surfaces/floating-surface-owner.ts';
+import { invalidRequest } from '#main/lib/desktop/floating-surfaces/surface-records.ts';
 import type { Page } from '#platform/shell/api.ts';
-import { CodedError } from '#shared/errors.ts';
 import { isExactPlainObject } from '#shared/rpc/json-data.ts';
 
 const uiSurfaceOperations = [
@@ -25,12 +26,6 @@ type CapabilityRequest = Readonly<{
   payload: unknown;
 }>;
 
-/** Owns the floating surfaces. It finds a surface by its page and validates each argument itself. */
-type FloatingSurfaceOwner = Record<
-  UiSurfaceOperation,
-  (sender: Page, argument?: unknown) => unknown
->;
-
 interface FloatingSurfaceRecord {
   scope: { appId: string; installationId: string };
   worker: {
@@ -42,18 +37,19 @@ interface FloatingSurfaceRecord {
   };
 }
 
-export class FloatingSurfaceError extends CodedError {}
-
 /** Returns the operations with which a floating surface's page controls its own surface. */
-export function createUiProvider(owner: FloatingSurfaceOwner, sender: Page) {
+export function createUiProvider(
+  owner: Pick<FloatingSurfaceOwner, UiSurfaceOperation>,
+  sender: Page,
+) {
   const surface = {
     openTaskInput: (request: unknown) => owner.openTaskInput(sender, request),
     submitTask: (request: unknown) => owner.submitTask(sender, request),
     closeTaskInput: () => owner.closeTaskInput(sender),
     ready: () => owner.ready(sender),
     setContentSize: (size: unknown) => owner.setContentSize(sender, size),
-    setPointerPassthrough({ ignore }: { ignore: boolean }): void {
-      owner.setPointerPassthrough(sender, ignore);
+    async setPointerPassthrough({ ignore }: { ignore: boolean }): Promise<void> {
+      await owner.setPointerPassthrough(sender, ignore);
     },
     move: (request: unknown) => owner.move(sender, request),
     openPrimaryView: async () => owner.openPrimaryView(sender),
@@ -88,8 +84,4 @@ export function readCapabilityRequest(value: unknown): CapabilityRequest {
     throw invalidRequest('Floating Surface operation is invalid');
   }
   return Object.freeze({ capability, operation, payload });
-}
-
-function invalidRequest(message: string): FloatingSurfaceError {
-  return new FloatingSurfaceError('INVALID_REQUEST', { message });
 }

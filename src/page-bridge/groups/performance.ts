@@ -1,5 +1,6 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import { DESKTOP_PERFORMANCE_IPC } from '#shared/desktop-api/channels.ts';
+import type { DesktopPerformanceReport } from '#shared/desktop-api/window-services.ts';
 import type { Bridge } from '../bridge.ts';
 
 /** Both sizes are in bytes. */
@@ -44,7 +45,7 @@ export function createDesktopPerformanceApi(bridge: Bridge, readHeap = readHeapS
       };
     },
 
-    reportDesktopPerformance(report: object): void {
+    reportDesktopPerformance(report: DesktopPerformanceReport): void {
       const heap = ignoreFailure(readHeap);
       const sizes = heap && { heapUsed: heap.usedJSHeapSize, heapLimit: heap.jsHeapSizeLimit };
       ignoreFailure(() => bridge.message(DESKTOP_PERFORMANCE_IPC.report)({ ...report, ...sizes }));

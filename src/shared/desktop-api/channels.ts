@@ -63,3 +63,7 @@ export const MATERIAL_OBSERVATION_IPC = {
   response: 'material-observation:response',
   message: 'material-observation:message',
 } as const;
+
+export const WINDOW_CLOSE_REASON_IPC = { changed: 'window-close-reason:changed' } as const;
+
+export const APPLICATION_LANGUAGE_CHANGED_CHANNEL = 'application-language:changed';

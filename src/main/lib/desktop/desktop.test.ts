@@ -2,7 +2,6 @@ import { describe, expect, it, vi } from 'vitest';
 import type { Sender, ShellWindow } from '#platform/shell/api.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { PageMessages } from './deep-links/page-messages.ts';
-import { QuitConfirmation } from './quit-confirmation.ts';
 import { WindowBoundsMemory, windowBoundsSetting } from './window-bounds.ts';
 
 const log = silentLogger;
@@ -34,28 +33,6 @@ it('keeps messages until the page listens, also after a reload', () => {
   messages.markNotReady(second);
   messages.sendDeeplinkMessage(window, message('5'));
   expect(sent()).toHaveLength(4);
-});
-
-it('asks before the last window closes while tasks are running', async () => {
-  const closingHandlers: (() => boolean | Promise<boolean>)[] = [];
-  const onClosing = (handler: () => boolean | Promise<boolean>) => closingHandlers.push(handler);
-  const windows = [{ onClosing }] as unknown as ShellWindow[];
-  const message = vi.fn<() => Promise<number>>();
-  let running = 0;
-  new QuitConfirmation({
-    windows: { all: () => windows, onOpened: () => () => {} },
-    dialogs: { message },
-    countRunningTasks: async () => running,
-    log,
-  }).watch();
-  const mayClose = (): unknown => closingHandlers[0]!();
-  expect(await mayClose()).toBe(true);
-  running = 1;
-  message.mockResolvedValueOnce(0).mockResolvedValueOnce(1).mockRejectedValueOnce('PAGE_GONE');
-  expect([await mayClose(), await mayClose(), await mayClose()]).toEqual([false, true, true]);
-  windows.push(windows[0]!);
-  expect(await mayClose()).toBe(true);
-  expect(message).toHaveBeenCalledTimes(3);
 });
 
 describe('the main window', () => {

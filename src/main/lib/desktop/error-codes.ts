@@ -3,12 +3,20 @@ export {};
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
     desktop:
+      | 'DEBUG_CHAT_NOT_FOUND'
+      | 'DEBUG_OPEN_PATH_FAILED'
       | 'DESKTOP_API_ACCESS_DENIED'
+      | 'FLOATING_SURFACE_REVOKED'
+      | 'FLOATING_SURFACE_UNAVAILABLE'
       | 'GPU_CONFIG_INVALID'
       | 'GPU_CONFIG_VERSION_UNSUPPORTED'
       | 'GPU_FILE_INVALID'
       | 'GPU_STATE_CHANGED_DURING_DEVICE_SAVE'
       | 'GPU_STATE_INVALID'
-      | 'INVALID_REQUEST';
+      | 'INVALID_REQUEST'
+      | 'PREVENT_SLEEP_UNAVAILABLE'
+      | 'TASK_MANAGER_CODE_EXPIRED'
+      | 'TASK_MANAGER_CODE_INVALID'
+      | 'TASK_MANAGER_UNAVAILABLE';
   }
 }

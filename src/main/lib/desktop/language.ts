@@ -1,15 +1,81 @@
+import * as z from 'zod';
+import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
+import { deleteSetting, getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import {
+  type ApplicationLanguage,
+  detectApplicationLanguage,
+  SUPPORTED_APPLICATION_LANGUAGES,
+} from '#shared/locale/languages.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
+import { getPreferredSystemLanguages } from './system-languages.ts';
 
-let interfaceLanguage: string | undefined;
+const languageSchema = z.enum(SUPPORTED_APPLICATION_LANGUAGES);
+const definition = {
+  schema: languageSchema.optional(),
+  default: undefined,
+  scope: 'device',
+} as const;
 
-/** Returns the interface language, or the system's until a page has reported the user's choice. */
-export function getLanguage(): string {
-  return interfaceLanguage ?? Intl.DateTimeFormat().resolvedOptions().locale;
+/** The language that the user chose. It is absent while the application follows the system. */
+const applicationLanguageSetting = defineSetting({ ...definition, key: 'applicationLanguage' });
+/** The name of the setting in earlier versions. */
+const legacyLanguageSetting = defineSetting({ ...definition, key: 'language' });
+
+const choices = new Emitter<ApplicationLanguage>();
+const changes = new Emitter();
+let applicationLanguage: ApplicationLanguage | undefined;
+
+/** Fires when the user has chosen a language. */
+export const onApplicationLanguageChanged = choices.on;
+/** Fires when `t` answers in another language, whether the user has chosen it or the system has it. */
+export const onTextLanguageChanged = changes.on;
+
+export function getLanguage(): ApplicationLanguage {
+  applicationLanguage ??= detectSystemLanguage();
+  return applicationLanguage;
 }
 
-/** Records the user's language. Pages report it when they start and after each change. */
-export function setLanguage(language: string): void {
-  interfaceLanguage = language;
+/** Applies the stored choice, or else the system's language. Returns whether there was a choice. */
+export function initializeApplicationLanguage(preferred = getPreferredSystemLanguages()): {
+  language: ApplicationLanguage;
+  persisted: boolean;
+} {
+  const current = getSetting(applicationLanguageSetting);
+  const legacy = getSetting(legacyLanguageSetting);
+  if (legacy) {
+    if (!current) setSetting(applicationLanguageSetting, legacy);
+    deleteSetting(legacyLanguageSetting);
+  }
+  const chosen = current ?? legacy;
+  applicationLanguage = chosen ?? detectSystemLanguage(preferred);
+  return { language: applicationLanguage, persisted: chosen !== undefined };
+}
+
+/** Stores and applies the user's choice. Returns false if the application does not have the language. */
+export function setApplicationLanguage(value: unknown): boolean {
+  const { data: language } = languageSchema.safeParse(value);
+  if (!language) return false;
+  setSetting(applicationLanguageSetting, language);
+  applyLanguage(language);
+  choices.emit(language);
+  return true;
+}
+
+/** Forgets the user's choice and follows the system, whose language the page knows best. */
+export function followSystemLanguage(language: ApplicationLanguage): void {
+  deleteSetting(applicationLanguageSetting);
+  applyLanguage(language);
+}
+
+function applyLanguage(language: ApplicationLanguage): void {
+  const hasChanged = language !== applicationLanguage;
+  applicationLanguage = language;
+  if (hasChanged) changes.emit();
+}
+
+function detectSystemLanguage(preferred = getPreferredSystemLanguages()): ApplicationLanguage {
+  return detectApplicationLanguage(preferred[0] ?? 'en');
 }
 
 /** Returns a text in the language of the interface. */

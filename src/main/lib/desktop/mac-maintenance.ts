@@ -49,11 +49,6 @@ export async function redirectFromDiskImage({
   return (await run('open', ['-n', installed])).exitCode === 0;
 }
 
-/** Returns whether the application runs from a mounted disk image. */
-export function runsFromDiskImage(platform: string, executable: string): boolean {
-  return platform === 'darwin' && diskImageBundle.test(executable);
-}
-
 /**
  * Counts a redirect from a mounted disk image to the installed application. Returns false once the
  * redirects look like a loop, and true if the guard itself fails.

@@ -106,9 +106,11 @@ function assign(environment: NodeJS.ProcessEnv, values: ReadonlyMap<string, stri
   };
 }
 
-function relaunchOnExit(): void {
+/** Starts the application again, with the additional arguments, once this process has ended. */
+export function relaunchOnExit(additionalArguments: readonly string[] = []): void {
   // A link that started this process has been handled, and must not be opened a second time.
-  const args = process.argv.slice(2).filter((argument) => !linkPattern.test(argument));
+  const own = process.argv.slice(2).filter((argument) => !linkPattern.test(argument));
+  const args = [...new Set([...own, ...additionalArguments])];
   // The launcher of `npm start` also runs the local services, so it has to do the restart itself.
   if (process.connected) {
     process.send?.({ relaunch: { args } });
@@ -132,13 +134,38 @@ export function registerQuitSequence(quit: RelauncherDeps['quit']): void {
   quitSequence = quit;
 }
 
+/** Quits the application, as the user asked for. Running tasks still need a confirmation. */
+export async function requestAppQuit(reason: string): Promise<void> {
+  await quitSequence?.requestAppQuit(reason);
+}
+
+/**
+ * Quits the application, which asks about running tasks, and starts it again. `onCertain` runs unless the user keeps
+ * the application open.
+ */
+export async function restartApplication(
+  reason: string,
+  additionalArguments: readonly string[],
+  onCertain: () => void,
+): Promise<void> {
+  quitSequence?.prepareQuitRequest(reason, {
+    commit() {
+      onCertain();
+      relaunchOnExit(additionalArguments);
+      return 'continue';
+    },
+    cancel() {},
+  });
+  await quitSequence?.requestAppQuit(reason);
+}
+
 export function getEnvironmentRelauncher(): EnvironmentRelauncher {
   if (!quitSequence) throw new Error('The application has not started');
   relauncher ??= new EnvironmentRelauncher({
     quit: quitSequence,
     platform: process.platform,
     environment: process.env,
-    requestRelaunch: relaunchOnExit,
+    requestRelaunch: () => relaunchOnExit(),
     focusWindow: async () =>
       getShell()
         .windows.all()

@@ -5,6 +5,7 @@ import { applicationDirectory } from '#main/lib/system/application-directory.ts'
 import { resolveLocalIdentitySourcePath } from '#main/lib/data/paths/source-directories.ts';
 import type { Shell } from '#platform/shell/api.ts';
 import { createShell } from '#platform/shell/shell.ts';
+import { resolveProductDisplayName } from '#shared/profile/product.ts';
 import { initGpuGuard } from './gpu/gpu-guard.ts';
 import { getLanguage } from './language.ts';
 
@@ -17,6 +18,7 @@ export function getShell(): Shell {
     dataDirectory: resolveLocalIdentitySourcePath(),
     pagesDirectory: path.join(applicationDirectory(), 'dist/renderer'),
     language: getLanguage,
+    name: () => resolveProductDisplayName(getLanguage()),
     canUseGpu: () => initGpuGuard(),
     log: createCategoryLogger('Shell'),
     readAddressMap: () => readAddressMap(process.env),

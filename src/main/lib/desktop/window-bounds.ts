@@ -8,6 +8,7 @@ const WINDOW_BOUNDS_SETTING_KEY = 'mainWindowBounds';
 /** This many pixels of a window must be on a screen, so that the user can find and drag it. */
 const visibleMargin = 50;
 const topTolerance = 10;
+const titleBarHeight = 40;
 
 const savedBoundsSchema = z.object({
   x: z.number(),
@@ -66,6 +67,17 @@ export class WindowBoundsMemory {
       log.warn('Failed to restore window bounds', { error: errorMessage(error) });
     }
     return undefined;
+  }
+
+  /** Returns the size, or as much of it as fits on the primary screen together with a title bar. */
+  async fitToScreen({ width, height }: Size): Promise<Size> {
+    const screens = await this.#deps.screens().all();
+    const area = screens.find(({ isPrimary }) => isPrimary)?.workArea;
+    if (!area) return { width, height };
+    return {
+      width: Math.min(width, area.width),
+      height: Math.min(height, area.height - titleBarHeight),
+    };
   }
 
   /** Saves the bounds after each change as long as the window is open. */

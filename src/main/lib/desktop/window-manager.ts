@@ -4,6 +4,8 @@ import type { ShellWindow, WindowOptions, Windows } from '#platform/shell/api.ts
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { WindowActivation } from './activation/bring-to-front.ts';
+import type { ClosePolicy } from './activation/close-policy.ts';
 import { getShell } from './shell.ts';
 import {
   resolveLoginWindowSize,
@@ -27,7 +29,7 @@ const defaultSize = { width: 1280, height: 820 };
 
 interface Deps {
   windows: () => Pick<Windows, 'all' | 'open' | 'focused'>;
-  bounds: Pick<WindowBoundsMemory, 'getRestoredBounds' | 'follow'>;
+  bounds: Pick<WindowBoundsMemory, 'getRestoredBounds' | 'fitToScreen' | 'follow'>;
   log: CategoryLogger;
 }
 
@@ -37,6 +39,8 @@ export class WindowManager {
   attachedTasks: AttachedTasks | undefined;
   /** Set by the quit sequence's owner; only the log uses it. */
   isAppQuitting = (): boolean => false;
+  /** Set by the quit sequence's owner. The tray tells it that the user can come back to a hidden window. */
+  closePolicy: ClosePolicy | undefined;
   readonly #deps: Deps;
   readonly #opening = new SingleFlight<WindowRole, ShellWindow>();
 
@@ -85,7 +89,7 @@ export class WindowManager {
   async showMainWindow(): Promise<ShellWindow> {
     const open = this.getMainWorkspaceWindow();
     if (!open) return this.createMainWindow();
-    await open.focus();
+    await open.show();
     return open;
   }
 
@@ -93,12 +97,10 @@ export class WindowManager {
   createMainWindow(): Promise<ShellWindow> {
     const { bounds } = this.#deps;
     return this.#opening.run('workspace', async () => {
-      const window = await this.createWindow({
-        role: 'workspace',
-        address: '/index.html',
-        bounds: defaultSize,
-        ...(await bounds.getRestoredBounds()),
-      });
+      const restored = await bounds.getRestoredBounds();
+      const place = restored ?? { bounds: await bounds.fitToScreen(defaultSize) };
+      const options = { role: 'workspace', address: '/index.html' } as const;
+      const window = await this.createWindow({ ...options, ...place });
       bounds.follow(window);
       return window;
     });
@@ -147,3 +149,28 @@ export const windowManager = new WindowManager({
   }),
   log,
 });
+
+/** Puts a window in front of the user. Without one, it takes the oldest. */
+export const { bringToFront } = new WindowActivation<ShellWindow>({
+  getWindows: () => windowManager.getAll(),
+  platform: process.platform,
+  log,
+});
+
+/** Brings the main workspace window to the front, or asks for one. */
+export function activateMainWorkspaceWindow(source: string, requestMainWindow: () => void): void {
+  const target = windowManager.getMainWorkspaceWindow();
+  const windows = windowManager.getAll().map((window) => ({
+    id: window.id,
+    role: window.role,
+    isVisible: window.isVisible,
+  }));
+  const data = { source, targetWindowId: target?.id ?? null, windows };
+  log.info('Activating main workspace window', data);
+  if (target) {
+    bringToFront(target, { retry: true });
+    return;
+  }
+  requestMainWindow();
+  log.info('Requested main workspace window', { source });
+}

@@ -20,7 +20,11 @@ it.each([
     const open = async (_options: WindowOptions) => window;
     const manager = new WindowManager({
       windows: () => ({ all: () => [dialog, window], open, focused: () => undefined }),
-      bounds: { getRestoredBounds: async () => undefined, follow() {} },
+      bounds: {
+        getRestoredBounds: async () => undefined,
+        fitToScreen: async (size) => size,
+        follow() {},
+      },
       log,
     });
     const abort = vi.fn<(pageId: number) => Promise<void>>().mockRejectedValue(new Error('no'));

@@ -9,19 +9,20 @@ import { DeeplinkRoutes } from './routes.ts';
 function prepare(platform = 'linux') {
   const sent: unknown[] = [];
   const closed = new Emitter();
-  const focus = vi.fn<() => Promise<void>>(async () => {});
-  const window = { page: { id: 7 }, focus, onClosed: closed.on } as unknown as ShellWindow;
+  const bringToFront = vi.fn<() => void>();
+  const window = { page: { id: 7 }, onClosed: closed.on } as unknown as ShellWindow;
   const routes = new DeeplinkRoutes({
     windows: {
       getMainWindow: () => undefined,
       getMainWorkspaceWindow: () => undefined,
       createMainWindow: async () => window,
     },
+    bringToFront,
     messages: { sendDeeplinkMessage: (_window, message) => void sent.push(message), forget() {} },
     platform,
     log,
   });
-  return { links: new DeepLinks({ routes, log }), routes, sent, focus, closed };
+  return { links: new DeepLinks({ routes, log }), routes, sent, bringToFront, closed };
 }
 
 it("accepts only the build's own scheme if it has one", () => {
@@ -31,10 +32,10 @@ it("accepts only the build's own scheme if it has one", () => {
 
 describe('a deep link', () => {
   async function open(link: string): Promise<unknown[]> {
-    const { links, sent, focus } = prepare();
+    const { links, sent, bringToFront } = prepare();
     await links.handleDeepLink(link);
     await links.markReady();
-    expect(focus).toHaveBeenCalledTimes(sent.length);
+    expect(bringToFront).toHaveBeenCalledTimes(sent.length);
     return sent;
   }
 
@@ -108,13 +109,13 @@ describe('a deep link', () => {
 });
 
 it("opens a notification's task only for the identity that it was shown to", async () => {
-  const { routes, sent, focus } = prepare();
+  const { routes, sent, bringToFront } = prepare();
   routes.taskActivations = {
     take: (id) => ({ click: { chatId: id }, scope: testIdentityScope('ann') }),
   };
   const click = () => routes.route(new URL('nuvikwork://notification-click?taskActivationId=t'));
   await runWithTestIdentity(click, 'bob');
-  expect(focus).not.toHaveBeenCalled();
+  expect(bringToFront).not.toHaveBeenCalled();
   await runWithTestIdentity(click, 'ann');
   expect(sent).toEqual([{ channel: 'notification:clicked', event: { chatId: 't' } }]);
 });

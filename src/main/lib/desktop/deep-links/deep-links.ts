@@ -1,4 +1,4 @@
-import { windowManager } from '#main/lib/desktop/window-manager.ts';
+import { bringToFront, windowManager } from '#main/lib/desktop/window-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Listen } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -21,6 +21,7 @@ interface Deps {
 export class DeepLinks {
   readonly actions: ReturnType<typeof createDeeplinkActionFacade>;
   readonly #deps: Deps;
+  readonly scheme: string;
   readonly #protocol: string;
   #deeplinkReady = false;
   #startupDeeplink: string | undefined;
@@ -28,7 +29,8 @@ export class DeepLinks {
   constructor(deps: Deps) {
     const { scheme = buildValues.deepLinkScheme } = deps;
     this.#deps = deps;
-    this.#protocol = `${scheme.trim().toLowerCase() || defaultScheme}:`;
+    this.scheme = scheme.trim().toLowerCase() || defaultScheme;
+    this.#protocol = `${this.scheme}:`;
     this.actions = createDeeplinkActionFacade({
       dispatch: ({ uri }) => deps.routes.route(new URL(uri)),
       dedupeCrossDelivery: true,
@@ -92,6 +94,8 @@ const log = createCategoryLogger('DeepLinks');
 
 export const deeplinkRoutes = new DeeplinkRoutes({
   windows: windowManager,
+  // Links come from other programs, which are in front then.
+  bringToFront: (window) => bringToFront(window, { retry: true }),
   messages: pageMessages,
   platform: process.platform,
   log,

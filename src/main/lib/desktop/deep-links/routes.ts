@@ -9,6 +9,9 @@ import { isEnterpriseShareId } from '#shared/skills/enterprise-share-id.ts';
 import type { WindowManager } from '../window-manager.ts';
 import type { PageMessage, PageMessages } from './page-messages.ts';
 
+/** Links to this host bring back the answer of Microsoft's sign-in page. */
+export const microsoftSignInHost = 'microsoft-365';
+
 const NOTIFICATION_CLICK_CHANNEL = 'notification:clicked';
 const NOTIFICATION_ACTIVATION_DEDUPE_MS = 3000;
 
@@ -40,6 +43,7 @@ interface TaskActivations {
 
 interface Deps {
   windows: Pick<WindowManager, 'getMainWindow' | 'getMainWorkspaceWindow' | 'createMainWindow'>;
+  bringToFront: (window: ShellWindow) => void;
   messages: Pick<PageMessages, 'sendDeeplinkMessage' | 'forget'>;
   platform: string;
   log: CategoryLogger;
@@ -60,6 +64,10 @@ export class DeeplinkRoutes {
   shareGrants: SkillShareGrants | undefined;
   /** Set by the area that shows task notifications. */
   taskActivations: TaskActivations | undefined;
+  /** Set by the area that signs users in. */
+  requestAutoLogin: ((source: string, edition?: string) => Promise<void>) | undefined;
+  /** Set by the area that connects accounts. Returns whether the link is the answer that a sign-in waits for. */
+  acceptMicrosoftSignIn: ((link: URL) => boolean) | undefined;
   readonly #deps: Deps;
   readonly #trackedDeeplinkWindows = new WeakSet<ShellWindow>();
   readonly #recentNotificationActivationUrls = new Set<string>();
@@ -82,8 +90,13 @@ export class DeeplinkRoutes {
         return this.#handleDeeplinkEmbeddedApp(link);
       case 'feedback':
         return this.#handleDeeplinkFeedback();
+      case 'login':
+        return this.#handleLoginLink(link);
       case 'notification-click':
         return this.#handleNotificationLink(link);
+      case microsoftSignInHost:
+        if (this.acceptMicrosoftSignIn?.(link)) await this.activateMainWindowForProfileDeeplink();
+        return undefined;
       default:
         this.#deps.log.warn('Unsupported deep link', { inputLength: link.href.length });
     }
@@ -179,6 +192,12 @@ export class DeeplinkRoutes {
     });
   }
 
+  async #handleLoginLink({ searchParams }: URL): Promise<void> {
+    await this.activateMainWindowForProfileDeeplink();
+    const edition = searchParams.get('edition') ?? undefined;
+    await this.requestAutoLogin?.(searchParams.get('source') ?? 'unknown', edition);
+  }
+
   #handleNotificationLink({ href, searchParams }: URL): Promise<void> {
     const read = (name: string): string | undefined => searchParams.get(name) ?? undefined;
     const taskActivationId = read('taskActivationId');
@@ -209,14 +228,14 @@ export class DeeplinkRoutes {
   }
 
   async #deliver(delivery: Delivery): Promise<ShellWindow | undefined> {
-    const { windows, messages, log } = this.#deps;
+    const { windows, bringToFront, messages, log } = this.#deps;
     try {
       const open = delivery.workspaceOnly
         ? windows.getMainWorkspaceWindow()
         : windows.getMainWindow();
       const window = open ?? (await windows.createMainWindow());
       this.#trackDeeplinkWindow(window);
-      await window.focus();
+      bringToFront(window);
       const message = delivery.message?.(window);
       if (message) messages.sendDeeplinkMessage(window, message, delivery.scope);
       return window;

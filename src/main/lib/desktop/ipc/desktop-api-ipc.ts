@@ -41,8 +41,9 @@ export class DesktopApiIpc {
       from: Sender,
       ...args: Arguments<Channel>
     ) => Reply<Channel> | Promise<Reply<Channel>>,
+    deniedMessage?: string,
   ): Dispose {
-    return this.#deps.ipc().handle(channel, this.#guard(schema, handler));
+    return this.#deps.ipc().handle(channel, this.#guard(schema, handler, deniedMessage));
   }
 
   /** Handles a request for which the page's script waits, so the handler must return quickly. */
@@ -73,10 +74,11 @@ export class DesktopApiIpc {
   #guard<Args extends unknown[]>(
     schema: z.ZodType<Args>,
     handler: (from: Sender, ...args: Args) => unknown,
+    deniedMessage = 'desktopApi access denied',
   ) {
     return (from: Sender, ...args: unknown[]): unknown => {
       if (!this.#deps.trust.isTrusted(from)) {
-        throw new CodedError('DESKTOP_API_ACCESS_DENIED', { message: 'desktopApi access denied' });
+        throw new CodedError('DESKTOP_API_ACCESS_DENIED', { message: deniedMessage });
       }
       return handler(from, ...schema.parse(args));
     };

@@ -21,6 +21,8 @@ interface Deps {
   resources?: RestorableResource[];
   /** Closes the shell and ends the process. */
   exit: () => Promise<void>;
+  /** Runs when a quit begins, and when the application goes on after all. */
+  onQuittingChanged?: (isQuitting: boolean) => void;
   log: CategoryLogger;
 }
 
@@ -82,10 +84,10 @@ export class QuitSequence {
       force,
       closing: Promise.resolve(false),
     };
-    this.#quit = quit;
+    this.#setQuit(quit);
     quit.closing = this.#closeAllWindowsForQuit(quit);
     if (!(await quit.closing) || quit.controller.signal.aborted) {
-      if (this.#quit === quit) this.#quit = undefined;
+      if (this.#quit === quit) this.#setQuit(undefined);
       this.cancelQuitRequest(reason);
       return;
     }
@@ -108,6 +110,11 @@ export class QuitSequence {
     log.info('Quit cancelled, re-initializing resources...');
     for (const resource of resources) await this.#restore(resource);
     return true;
+  }
+
+  #setQuit(quit: Quit | undefined): void {
+    this.#quit = quit;
+    this.#deps.onQuittingChanged?.(this.isQuitting);
   }
 
   async #restore(resource: RestorableResource): Promise<void> {

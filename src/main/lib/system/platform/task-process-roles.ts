@@ -3,7 +3,13 @@ import type { Dispose } from '#shared/async/disposable.ts';
 
 export interface ProcessRole {
   role: string;
-  debugger?: { id: string };
+  debugger?: ProcessDebugger;
+}
+
+interface ProcessDebugger {
+  id: string;
+  /** Opens developer tools for the process, or for one of the units that it runs. Returns false if that fails. */
+  open?: (executionUnitId?: string) => Promise<boolean>;
 }
 
 interface ProcessRoleEntry extends ProcessRole {

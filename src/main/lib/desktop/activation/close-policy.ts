@@ -1,0 +1,121 @@
+import * as z from 'zod';
+import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
+import { deleteSetting, setSetting } from '#main/lib/data/settings/settings.ts';
+import type { Dialogs, ShellWindow, Windows } from '#platform/shell/api.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { t } from '../language.ts';
+
+export const closeWindowActions = ['ask', 'minimize', 'quit'] as const;
+export type CloseWindowAction = (typeof closeWindowActions)[number];
+
+/** What closing the last window does while the application has an icon in the tray. */
+export const closeWindowActionSetting = defineSetting({
+  key: 'closeWindowAction',
+  schema: z.enum(closeWindowActions),
+  default: 'ask',
+  scope: 'device',
+});
+
+export function saveCloseWindowAction(action: CloseWindowAction): void {
+  if (action === 'ask') deleteSetting(closeWindowActionSetting);
+  else setSetting(closeWindowActionSetting, action);
+}
+
+interface Deps {
+  windows: Pick<Windows, 'all' | 'onOpened'>;
+  dialogs: Pick<Dialogs, 'message'>;
+  platform: NodeJS.Platform;
+  isQuitting: () => boolean;
+  readAction: () => CloseWindowAction;
+  countRunningTasks: () => Promise<number>;
+  log: CategoryLogger;
+}
+
+/** Decides what happens when the user closes the last window. */
+export class ClosePolicy {
+  /** Set by the tray. Without its icon the user could not come back to a hidden window. */
+  isTrayShown = (): boolean => false;
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  watch(): void {
+    const { windows } = this.#deps;
+    const guard = (window: ShellWindow): void => {
+      if (!window.isPanel) window.onClosing(() => this.#mayClose(window));
+    };
+    windows.all().forEach(guard);
+    windows.onOpened(guard);
+  }
+
+  async #mayClose(window: ShellWindow): Promise<boolean> {
+    const { windows, platform, isQuitting, log } = this.#deps;
+    try {
+      const others = windows.all().filter((other) => other !== window && !isAuxiliary(other));
+      const isWorkspace = window.role === 'workspace';
+      const isLastWorkspace = isWorkspace && others.every(({ role }) => role !== 'workspace');
+      if (platform === 'darwin' && isLastWorkspace && !isQuitting())
+        return await this.#hide(window);
+      if (others.length > 0) return true;
+      if (isWorkspace && !isQuitting() && this.isTrayShown())
+        return await this.#closeToTray(window);
+      return await this.#confirmQuit(window);
+    } catch (error) {
+      // A page that cannot show the dialog must not keep its window open.
+      log.warn('Failed to ask for quit confirmation; closing the window', {
+        error: errorMessage(error),
+      });
+      return true;
+    }
+  }
+
+  async #closeToTray(window: ShellWindow): Promise<boolean> {
+    const { dialogs, readAction } = this.#deps;
+    const action = readAction();
+    if (action === 'minimize') return this.#hide(window);
+    if (action === 'quit') return this.#confirmQuit(window);
+    const choice = await dialogs.message(window, {
+      kind: 'question',
+      text: t('quit.background.question'),
+      detail: t('quit.background.detail'),
+      buttons: [
+        t('quit.background.button.continue'),
+        t('quit.confirm.button.quit'),
+        t('common.cancel'),
+      ],
+    });
+    return choice === 0 ? this.#hide(window) : choice === 1;
+  }
+
+  /** Hides the window instead of closing it, unless the application begins to quit meanwhile. */
+  async #hide(window: ShellWindow): Promise<boolean> {
+    // A full-screen window has to leave full screen first.
+    if ((await window.getState()) === 'fullscreen') await window.setState('normal');
+    if (this.#deps.isQuitting()) return true;
+    if (!window.isClosed) await window.hide();
+    return false;
+  }
+
+  async #confirmQuit(window: ShellWindow): Promise<boolean> {
+    const { dialogs, countRunningTasks } = this.#deps;
+    if ((await countRunningTasks()) === 0) return true;
+    // The question would be invisible in a hidden window.
+    if (window.isHidden) await window.show();
+    const choice = await dialogs.message(window, {
+      kind: 'question',
+      text: t('quit.confirm.tasksRunning'),
+      detail: t('quit.confirm.tasksStop'),
+      buttons: [t('quit.confirm.button.cancel'), t('quit.confirm.button.quit')],
+      cancel: 0,
+    });
+    return choice === 1;
+  }
+}
+
+/** The user cannot go on working in such a window, and it closes with the others. */
+function isAuxiliary({ isPanel, role }: ShellWindow): boolean {
+  return isPanel || role === 'task-manager';
+}

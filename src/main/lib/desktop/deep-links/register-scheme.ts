@@ -1,0 +1,67 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { RunProgram } from '#main/lib/system/run-program.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+
+interface Deps {
+  platform: NodeJS.Platform;
+  /** The folder in which the desktop looks for the user's applications, on Linux. */
+  applicationsFolder: string;
+  /** The scheme of the application's links, which is also the name of its desktop entry. */
+  scheme: string;
+  name: string;
+  icon: string;
+  /** The program that opens a link, and its arguments without the link. */
+  command: readonly string[];
+  runProgram: RunProgram;
+  log: CategoryLogger;
+}
+
+/**
+ * Makes the system open the application's links with it. Does nothing if it already does, and on systems where the
+ * installation takes care of that.
+ */
+export async function registerLinkScheme(deps: Deps): Promise<void> {
+  if (deps.platform === 'linux') await registerOnLinux(deps);
+  else if (deps.platform === 'win32') await registerOnWindows(deps);
+}
+
+async function registerOnLinux(deps: Deps): Promise<void> {
+  const { applicationsFolder, scheme, name, icon, command } = deps;
+  const file = path.join(applicationsFolder, `${scheme}.desktop`);
+  const entry = [
+    '[Desktop Entry]',
+    'Type=Application',
+    `Name=${name}`,
+    `Icon=${icon}`,
+    `Exec=${command.map(quoteForDesktopEntry).join(' ')} %u`,
+    `StartupWMClass=${scheme}`,
+    `MimeType=x-scheme-handler/${scheme};`,
+    'NoDisplay=true',
+    '',
+  ].join('\n');
+  if ((await readFile(file, 'utf8').catch(() => '')) === entry) return;
+  await mkdir(applicationsFolder, { recursive: true });
+  await writeFile(file, entry);
+  await run(deps, 'xdg-mime', ['default', `${scheme}.desktop`, `x-scheme-handler/${scheme}`]);
+}
+
+async function registerOnWindows(deps: Deps): Promise<void> {
+  const { scheme, name, command } = deps;
+  const key = `HKCU\\Software\\Classes\\${scheme}`;
+  const open = [...command, '%1'].map((part) => `"${part}"`).join(' ');
+  await run(deps, 'reg.exe', ['add', key, '/ve', '/d', `URL:${name}`, '/f']);
+  await run(deps, 'reg.exe', ['add', key, '/v', 'URL Protocol', '/d', '', '/f']);
+  await run(deps, 'reg.exe', ['add', `${key}\\shell\\open\\command`, '/ve', '/d', open, '/f']);
+}
+
+async function run({ runProgram, log }: Deps, program: string, args: string[]): Promise<void> {
+  const { exitCode, stderr } = await runProgram(program, args);
+  if (exitCode !== 0) log.warn('The system did not take over the link scheme', { program, stderr });
+}
+
+/** Escapes twice, for the quoted argument and for the file, in which "%" also begins a field code. */
+export function quoteForDesktopEntry(argument: string): string {
+  const quoted = argument.replaceAll(/["`$\\]/g, String.raw`\$&`).replaceAll('%', '%%');
+  return `"${quoted.replaceAll('\\', String.raw`\\`)}"`;
+}

@@ -1,0 +1,25 @@
+import { expect, it } from 'vitest';
+import { writeStoredSetting, readStoredSetting } from '#main/lib/data/settings/settings.ts';
+import { openTestDatabase } from '#test/database.ts';
+import {
+  getLanguage,
+  initializeApplicationLanguage,
+  onApplicationLanguageChanged,
+  setApplicationLanguage,
+} from './language.ts';
+
+it('starts in the chosen language, or else in the first one of the system', () => {
+  openTestDatabase();
+  expect(initializeApplicationLanguage(['pt-PT', 'en'])).toEqual({
+    language: 'pt-BR',
+    persisted: false,
+  });
+  writeStoredSetting('language', 'ja');
+  expect(initializeApplicationLanguage(['en'])).toEqual({ language: 'ja', persisted: true });
+  expect(readStoredSetting('language')).toBeUndefined();
+  const heard: string[] = [];
+  onApplicationLanguageChanged((language) => heard.push(language));
+  expect([setApplicationLanguage('fr'), setApplicationLanguage('zh')]).toEqual([false, true]);
+  expect([heard, getLanguage()]).toEqual([['zh'], 'zh']);
+  expect(initializeApplicationLanguage(['en'])).toEqual({ language: 'zh', persisted: true });
+});

@@ -1,0 +1,89 @@
+import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import { isUnreadPerfFixDisabled } from './perf-fix-gate.ts';
+import { type DesktopUnreadChange, onDesktopUnreadChanged } from './unread-changes.ts';
+import {
+  createDesktopUnreadRepository,
+  type DesktopUnreadRepository,
+} from './unread-repository.ts';
+
+interface Deps {
+  repository: Pick<DesktopUnreadRepository, 'listUnreadChatIds'>;
+  onChanged: (listener: (change: DesktopUnreadChange) => void) => Dispose;
+  notifyConversationChanged: (chatId: string) => void;
+  isCacheDisabled: () => boolean;
+}
+
+/** Says that the unread marks of an identity have changed in a way that no single task's change has announced. */
+interface UnreadEvidence {
+  scope: LocalIdentityScope;
+  localEvidenceChanged: boolean;
+}
+
+/** Knows which tasks are unread, and tells the task lists when that changes. */
+export class SessionUnread {
+  readonly #deps: Deps;
+  readonly #evidence = new Emitter<UnreadEvidence>();
+  #stopWatching: Dispose | undefined;
+  /** Kept only while the changes are followed. */
+  #known: { identityKey: string; chatIds: ReadonlySet<string> } | undefined;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  readonly onEvidenceChanged = this.#evidence.on;
+
+  /** Follows the changes of all tasks, whether or not a page shows them, until disposed. */
+  watchInBackground(): Dispose {
+    this.#stopWatching ??= this.#deps.onChanged(({ chatId, kind }) => {
+      if (kind === 'aliases') return;
+      this.invalidate();
+      this.#deps.notifyConversationChanged(chatId);
+    });
+    return () => {
+      this.#stopWatching?.();
+      this.#stopWatching = undefined;
+      this.invalidate();
+    };
+  }
+
+  /** Returns the unread tasks of the running operation's identity. */
+  readonly getUnreadChatIds = (): ReadonlySet<string> => {
+    const { identityKey } = requireChatIdentityScope();
+    if (this.#known?.identityKey === identityKey && !this.#deps.isCacheDisabled()) {
+      return this.#known.chatIds;
+    }
+    const chatIds = new Set(this.#deps.repository.listUnreadChatIds());
+    if (this.#stopWatching) this.#known = { identityKey, chatIds };
+    return chatIds;
+  };
+
+  invalidate(): void {
+    this.#known = undefined;
+  }
+
+  /** Has the task lists read all marks of an identity again. */
+  announceEvidence(evidence: UnreadEvidence): void {
+    this.invalidate();
+    this.#evidence.emit(evidence);
+    runWithChatIdentityScope(evidence.scope, () => {
+      for (const chatId of this.getUnreadChatIds()) this.#deps.notifyConversationChanged(chatId);
+    });
+  }
+}
+
+let sessionUnread: SessionUnread | undefined;
+
+export function getSessionUnread(): SessionUnread {
+  sessionUnread ??= new SessionUnread({
+    repository: createDesktopUnreadRepository(),
+    onChanged: onDesktopUnreadChanged,
+    notifyConversationChanged: (chatId) => notifyManagedConversationChanged(chatId, 'updated'),
+    isCacheDisabled: isUnreadPerfFixDisabled,
+  });
+  return sessionUnread;
+}

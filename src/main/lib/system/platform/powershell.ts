@@ -1,0 +1,30 @@
+import path from 'node:path';
+
+/** Returns the arguments that run a script. The script reads `$data`, so that no value becomes script text. */
+export function toPowerShellArguments(
+  script: string,
+  data: Record<string, string | readonly string[]>,
+): string[] {
+  const json = Buffer.from(JSON.stringify(data)).toString('base64');
+  const text = [
+    "$ErrorActionPreference = 'Stop'",
+    `$data = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${json}')) | ConvertFrom-Json`,
+    script,
+  ].join('\n');
+  const encoded = Buffer.from(text, 'utf16le').toString('base64');
+  return [
+    '-NoProfile',
+    '-NonInteractive',
+    '-ExecutionPolicy',
+    'Bypass',
+    '-EncodedCommand',
+    encoded,
+  ];
+}
+
+/** Returns the system's own PowerShell, so that no program of that name on the search path runs instead. */
+export function resolvePowerShellExecutable(environment = process.env): string {
+  const root = environment.SystemRoot ?? environment.windir;
+  if (!root) return 'powershell.exe';
+  return path.win32.join(root, String.raw`System32\WindowsPowerShell\v1.0\powershell.exe`);
+}
