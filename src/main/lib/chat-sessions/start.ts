@@ -11,10 +11,12 @@ import {
   registerSessionInputsRuleFeature,
 } from './input-files/session-inputs-rule.ts';
 import { removeIncompleteChats } from './lifecycle/chat-lifecycle.ts';
+import { initializeSessionUnread } from './unread/initialize.ts';
 
 /** Runs the turns of the signed-in identity until disposed. */
 export async function startChatSessions(): Promise<AsyncDispose> {
   const stopTurns = getChatSessions().start(getAuthManagerV2());
+  const unread = initializeSessionUnread();
   const stopTitles = sessionTitleChanges.on(({ chatId, subChatId, name }) =>
     chatWindowBroadcast.broadcastTitleUpdated(chatId, subChatId, name),
   );
@@ -27,6 +29,7 @@ export async function startChatSessions(): Promise<AsyncDispose> {
     stopInputsRule();
     stopTitles();
     await stopTurns();
+    unread.dispose();
   };
 }
 

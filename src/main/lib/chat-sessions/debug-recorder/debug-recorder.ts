@@ -1,11 +1,10 @@
-import { homedir } from 'node:os';
-import path from 'node:path';
 import * as z from 'zod';
 import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
 import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import { AgentLoopDebugService } from './debug-service.ts';
 import type { AgentLoopDebugObserver } from './observer.ts';
 
@@ -37,7 +36,7 @@ function chooseExportPath(name: string): Promise<string | null> {
   const { dialogs, windows } = getShell();
   return dialogs.save(windows.focused() ?? null, {
     name,
-    start: path.join(homedir(), 'Downloads'),
+    start: getDownloadsDirectory(),
     filters: [{ name: 'ZIP Archive', extensions: ['zip'] }],
   });
 }

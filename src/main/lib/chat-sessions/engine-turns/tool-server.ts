@@ -110,8 +110,9 @@ export class EngineToolServer {
     const principal = this.principals.find(String(incoming.headers[TOOL_PRINCIPAL_HEADER]));
     if (!principal || !isFromLocalProgram(incoming)) return writeRefusal(response, forbidden);
     if (incoming.method !== 'POST') return void response.writeHead(405, { allow: 'POST' }).end();
-    const request = await readRequest(incoming, maxRequestBytes);
-    if (!request) return void response.writeHead(413).end();
-    await sendResponse(await handler.fetch(request), response);
+    const received = await readRequest(incoming, maxRequestBytes);
+    if (!received) return void response.writeHead(413).end();
+    const { request, parsedBody } = received;
+    await sendResponse(await handler.fetch(request, { parsedBody }), response);
   }
 }

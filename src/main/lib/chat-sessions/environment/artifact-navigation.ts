@@ -10,7 +10,8 @@ import { captureSubChatExecutionEnvironment } from '#main/lib/host-tools/shell/e
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
 import { readRuntimeRelocation } from './relocation.ts';
 
-const sandbox: SandboxFileAccess = {
+/** Asks the sandbox on behalf of code that touches files for a conversation. */
+export const sandboxFileAccess: SandboxFileAccess = {
   canonicalize: canonicalizeRuntimePath,
   async isAllowed({ subChatId, cwd, filePath: path, operation, toolUseId, signal }) {
     const { getPolicy, vzxAccessBroker } = getSandbox();
@@ -42,7 +43,7 @@ export function createArtifactFileNavigation(): ArtifactFileNavigationService {
     context: readContext,
     environment: captureSubChatExecutionEnvironment,
     relocationSourceWorktree: (chatId) => readRuntimeRelocation(chatId)?.sourceWorktreePath,
-    sandbox,
+    sandbox: sandboxFileAccess,
   });
 }
 

@@ -1,3 +1,4 @@
+import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
 import { offerHistoryEvidence } from '#main/lib/host-tools/history/history-evidence.ts';
 import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 import type { SessionContextBudgetService } from '../context-budget/session-context-budget-service.ts';
@@ -5,9 +6,14 @@ import {
   createHostContextCheckpoint,
   renderHostContextCheckpoint,
 } from '../prompt/context-checkpoint.ts';
+import { findLatestHistoricalImageInputErrorCode } from '../recovery/image-input-history.ts';
 import { type HistoryRange, listModelHistory } from './checkpoint-messages.ts';
 
 export const historyReminderOpening = 'This conversation began earlier. What was said so far:';
+
+/** Without it, the agent would look for the images, or claim to have seen them. */
+const lostImagesNote =
+  "The model could not process the images of the user's last message, so you have not seen them.";
 
 interface HistoryRequest extends HistoryRange {
   route: ModelExecutionRouteV2;
@@ -24,11 +30,8 @@ export function buildHistoryReminder(
   { beforeSequence, sessionId, compileCommand, ...request }: HistoryRequest,
   budget: Pick<SessionContextBudgetService, 'evaluate'>,
 ): string {
-  const messages = listModelHistory({
-    subChatId: request.subChatId,
-    beforeSequence,
-    compileCommand,
-  });
+  const { subChatId } = request;
+  const messages = listModelHistory({ subChatId, beforeSequence, compileCommand });
   if (messages.length === 0) return '';
   const history = messages.map(({ role, text }) => ({ role, content: text }));
   const fitting = budget.evaluate({ ...request, history }).history;
@@ -42,9 +45,9 @@ export function buildHistoryReminder(
   const omittedMessageCount = Math.max(0, history.length - fitting.length);
   const lines = [renderHostContextCheckpoint(checkpoint && { ...checkpoint, omittedMessageCount })];
   const evidence =
-    sessionId &&
-    beforeSequence &&
-    offerHistoryEvidence(request.subChatId, sessionId, beforeSequence);
+    sessionId && beforeSequence && offerHistoryEvidence(subChatId, sessionId, beforeSequence);
   if (evidence) lines.push(evidence);
+  const { messages: latest } = listMessagesBySubChat({ subChatId, beforeSequence, limit: 2 });
+  if (findLatestHistoricalImageInputErrorCode(latest) !== undefined) lines.push(lostImagesNote);
   return `${historyReminderOpening}\n\n${lines.join('\n\n')}`;
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { updateChatTaskStatus } from '#main/lib/data/chats/chat-records.ts';
 import { t } from '#main/lib/desktop/language.ts';
+import { bindLocalUnreadTurn } from '#main/lib/desktop/unread/unread-repository.ts';
 import {
   artifactDeliveryChanges,
   recordCommittedTurnArtifactPresentation,
@@ -154,6 +155,8 @@ export class TurnAnswer {
   async announceEnd(): Promise<void> {
     const { chatId, subChatId, assistantMessageId, finalStatus: taskStatus } = this.#turn;
     const { identityKey } = this.#turn.identityScope;
+    // Pages mark the answer as read when they hear of its end.
+    bindLocalUnreadTurn(subChatId, assistantMessageId, this.#turn.hostTurnId);
     const completion = { identityKey, chatId, subChatId, assistantMessageId, taskStatus };
     const { eventId } = this.#deps.completions.add(completion);
     await this.stream.broadcastStreamComplete({ taskStatus, eventId });

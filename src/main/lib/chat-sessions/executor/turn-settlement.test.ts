@@ -87,6 +87,7 @@ test('an unanswered image error is found in the latest answer only, and its ques
     { role: 'assistant', text: 'Hi.' },
   ]);
   await ask(chat, 'Never mind');
+  expect(chat.lastModelRequest()).toContain('could not process the images');
   expect(findLatestHistoricalImageInputErrorCode(chat.messages())).toBeUndefined();
 });
 

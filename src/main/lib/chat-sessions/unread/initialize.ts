@@ -1,0 +1,40 @@
+import { captureSharedChatIdentityOwner, getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { getSessionUnread } from '#main/lib/desktop/unread/session-unread.ts';
+import { createDesktopUnreadRepository } from '#main/lib/desktop/unread/unread-repository.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { startHistoricalUnreadMigration } from './historical-migration.ts';
+import { migrateHistoricalUnread, type SessionEventHistory } from './historical-unread.ts';
+
+/** Set by the area that records sessions for other devices. */
+export const unreadSources: { history?: SessionEventHistory } = {};
+
+/** Keeps the unread marks up to date, whether or not a window is open, until disposed. */
+export function initializeSessionUnread(): { dispose: () => void } {
+  const unread = getSessionUnread();
+  const stopWatching = unread.watchInBackground();
+  const accounts = getAuthManagerV2();
+  const migration = startHistoricalUnreadMigration(
+    (scope) => {
+      if (scope) unread.announceEvidence({ scope, localEvidenceChanged: true });
+      else unread.invalidate();
+    },
+    {
+      captureScope: () => (IS_LOCAL_IDENTITY_PHASE1A ? captureLocalIdentityScope() : undefined),
+      captureSharedOwner: captureSharedChatIdentityOwner,
+      migrate: (signal) =>
+        migrateHistoricalUnread(signal, createDesktopUnreadRepository(), unreadSources.history),
+      onIdentityChanged: (listener) => accounts.onLocalIdentityStatusChanged(listener),
+      onProfileChanged: AppProfile.onRuntimeChange,
+      log: createCategoryLogger('SessionUnread'),
+    },
+  );
+  return {
+    dispose() {
+      migration.dispose();
+      stopWatching();
+    },
+  };
+}

@@ -1,0 +1,139 @@
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { isIdentityHostScopeCurrent } from '#main/auth/identity/host-scope.ts';
+import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
+import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
+import { getSetting } from '#main/lib/data/settings/settings.ts';
+import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
+import { getLanguage, t } from '#main/lib/desktop/language.ts';
+import {
+  createNotificationDisplay,
+  windowsNotificationHelper,
+} from '#main/lib/desktop/notifications/notification-display.ts';
+import { taskNotificationsGate } from '#main/lib/desktop/notifications/task-notifications-gate.ts';
+import { TaskReceivers } from '#main/lib/desktop/notifications/task-receivers.ts';
+import { TaskSystemNotifications } from '#main/lib/desktop/notifications/task-system-notifications.ts';
+import { requestAppQuit } from '#main/lib/desktop/relaunch.ts';
+import { getShell } from '#main/lib/desktop/shell.ts';
+import { ApplicationBadge } from '#main/lib/desktop/unread/badge/application-badge.ts';
+import { createUnreadBadge } from '#main/lib/desktop/unread/badge/create-badge.ts';
+import { bringToFront, windowManager } from '#main/lib/desktop/window-manager.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { runProgram } from '#main/lib/system/run-program.ts';
+import {
+  IS_LOCAL_IDENTITY_DESKTOP_NOTIFICATIONS_ENABLED,
+  IS_LOCAL_IDENTITY_PHASE1A,
+} from '#shared/identity-phase.ts';
+import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
+import { resolveProductDisplayName } from '#shared/profile/product.ts';
+import {
+  authorizeDesktopChat,
+  captureDesktopIdentityScope,
+  onDesktopIdentityChanged,
+} from './desktop-identity.ts';
+import { desktopNotificationsEnabledSetting } from './notifications/notification-setting.ts';
+import { type TaskActivation, TaskNotifier } from './notifications/task-notifier.ts';
+import { findVisibleTask, readDesktopChats, readDesktopRecentChats } from './tray/recent-chats.ts';
+import { TrayNotificationManager } from './tray/tray-notification-manager.ts';
+import { type MetadataTraySource, TrayService } from './tray/tray-service.ts';
+
+type DesktopPresence = ReturnType<typeof createDesktopPresence>;
+
+const noOtherDevices: MetadataTraySource = {
+  list: () => [],
+  has: () => false,
+  subscribe: () => () => {},
+};
+
+let presence: DesktopPresence | undefined;
+
+/** Returns the services that keep the application present while its window is closed or behind others. */
+export function getDesktopPresence(): DesktopPresence {
+  presence ??= createDesktopPresence();
+  return presence;
+}
+
+function createDesktopPresence() {
+  const shell = getShell();
+  const log = createCategoryLogger('DesktopPresence');
+  let unreadCount = 0;
+  const getTitle = (): string => {
+    const name = resolveProductDisplayName(getLanguage());
+    return unreadCount === 0 ? name : t('tray.unread', { name, count: unreadCount });
+  };
+  const badge = new ApplicationBadge({
+    controller: createUnreadBadge({
+      tray: shell.tray,
+      platform: process.platform,
+      onApplied: (count) => {
+        if (count === unreadCount) return;
+        unreadCount = count;
+        tray.refreshTitle();
+      },
+    }),
+    getOwner: () => windowManager.getMainWorkspaceWindow(),
+    platform: process.platform,
+    log,
+  });
+  const tray: TrayService = new TrayService({
+    tray: shell.tray,
+    readIcon: () => readFile(path.join(applicationDirectory(), 'resources/icons/tray.png')),
+    getTitle,
+    t,
+    platform: process.platform,
+    identity: {
+      isIsolated: IS_LOCAL_IDENTITY_PHASE1A,
+      areDesktopNotificationsEnabled: IS_LOCAL_IDENTITY_DESKTOP_NOTIFICATIONS_ENABLED,
+      authorizeDesktopChat,
+      captureDesktopIdentityScope,
+      onStatusChanged: (listener) => onDesktopIdentityChanged(listener, getAuthManagerV2()),
+    },
+    chats: { readRecent: readDesktopRecentChats, readByIds: readDesktopChats },
+    metadata: noOtherDevices,
+    marks: new TrayNotificationManager({
+      ipc: desktopApiIpc,
+      clearBadge: () => badge.clear(),
+      platform: process.platform,
+      log,
+    }),
+    bringToFront,
+    requestAppQuit,
+    log,
+  });
+  const receivers = new TaskReceivers<LocalIdentityScope>({
+    getScope: captureDesktopIdentityScope,
+    isSameScope: isSameIdentityScope,
+    getWindows: () => windowManager.getAll(),
+    getMainWindow: () => windowManager.getMainWindow(),
+    now: Date.now,
+  });
+  const notifications = new TaskSystemNotifications<TaskActivation>({
+    display: createNotificationDisplay({
+      notifications: shell.notifications,
+      runProgram,
+      helperPath: windowsNotificationHelper(),
+      platform: process.platform,
+    }),
+    open: ({ chatId, subChatId, scope }) => {
+      if (isIdentityHostScopeCurrent(scope)) void tray.openIdentityChat({ chatId, subChatId });
+    },
+    onUnavailable: ({ title, body }, { chatId, subChatId, scope }) =>
+      receivers.receiver(scope)?.emit({ title, body, chatId, subChatId }),
+    log,
+  });
+  const notifier = new TaskNotifier({
+    turnEvents: agentTurnEventStream,
+    interactions: runtimeInteractionCoordinator,
+    isRunning: (subChatId) => getChatSessions().sessions.getRunningTurn(subChatId) !== undefined,
+    findTask: findVisibleTask,
+    isEnabled: () => getSetting(desktopNotificationsEnabledSetting) && taskNotificationsGate.get(),
+    isViewed: (scope, target) => receivers.isViewed(undefined, scope, target),
+    show: (request, activation) => notifications.showTaskSystemNotification(request, activation),
+    t,
+    log,
+  });
+  return { tray, badge, receivers, notifications, notifier };
+}

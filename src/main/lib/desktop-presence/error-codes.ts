@@ -1,0 +1,7 @@
+export {};
+
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    desktopPresence: 'NOT_FOUND';
+  }
+}

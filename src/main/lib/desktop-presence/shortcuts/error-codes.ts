@@ -1,0 +1,7 @@
+export {};
+
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    shortcuts: 'SHORTCUT_RECORDING_REFUSED';
+  }
+}

@@ -1,0 +1,34 @@
+import * as z from 'zod';
+import { getSetting } from '#main/lib/data/settings/settings.ts';
+import {
+  closeWindowActions,
+  closeWindowActionSetting,
+  saveCloseWindowAction,
+} from '#main/lib/desktop/activation/close-policy.ts';
+import {
+  preventSleepSetting,
+  setPreventSleepEnabled,
+} from '#main/lib/desktop/sleep/prevent-sleep.ts';
+import { getExceptionPrechecks } from '#main/lib/desktop/sleep/start.ts';
+import { exceptionPrecheckRequestSchema } from '#shared/exception-precheck.ts';
+import { identityProcedure, publicProcedure, router } from './trpc.ts';
+
+/** Procedures for what the application does while nobody looks at it. */
+export default router({
+  getCloseWindowAction: publicProcedure.query(() => getSetting(closeWindowActionSetting)),
+  setCloseWindowAction: publicProcedure
+    .input(z.object({ action: z.enum(closeWindowActions) }))
+    .mutation(({ input }) => saveCloseWindowAction(input.action)),
+
+  isPreventSleepEnabled: publicProcedure.query(() => getSetting(preventSleepSetting)),
+  setPreventSleepEnabled: publicProcedure
+    .input(z.object({ isEnabled: z.boolean() }))
+    .mutation(({ input }) => setPreventSleepEnabled(input.isEnabled)),
+  /** Returns null if nothing outside the application made the task fail. */
+  checkExceptionBeforeDisplay: identityProcedure
+    .input(exceptionPrecheckRequestSchema)
+    .mutation(
+      async ({ input, signal }) =>
+        (await getExceptionPrechecks().checkExceptionBeforeDisplay(input, signal)) ?? null,
+    ),
+});

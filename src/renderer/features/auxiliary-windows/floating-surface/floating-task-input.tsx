@@ -1,0 +1,74 @@
+import { SendHorizontal } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { TextArea } from '#renderer/platform/design/field.tsx';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
+import { type FloatingTask, FloatingTaskSubmission } from './task-submission.ts';
+import { installFloatingTextSelection } from './text-selection.ts';
+
+interface FloatingTaskInputProps {
+  attachments?: FloatingTask['attachments'];
+  materialIds?: FloatingTask['materialIds'];
+  /** Set while something else, such as an upload, has to finish first. */
+  isBlocked?: boolean;
+}
+
+const submission = new FloatingTaskSubmission({
+  invoke: async (operation, payload) =>
+    getDesktopApi().invokeFloatingSurface?.({ capability: 'ui.surface', operation, payload }),
+});
+
+/** The small composer of a floating surface. After a failure it keeps the text, so that the user can send it again. */
+export function FloatingTaskInput(props: FloatingTaskInputProps) {
+  const { attachments = [], materialIds = [], isBlocked = false } = props;
+  const root = useRef<HTMLFormElement>(null);
+  const [prompt, setPrompt] = useState('');
+  const [isSending, setIsSending] = useState(false);
+  const [hasFailed, setHasFailed] = useState(false);
+  useEffect(() => installFloatingTextSelection(document, () => root.current), []);
+
+  const submit = async (): Promise<void> => {
+    if (!prompt.trim() || isSending || isBlocked) return;
+    setIsSending(true);
+    setHasFailed(false);
+    const isSent = await submission.submit({ prompt, attachments, materialIds });
+    setHasFailed(!isSent);
+    setIsSending(false);
+  };
+  const onKeyDown = (event: KeyboardEvent): void => {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    void submit();
+  };
+  return (
+    <form
+      ref={root}
+      className="flex items-end gap-2 rounded-card border border-line-strong bg-raised p-2"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void submit();
+      }}
+    >
+      <div className="flex-1">
+        <TextArea
+          autoFocus
+          isLabelHidden
+          rows={1}
+          label={t('quickPick.label')}
+          placeholder={t('quickPick.placeholder')}
+          value={prompt}
+          error={hasFailed ? t('floatingTask.failed') : undefined}
+          onChange={({ target }) => setPrompt(target.value)}
+          onKeyDown={onKeyDown}
+        />
+      </div>
+      <IconButton
+        type="submit"
+        icon={SendHorizontal}
+        label={t('quickPick.start')}
+        disabled={!prompt.trim() || isSending || isBlocked}
+      />
+    </form>
+  );
+}

@@ -1,0 +1,15 @@
+import { lazy } from 'react';
+import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+import { DesktopPresence } from './desktop-presence.ts';
+
+export const desktopPresenceContribution: WorkbenchContribution = {
+  id: 'workbench.contrib.desktopPresence',
+  render: { 'global-dialogs': DesktopPresence },
+  settingsSections: [
+    {
+      id: 'notifications',
+      page: 'preferences',
+      component: lazy(() => import('./notification-section.tsx')),
+    },
+  ],
+};

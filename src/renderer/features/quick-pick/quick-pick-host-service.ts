@@ -1,0 +1,57 @@
+import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+
+type Listener = (event?: unknown) => void;
+
+/** These members exist only where the features behind them are installed. */
+interface OptionalMembers {
+  onVoiceInputPrefillQuickPick?: (listener: Listener) => Dispose;
+  onBackgroundTaskComplete?: (listener: Listener) => Dispose;
+}
+
+interface Options {
+  isVoicePrefillOn?: boolean;
+  /** Is read each time a task is opened. */
+  readContext?: () => unknown;
+}
+
+const nothing: Dispose = () => {};
+
+/** Connects the quick pick page to its window. Calls do nothing where the shell lacks them. */
+export class QuickPickHostService {
+  readonly #options: Options;
+
+  constructor(options: Options = {}) {
+    this.#options = options;
+  }
+
+  onShow(listener: () => void): Dispose {
+    return getDesktopApi().onQuickPickShow?.(() => listener()) ?? nothing;
+  }
+
+  onVoicePrefill(listener: Listener): Dispose {
+    if (!this.#options.isVoicePrefillOn) return nothing;
+    return (getDesktopApi() as OptionalMembers).onVoiceInputPrefillQuickPick?.(listener) ?? nothing;
+  }
+
+  onBackgroundTaskComplete(listener: Listener): Dispose {
+    return (getDesktopApi() as OptionalMembers).onBackgroundTaskComplete?.(listener) ?? nothing;
+  }
+
+  /** Opens the conversation in the main window. Without one, only that window comes to the front. */
+  async openTask(chatId: string | null, subChatId: string | null): Promise<void> {
+    const context = this.#options.readContext?.();
+    const rest = context === undefined ? [] : [context];
+    await getDesktopApi().quickPickOpenTask?.(chatId, subChatId, ...rest);
+  }
+
+  async hide(): Promise<void> {
+    await getDesktopApi().quickPickHide?.();
+  }
+
+  async setContentHeight(pixels: number): Promise<void> {
+    await getDesktopApi().quickPickSetContentHeight?.(pixels);
+  }
+}
+
+export const quickPickHost = new QuickPickHostService();

@@ -1,0 +1,40 @@
+import { fireEvent, screen } from '@testing-library/react';
+import { expect, it } from 'vitest';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import type { QuickPickTask } from '#shared/quick-pick.ts';
+import { eventually } from '#test/eventually.ts';
+import { QuickPick } from './quick-pick.tsx';
+
+const task: QuickPickTask = {
+  id: 'report',
+  name: 'Report',
+  chatType: 'task',
+  updatedAt: new Date(),
+  latestSubChatId: 'sub',
+  isRunning: false,
+  channelPlatform: null,
+  taskGroup: 'recent',
+};
+
+it('starts a task once, with the same id after a failure, and not while a word is composed', async () => {
+  const sent: { prompt: string; userMessageId: string }[] = [];
+  const { user } = await renderScreen(<QuickPick />, {
+    'quickPick.getRecentTasks': () => [task],
+    'quickPick.createTask': (input) => {
+      sent.push(input);
+      if (sent.length === 1) throw new Error('The disk is full');
+      return { chatId: 'new', subChatId: 'sub' };
+    },
+  });
+  const line = screen.getByRole('combobox');
+  await user.type(line, '写一首诗');
+  fireEvent.keyDown(line, { key: 'Enter', isComposing: true });
+  expect(sent).toEqual([]);
+  await user.keyboard('{Enter}');
+  await screen.findByRole('alert');
+  expect(line).toHaveProperty('value', '写一首诗');
+  await user.keyboard('{Enter}');
+  await eventually(() => (line as HTMLInputElement).value).toBe('');
+  expect(sent.map(({ prompt }) => prompt)).toEqual(['写一首诗', '写一首诗']);
+  expect(new Set(sent.map(({ userMessageId }) => userMessageId)).size).toBe(1);
+});

@@ -1,0 +1,15 @@
+import { lazy } from 'react';
+import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+import { SleepNotice } from './sleep-notice.ts';
+
+export const sleepContribution: WorkbenchContribution = {
+  id: 'workbench.contrib.sleep',
+  render: { 'global-dialogs': SleepNotice },
+  settingsSections: [
+    {
+      id: 'sleep',
+      page: 'preferences',
+      component: lazy(() => import('./prevent-sleep-section.tsx')),
+    },
+  ],
+};

@@ -1,0 +1,26 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { Switch } from '#renderer/platform/design/switch.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
+
+export default function PreventSleepSection() {
+  const { power } = useRpc();
+  const queryClient = useQueryClient();
+  const query = power.isPreventSleepEnabled.queryOptions();
+  const { data: isOn = false } = useQuery(query);
+  const change = useMutation({
+    ...power.setPreventSleepEnabled.mutationOptions(),
+    onSettled: () => queryClient.invalidateQueries(query),
+    meta: { showsFailure: true },
+  });
+  const title = t('settings.preventSleep');
+  const text = change.error ? 'settings.preventSleep.unavailable' : 'settings.preventSleep.text';
+  return (
+    <SettingsGroup>
+      <SettingsRow title={title} text={t(text)}>
+        <Switch label={title} isOn={isOn} onChange={(isEnabled) => change.mutate({ isEnabled })} />
+      </SettingsRow>
+    </SettingsGroup>
+  );
+}
