@@ -1,0 +1,86 @@
+import path from 'node:path';
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
+import { getSubChatRecord } from '#main/lib/data/chats/page-records.ts';
+import { isDatabaseOpen, prepared } from '#main/lib/data/db/database.ts';
+import { checkSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
+import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
+import { t } from '#main/lib/desktop/language.ts';
+import { getShell } from '#main/lib/desktop/shell.ts';
+import { windowManager } from '#main/lib/desktop/window-manager.ts';
+import { getFileService } from '#main/lib/files/access/file-service.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { getProxyController } from '#main/lib/network/proxy/proxy-controller.ts';
+import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
+import type { ShellWindow } from '#platform/shell/api.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { ExternalLinks } from './guests/external-links.ts';
+import { createInAppBrowser, type InAppBrowser } from './in-app-browser.ts';
+import { getExternalLinkOpener } from './links/open-external.ts';
+import { SiteIdentity } from './sites/site-identity.ts';
+
+const restoreFileName = 'in-app-browser-tabs.json';
+
+let browser: InAppBrowser | undefined;
+
+export function getInAppBrowser(): InAppBrowser {
+  return (browser ??= createApplicationBrowser());
+}
+
+function createApplicationBrowser(): InAppBrowser {
+  const { app, dialogs, guests } = getShell();
+  const findWindow = (id: number) => windowManager.getAll().find((window) => window.id === id);
+  return createInAppBrowser({
+    guests,
+    identity: new SiteIdentity({ getAuthManager: getAuthManagerV2 }),
+    links: new ExternalLinks({
+      openExternalWithAuth: (url) => getExternalLinkOpener().openResolvedExternal(url),
+      openApplicationLink: (url) => app.openApplicationLink(url),
+      dialogs,
+      findWindow,
+      t,
+    }),
+    findWindow,
+    hasConversation: (subChatId) =>
+      checkSubChatIdentityAccess(subChatId, captureLocalIdentityScope()),
+    authorizeFile: (subChatId, file) => getFileService().authorize({ subChatId, path: file }),
+    // There is no screen yet on which the user could allow a site more.
+    maySiteUse: () => false,
+    registerChromiumProxyPartition: (partition) =>
+      getProxyController().registerChromiumProxyPartition(partition),
+    getRestoreFilePath: () => path.join(getDeviceUserDataDir(), restoreFileName),
+    downloadsDirectory: getDownloadsDirectory(),
+    log: createCategoryLogger('InAppBrowser'),
+  });
+}
+
+/** Follows the windows, the signed-in identity and deleted tasks, until disposed. */
+export function startInAppBrowser(): Dispose {
+  const { identity, sessions, mounting, downloads, restoreFile } = getInAppBrowser();
+  const followWindow = (window: ShellWindow): void => {
+    window.onClosed(() => sessions.onWindowClosed(window));
+    window.page.onUnloaded(() => mounting.onHostUnloaded(window));
+  };
+  windowManager.getAll().forEach(followWindow);
+  const disposals = [
+    getShell().windows.onCreated(followWindow),
+    identity.onAdvanced(() => {
+      sessions.releaseInAppBrowserTabsForIdentityChange();
+      downloads.releaseForIdentityChange(identity.peekInAppBrowserIdentityGeneration());
+    }),
+    getChatLifecycle().deletion.registerSubChatCleanup((subChatId) => {
+      // A task that goes to the trash can be restored, and its tabs with it.
+      const isInTrash = getSubChatRecord(subChatId)?.chat.deletedAt;
+      sessions.releaseSession({ subChatId }, { keepsTabs: !isInTrash });
+    }),
+    () => identity.dispose(),
+    () => sessions.disposeAllInAppBrowserTabs(),
+  ];
+  identity.synchronizeIdentity();
+  if (isDatabaseOpen()) {
+    const findConversation = prepared<{ id: string }>('SELECT id FROM sub_chats WHERE id = $id');
+    restoreFile.forgetDeletedConversations((id) => findConversation.get({ id }) !== undefined);
+  }
+  return () => disposals.forEach((dispose) => dispose());
+}

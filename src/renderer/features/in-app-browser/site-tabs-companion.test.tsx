@@ -1,0 +1,85 @@
+import { screen, waitFor } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import { usePanelLayout, useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
+import {
+  IN_APP_BROWSER_OPEN,
+  type InAppBrowserEvent,
+  type InAppBrowserSessionSnapshot,
+} from '#shared/in-app-browser/records.ts';
+import SiteTabsCompanion from './site-tabs-companion.ts';
+
+const chat = { id: 'task' } as ChatRecord;
+
+function snapshotOf(revision: number, ...tabIds: string[]): InAppBrowserSessionSnapshot {
+  const tabs = tabIds.map((tabId) => ({ tabId, title: tabId, url: '', faviconUrl: null }));
+  const state = { activeTabId: tabIds.at(-1) ?? null, identityGeneration: 1, revision };
+  return { subChatId: 'chat', tabs, ...state } as unknown as InAppBrowserSessionSnapshot;
+}
+
+function PanelTabs() {
+  const panel = useTaskPanel(chat.id);
+  return usePanelLayout(chat.id).tabs.map((tab) => (
+    <button key={tab.id} type="button" onClick={() => panel.close(tab)}>
+      {tab.title}
+    </button>
+  ));
+}
+
+async function renderTask(opens = true) {
+  const events = new Emitter<InAppBrowserEvent>();
+  const closed: string[] = [];
+  const completed: boolean[] = [];
+  const page = await renderScreen(
+    <>
+      <SiteTabsCompanion chat={chat} subChatId="chat" />
+      <PanelTabs />
+    </>,
+    {
+      'inAppBrowser.query': () => ({ ok: true, snapshot: snapshotOf(1) }),
+      'inAppBrowser.events': () => eventStream(events.on),
+      'inAppBrowser.completeHostCommand': ({ isCompleted }) => completed.push(isCompleted),
+      'inAppBrowser.open': () =>
+        opens
+          ? { ok: true, snapshot: snapshotOf(3, 'news'), tabId: 'news', reused: false }
+          : { ok: false, code: 'internal_error', message: 'No window' },
+      'inAppBrowser.close'({ tabId }) {
+        closed.push(tabId);
+        return { ok: true, snapshot: snapshotOf(4) };
+      },
+    },
+  );
+  await waitFor(() => expect(commandRegistry.has(RENDERER_COMMANDS.SITE_OPEN)).toBe(true));
+  const open = () => commandRegistry.execute(RENDERER_COMMANDS.SITE_OPEN, 'https://a.example/');
+  return { ...page, open, closed, completed, emit: events.emit.bind(events) };
+}
+
+test('a link gets a tab, which closes its page', async () => {
+  const { open, emit, closed, completed, user } = await renderTask();
+  await open();
+  const tab = await screen.findByRole('button', { name: 'news' });
+  // It was on its way before the tab was opened.
+  emit({ type: 'session-snapshot', snapshot: snapshotOf(2) });
+  const command = {
+    command: IN_APP_BROWSER_OPEN,
+    source: 'test',
+    identityScope: undefined,
+  } as const;
+  emit({ type: 'host-command', id: '1', ...command, args: [{ subChatId: 'chat' }] });
+  await waitFor(() => expect(completed).toEqual([true]));
+  await user.click(tab);
+  await waitFor(() => expect(closed).toEqual(['news']));
+  expect(screen.queryByRole('button')).toBeNull();
+});
+
+test('a link that cannot be shown here opens in the browser', async () => {
+  const openExternal = vi.fn<(url: string) => Promise<void>>(async () => {});
+  vi.stubGlobal('desktopApi', { openExternal });
+  const { open } = await renderTask(false);
+  await open();
+  expect(openExternal).toHaveBeenCalledExactlyOnceWith('https://a.example/');
+});
