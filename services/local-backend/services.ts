@@ -68,8 +68,10 @@ export function createServices(options: ServicesOptions): Services {
   const httpdns = new HttpdnsService(options);
   const pages = new PagesService({ ...options, accounts });
   const connectorGateway = new ConnectorGateway({ ...options, accounts });
-  const listFurther = connectorGateway.listHubConnectors;
-  const connectorMarket = new ConnectorMarket({ accounts, listFurther });
+  const connectorMarket = new ConnectorMarket({
+    accounts,
+    listConfigured: connectorGateway.listHubConnectors,
+  });
   const extensionMarket = new ExtensionMarket({ ...options, accounts });
   const sites = new MarketPages({ others: pages.sites });
   const organisationMarket = new OrganisationMarket({ ...options, accounts });

@@ -11,6 +11,7 @@ import { featureGateNamespace } from '#shared/feature-gate.ts';
  */
 const featureGates: Record<string, unknown> = {
   'agent.message-steering.enabled': true,
+  'exception-self-check': { enabled: true },
   'harness.multi-cli.enabled': true,
   'harness.opencode.turn-hook-resume': true,
   'agent.prompt-suggestions.enabled': true,

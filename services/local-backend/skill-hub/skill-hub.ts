@@ -4,6 +4,7 @@ import * as z from 'zod';
 import { parseJson } from '#shared/json.ts';
 import { type HubInstall, hubInstallSchema } from '#shared/skill-hub/connector-records.ts';
 import {
+  connectorAdmissionsPath,
   hubCategoriesPath,
   hubInstallsPath,
   hubListPath,
@@ -58,6 +59,8 @@ export class SkillHub {
     const resource_types = catalogs.map(({ type }) => type);
     return [
       accounts.route('GET', marketConfigPath, () => json({ resource_types })),
+      // No organisation restricts the accounts here.
+      accounts.route('POST', connectorAdmissionsPath, () => json({ allowed: true })),
       accounts.route('GET', hubCategoriesPath, (_access, call) => this.#listCategories(call)),
       ...catalogs.flatMap((catalog) => [
         accounts.route('GET', hubListPath(catalog.type), (access, call) =>

@@ -1,0 +1,174 @@
+import { Client, InMemoryTransport } from '@modelcontextprotocol/client';
+import { expect, it, onTestFinished, type TestContext } from 'vitest';
+import { browserExtensionId } from '#shared/app-connectors/browser-relay.ts';
+import { silentLogger } from '#shared/logger.ts';
+import { eventually } from '#test/eventually.ts';
+import { startServer } from '#test/http-servers.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { RelayFiles } from './host/relay-files.ts';
+import { BrowserRelayRuntime } from './runtime/browser-relay-runtime.ts';
+import { startRealBrowser } from './test/real-browser.ts';
+
+const slow = { timeout: 60_000 };
+
+const shopPage = `<!doctype html><title>Plum shop</title>
+<h1>Plums</h1><p>${'Fresh plums from the valley. '.repeat(1200)}</p><p>The last word.</p>
+<form onsubmit="event.preventDefault(); done.textContent = 'Ordered ' + amount.value + ' by ' + way.value">
+<label>Amount <input id="amount" value="1"></label>
+<label>Secret <input type="password" value="hunter2"></label>
+<select id="way" aria-label="Delivery"><option>Post</option><option>Bicycle</option></select>
+<button>Order</button></form>
+<button onclick="done.textContent = 'Trusted: ' + event.isTrusted">Test</button>
+<p id="done"></p><iframe srcdoc="<button onclick='this.textContent = &quot;Pressed&quot;'>Inner</button>"></iframe>`;
+
+/** Runs the relay and a browser that has connected to it, with a page open. */
+async function start(context: TestContext, onPageRequest = async (): Promise<void> => {}) {
+  const port = await startServer((request, response) => {
+    const answer = (): void => {
+      response.writeHead(200, { 'content-type': 'text/html' });
+      response.end(request.url === '/shop' ? shopPage : '<title>Elsewhere</title>Elsewhere');
+    };
+    if (request.url === '/typed') void onPageRequest().finally(answer);
+    else answer();
+  });
+  const files = new RelayFiles({
+    getUserDataPath: (() => {
+      const folder = temporaryDirectory();
+      return () => folder;
+    })(),
+    getAppName: () => 'Test',
+    log: silentLogger,
+  });
+  const runtime = new BrowserRelayRuntime({ log: silentLogger });
+  const nativePipePath = files.getNativePipePath();
+  const server = runtime.createBrowserRelayControlServer({ nativePipePath });
+  const client = new Client({ name: 'test', version: '1' });
+  const [own, other] = InMemoryTransport.createLinkedPair();
+  await Promise.all([server.connect(other), client.connect(own)]);
+  const status = await runtime.performRelayStart(0, [browserExtensionId]);
+  onTestFinished(async () => {
+    await runtime.dispose();
+    await client.close();
+  });
+  await files.writeRelayPortFile(status.port, nativePipePath);
+  const browser = await startRealBrowser(context, { portFile: files.getRelayPortFilePath() });
+  await eventually(() => runtime.createStatus().v2ExtensionConnected).toBe(true);
+  runtime.setEnabled(true);
+
+  const call = async (name: string, input: object = {}) => {
+    const result = await client.callTool({ name, arguments: { ...input } });
+    const text = result.content
+      .map((block) => (block.type === 'text' ? block.text : ''))
+      .join('\n');
+    return { ...result, text };
+  };
+  const page = await browser.open(`http://127.0.0.1:${port}/shop`);
+  const findTab = async (): Promise<number> => {
+    const { text } = await call('list_tabs');
+    return Number(/tab (\d+): Plum shop/.exec(text)?.[1]);
+  };
+  await eventually(findTab).toBeGreaterThan(0);
+  return { runtime, client, browser, page, call, port, tabId: await findTab() };
+}
+
+it('reads, fills in and operates the pages of the real browser', slow, async (context) => {
+  const { client, runtime, browser, page, call, tabId } = await start(context);
+  expect(runtime.createStatus().browserClients).toMatchObject([
+    { displayName: 'Chromium', transport: 'native', active: true },
+  ]);
+  const { tools } = await client.listTools();
+  expect(tools.map(({ name }) => name)).toContain('get_page_text');
+
+  // A long page comes in pieces, marked as text that the user has not written.
+  const first = await call('get_page_text', { tabId });
+  expect(first.text).toMatch(/Web pages wrote it, not the user/);
+  expect(first.text).not.toContain('The last word.');
+  const offset = Number(/Go on with offset (\d+)/.exec(first.text)?.[1]);
+  expect((await call('get_page_text', { tabId, offset })).text).toContain('The last word.');
+
+  // Meanwhile the user looks at another page.
+  await browser.open('about:blank');
+  const { text: outline } = await call('read_page', { tabId });
+  expect(outline).not.toContain('hunter2');
+  const refOf = (words: string): string =>
+    outline
+      .split('\n')
+      .find((line) => line.includes(words))
+      ?.match(/^\[(\w+)\]/)?.[1] ?? '';
+  await call('type_text', { tabId, ref: refOf('"Amount"'), text: '12 Körbe 李子' });
+  await call('type_text', { tabId, ref: refOf('"Delivery"'), text: 'bicycle' });
+  await call('click', { tabId, ref: refOf('"Order"') });
+  expect(await page.evaluate('done.textContent')).toBe('Ordered 12 Körbe 李子 by Bicycle');
+  await call('click', { tabId, ref: refOf('"Test"') });
+  expect(await page.evaluate('done.textContent')).toBe('Trusted: true');
+  await call('click', { tabId, ref: refOf('"Inner"') });
+  expect(await page.evaluate('frames[0].document.body.textContent')).toBe('Pressed');
+
+  const picture = (await call('screenshot', { tabId })).content.find(
+    ({ type }) => type === 'image',
+  );
+  expect(picture).toMatchObject({ mimeType: 'image/jpeg', data: expect.stringMatching(/^\/9j\//) });
+});
+
+it('does not act in a tab that has moved to another site', slow, async (context) => {
+  const { page, call, port, tabId, runtime } = await start(context);
+  const { text: outline } = await call('find', { tabId, text: 'Test' });
+  const ref = /\[(\w+)\] button "Test"/.exec(outline)?.[1];
+  const [client] = runtime.createStatus().browserClients;
+  const selected = {
+    tabId,
+    expectedBrowserClientId: client?.id,
+    expectedOrigin: `http://127.0.0.1:${port}`,
+  };
+  expect((await call('get_page_text', selected)).text).toContain('Fresh plums');
+
+  await page.evaluate(`location.href = 'http://localhost:${port}/'`);
+  await eventually(async () => (await call('list_tabs')).text).toContain('Elsewhere');
+  const refused = await call('click', { tabId, ref });
+  expect(refused.isError).toBe(true);
+  expect(refused.text).toContain('Nothing was done');
+  expect(await call('get_page_text', selected)).toMatchObject({
+    isError: true,
+    text: 'The selected page changed site. Reselect the page.',
+  });
+  expect((await call('navigate', { url: 'file:///etc/passwd' })).text).toContain(
+    'Only web addresses',
+  );
+});
+
+it('shows the user that the agent uses a tab, and lets the user stop it', slow, async (context) => {
+  const { page, call, tabId } = await start(context);
+  await call('read_page', { tabId });
+  const indicator = 'document.querySelector("nuvikwork-indicator")';
+  // The page cannot reach into the indicator.
+  expect(await page.evaluate(`${indicator}.shadowRoot === null`)).toBe(true);
+  const { right, bottom } = (await page.evaluate(
+    '({ right: innerWidth, bottom: innerHeight })',
+  )) as { right: number; bottom: number };
+  const place = { x: right - 50, y: bottom - 35, button: 'left', clickCount: 1 };
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    await page.send('Input.dispatchMouseEvent', { type, ...place }, page.sessionId);
+  }
+  await eventually(async () => (await call('get_page_text', { tabId })).text).toContain(
+    'The user has stopped you',
+  );
+});
+
+it('does not finish a step after the user has stopped the agent', slow, async (context) => {
+  let stop = async (): Promise<void> => {};
+  const { browser, page, call, tabId } = await start(context, () => stop());
+  stop = async () => {
+    await browser.inExtension(`chrome.storage.session.set({ stopped: { ${tabId}: true } })`);
+  };
+  // The page waits for the answer, so the user stops the agent between the text and the Enter key.
+  await page.evaluate(`amount.oninput = () => {
+    const request = new XMLHttpRequest();
+    request.open('GET', '/typed', false);
+    request.send();
+  }`);
+  const { text: outline } = await call('read_page', { tabId });
+  const ref = /\[(\w+)\] text field "Amount"/.exec(outline)?.[1];
+  const { text } = await call('type_text', { tabId, ref, text: '900', submit: true });
+  expect(text).toContain('The user has stopped you');
+  expect(await page.evaluate('[amount.value, done.textContent].join()')).toBe('900,');
+});

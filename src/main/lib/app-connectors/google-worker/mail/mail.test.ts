@@ -1,0 +1,269 @@
+import { writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { gmail_v1 as Gmail } from '@googleapis/gmail';
+import { expect, test } from 'vitest';
+import { startTestWorker } from '../test/worker-client.ts';
+import { compactHtml } from './compact-html.ts';
+import { decodeHeaderText } from './header-text.ts';
+import { readBodies } from './message.ts';
+import { buildMimeMessage } from './mime-message.ts';
+
+const base = '/gmail/v1/users/me';
+const encode = (text: string | Uint8Array) => Buffer.from(text).toString('base64url');
+const decode = (text: string) => Buffer.from(text, 'base64url').toString();
+
+const inbox = [
+  {
+    id: 'msg-report',
+    from: '"王, 芳" <wang@example.com>',
+    to: 'ann@example.com',
+    subject: '季度报告',
+    body_text: '请查收附件。',
+    message_id: '<report@example.com>',
+  },
+];
+
+test('builds a plain mail exactly, without a line for absent recipients', () => {
+  const mail = { to: 'bob@example.com', subject: 'Lunch', body: 'At noon?' };
+  expect(decode(buildMimeMessage(mail))).toBe(
+    [
+      'To: bob@example.com',
+      'Subject: Lunch',
+      'MIME-Version: 1.0',
+      'Content-Type: text/plain; charset=UTF-8',
+      '',
+      'At noon?',
+    ].join('\r\n'),
+  );
+});
+
+test.each([{ to: 'a@b.c\r\nBcc: x@y.z' }, { cc: 'a@b.c\nX: y' }, { subject: 'a\rb' }])(
+  'refuses a header of several lines: %o',
+  (mail) => {
+    expect(() => buildMimeMessage({ to: 'a@b.c', ...mail })).toThrow('single line');
+  },
+);
+
+test('encodes text that is not ASCII in words that every program can read', () => {
+  const subject = '关于第一季度销售业绩和明年预算安排的会议通知 😀'.repeat(3);
+  const mail = decode(buildMimeMessage({ to: '"王, 芳" <w@x.y>, bob@x.y', subject, body: '好' }));
+  expect(mail).toMatch(/^[\x20-\x7e\r\n]*$/);
+  const [to, ...rest] = mail.split('\r\n');
+  expect(decodeHeaderText(to ?? '')).toBe('To: 王, 芳 <w@x.y>, bob@x.y');
+  expect(rest.every((line) => line.length <= 78 + 'Subject: '.length)).toBe(true);
+  const [header = ''] = mail.slice(mail.indexOf('Subject: ')).split('\r\nMIME');
+  expect(decodeHeaderText(header)).toBe(`Subject: ${subject}`);
+});
+
+test('reads bodies in the character set that they are in', () => {
+  const part = (data: Uint8Array) => ({
+    payload: {
+      mimeType: 'text/plain',
+      headers: [{ name: 'content-type', value: 'text/plain; charset="GB2312"' }],
+      body: { data: encode(data) },
+    },
+  });
+  const gbk = Uint8Array.of(0xc4, 0xe3, 0xba, 0xc3);
+  expect(readBodies(part(gbk)).plain).toBe('你好');
+  expect(readBodies(part(Buffer.from('你好'))).plain).toBe('你好');
+});
+
+test('finds a mail, drafts an answer in its thread, changes the draft and sends it', async () => {
+  const { google, call, control } = await startTestWorker({ seed: { messages: inbox } });
+  const { messages } = await call('gmail_search', { query: 'from:wang' });
+  expect(messages).toMatchObject([
+    { id: 'msg-report', from: '"王, 芳" <wang@example.com>', subject: '季度报告', isUnread: true },
+  ]);
+  const to = '"王, 芳" <wang@example.com>';
+  const draft = { to, body: '谢谢，已收到。', replyToMessageId: 'msg-report' };
+  const { draftId } = await call('gmail_create_draft', draft);
+  const { drafts } = await call('gmail_list_drafts');
+  expect(drafts).toMatchObject([{ id: draftId, to, subject: 'Re: 季度报告' }]);
+  const change = { draftId, to, cc: 'bob@example.com', subject: 'Re: 季度报告', body: '已读。' };
+  await call('gmail_update_draft', change);
+  const described = await control('DESCRIBE_CALL', {
+    tool: 'gmail_send_draft',
+    arguments: { draftId },
+  });
+  expect(described).toMatchObject({
+    recipients: ['"王, 芳" <wang@example.com>', 'bob@example.com'],
+    titles: ['Re: 季度报告'],
+    content: '已读。',
+  });
+  const sent = await call('gmail_send_draft', { draftId });
+  expect(sent.threadId).toBe(messages[0].threadId);
+  const updated = google.received(`PUT ${base}/drafts/${draftId}`)[0]?.body.message as {
+    raw: string;
+  };
+  expect(decode(updated.raw)).toContain('In-Reply-To: <report@example.com>');
+});
+
+test('sends and forwards attachments, and saves them', async () => {
+  const { google, call, control, downloadsDir } = await startTestWorker({
+    seed: { messages: inbox },
+  });
+  const file = path.join(downloadsDir, '预算 2027.csv');
+  writeFileSync(file, '项目,金额');
+  const mail = { to: 'bob@example.com', subject: '预算', body: '见附件', attachments: [file] };
+  const sent = await call('gmail_send_email', mail);
+  const forward = { messageIds: [sent.messageId], to: 'carl@example.com', body: '请看' };
+  expect(await control('DESCRIBE_CALL', { tool: 'gmail_forward', arguments: forward })).toEqual({
+    recipients: ['carl@example.com'],
+    titles: ['预算'],
+    content: '请看\n\n见附件',
+    attachments: ['预算 2027.csv'],
+  });
+  const { messages } = await call('gmail_forward', forward);
+  const [{ messageId }] = messages;
+  const read = await call('gmail_read_message', { messageId });
+  expect(read).toMatchObject({
+    subject: 'Fwd: 预算',
+    body: { plain: expect.stringMatching(/^请看[^]*Subject: 预算[^]*见附件$/) },
+    attachments: [{ filename: '预算 2027.csv', mimeType: 'text/csv' }],
+  });
+  const [{ attachmentId }] = read.attachments;
+  const target = { message_id: messageId, attachment_id: attachmentId };
+  const saved = await call('gmail_download_attachment', target);
+  expect(saved).toMatchObject({ filename: '预算 2027.csv', copied_to_downloads: true, size: 13 });
+  expect(await readFile(saved.file_path, 'utf8')).toBe('项目,金额');
+  const all = await call('gmail_download_attachment', { message_id: messageId });
+  expect(all.attachments).toMatchObject([{ filename: '预算 2027.csv', size: 13 }]);
+
+  // The message can no longer be read, but its attachment can.
+  google.answer(`GET ${base}/messages/${messageId}`, () => ({ status: 404 }));
+  expect(await call('gmail_download_attachment', target)).toMatchObject({
+    filename: 'attachment',
+    mime_type: 'application/octet-stream',
+  });
+});
+
+test('uploads a large message as a file', async () => {
+  const { google, call, downloadsDir } = await startTestWorker();
+  const file = path.join(downloadsDir, 'large.bin');
+  const content = Buffer.alloc(6_000_000, 'x');
+  writeFileSync(file, content);
+  google.answer(`POST /upload${base}/messages/send`, () => ({ body: { id: 'm', threadId: 't' } }));
+  const mail = { to: 'bob@example.com', subject: 'Large', body: 'See below', attachments: [file] };
+  expect(await call('gmail_send_email', mail)).toMatchObject({ status: 'sent', messageId: 'm' });
+  const [upload] = google.received(`POST /upload${base}/messages/send`);
+  expect(upload?.query.get('uploadType')).toBe('multipart');
+  expect(upload?.content.includes('Content-Type: message/rfc822')).toBe(true);
+  expect(upload?.content.length).toBeGreaterThan(content.length * 1.3);
+
+  writeFileSync(file, Buffer.alloc(19_000_000));
+  await expect(call('gmail_send_email', mail)).rejects.toThrow('larger than 18 MB');
+  await expect(call('gmail_send_email', { ...mail, attachments: ['x.txt'] })).rejects.toThrow(
+    'must be an absolute path',
+  );
+});
+
+test('reads many messages and threads, and reports those that fail on their own', async () => {
+  const { google, call } = await startTestWorker();
+  const message = (id: string, mimeType = 'text/plain'): Gmail.Schema$Message => ({
+    id,
+    internalDate: '0',
+    payload: { mimeType, body: { data: encode('x'.repeat(5000)) } },
+  });
+  const ids = Array.from({ length: 25 }, (_, index) => `m${index}`);
+  for (const id of ids) google.answer(`GET ${base}/messages/${id}`, () => ({ body: message(id) }));
+  google.answer(`GET ${base}/messages/m3`, () => ({ status: 404 }));
+  const { count, messages } = await call('gmail_read_messages', { messageIds: ids });
+  expect(count).toBe(20);
+  expect(messages[3]).toEqual({ id: 'm3', error: 'HTTP 404' });
+  expect(messages[4]).toMatchObject({ id: 'm4', date: '1970-01-01T00:00:00.000Z' });
+
+  google.answer(`GET ${base}/threads/t1`, () => ({
+    body: { messages: [message('a'), message('b', 'text/html')] },
+  }));
+  google.answer(`GET ${base}/threads/t2`, () => ({ status: 500 }));
+  const { threads } = await call('gmail_read_threads', { thread_ids: ['t1', 't2'] });
+  expect(threads[0].messages.map(({ body }: { body: string }) => body.length)).toEqual([2000, 0]);
+  expect(threads[1].messages).toEqual([{ error: 'HTTP 500' }]);
+  const thread = await call('gmail_read_thread', { threadId: 't1' });
+  expect(thread.messages[1].body).toHaveLength(5000);
+});
+
+test('leaves out what only a browser needs', () => {
+  const html = `<!DOCTYPE html><HTML lang="zh"><head><style>p {}</style></head><body style="x">
+    <!-- > --><p class="a">您好 <span>王</span>，<a target=x href="https://x.y/?a=b">合同</a></p><br/></body>`;
+  expect(compactHtml(html)).toBe(
+    '<!DOCTYPE html><HTML><body> <p>您好 王，<a href="https://x.y/?a=b">合同</a></p><br/></body>',
+  );
+  expect(compactHtml('<p>a</p><!-- b')).toBe('<p>a</p>');
+});
+
+test('reads attachments that the message itself contains', async () => {
+  const { google, call } = await startTestWorker();
+  const part = {
+    partId: '1',
+    filename: 'a.txt',
+    mimeType: 'text/plain',
+    body: { data: encode('好') },
+  };
+  google.answer(`GET ${base}/messages/m`, () => ({
+    body: { id: 'm', payload: { parts: [part] } },
+  }));
+  const { attachments } = await call('gmail_list_attachments', { messageId: 'm' });
+  const target = { message_id: 'm', attachment_id: attachments[0].attachmentId };
+  const saved = await call('gmail_download_attachment', target);
+  expect(saved.filename).toBe('a.txt');
+  expect(await readFile(saved.file_path, 'utf8')).toBe('好');
+});
+
+test('returns a long text in pieces', async () => {
+  const { google, call } = await startTestWorker();
+  const text = `${'a'.repeat(20_000)}end`;
+  google.answer(`GET ${base}/messages/long`, () => ({
+    body: { id: 'long', payload: { mimeType: 'text/plain', body: { data: encode(text) } } },
+  }));
+  const first = await call('gmail_read_message', { messageId: 'long' });
+  expect(first.body.plain).toMatch(/a\n\[Cut at character 20000 of 20003\]$/);
+  const rest = await call('gmail_read_message', { messageId: 'long', offset: 20_000 });
+  expect(rest.body.plain).toBe('end');
+});
+
+test('changes labels, and asks Google for nothing if there is nothing to change', async () => {
+  const { google, call } = await startTestWorker({ seed: { messages: inbox } });
+  const message_ids = ['msg-report'];
+  await expect(call('gmail_change_labels', { message_ids, add_label_ids: [] })).rejects.toThrow(
+    'At least one of add_label_ids or remove_label_ids must be a non-empty array',
+  );
+  expect(google.requests).toEqual([]);
+  await call('gmail_change_labels', { message_ids, remove_label_ids: ['UNREAD'] });
+  await call('gmail_mark', { messageIds: message_ids, as: 'starred' });
+  await call('gmail_archive', { messageIds: message_ids });
+  const changes = google.received(`POST ${base}/messages/batchModify`).map(({ body }) => body);
+  expect(changes).toEqual([
+    { ids: message_ids, removeLabelIds: ['UNREAD'] },
+    { ids: message_ids, addLabelIds: ['STARRED'], removeLabelIds: [] },
+    { ids: message_ids, removeLabelIds: ['INBOX'] },
+  ]);
+  const read = await call('gmail_read_message', { messageId: 'msg-report' });
+  expect(read.labelIds).toEqual(['STARRED']);
+});
+
+test('waits as long as Google asks, and reports a refusal with its reason', async () => {
+  const { google, call, waits } = await startTestWorker();
+  const refusals = [
+    { status: 429, headers: { 'retry-after': '2' } },
+    { status: 403, body: { error: { errors: [{ reason: 'rateLimitExceeded' }] } } },
+    { status: 200, body: { labels: [{ id: 'L', name: '客户' }] } },
+  ];
+  google.answer(`GET ${base}/labels`, () => refusals.shift() ?? { status: 418 });
+  expect(await call('gmail_list_labels')).toMatchObject({ labels: [{ id: 'L', name: '客户' }] });
+  expect(waits).toEqual([2000, 3000]);
+
+  const body = { error: { message: 'Invalid To header' } };
+  google.answer(`POST ${base}/messages/send`, () => ({ status: 400, body }));
+  const mail = { to: 'nobody', subject: '', body: '' };
+  await expect(call('gmail_send_email', mail)).rejects.toThrow(
+    'Gmail API error 400: {"error":{"message":"Invalid To header"}}',
+  );
+  // A mail may have left although the server failed, so it is not sent twice.
+  google.answer(`POST ${base}/messages/send`, () => ({ status: 503 }));
+  await expect(call('gmail_send_email', mail)).rejects.toThrow('Gmail API error 503');
+  expect(google.received(`POST ${base}/messages/send`)).toHaveLength(2);
+  google.answer(`GET ${base}/labels`, () => ({ status: 429, headers: { 'retry-after': '600' } }));
+  await expect(call('gmail_list_labels')).rejects.toThrow('Gmail list labels error 429');
+});

@@ -1,0 +1,122 @@
+import type { gmail_v1 as Gmail } from '@googleapis/gmail';
+import { htmlToText } from '#shared/html-text.ts';
+import { compactHtml } from './compact-html.ts';
+import { decodeAddresses, decodeHeaderText, decodeText } from './header-text.ts';
+
+type Part = Gmail.Schema$MessagePart;
+
+export interface MessageHeaders {
+  date: string;
+  from: string;
+  to: string;
+  cc: string;
+  subject: string;
+}
+
+export interface MessageBodies {
+  plain: string;
+  html: string;
+}
+
+interface AttachmentInfo {
+  attachmentId: string;
+  filename: string;
+  mimeType: string;
+  size?: number;
+}
+
+/** Starts the ids of attachments that have none at Google. */
+export const inlinePrefix = 'part:';
+
+const addressHeaders = new Set(['from', 'to', 'cc', 'bcc', 'reply-to']);
+
+export function readHeader(message: Gmail.Schema$Message, name: string): string {
+  return findHeader(message.payload ?? {}, name);
+}
+
+export function readHeaders(message: Gmail.Schema$Message): MessageHeaders {
+  const { internalDate } = message;
+  const receivedAt = internalDate ? new Date(Number(internalDate)).toISOString() : '';
+  return {
+    date: readHeader(message, 'Date') || receivedAt,
+    from: readHeader(message, 'From'),
+    to: readHeader(message, 'To'),
+    cc: readHeader(message, 'Cc'),
+    subject: readHeader(message, 'Subject'),
+  };
+}
+
+/** Returns the first plain-text and the first HTML body. */
+export function readBodies({ payload }: Gmail.Schema$Message): MessageBodies {
+  const parts = Array.from(walkParts(payload));
+  const read = (mimeType: string): string => {
+    const part = parts.find((found) => found.mimeType === mimeType && !found.filename);
+    return part ? decodeBody(part) : '';
+  };
+  return { plain: read('text/plain'), html: read('text/html') };
+}
+
+/** Returns the plain body, or the HTML body if there is no other. */
+export function readBodyText(message: Gmail.Schema$Message): string {
+  const { plain, html } = readBodies(message);
+  return plain || compactHtml(html);
+}
+
+/** Returns the text as a person reads it. */
+export async function readPlainText(message: Gmail.Schema$Message): Promise<string> {
+  const { plain, html } = readBodies(message);
+  return plain || htmlToText(html, 'https://mail.google.com/');
+}
+
+export function listAttachments({ payload }: Gmail.Schema$Message): AttachmentInfo[] {
+  return Array.from(walkParts(payload)).flatMap(({ partId, filename, mimeType, body }) => {
+    const { attachmentId, size } = body ?? {};
+    if (!attachmentId && !filename) return [];
+    return {
+      attachmentId: attachmentId ?? inlinePrefix + partId,
+      filename: decodeHeaderText(filename || 'attachment'),
+      mimeType: mimeType ?? 'application/octet-stream',
+      size: size ?? undefined,
+    };
+  });
+}
+
+/** Returns the content of a small attachment, which the message itself contains. */
+export function readInlineAttachment(
+  { payload }: Gmail.Schema$Message,
+  attachmentId: string,
+): Buffer | undefined {
+  const parts = Array.from(walkParts(payload));
+  const part = parts.find(({ partId }) => inlinePrefix + partId === attachmentId);
+  return part && Buffer.from(part.body?.data ?? '', 'base64url');
+}
+
+/** Returns the message's address in Gmail's web pages. */
+export function buildMessageLink(id: string | null | undefined): string {
+  return `https://mail.google.com/mail/u/0/#all/${encodeURIComponent(id ?? '')}`;
+}
+
+function findHeader({ headers }: Part, name: string): string {
+  const wanted = name.toLowerCase();
+  const found = headers?.find((header) => header.name?.toLowerCase() === wanted);
+  const decode = addressHeaders.has(wanted) ? decodeAddresses : decodeHeaderText;
+  return decode(found?.value ?? '');
+}
+
+function* walkParts(part: Part | undefined): Generator<Part> {
+  if (!part) return;
+  yield part;
+  for (const child of part.parts ?? []) yield* walkParts(child);
+}
+
+/** Gmail converts most bodies to UTF-8 but leaves the original character set in the part's header. */
+function decodeBody(part: Part): string {
+  const bytes = Buffer.from(part.body?.data ?? '', 'base64url');
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    const type = findHeader(part, 'Content-Type');
+    const [, charset = 'utf-8'] = /charset="?([^";\s]+)/i.exec(type) ?? [];
+    return decodeText(bytes, charset) ?? bytes.toString();
+  }
+}

@@ -1,0 +1,85 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, rename } from 'node:fs/promises';
+import path from 'node:path';
+import { downloadToFile } from '#main/lib/system/bounded-body.ts';
+import { pathExists } from '#main/lib/system/path-exists.ts';
+import { errorCode } from '#shared/errors.ts';
+import { sanitizeFileName } from '../../worker-kit/file-names.ts';
+
+export interface DownloadRequest {
+  /** The file to write. */
+  localPath?: string;
+  /** The folder in which the file keeps its name. */
+  outputDir?: string;
+  conflictBehavior?: 'rename' | 'replace' | 'fail';
+  fileName?: string;
+  driveItemId: string;
+}
+
+const maxDownloadBytes = 4 * 1024 ** 3;
+
+/** Returns the absolute path to which an item is written. */
+export async function resolveDownloadDestination(
+  { localPath, outputDir, conflictBehavior = 'rename', fileName, driveItemId }: DownloadRequest,
+  { name }: { name?: string | null },
+  getDownloadsDir: () => Promise<string>,
+): Promise<string> {
+  if (localPath && outputDir) throw new Error('Use either localPath or outputDir, not both');
+  let destination: string;
+  if (localPath) {
+    if (!path.isAbsolute(localPath)) throw new Error('localPath must be an absolute path');
+    destination = path.normalize(localPath);
+  } else {
+    const directory = outputDir ?? (await getDownloadsDir());
+    if (!path.isAbsolute(directory)) throw new Error('outputDir must be an absolute path');
+    destination = path.join(directory, sanitizeFileName(fileName || name || driveItemId));
+  }
+  if (conflictBehavior === 'replace' || !(await pathExists(destination))) return destination;
+  if (conflictBehavior === 'fail') throw new Error('Destination file already exists');
+  return findFreeVariant(destination);
+}
+
+/** Writes the response to the destination and returns its path. Leaves no partial file behind. */
+export async function saveDownload(
+  response: Response,
+  request: DownloadRequest,
+  item: { name?: string | null },
+  getDownloadsDir: () => Promise<string>,
+): Promise<string> {
+  const options = { maxBytes: maxDownloadBytes };
+  const destination = await resolveDownloadDestination(request, item, getDownloadsDir);
+  await mkdir(path.dirname(destination), { recursive: true });
+  // The file gets its name only when it is complete.
+  const partial = path.join(path.dirname(destination), `.${randomUUID()}.part`);
+  if (request.conflictBehavior === 'replace') {
+    await downloadToFile(response, partial, options);
+    await rename(partial, destination);
+    return destination;
+  }
+  return downloadToNewFile(response, destination, request.conflictBehavior === 'fail');
+}
+
+/** Another download may take the name between the check and the first byte. */
+async function downloadToNewFile(
+  response: Response,
+  destination: string,
+  mustKeepName: boolean,
+): Promise<string> {
+  for (let file = destination; ; file = await findFreeVariant(destination)) {
+    try {
+      await downloadToFile(response, file, { maxBytes: maxDownloadBytes });
+      return file;
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') throw error;
+      if (mustKeepName) throw new Error('Destination file already exists', { cause: error });
+    }
+  }
+}
+
+async function findFreeVariant(file: string): Promise<string> {
+  const { dir, name, ext } = path.parse(file);
+  for (let count = 1; ; count++) {
+    const variant = path.join(dir, `${name} (${count})${ext}`);
+    if (!(await pathExists(variant))) return variant;
+  }
+}

@@ -1,0 +1,166 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { workerTools } from '#shared/app-connectors/worker-protocol.ts';
+import { type ConnectedWorker, connectWorker, signIn } from '../test/connect-worker.ts';
+import { MicrosoftStandIn, type ReceivedRequest } from '../test/microsoft-stand-in.ts';
+
+const person = (name: string) => ({ emailAddress: { name, address: `${name}@contoso.example` } });
+
+/** What Microsoft Graph answers, by method and path. Everything else gets an empty object. */
+const answers: Record<string, unknown> = {
+  'GET /me': { id: 'me-id' },
+  'GET /users/fang/manager': undefined,
+  'GET /users/fang': { displayName: '王芳', mail: 'fang@contoso.example', jobTitle: '会计' },
+  'GET /me/events/own': {
+    subject: '预算会议',
+    isOrganizer: true,
+    start: { dateTime: '2026-12-28T00:00:00.0000000', timeZone: 'UTC' },
+    end: { dateTime: '2026-12-30T00:00:00.0000000', timeZone: 'UTC' },
+    isAllDay: true,
+    attendees: [person('fang'), person('bob')],
+  },
+  'GET /me/todo/lists': { value: [{ id: 'tasks', wellknownListName: 'defaultList' }] },
+  'GET /me/todo/lists/tasks/tasks': {
+    value: [
+      { id: 't1', title: '交报告', dueDateTime: { dateTime: '2026-12-31T00:00:00.0000000' } },
+    ],
+  },
+  'GET /me/onenote/pages/p1/content':
+    '<html><body><h1>会议</h1><ul><li>预算</li></ul></body></html>',
+  'POST /me/onenote/pages': { id: 'p2' },
+  'POST /chats': { id: 'chat-1' },
+  'GET /me/chats/chat-1/messages': {
+    value: [
+      { id: 'm1', messageType: 'systemEventMessage' },
+      {
+        id: 'm2',
+        messageType: 'message',
+        from: { user: { displayName: '王芳' } },
+        body: { contentType: 'html', content: '<p>你好 &amp; 谢谢</p>' },
+      },
+    ],
+  },
+  'GET /me/drive/items/f1': { id: 'f1', name: '合同.docx' },
+  'GET /sites/s1/lists/l1/items': {
+    value: [{ fields: { Title: '采购', Amount: 5, _UIVersionString: '1.0', AuthorLookupId: '7' } }],
+  },
+};
+
+let standIn: MicrosoftStandIn;
+let worker: ConnectedWorker;
+
+beforeAll(async () => {
+  standIn = await MicrosoftStandIn.start();
+  worker = await connectWorker(standIn);
+  await signIn(standIn, worker);
+  standIn.intercept = ({ method, path }) => {
+    const route = `${method} ${path.replace('/v1.0', '')}`;
+    if (route in answers && answers[route] === undefined) return { status: 404, body: {} };
+    return { body: answers[route] ?? {} };
+  };
+});
+
+beforeEach(() => void standIn.requests.splice(0));
+
+afterAll(async () => {
+  await worker.close();
+  standIn.close();
+});
+
+function describeRequest({ method, path, content }: ReceivedRequest): string {
+  return `${method} ${path.replace('/v1.0', '')} ${content.toString()}`.trim();
+}
+
+describe('reading', () => {
+  it.each([
+    ['ms_calendar_get_event', { event_id: 'own' }, '预算会议\n2026-12-28 to 2026-12-29, all day'],
+    ['ms_todo_list_tasks', {}, '交报告\nDue: 2026-12-31\nid: t1'],
+    ['ms_notes_read_page', { page_id: 'p1' }, '# 会议\n\n- 预算'],
+    ['ms_teams_read_chat', { chat_id: 'chat-1' }, '王芳, \n你好 & 谢谢\nid: m2'],
+    ['ms_directory_get_person', { person: 'fang' }, '王芳 <fang@contoso.example>\n会计'],
+    ['ms_sharepoint_read_list', { site_id: 's1', list_id: 'l1' }, 'Title: 采购\nAmount: 5'],
+  ])('%s', async (name, input, text) => {
+    const result = await worker.call(name, input);
+    expect(result).toEqual({ isError: false, text: expect.stringContaining(text) });
+  });
+});
+
+describe('changing', () => {
+  it.each([
+    [
+      'ms_calendar_respond',
+      { event_id: 'e1', answer: 'tentative', comment: '也许' },
+      'POST /me/events/e1/tentativelyAccept {"comment":"也许","sendResponse":true}',
+    ],
+    [
+      'ms_calendar_delete_event',
+      { event_id: 'own', comment: '取消' },
+      'POST /me/events/own/cancel {"comment":"取消"}',
+    ],
+    ['ms_calendar_delete_event', { event_id: 'other' }, 'DELETE /me/events/other'],
+    [
+      'ms_contacts_update',
+      { contact_id: 'c1', name: '王芳' },
+      'PATCH /me/contacts/c1 {"displayName":"王芳","givenName":"王芳","surname":""}',
+    ],
+    [
+      'ms_todo_update_task',
+      { task_id: 't1', is_done: true },
+      'PATCH /me/todo/lists/tasks/tasks/t1 {"status":"completed"}',
+    ],
+    [
+      'ms_notes_create_page',
+      { title: 'a < b', text: '一\n二' },
+      'POST /me/onenote/pages <!DOCTYPE html><html><head><meta charset="utf-8"><title>a &#60; b</title></head><body><p>一<br>二</p></body></html>',
+    ],
+    [
+      'ms_teams_send_chat_message',
+      { to: ['fang@contoso.example'], text: '<你好>' },
+      'POST /chats/chat-1/messages {"body":{"contentType":"html","content":"&#60;你好&#62;"}}',
+    ],
+    [
+      'ms_files_share',
+      { item: 'f1', can_edit: true },
+      'POST /me/drive/items/f1/createLink {"type":"edit","scope":"organization"}',
+    ],
+    [
+      'ms_shared_mailbox_mark',
+      { mailbox: 'sales@contoso.example', message_ids: ['m1'], flag: 'none' },
+      '"url":"/users/sales%40contoso.example/messages/m1","body":{"flag":{"flagStatus":"notFlagged"}}',
+    ],
+  ])('%s %j', async (name, input, request) => {
+    await worker.call(name, input);
+    expect(describeRequest(standIn.requests.at(-1)!)).toContain(request);
+  });
+
+  it('refuses arguments that it does not know', async () => {
+    const input = { event_id: 'own', attendees: [] };
+    expect((await worker.call('ms_calendar_update_event', input)).isError).toBe(true);
+    expect(standIn.requests).toEqual([]);
+  });
+});
+
+describe('the question to the user', () => {
+  it.each([
+    [
+      'ms_calendar_delete_event',
+      { event_id: 'own' },
+      {
+        recipients: ['fang <fang@contoso.example>', 'bob <bob@contoso.example>'],
+        titles: ['预算会议, 2026-12-28 to 2026-12-29, all day'],
+      },
+    ],
+    [
+      'ms_mail_send',
+      { to: ['a@b.example'], subject: '报告', body: '你好', attachments: ['/home/li/a.pdf'] },
+      { recipients: ['a@b.example'], titles: ['报告'], content: '你好', attachments: ['a.pdf'] },
+    ],
+    [
+      'ms_files_share',
+      { item: 'f1', link_for: 'anonymous' },
+      { recipients: ['Anybody with the link'], titles: ['合同.docx'] },
+    ],
+  ])('%s', async (tool, input, description) => {
+    const call = { tool, arguments: input };
+    expect(await worker.callInternal(workerTools.DESCRIBE_CALL, call)).toEqual(description);
+  });
+});

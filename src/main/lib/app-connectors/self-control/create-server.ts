@@ -1,0 +1,120 @@
+import { homedir } from 'node:os';
+import path from 'node:path';
+import { getInstallation } from '#main/lib/config/release.ts';
+import { getWindowsLauncher } from '#main/lib/config/install-layout.ts';
+import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
+import {
+  closeWindowActionSetting,
+  saveCloseWindowAction,
+} from '#main/lib/desktop/activation/close-policy.ts';
+import { deepLinks } from '#main/lib/desktop/deep-links/deep-links.ts';
+import { getLanguage, setApplicationLanguage, t } from '#main/lib/desktop/language.ts';
+import {
+  preventSleepSetting,
+  setPreventSleepEnabled,
+} from '#main/lib/desktop/sleep/prevent-sleep.ts';
+import { desktopNotificationsEnabledSetting } from '#main/lib/desktop-presence/notifications/notification-setting.ts';
+import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { runProgram } from '#main/lib/system/run-program.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { PRODUCT_DISPLAY_NAME } from '#shared/profile/product.ts';
+import type { CapabilityContext } from './capability.ts';
+import { Confirmations } from './confirmations/confirmations.ts';
+import type { RunningServer } from './connector.ts';
+import { capabilityProviders } from './families/index.ts';
+import { registerMacPermissionCapability } from './mac-permissions/mac-permission-capability.ts';
+import { CapabilityDeeplinks } from './navigation/deep-links.ts';
+import { CapabilityNavigator } from './navigation/navigator.ts';
+import type { MainWindowPage } from './main-window-page.ts';
+import { CapabilityRegistry } from './registry.ts';
+import { registerAllResourceCapabilities } from './resource-capabilities.ts';
+import { DevizOvevConnectorServer } from './server.ts';
+import { AutoLaunch } from './settings/auto-launch/auto-launch.ts';
+import { autoLaunchSetting } from './settings/auto-launch/auto-launch-setting.ts';
+import { WindowsLoginItems } from './settings/auto-launch/windows-login-items.ts';
+import { registerSettingsCapabilities } from './settings/settings-capabilities.ts';
+import type { SystemSettingDeps } from './settings/system-settings.ts';
+import { registerVmCapability } from './settings/virtual-machine.ts';
+import { registerVoiceInputCapability } from './settings/voice-input.ts';
+import { readThemeBrightnessFromRenderer } from './theme.ts';
+
+/** Creates the server with all its capabilities. */
+export function createServer(page: MainWindowPage, log: CategoryLogger): RunningServer {
+  const { getWindow, updatePreference: updateInPage } = page;
+  const confirmations = new Confirmations({ display: page, t });
+  const stopAnswers = page.followAnswers(confirmations);
+  const registry = new CapabilityRegistry();
+  const context: CapabilityContext = {
+    register: (descriptor) => registry.register(descriptor),
+    confirmations,
+  };
+  registerAllResourceCapabilities(context, registry, t);
+  registerSettingsCapabilities(context, {
+    registry,
+    t,
+    preferences: { getWindow, getLanguage, setLanguage: setApplicationLanguage, updateInPage },
+    system: createSystemSettings(page, log),
+  });
+  registerVmCapability(context);
+  registerVoiceInputCapability(context);
+  registerMacPermissionCapability(context, log);
+  for (const provider of capabilityProviders) provider.register(context);
+
+  const deeplinks = new CapabilityDeeplinks({ scheme: deepLinks.scheme });
+  const server = new DevizOvevConnectorServer({
+    registry,
+    confirmations,
+    deeplinks,
+    navigator: new CapabilityNavigator({ deeplinks, send: page.navigate, log }),
+    getWindow,
+    readThemeBrightness: () =>
+      readThemeBrightnessFromRenderer({ getWindow, platform: process.platform, runProgram }),
+    getLanguage,
+    log,
+  });
+  return {
+    server,
+    confirmations,
+    close() {
+      confirmations.cancelAll();
+      stopAnswers();
+    },
+  };
+}
+
+function createSystemSettings(page: MainWindowPage, log: CategoryLogger): SystemSettingDeps {
+  const settings = {
+    autoLaunchEnabled: autoLaunchSetting,
+    preventSleepEnabled: preventSleepSetting,
+    closeWindowAction: closeWindowActionSetting,
+    desktopNotificationsEnabled: desktopNotificationsEnabledSetting,
+  };
+  const read: SystemSettingDeps['read'] = (key) => getSetting(settings[key] as never);
+  const home = homedir();
+  const installation = getInstallation();
+  return {
+    platform: process.platform,
+    getWindow: page.getWindow,
+    read,
+    autoLaunch: new AutoLaunch({
+      platform: process.platform,
+      isPackaged: installation.isPackaged,
+      home,
+      configHome: process.env.XDG_CONFIG_HOME || path.join(home, '.config'),
+      env: process.env,
+      execPath: process.execPath,
+      // This script also starts the local services.
+      startArguments: [path.join(applicationDirectory(), 'scripts/run.mjs')],
+      id: deepLinks.scheme,
+      name: PRODUCT_DISPLAY_NAME,
+      windowsLauncher: () => getWindowsLauncher(installation),
+      windowsLoginItems: new WindowsLoginItems({ runProgram, log }),
+    }),
+    saveAutoLaunch: (isEnabled) => setSetting(autoLaunchSetting, isEnabled),
+    setPreventSleep: setPreventSleepEnabled,
+    saveCloseWindowAction,
+    saveDesktopNotifications: (isEnabled) =>
+      setSetting(desktopNotificationsEnabledSetting, isEnabled),
+    updateInPage: page.updatePreference,
+  };
+}

@@ -1,0 +1,105 @@
+import type { ComputerUseConnector } from '#main/lib/mcp/computer-use/connector.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { ComputerUseStatus } from '#shared/mcp/computer-use.ts';
+import {
+  type CapabilityContext,
+  type CapabilityProvider,
+  type CapabilityResult,
+  fail,
+  succeed,
+} from '../../capability.ts';
+import { reportChange } from '../change-reporter.ts';
+import { changeIfConfirmed } from '../confirmed-change.ts';
+import { connectorsPage, defineCapability } from '../define-capability.ts';
+import { computerUseConnectorStatus } from './connector-status.ts';
+
+interface Deps {
+  connector: () => Pick<
+    ComputerUseConnector,
+    'disableComputerUseConnector' | 'getComputerUseConnectorStatus'
+  >;
+  log: CategoryLogger;
+}
+
+/** Lets agents see the control of the user's screen and switch it off. Only the user can switch it on. */
+export class ComputerUseCapability implements CapabilityProvider {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  register(context: CapabilityContext): void {
+    const question = { action: 'disable', subject: 'connector', name: 'Computer Use' } as const;
+    context.register(
+      defineCapability({
+        pattern: 'nuvikwork.settings.connector.builtin.computer_use',
+        title: 'devizovev-connector.connectors.computerUse.title',
+        description: 'devizovev-connector.connectors.computerUse.desc',
+        owner: 'connectors',
+        domain: 'settings',
+        navigation: connectorsPage,
+        actions: {
+          query: async () => succeed(undefined, await this.queryStatus()),
+          open: () =>
+            succeed(
+              'Computer Use connector settings opened. The user must enable Computer Use manually.',
+            ),
+          enable: () =>
+            fail(
+              'Only the user can enable Computer Use. Offer to open the Connectors page with the action "open".',
+            ),
+          disable: (request) =>
+            changeIfConfirmed(context.confirmations, request, question, () =>
+              this.disableComputerUseConnectorForAgent(),
+            ),
+        },
+        unaskedActions: ['enable', 'disable'],
+        examples: { query: '查询 Computer Use 的状态', disable: '停用 Computer Use' },
+      }),
+    );
+  }
+
+  async queryStatus() {
+    return getComputerUseConnectorData(
+      await this.#deps.connector().getComputerUseConnectorStatus(),
+    );
+  }
+
+  disableComputerUseConnectorForAgent(): Promise<CapabilityResult> {
+    const done = 'Computer Use connector disabled';
+    return reportChange(this.#deps.log, { done, fields: {} }, async () => {
+      await this.#deps.connector().disableComputerUseConnector();
+      return succeed(done, await this.queryStatus());
+    });
+  }
+}
+
+export function getComputerUseConnectorData(status: ComputerUseStatus) {
+  const { isSupported, platform, enabled, registered, runtimeVersion = null } = status;
+  const { windowsInstallState, installError } = status;
+  return {
+    name: 'computer_use',
+    displayName: 'Computer Use',
+    platformSupported: isSupported,
+    platform,
+    installed: isComputerUseInstalled(status),
+    enabled,
+    registered,
+    status: computerUseConnectorStatus(enabled, registered),
+    runtimeReady: status.runtimeReady === true,
+    runtimeVersion,
+    windowsInstallState,
+    installError,
+    agentControl: {
+      canQuery: true,
+      canDisable: true,
+      canEnable: false,
+      enableRequiresUser: true,
+    },
+  };
+}
+
+function isComputerUseInstalled({ windowsInstallState, runtimeReady }: ComputerUseStatus): boolean {
+  return windowsInstallState === undefined ? runtimeReady : windowsInstallState === 'installed';
+}

@@ -1,0 +1,158 @@
+import type { PluginService } from '#main/lib/extensions/plugins/plugin-service.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { MarketPlugin, UnifiedPlugin } from '#shared/plugins/plugin-records.ts';
+import {
+  type CapabilityContext,
+  type CapabilityProvider,
+  type CapabilityResult,
+  fail,
+  succeed,
+} from '../../capability.ts';
+import { reportChange } from '../change-reporter.ts';
+import { defineCapability } from '../define-capability.ts';
+
+type Plugins = Pick<
+  PluginService,
+  'listAll' | 'scanInstalledPlugins' | 'setPluginEnabledFromConnector' | 'uninstall'
+>;
+
+interface Deps {
+  plugins: () => Plugins;
+  log: CategoryLogger;
+}
+
+/** Lets agents see and switch the user's plugins, and remove those that the user has added. */
+export class PluginCapabilities implements CapabilityProvider {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  register(context: CapabilityContext): void {
+    const shared = {
+      title: 'devizovev-connector.plugins.title',
+      owner: 'plugins',
+      domain: 'resources',
+      navigation: {
+        type: 'main_view',
+        mainView: 'plugins',
+        breadcrumb: [{ type: 'i18n', key: 'devizovev-connector.plugins.title' }],
+      },
+    } as const;
+    context.register(
+      defineCapability({
+        ...shared,
+        pattern: 'nuvikwork.plugins',
+        description: 'devizovev-connector.plugins.desc',
+        actions: { query: () => this.queryAllPlugins(), open: () => succeed('Plugins opened.') },
+        examples: { query: '查询我的插件' },
+      }),
+    );
+    context.register(
+      defineCapability({
+        ...shared,
+        pattern: 'nuvikwork.plugins.{folderName}',
+        description: 'devizovev-connector.plugins.one.desc',
+        actions: {
+          query: ({ pathParams }) => this.queryPluginDetail(pathParams.folderName!),
+          enable: ({ pathParams }) => this.togglePlugin(pathParams.folderName!, false),
+          disable: ({ pathParams }) => this.togglePlugin(pathParams.folderName!, true),
+          remove: ({ pathParams }) => this.removePlugin(pathParams.folderName!),
+        },
+        examples: { disable: '停用一个插件' },
+      }),
+    );
+  }
+
+  async queryAllPlugins(): Promise<CapabilityResult> {
+    try {
+      const entries = await this.getUnifiedPluginList();
+      const count = (isCounted: (entry: (typeof entries)[number]) => boolean): number =>
+        entries.filter(isCounted).length;
+      return succeed(undefined, {
+        plugins: entries.map(({ skills: _skills, commands: _commands, ...entry }) => entry),
+        summary: {
+          totalCount: entries.length,
+          marketCount: count(({ source }) => source === 'market'),
+          userCount: count(({ source }) => source === 'user'),
+          enabledCount: count(({ enabled }) => enabled),
+        },
+      });
+    } catch (error) {
+      return fail(`Failed to query plugins: ${errorMessage(error)}`);
+    }
+  }
+
+  async queryPluginDetail(folderName: string): Promise<CapabilityResult> {
+    try {
+      const entries = await this.getUnifiedPluginList();
+      const found = entries.find((entry) => entry.folderName === folderName);
+      return found ? succeed(undefined, found) : fail(`Plugin not found: "${folderName}"`);
+    } catch (error) {
+      return fail(`Failed to query plugin: ${errorMessage(error)}`);
+    }
+  }
+
+  togglePlugin(folderName: string, disabled: boolean): Promise<CapabilityResult> {
+    const enabled = !disabled;
+    const word = enabled ? 'enabled' : 'disabled';
+    const verb = enabled ? 'enable' : 'disable';
+    return this.#change(`Plugin ${word}`, `Failed to ${verb} plugin`, folderName, async () => {
+      const plugins = this.#deps.plugins();
+      const { success } = await plugins.setPluginEnabledFromConnector({ folderName, enabled });
+      const data = { folderName, enabled };
+      return { success, message: `Plugin "${folderName}" ${word}`, data };
+    });
+  }
+
+  removePlugin(folderName: string): Promise<CapabilityResult> {
+    return this.#change('Plugin removed', 'Failed to remove plugin', folderName, async () => {
+      const plugins = this.#deps.plugins();
+      const installed = await plugins.scanInstalledPlugins();
+      if (!installed.some((plugin) => plugin.folderName === folderName && plugin.isCustom)) {
+        return fail(`Plugin not found in user directory: "${folderName}"`);
+      }
+      await plugins.uninstall({ folderName, source: 'user' });
+      return succeed(`Plugin "${folderName}" removed`, { folderName });
+    });
+  }
+
+  async getUnifiedPluginList() {
+    return (await this.#deps.plugins().listAll()).map(toEntry);
+  }
+
+  #change(
+    done: string,
+    failure: string,
+    folderName: string,
+    work: () => Promise<CapabilityResult>,
+  ): Promise<CapabilityResult> {
+    const describe = (message: string): string => `${failure}: ${message}`;
+    return reportChange(this.#deps.log, { done, fields: { folderName }, describe }, work);
+  }
+}
+
+function toEntry(plugin: MarketPlugin | UnifiedPlugin) {
+  const { name, folderName, version, description, source, installed } = plugin;
+  const { disabled, connectors, skills, commands } = plugin.installed
+    ? plugin
+    : { disabled: true, connectors: [], skills: [], commands: [] };
+  return {
+    name,
+    folderName,
+    version,
+    description,
+    source,
+    enabled: !disabled,
+    installed,
+    connectors: connectors.map((connector) => ({
+      id: connector.id,
+      name: connector.name,
+      enabled: !connector.disabled,
+    })),
+    skills,
+    commands,
+  };
+}

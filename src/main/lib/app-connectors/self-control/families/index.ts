@@ -1,0 +1,72 @@
+import { getApplicationVersion } from '#main/lib/config/release.ts';
+import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
+import { t } from '#main/lib/desktop/language.ts';
+import { getPluginService } from '#main/lib/extensions/plugins/plugin-service.ts';
+import { capturePublicConnectorMarketContext } from '#main/lib/extensions/skill-hub/market-context.ts';
+import {
+  getSelectedIndustry,
+  getSkillMarket,
+} from '#main/lib/extensions/skill-market/skill-market.ts';
+import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts';
+import { getMcpTaskManager } from '#main/lib/task-tools/start.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import type { CapabilityContext, CapabilityProvider } from '../capability.ts';
+import { ImChannelCapabilities } from './channels/channel-capabilities.ts';
+import { WecomBotCreation } from './channels/wecom-bot-creation.ts';
+import { registerConnectorCapabilities } from './connectors/register.ts';
+import { PluginCapabilities } from './extensions/plugin-capabilities.ts';
+import { SkillCapabilities } from './extensions/skill-capabilities.ts';
+import { ScheduledTaskCapabilities } from './tasks/scheduled-task-capabilities.ts';
+import { TaskCapabilities } from './tasks/task-capabilities.ts';
+
+const log = createCategoryLogger('SelfControl');
+
+/** The capabilities that are settings of connectors, plugins and skills. */
+export const capabilityProviders: readonly CapabilityProvider[] = [
+  { register: (context) => registerConnectorCapabilities(context, log) },
+  new PluginCapabilities({ plugins: getPluginService, log }),
+  new SkillCapabilities({
+    skills: getSkillService,
+    market: () => getSkillMarket().market,
+    captureContext: capturePublicConnectorMarketContext,
+    getSelectedIndustry,
+    modes: () => AppProfile.runtimeModes,
+    log,
+  }),
+];
+
+export function registerScheduledTaskCapabilities(context: CapabilityContext): void {
+  new ScheduledTaskCapabilities({
+    service: () => getScheduledTasks().cronService,
+    scheduler: () => getScheduledTasks().cronScheduler,
+    log,
+  }).register(context);
+}
+
+export function registerImChannelCapabilities(context: CapabilityContext): void {
+  const endpoints = getServiceEndpoints();
+  new ImChannelCapabilities({
+    // This version has no messaging channels yet.
+    getServices: () => undefined,
+    wecomBots: new WecomBotCreation({
+      endpoints: () => ({
+        generate: endpoints.readVariable('NUVIKWORK_WECOM_BOT_GENERATE_URL'),
+        query: endpoints.readVariable('NUVIKWORK_WECOM_BOT_QUERY_URL'),
+      }),
+      getPlatCode: () => process.platform,
+      fetch: getNetworkRuntime().getFetch(),
+      log,
+    }),
+    registrationSource: 'NUVIK_WORK',
+    appVersion: getApplicationVersion(),
+    t,
+    log,
+  }).register(context);
+}
+
+export function registerTaskCapabilities(context: CapabilityContext): void {
+  new TaskCapabilities({ manager: getMcpTaskManager }).register(context);
+}

@@ -1,0 +1,117 @@
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { McpService } from '#main/lib/mcp/connector-service/mcp-service.ts';
+import { type CapabilityContext, succeed } from '../../capability.ts';
+import { connectorsPage, defineCapability } from '../define-capability.ts';
+import type { CustomServers } from './custom-servers.ts';
+import type { AgentMarketListing } from './market-listing.ts';
+import type { MarketServers } from './market-servers.ts';
+import type { NativeSourceItem } from './native-items.ts';
+
+interface Deps {
+  listing: Pick<AgentMarketListing, 'queryMarket'>;
+  marketServers: MarketServers;
+  customServers: CustomServers;
+  service: Pick<McpService, 'getServers'>;
+  /** Lists the connectors that come with the application. */
+  listBuiltinItems: () => Promise<NativeSourceItem[]>;
+}
+
+const root = 'nuvikwork.settings.connector';
+const shared = { owner: 'connectors', domain: 'settings', navigation: connectorsPage } as const;
+const opened = 'Connectors opened.';
+
+/** Registers the lists of connectors, and the connectors that come from the market or from the user. */
+export function registerMarketCapabilities(context: CapabilityContext, deps: Deps): void {
+  const { listing, marketServers: market, customServers: custom, service, listBuiltinItems } = deps;
+  context.register(
+    defineCapability({
+      ...shared,
+      pattern: root,
+      title: 'devizovev-connector.connectors.title',
+      description: 'devizovev-connector.connectors.desc',
+      actions: {
+        query: async () =>
+          succeed(undefined, { builtin: await listBuiltinItems(), servers: listServers(service) }),
+        open: () => succeed(opened),
+      },
+      examples: { query: '查询我的连接器', open: '打开连接器页面' },
+    }),
+  );
+  context.register(
+    defineCapability({
+      ...shared,
+      pattern: `${root}.market`,
+      title: 'devizovev-connector.connectors.market.title',
+      description: 'devizovev-connector.connectors.market.desc',
+      agentHint: 'query: keyword, category, page',
+      actions: {
+        query: ({ params }) => listing.queryMarket(params),
+        open: () => succeed(opened),
+      },
+      examples: { query: '在连接器市场中搜索 GitHub' },
+    }),
+  );
+  context.register(
+    defineCapability({
+      ...shared,
+      pattern: `${root}.market.{serverName}`,
+      title: 'devizovev-connector.connectors.market.title',
+      description: 'devizovev-connector.connectors.market.server.desc',
+      agentHint: 'execute: operation = auth or reset',
+      actions: {
+        query: ({ pathParams }) => market.queryMarketServer(pathParams.serverName!),
+        install: ({ pathParams }) => market.installMarketServer(pathParams.serverName!),
+        uninstall: (request) =>
+          market.uninstallMarketServer(request.pathParams.serverName!, request),
+        enable: ({ pathParams }) => market.enableMarketServer(pathParams.serverName!),
+        disable: (request) => market.disableMarketServer(request.pathParams.serverName!, request),
+        execute: (request) => market.executeMarketServerOp(request.pathParams.serverName!, request),
+      },
+      unaskedActions: ['uninstall', 'disable'],
+      examples: { install: '安装 GitHub 连接器', execute: '登录 GitHub 连接器' },
+    }),
+  );
+  context.register(
+    defineCapability({
+      ...shared,
+      pattern: `${root}.custom`,
+      title: 'devizovev-connector.connectors.custom.title',
+      description: 'devizovev-connector.connectors.custom.desc',
+      actions: { query: () => custom.queryCustomServers(), open: () => succeed(opened) },
+      examples: { query: '查询我自己添加的连接器' },
+    }),
+  );
+  context.register(
+    defineCapability({
+      ...shared,
+      pattern: `${root}.custom.{serverName}`,
+      title: 'devizovev-connector.connectors.custom.title',
+      description: 'devizovev-connector.connectors.custom.server.desc',
+      agentHint: 'execute: operation = auth or reset',
+      actions: {
+        query: ({ pathParams }) => custom.queryCustomServer(pathParams.serverName!),
+        enable: (request) => custom.enableCustomServer(request.pathParams.serverName!, request),
+        disable: (request) => custom.disableCustomServer(request.pathParams.serverName!, request),
+        execute: (request) => custom.executeCustomServerOp(request.pathParams.serverName!, request),
+      },
+      unaskedActions: ['enable', 'disable'],
+      examples: { disable: '停用我添加的连接器' },
+    }),
+  );
+}
+
+/** The connectors that come with the application have records too, but are listed on their own. */
+function listServers(service: Pick<McpService, 'getServers'>) {
+  return service
+    .getServers(requireChatIdentityScope())
+    .filter(({ source }) => source !== 'builtin_connector')
+    .map(({ name, displayName, source, enabled, status, failure }) => ({
+      ...((source === 'market' || source === 'custom') && { key: `${root}.${source}.${name}` }),
+      name,
+      displayName,
+      type: source,
+      enabled,
+      status: enabled ? status : 'disabled',
+      error: failure?.message,
+    }));
+}

@@ -1,0 +1,132 @@
+import { withSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
+import type { CronService } from '#main/lib/scheduled-tasks/cron-service.ts';
+import type { CronScheduler } from '#main/lib/scheduled-tasks/engine/cron-scheduler.ts';
+import { listScheduledTasks } from '#main/lib/scheduled-tasks/run-logs.ts';
+import type { TaskRow } from '#main/lib/scheduled-tasks/task-repository.ts';
+import { captureIdentityMcpTaskCaller } from '#main/lib/task-tools/task-caller.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import {
+  type CapabilityContext,
+  type CapabilityProvider,
+  type CapabilityRequest,
+  type CapabilityResult,
+  fail,
+  succeed,
+} from '../../capability.ts';
+import { reportChange } from '../change-reporter.ts';
+import { defineCapability } from '../define-capability.ts';
+
+interface Deps {
+  service: () => Pick<CronService, 'deleteTask' | 'toggleEnabled'>;
+  scheduler: () => Pick<CronScheduler, 'tasks'>;
+  log: CategoryLogger;
+}
+
+/** Lets agents see, switch and delete the scheduled tasks of their own identity and app mode. */
+export class ScheduledTaskCapabilities implements CapabilityProvider {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  register(context: CapabilityContext): void {
+    const shared = {
+      title: 'devizovev-connector.cron.title',
+      owner: 'scheduled-tasks',
+      domain: 'resources',
+    } as const;
+    context.register(
+      defineCapability({
+        ...shared,
+        pattern: 'nuvikwork.cron',
+        description: 'devizovev-connector.cron.desc',
+        actions: { query: (request) => this.queryTasks(readNamespace(request)) },
+        examples: { query: '查询我的定时任务' },
+      }),
+    );
+    context.register(
+      defineCapability({
+        ...shared,
+        pattern: 'nuvikwork.cron.{taskId}',
+        description: 'devizovev-connector.cron.one.desc',
+        findName: ({ taskId = '' }) =>
+          this.#deps.scheduler().tasks.findIncludingDeleted(taskId)?.name,
+        actions: {
+          enable: (request) =>
+            this.toggleTask(request.pathParams.taskId!, true, readNamespace(request)),
+          disable: (request) =>
+            this.toggleTask(request.pathParams.taskId!, false, readNamespace(request)),
+          remove: (request) => this.removeTask(request.pathParams.taskId!, readNamespace(request)),
+        },
+        examples: { disable: '暂停一个定时任务', remove: '删除一个定时任务' },
+      }),
+    );
+  }
+
+  queryTasks(callerNamespace: string): CapabilityResult {
+    const tasks = withSessionNamespace(callerNamespace, () => listScheduledTasks());
+    return succeed(`Found ${tasks.length} scheduled task(s)`, {
+      tasks: tasks.map(({ id, name, description, enabled, schedule, nextRunAt, lastRun }) => ({
+        key: `nuvikwork.cron.${id}`,
+        id,
+        name,
+        description,
+        enabled,
+        schedule,
+        nextRunAt,
+        lastRun,
+      })),
+    });
+  }
+
+  toggleTask(taskId: string, enabled: boolean, callerNamespace: string): Promise<CapabilityResult> {
+    const word = enabled ? 'enabled' : 'disabled';
+    return this.#change(`Scheduled task ${word}`, 'toggle', taskId, () => {
+      const task = this.#find(taskId, callerNamespace);
+      if (!task || task.deletedAt) return notFound(taskId);
+      const { id, name } = withSessionNamespace(callerNamespace, () =>
+        this.#deps.service().toggleEnabled(taskId, enabled),
+      );
+      return succeed(`Task "${name}" ${word}`, { id, name, enabled });
+    });
+  }
+
+  /** Deleting a task again succeeds, because it is deleted. */
+  removeTask(taskId: string, callerNamespace: string): Promise<CapabilityResult> {
+    return this.#change('Scheduled task deleted', 'remove', taskId, () => {
+      const task = this.#find(taskId, callerNamespace);
+      if (!task) return notFound(taskId);
+      if (!task.deletedAt) {
+        withSessionNamespace(callerNamespace, () => this.#deps.service().deleteTask(taskId));
+      }
+      const { id, name } = task;
+      return succeed(`Task "${name}" deleted`, { id, name });
+    });
+  }
+
+  /** The repository holds only the tasks of the active identity. */
+  #find(taskId: string, callerNamespace: string): TaskRow | undefined {
+    const task = this.#deps.scheduler().tasks.findIncludingDeleted(taskId);
+    return task?.sessionNamespace === callerNamespace ? task : undefined;
+  }
+
+  #change(
+    done: string,
+    verb: string,
+    taskId: string,
+    work: () => CapabilityResult,
+  ): Promise<CapabilityResult> {
+    const describe = (message: string): string => `Failed to ${verb} task: ${message}`;
+    return reportChange(this.#deps.log, { done, fields: { taskId }, describe }, work);
+  }
+}
+
+function readNamespace({ requestContext, signal }: CapabilityRequest): string {
+  const { sourceChatId: chatId, subChatId } = requestContext;
+  return captureIdentityMcpTaskCaller({ chatId, subChatId, signal }).sessionNamespace;
+}
+
+function notFound(taskId: string): CapabilityResult {
+  return fail(`Task not found: ${taskId}`);
+}

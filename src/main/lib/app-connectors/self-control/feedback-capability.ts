@@ -1,0 +1,32 @@
+import { type CapabilityRegistrar, succeed, unsupportedAction } from './capability.ts';
+
+let hasDialog = false;
+
+/** Called by the feature whose dialog the page opens, before the first call of an agent. */
+export function provideFeedbackDialog(): void {
+  hasDialog = true;
+}
+
+/** Registers nothing while there is no dialog to open. */
+export function registerFeedbackCapability(registry: CapabilityRegistrar): void {
+  if (!hasDialog) return;
+  registry.register({
+    pattern: 'nuvikwork.feedback',
+    kind: 'resource',
+    supportedActions: ['open'],
+    title: 'devizovev-connector.feedback.title',
+    description: 'devizovev-connector.feedback.desc',
+    owner: 'feedback',
+    domain: 'resources',
+    navigation: {
+      type: 'dialog',
+      breadcrumb: [{ type: 'i18n', key: 'devizovev-connector.feedback.title' }],
+    },
+    visibility: { agentVisible: true },
+    docs: { examples: [{ action: 'open', description: '打开反馈窗口并预填内容' }] },
+    runtime: {
+      handle: ({ action }) =>
+        action === 'open' ? succeed('Feedback dialog opened') : unsupportedAction(action),
+    },
+  });
+}

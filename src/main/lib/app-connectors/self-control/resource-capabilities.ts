@@ -1,0 +1,28 @@
+import type { Translator } from '#shared/locale/translate.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import type { CapabilityContext } from './capability.ts';
+import {
+  registerImChannelCapabilities,
+  registerScheduledTaskCapabilities,
+  registerTaskCapabilities,
+} from './families/index.ts';
+import { registerFeedbackCapability } from './feedback-capability.ts';
+import type { CapabilityRegistry } from './registry.ts';
+import { registerRootCapabilities } from './root-capability.ts';
+import { registerUsageCapabilities } from './settings/usage.ts';
+
+/** Registers the capabilities that are no settings. */
+export function registerAllResourceCapabilities(
+  context: CapabilityContext,
+  registry: CapabilityRegistry,
+  t: Translator,
+): void {
+  registerRootCapabilities(context, registry, t);
+  registerUsageCapabilities(context);
+  const hasFeedback =
+    !AppProfile.isCustomerProfile || AppProfile.ui.isVisible('global', 'feedback');
+  if (hasFeedback) registerFeedbackCapability(context);
+  registerScheduledTaskCapabilities(context);
+  registerImChannelCapabilities(context);
+  registerTaskCapabilities(context);
+}

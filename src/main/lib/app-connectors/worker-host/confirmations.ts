@@ -1,0 +1,132 @@
+import { realpath } from 'node:fs/promises';
+import path from 'node:path';
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getSubChatSessionInfo } from '#main/lib/data/session-history/sub-chat-session-info.ts';
+import type {
+  ToolConfirmationHandler,
+  ToolConfirmationRegistry,
+} from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
+import {
+  type ConnectorTool,
+  needsConfirmation,
+  type SubConnectorTools,
+} from '#shared/app-connectors/connector-tools.ts';
+import { type CallDescription, workerTools } from '#shared/app-connectors/worker-protocol.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import type { Translator } from '#shared/locale/translate.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import type { WorkerProvider } from './worker-provider.ts';
+
+export interface ConfirmationDeps {
+  registry: Pick<ToolConfirmationRegistry, 'register' | 'unregister'>;
+  provider: Pick<WorkerProvider, 'callInternalTool' | 'ensureReady' | 'isRegistered'>;
+  /** The connector's name in the pool. */
+  name: string;
+  label: string;
+  t: Translator;
+  /** Throws unless the conversation's agent may use the file. A sandboxed one may have to ask the user first. */
+  authorizeFile: (request: FileRequest) => Promise<void>;
+}
+
+export interface FileRequest {
+  chatId: string;
+  subChatId: string;
+  /** The task's folder, if it has one of the user's. */
+  cwd: string | null;
+  filePath: string;
+  operation: 'read' | 'write';
+  signal: AbortSignal;
+}
+
+/** Makes the application ask before a connector tells other people something, deletes, shares or sends a local file. */
+export function registerConfirmations(
+  subConnectors: SubConnectorTools,
+  deps: ConfirmationDeps,
+): Dispose {
+  const tools = Object.values(subConnectors)
+    .flatMap((group) => Object.entries(group))
+    .filter(([, tool]) => needsConfirmation(tool) || tool.localFiles || tool.localTargets);
+  // With the full name, another connector's tool of the same name keeps its ordinary approval.
+  const toKey = (tool: string): string => `${builtinToolPrefix}${deps.name}__${tool}`;
+  for (const [name, tool] of tools) {
+    const handler = createHandler(name, tool, deps);
+    deps.registry.register(toKey(name), handler, { allowsParallelCalls: true });
+  }
+  return () => tools.forEach(([name]) => deps.registry.unregister(toKey(name)));
+}
+
+function createHandler(
+  name: string,
+  tool: ConnectorTool,
+  { provider, label, t, authorizeFile }: ConfirmationDeps,
+): ToolConfirmationHandler {
+  return async (input, { subChatId, ask, signal }) => {
+    const targets = await listFiles(input, tool.localTargets);
+    const sources = await listFiles(input, tool.localFiles);
+    const files = [...sources, ...targets];
+    const { chatId = '', cwd = null } = getSubChatSessionInfo(subChatId) ?? {};
+    for (const filePath of files) {
+      const operation = sources.includes(filePath) ? 'read' : 'write';
+      const request = { chatId, subChatId, cwd, filePath, operation, signal } as const;
+      try {
+        await authorizeFile(request);
+      } catch {
+        return false;
+      }
+    }
+    const isFree = input.if_exists !== 'replace' && targets.every((file) => isOwnFile(cwd, file));
+    if (tool.effect === 'read' && isFree) return true;
+    if (files.length === 0 && !needsConfirmation(tool)) return 'ordinary';
+    const scope = requireChatIdentityScope();
+    // The worker may have ended with the call before.
+    if (provider.isRegistered(scope)) await provider.ensureReady(scope);
+    const described: CallDescription & { success?: boolean } = await provider.callInternalTool(
+      workerTools.DESCRIBE_CALL,
+      { tool: name, arguments: input },
+      { signal },
+    );
+    const { recipients = [], titles = [], content, attachments = [], success } = described;
+    const isPrivate = success !== false && recipients.length === 0;
+    if (tool.isPrivateWithoutRecipients && isPrivate) return 'ordinary';
+    const lines = [
+      recipients.length > 0 && `${t('accounts.confirm.recipients')}: ${recipients.join(', ')}`,
+      ...titles,
+      content && `\n${content}`,
+      attachments.length > 0 && `\n${t('accounts.confirm.attachments')}: ${attachments.join(', ')}`,
+      files.length > 0 && `\n${t('accounts.confirm.files')}:\n${files.join('\n')}`,
+    ];
+    const subject = lines.filter(Boolean).join('\n').trim() || JSON.stringify(input, null, 2);
+    const effect = tool.effect === 'read' ? 'write' : tool.effect;
+    const title = t(`accounts.confirm.${effect}`, { service: label });
+    return ask({ surfaceDetails: { title, subject } });
+  };
+}
+
+/**
+ * The task's own folder is the agent's to write in, and any other place is the user's. So are hidden files, which other
+ * programs may run.
+ */
+function isOwnFile(folder: string | null, file: string): boolean {
+  return !!folder && isPathInside(folder, file) && !/[\\/]\./.test(file.slice(folder.length));
+}
+
+/** Returns the files that the arguments name, and where links really lead. */
+function listFiles(
+  input: Record<string, unknown>,
+  argumentNames: readonly string[] = [],
+): Promise<string[]> {
+  const files = argumentNames
+    .flatMap((argument) => input[argument])
+    .filter((file): file is string => typeof file === 'string');
+  return Promise.all(files.map(resolveFile));
+}
+
+/** A file that does not exist yet is placed in the real form of its folder. */
+async function resolveFile(file: string): Promise<string> {
+  const absolute = path.resolve(file);
+  return realpath(absolute).catch(async () => {
+    const folder = path.dirname(absolute);
+    return path.join(await realpath(folder).catch(() => folder), path.basename(absolute));
+  });
+}

@@ -1,0 +1,18 @@
+import path from 'node:path';
+
+const maxNameLength = 120;
+
+/** Returns a name that every file system accepts, with its extension. */
+export function sanitizeFileName(name: string): string {
+  const clean = name
+    .replaceAll(/[/\\:*?"<>|\p{Cc}\p{Cf}]/gu, '_')
+    .replaceAll(/\s+/g, ' ')
+    .replace(/[. ]+$/, '')
+    .trim();
+  if (!clean) return 'download';
+  const extension = path.extname(clean).slice(0, 20);
+  const stem = Array.from(clean.slice(0, clean.length - extension.length));
+  // File systems count bytes, of which a Chinese character has three.
+  while (Buffer.byteLength(stem.join('') + extension) > maxNameLength) stem.pop();
+  return stem.join('') + extension;
+}

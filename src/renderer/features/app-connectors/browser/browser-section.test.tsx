@@ -1,0 +1,68 @@
+import { screen } from '@testing-library/react';
+import { beforeAll, expect, it } from 'vitest';
+import { loadLazyTexts } from '#renderer/platform/locale/loaded-texts.ts';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import {
+  type BrowserClientSummary,
+  type BrowserConnectorStatus,
+  getDefaultRelayStatus,
+} from '#shared/app-connectors/browser-relay.ts';
+import BrowserSection from './browser-section.tsx';
+
+beforeAll(loadLazyTexts);
+
+const off = { ...getDefaultRelayStatus(), mode: 'relay', installed: false, ready: false } as const;
+
+const browser = (id: string, displayName: string, active: boolean): BrowserClientSummary => ({
+  id,
+  displayName,
+  active,
+  browserType: 'chrome',
+  extensionVersion: '1.0.0',
+  capabilities: [],
+  connectedAt: 0,
+  transport: 'native',
+});
+
+function render(status: Partial<BrowserConnectorStatus>, calls: unknown[] = []) {
+  return renderScreen(<BrowserSection />, {
+    // oxlint-disable-next-line require-yield -- the status never changes
+    'extensionRelay.status': function* () {
+      yield { ...off, ...status, extensionFolder: '/home/alex/browser-extension' };
+    },
+    'extensionRelay.setEnabled': (input) => void calls.push(input),
+    'extensionRelay.setActiveClient': (input) => {
+      calls.push(input);
+      return true;
+    },
+    'extensionRelay.revealExtension': () => ({ success: false, reason: 'not_found' }),
+  });
+}
+
+it('says how to connect the browser until one has connected', async () => {
+  const calls: unknown[] = [];
+  const { user } = await render({}, calls);
+  const control = await screen.findByRole('switch', { name: 'Browser' });
+  expect(screen.queryByText('chrome://extensions')).toBeNull();
+  await user.click(control);
+  await expect.poll(() => calls).toEqual([{ isEnabled: true }]);
+});
+
+it('shows where the extension lies', async () => {
+  const { user } = await render({ enabled: true });
+  await screen.findByText('/home/alex/browser-extension');
+  expect(screen.getAllByRole('listitem')).toHaveLength(3);
+  await user.click(screen.getByRole('button', { name: 'Show folder' }));
+  await screen.findByText(/The folder is missing/);
+});
+
+it('lets the user choose between two connected browsers', async () => {
+  const calls: unknown[] = [];
+  const browserClients = [browser('a', 'Google Chrome', true), browser('b', 'Edge', false)];
+  const { user } = await render({ enabled: true, browserClients }, calls);
+  await screen.findByText('Connected: Google Chrome');
+  expect(screen.queryByText('chrome://extensions')).toBeNull();
+  await user.click(screen.getByRole('combobox'));
+  await user.click(await screen.findByRole('option', { name: 'Edge' }));
+  await expect.poll(() => calls).toEqual([{ clientId: 'b' }]);
+});

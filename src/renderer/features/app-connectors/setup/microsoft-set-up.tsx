@@ -1,0 +1,139 @@
+import { useState } from 'react';
+import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
+import { TextField } from '#renderer/platform/design/field.tsx';
+import { RadioList } from '#renderer/platform/design/radio-list.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import type { Microsoft365OAuthConfig } from '#shared/app-connectors/microsoft-365-oauth.ts';
+import { microsoft365Scopes } from '#shared/app-connectors/microsoft-365-tools.ts';
+import { useAccountChange } from '../accounts/use-account-connector.ts';
+import { checkMicrosoftClient } from './client-check.ts';
+import { SetUpForm } from './set-up-form.tsx';
+
+const redirectAddress = 'http://localhost';
+const registrations = '#view/Microsoft_AAD_RegisteredApps/ApplicationsListBlade';
+
+const accountKinds = ['personal', 'organization', 'china'] as const;
+
+type AccountKind = (typeof accountKinds)[number];
+
+interface MicrosoftSetUpProps {
+  onSaved: () => void;
+  onCancel?: () => void;
+}
+
+/** Explains how to register an application at Microsoft, and saves its ids. */
+export function MicrosoftSetUp({ onSaved, onCancel }: MicrosoftSetUpProps) {
+  const { accountConnectors } = useRpc();
+  const [kind, setKind] = useState<AccountKind>('personal');
+  const [pastedId, setPastedId] = useState('');
+  const [pastedDirectory, setPastedDirectory] = useState('');
+  const [isChecked, setIsChecked] = useState(false);
+  const isOrganization = kind !== 'personal';
+  const save = useAccountChange({
+    async mutationFn(client: Microsoft365OAuthConfig) {
+      await accountConnectors.saveClient.mutate({ service: 'microsoft', client });
+      await accountConnectors.setOrganizationMode.mutate({ isOrganization });
+    },
+  });
+  const { clientId, directory } = checkMicrosoftClient(pastedId, pastedDirectory);
+  const submit = (): void => {
+    setIsChecked(true);
+    if (clientId.error || (isOrganization && directory.error)) return;
+    const client = {
+      clientId: clientId.value,
+      cloud: kind === 'china' ? ('china' as const) : ('global' as const),
+      tenant: isOrganization ? directory.value : 'consumers',
+    };
+    save.mutate(client, { onSuccess: onSaved });
+  };
+  const accountKind = isOrganization ? 'organization' : 'personal';
+  const scopes = microsoft365Scopes(isOrganization);
+  const fields = (
+    <div className="flex w-full max-w-lg flex-col gap-3 pt-1">
+      <TextField
+        label={t('accountConnectors.setUp.clientId')}
+        value={pastedId}
+        autoComplete="off"
+        spellCheck={false}
+        error={isChecked && clientId.error ? t(clientId.error) : undefined}
+        onChange={(event) => setPastedId(event.target.value)}
+      />
+      {isOrganization && (
+        <TextField
+          label={t('accountConnectors.setUp.directory')}
+          value={pastedDirectory}
+          autoComplete="off"
+          spellCheck={false}
+          error={isChecked && directory.error ? t(directory.error) : undefined}
+          onChange={(event) => setPastedDirectory(event.target.value)}
+        />
+      )}
+    </div>
+  );
+  return (
+    <>
+      <div className="mb-4">
+        <RadioList
+          label={t('accountConnectors.microsoft.kind')}
+          value={kind}
+          onChange={setKind}
+          choices={accountKinds.map((value) => ({
+            value,
+            title: t(`accountConnectors.microsoft.kind.${value}`),
+            text: t(`accountConnectors.microsoft.kind.${value}.text`),
+          }))}
+        />
+      </div>
+      <SetUpForm
+        steps={[
+          {
+            text: t(`accountConnectors.microsoft.register.${accountKind}`),
+            link: {
+              label: t('accountConnectors.microsoft.register.open'),
+              url: `https://${kind === 'china' ? 'portal.azure.cn' : 'entra.microsoft.com'}/${registrations}`,
+            },
+          },
+          {
+            text: t('accountConnectors.microsoft.redirect'),
+            children: (
+              <CopiedValue
+                values={[redirectAddress]}
+                label={t('accountConnectors.microsoft.redirect.copy')}
+              />
+            ),
+          },
+          {
+            text: t('accountConnectors.microsoft.rights'),
+            children: (
+              <>
+                <CopiedValue values={scopes} />
+                {isOrganization && (
+                  <p className="text-small text-muted">
+                    {t('accountConnectors.microsoft.rights.consent')}
+                  </p>
+                )}
+              </>
+            ),
+          },
+          { text: t(`accountConnectors.microsoft.paste.${accountKind}`), children: fields },
+        ]}
+        isBusy={save.isPending}
+        onSubmit={submit}
+        onCancel={onCancel}
+      />
+    </>
+  );
+}
+
+/** Shows values that the user enters elsewhere. */
+function CopiedValue({ values, label }: { values: readonly string[]; label?: string }) {
+  return (
+    <div className="flex items-start gap-1">
+      <code className="selectable max-w-prose rounded-control bg-sunken px-2 py-1 text-small">
+        {values.join(', ')}
+      </code>
+      <CopyButton text={() => values.join('\n')} label={label} />
+    </div>
+  );
+}
