@@ -108,6 +108,19 @@ export interface ShownServerConfig {
   secretNames: string[];
 }
 
+/** What the user has chosen for a connector that works with an account, such as Google. */
+export const accountConnectorPreferenceSchema = z.object({
+  /** Is absent until the user or an upgrade has decided. */
+  enabled: z.boolean().optional(),
+  authState: z.enum(['connected', 'disconnected']).default('disconnected'),
+  /** The parts of the connector that are on. A missing one is off. */
+  subConnectors: z.record(z.string(), z.boolean()).default({}),
+  /** Microsoft 365 only: whether the account belongs to an organisation. */
+  organizationMode: z.boolean().default(false),
+});
+
+export type AccountConnectorPreference = z.infer<typeof accountConnectorPreferenceSchema>;
+
 /** An identity's connector preferences, which are stored apart from the configurations. */
 export const connectorPreferencesSchema = z.object({
   /** The tools that are switched off, by connector id. */
@@ -117,6 +130,18 @@ export const connectorPreferencesSchema = z.object({
   computerUseEnabled: z.boolean().optional(),
   /** Whether the user has installed the computer-use runtime on Windows. */
   computerUseInstalled: z.boolean().optional(),
+  /** Whether agents may use the user's browser through its extension. */
+  browserRelayEnabled: z.boolean().optional(),
+  googleConnector: accountConnectorPreferenceSchema.optional(),
+  microsoft365Connector: accountConnectorPreferenceSchema.optional(),
+  /** What the user has chosen for the agent of HarmonyOS's browser: whether it is authorised and enabled. */
+  browserAgent: z.record(z.string(), z.unknown()).optional(),
+  /** Whether agents may use macOS's own applications. */
+  appleCalendarEnabled: z.boolean().optional(),
+  appleContactsEnabled: z.boolean().optional(),
+  appleMailEnabled: z.boolean().optional(),
+  appleNotesEnabled: z.boolean().optional(),
+  appleRemindersEnabled: z.boolean().optional(),
   /** Whether the workspace command-line tool is switched on. */
   kpwEnabled: z.boolean().optional(),
   /** Whether the workspace command-line tool may use the user's local profile. */

@@ -56,7 +56,7 @@ export interface GuardedToolCall {
   signal: AbortSignal;
   /** The path outside the session's directories that the call wants to touch. */
   blockedPath?: string;
-  /** True for a built-in host tool that changes nothing. A connector's own claim does not count. */
+  /** True for a tool of the application that changes nothing. A connector's own claim does not count. */
   isReadOnly?: boolean;
   /** The connector and tool names that the user knows, which `toolName` may abbreviate. */
   connectorTool?: { connector: string; name: string };
@@ -175,7 +175,10 @@ export class ToolPermissions {
     if (gate.decision === 'forbidden') {
       return blocked(`The organisation does not allow this. ${given?.justification.en ?? ''}`);
     }
-    if (confirmation) return this.#runConfirmation(call, confirmation);
+    if (confirmation) {
+      const outcome = await this.#runConfirmation(call, confirmation);
+      if (outcome !== 'ordinary') return outcome;
+    }
     const confinement = await sandbox?.judgeAction(turn, action, call.cwd);
     if (confinement?.decision === 'forbidden') return blocked(confinement.reason);
 
@@ -272,7 +275,7 @@ export class ToolPermissions {
   async #runConfirmation(
     { turn, toolName, input, toolUseId, signal }: GuardedToolCall,
     handler: ToolConfirmationHandler,
-  ): Promise<ToolDenial | undefined> {
+  ): Promise<ToolDenial | 'ordinary' | undefined> {
     const call = { subChatId: turn.subChatId, toolUseId, signal };
     const { approvals } = turn.policy;
     let denial: ToolDenial | undefined;
@@ -281,7 +284,9 @@ export class ToolPermissions {
       denial = await this.confirm({ ...call, ...presentation, toolName, input, approvals });
       return denial === undefined;
     };
-    if (await handler(input, { ...call, ask })) return undefined;
+    const answer = await handler(input, { ...call, ask });
+    if (answer === 'ordinary') return answer;
+    if (answer) return undefined;
     return denial ?? blocked('The call was not confirmed, so it was not made.');
   }
 

@@ -1,4 +1,6 @@
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
+import { publishTaskEvents } from '#main/lib/chat-sessions/turn-events/publish-task-events.ts';
+import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { provideShellServices } from '#main/lib/host-tools/shell-output/shell-options.ts';
@@ -12,10 +14,12 @@ import { applyDelegation } from './delegation.ts';
 import { McpTaskManager } from './task-manager.ts';
 import { createTaskTools } from './task-tools.ts';
 
-/** Offers the task tools and reports finished background commands until disposed. */
-export function startTaskTools(): Dispose {
-  const { submitter, sessions, extensions } = getChatSessions();
-  const mcpTaskManager = new McpTaskManager({
+let manager: McpTaskManager | undefined;
+
+export function getMcpTaskManager(): McpTaskManager {
+  if (manager) return manager;
+  const { submitter, sessions } = getChatSessions();
+  manager = new McpTaskManager({
     creation: getChatLifecycle().creation,
     submitter,
     sessions,
@@ -23,6 +27,13 @@ export function startTaskTools(): Dispose {
     approvals: pendingApprovals,
     getPermissionMode: () => permissionModeService.getState().mode,
   });
+  return manager;
+}
+
+/** Offers the task tools and reports finished background commands until disposed. */
+export function startTaskTools(): Dispose {
+  const { submitter, sessions, extensions } = getChatSessions();
+  const mcpTaskManager = getMcpTaskManager();
   const notices = new BackgroundNotices({
     submitter,
     getRunningTurn: (subChatId) => sessions.getRunningTurn(subChatId),
@@ -30,6 +41,11 @@ export function startTaskTools(): Dispose {
   });
   const registry = BuiltinToolRegistry.getInstance();
   const disposals = [
+    publishTaskEvents({
+      turnEvents: agentTurnEventStream,
+      interactions: runtimeInteractionCoordinator,
+    }),
+    mcpTaskManager.subscribeToTaskEvents(),
     ...createTaskTools(mcpTaskManager).map((tool) => registry.registerTool(tool)),
     extensions.policies.register(applyDelegation),
     extensions.policies.register(keepWindowPolicy),

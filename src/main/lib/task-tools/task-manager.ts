@@ -1,3 +1,4 @@
+import { taskEventBus } from '#main/lib/chat-sessions/task-event-bus.ts';
 import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
 import type { ChatSessionService } from '#main/lib/chat-sessions/turns/chat-session-service.ts';
 import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
@@ -8,6 +9,7 @@ import { getMessageSequenceEntries } from '#main/lib/data/messages/message-looku
 import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { PendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
 import { delay } from '#shared/async/abort.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { authorizeWorkDirectories, delegate, isStartedBy } from './delegation.ts';
@@ -19,13 +21,18 @@ import {
   type Task,
   type TaskCaller,
 } from './task-caller.ts';
-import { type TaskReply, toInteractionResponse } from './task-responses.ts';
+import { readTaskOverview, type TaskFilter } from './task-overview.ts';
+import {
+  createParentTaskDeniedResolution,
+  type TaskReply,
+  toInteractionResponse,
+} from './task-responses.ts';
 
 interface Deps {
   creation: Pick<ChatCreation, 'createChat'>;
   submitter: TurnSubmitter;
   sessions: Pick<ChatSessionService, 'getRunningTurn' | 'hasPendingExecution' | 'stopByUser'>;
-  interactions: Pick<DefaultRuntimeInteractionCoordinator, 'snapshot'>;
+  interactions: Pick<DefaultRuntimeInteractionCoordinator, 'respond' | 'snapshot'>;
   approvals: Pick<PendingApprovals, 'respond'>;
   getPermissionMode: () => PermissionMode;
 }
@@ -45,13 +52,35 @@ const maxNameLength = 60;
 const maxAnswerLength = 20_000;
 const maxWaitSeconds = 600;
 const pollIntervalMs = 200;
+const maxNotifications = 500;
+
+/** The latest news of a conversation. */
+interface TaskNotification {
+  status: 'completed' | 'failed' | 'cancelled' | 'needs-confirmation';
+  error?: string;
+}
 
 /** Starts, reads and controls tasks for an agent. A method throws if the caller may not do what it asks. */
 export class McpTaskManager {
   readonly #deps: Deps;
+  readonly #notifications = new Map<string, TaskNotification>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
+  }
+
+  /** Follows how turns end, so that agents learn why a task has failed. */
+  subscribeToTaskEvents(): Dispose {
+    const follow = (status: TaskNotification['status']) => {
+      const name = `task:${status}` as const;
+      const listener = ({ subChatId, error }: { subChatId: string; error?: string }): void =>
+        this.#handleNotification(subChatId, { status, error });
+      taskEventBus.on(name, listener);
+      return () => void taskEventBus.off(name, listener);
+    };
+    const statuses = ['completed', 'failed', 'cancelled', 'needs-confirmation'] as const;
+    const disposals = statuses.map(follow);
+    return () => disposals.forEach((dispose) => dispose());
   }
 
   async startTask(
@@ -93,11 +122,21 @@ export class McpTaskManager {
     return { success: true, tasks };
   }
 
-  async getTaskDetail(
-    caller: TaskCaller,
-    chatId: string,
-    options: DetailOptions,
-  ): Promise<TaskOutcome> {
+  /** Lists the caller's tasks, the latest first, whoever has started them. */
+  listAllTasks(caller: TaskCaller, filter: TaskFilter) {
+    const { total, tasks } = readTaskOverview(caller, filter);
+    const isBusy = ({ subChatId }: { subChatId: string | null }): boolean =>
+      subChatId !== null && this.#deps.sessions.hasPendingExecution(subChatId);
+    return {
+      total,
+      tasks: tasks.map((task) => {
+        const { subChatId: _subChatId, status, ...shown } = task;
+        return { ...shown, status: isBusy(task) ? ('running' as const) : status };
+      }),
+    };
+  }
+
+  async getTaskDetail(caller: TaskCaller, chatId: string, options: DetailOptions) {
     const { limit = 10, offset = 0, waitSeconds = 0 } = options;
     if (chatId !== caller.chatId) await this.#waitWhileRunning(caller, chatId, waitSeconds);
     const task = requireTask(caller, chatId);
@@ -109,19 +148,22 @@ export class McpTaskManager {
     const beforeSequence = (entries[entries.length - 1 - skipped]?.sequence ?? -1) + 1;
     const page = listMessagesBySubChat({ subChatId, limit: Math.floor(limit), beforeSequence });
     const last = skipped === 0 ? page.messages.at(-1) : undefined;
+    const { error: failure } = this.#notifications.get(subChatId) ?? {};
     const hasAnswer = last?.role === 'assistant' && !this.#isBusy(task);
     return {
-      success: true,
+      success: true as const,
       ...this.#describe(task),
       ...(hasAnswer && { answer: shorten(textOf(last.parts), maxAnswerLength) }),
       pending: this.#deps.interactions
         .snapshot(subChatId)
-        .map(({ kind, toolName, surfaceDetails, questions }) => ({
+        .map(({ interactionKey, kind, toolName, surfaceDetails, questions }) => ({
+          interactionKey,
           kind,
           toolName,
           subject: surfaceDetails?.subject,
           questions,
         })),
+      ...(failure && { failure: shorten(failure) }),
       sessionMemory,
       totalMessages: entries.length,
       messages: page.messages.map(summarizeMessage),
@@ -151,7 +193,15 @@ export class McpTaskManager {
     const { mode, policy } = this.#requireTurn(caller);
     const authority = { mode, policy, permissionMode: getPermissionMode() };
     const response = toInteractionResponse(reply, interactions.snapshot(subChat.id), authority);
-    if (!approvals.respond(response, 'agent')) throw new Error('The request is no longer pending');
+    const isSettled =
+      reply.action === 'deny'
+        ? interactions.respond({
+            ...createParentTaskDeniedResolution(reply.message),
+            interactionId: response.toolUseId,
+            decisionSurface: 'agent',
+          })
+        : approvals.respond(response, 'agent');
+    if (!isSettled) throw new Error('The request is no longer pending');
     return { success: true, chatId, name: chat.name };
   }
 
@@ -182,6 +232,13 @@ export class McpTaskManager {
     while (Date.now() < deadline && this.#statusOf(task) === 'running') {
       await delay(pollIntervalMs, caller.signal);
     }
+  }
+
+  #handleNotification(subChatId: string, notification: TaskNotification): void {
+    this.#notifications.delete(subChatId);
+    this.#notifications.set(subChatId, notification);
+    const [oldest] = this.#notifications.keys();
+    if (this.#notifications.size > maxNotifications) this.#notifications.delete(oldest!);
   }
 
   #describe(task: Task) {

@@ -1,12 +1,14 @@
 import * as z from 'zod';
 import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import { isToolAllowedByPolicy } from '#main/lib/permissions/guarded-turn.ts';
+import type { SettledInteraction } from '#main/lib/permissions/interactions/interaction-settlement.ts';
 import type {
   InteractionQuestion,
   InteractionResponse,
   PendingInteraction,
 } from '#shared/chat-session/interactions.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
+import { createToolDenial, normalizeToolDenialMessage } from '#shared/chat-session/tool-denial.ts';
 import { isRecord } from '#shared/json.ts';
 
 export const respondActions = ['approve', 'deny', 'answer', 'continue', 'bypass', 'abort'] as const;
@@ -66,6 +68,15 @@ export function toInteractionResponse(
     approved: true,
     scope: action === 'bypass' ? 'task' : 'once',
   };
+}
+
+/** Settles a task's request as refused by the task that has started it, and not by the user. */
+export function createParentTaskDeniedResolution(message?: string): SettledInteraction {
+  const fallback =
+    'The parent task declined this child request. Revise the approach or ask the parent task for guidance.';
+  const text = normalizeToolDenialMessage(message, fallback);
+  const denial = createToolDenial('policy-blocked', text, { reasonCode: 'subtask.parent-denied' });
+  return { approved: false, denial, message: denial.message, settlementReason: 'resolved' };
 }
 
 /** Returns whether the agent could make the same call itself without anybody being asked. */

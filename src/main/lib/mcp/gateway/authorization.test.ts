@@ -122,6 +122,24 @@ test('a confirmation-gated tool asks in its own words, in every mode and one cal
   expect(purge).toHaveBeenCalledOnce();
 });
 
+test.each([
+  ["the application's own", 'needs no approval', true],
+  ["somebody else's", 'needs one', false],
+])('reading with %s tool %s', async (_owner, _outcome, hasTrustedAnnotations) => {
+  const { openSession: open, guards, runtime, service, scope } = await startGateway();
+  const owner = service.getServers(scope!).find(({ name }) => name === 'echo')!;
+  await runtime.pool.registerIdentityExternalClient(scope!, owner.connectorId, {
+    tools: [{ name: 'read', inputSchema: { type: 'object' }, annotations: { readOnlyHint: true } }],
+    hasTrustedAnnotations,
+    executeTool: async () => ({ content: [{ type: 'text', text: 'Dear Ann' }] }),
+  });
+  const { call } = await connectClient(open());
+  const reading = call('echo__read');
+  if (!hasTrustedAnnotations) await guards.answer();
+  expect(await reading).toContain('Dear Ann');
+  expect(guards.pending()).toEqual([]);
+});
+
 test('closing the engine session cancels a waiting call and hides the tools', async () => {
   const { openSession: open, guards, purge } = await startGateway();
   const closed = new AbortController();

@@ -7,7 +7,7 @@ import type { DisabledTools } from './tool-visibility.ts';
 
 interface ConfirmationRegistry {
   /** Returns null for a tool that is not confirmation-gated. */
-  resolveWithKey: (toolName: string) => { key: string } | null;
+  resolveWithKey: (toolName: string) => { key: string; allowsParallelCalls?: boolean } | null;
 }
 
 interface GatedCall {
@@ -34,7 +34,7 @@ export class HostMcpConfirmationLeaseRegistry {
   acquire({ toolName, sourceChatId, subChatId }: GatedCall): ConfirmationLease {
     const ids = [sourceChatId.trim(), subChatId.trim()];
     const tool = ids.includes('') ? null : this.#confirmations.resolveWithKey(toolName);
-    if (!tool) return { release() {} };
+    if (!tool || tool.allowsParallelCalls) return { release() {} };
     const leaseKey = JSON.stringify([tool.key, ...ids]);
     if (this.#activeLeases.has(leaseKey)) {
       const message = `A confirmation-gated call to tool "${tool.key}" is already in progress for this task. Do NOT retry this tool call.`;

@@ -180,7 +180,7 @@ export class IpcEndpoint {
 }
 
 /** Socket callers present no token, so the directory must be private to the user. */
-async function prepareSocketDirectory(socketPath: string): Promise<void> {
+export async function prepareSocketDirectory(socketPath: string): Promise<void> {
   const directory = path.dirname(socketPath);
   await mkdir(directory, { recursive: true, mode: 0o700 });
   const stats = await lstat(directory);

@@ -1,6 +1,9 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import type { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
-import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import {
+  type HostToolCall,
+  runWithHostMcpToolContext,
+} from '#main/lib/host-tools/registry/host-tool-call.ts';
 import type { HostToolRequest } from '#main/lib/permissions/host-tool-authorizer.ts';
 import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
@@ -81,27 +84,36 @@ export class ToolRouter {
   async #resolveUpstreamTool(
     context: CapabilityContext,
     name: string,
-    { signal, cwd, reportProgress }: HostToolCall,
+    call: HostToolCall,
   ): Promise<ToolTarget | Refusal> {
+    const { signal, cwd, reportProgress } = call;
     const found = await this.#findRoute(context, name);
     if ('refusal' in found) return found;
     const { route, upstream } = found;
     const [toolName, ...aliases] = getToolNames(route);
-    const connectorTool = { connector: route.upstreamName, name: route.originalToolName };
+    const { name: connector, displayName = connector, tools, hasTrustedAnnotations } = upstream;
+    const connectorTool = { connector: displayName, name: route.originalToolName };
+    const tool = tools.find((known) => known.name === route.originalToolName);
+    const isReadOnly = hasTrustedAnnotations === true && tool?.annotations?.readOnlyHint === true;
     return {
-      subject: { toolName, aliases, connectorTool },
+      subject: { toolName, aliases, isReadOnly, connectorTool },
       run: async (input) => {
         // The tool may have been switched off, or its connector replaced, while the user was being asked.
         const current = await this.#findRoute(context, name);
         if ('refusal' in current) return current.refusal;
         if (current.upstream !== upstream) return refuseUnknown(name);
         const { executionScope } = context.agent.catalogContext ?? {};
-        return this.#deps.pool.callTool(context.scope, route, input, {
+        const options = {
           signal,
           executionScope,
           cwd,
+          subChatId: context.agent.subChatId,
           onProgress: reportProgress,
-        });
+        };
+        // Connectors within the application see for which turn they work.
+        return runWithHostMcpToolContext(call, () =>
+          this.#deps.pool.callTool(context.scope, route, input, options),
+        );
       },
     };
   }

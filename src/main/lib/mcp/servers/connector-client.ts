@@ -74,6 +74,10 @@ export abstract class ConnectorClient implements Description {
     return this.externalClient !== undefined;
   }
 
+  get hasTrustedAnnotations(): boolean {
+    return this.externalClient?.hasTrustedAnnotations === true;
+  }
+
   protected setStatus(status: PoolClient['status']): void {
     const { environment, onChanged } = this.deps;
     this.status = status;

@@ -3,7 +3,10 @@ import type { PoolClient } from './pool-client.ts';
 import type { ServerConnection } from './server-connection.ts';
 
 /** A connector's backend inside the application. It pushes its tool list instead of being asked for it. */
-export interface ExternalClient extends Pick<PoolClient, 'getAllowedTools'> {
+export interface ExternalClient extends Pick<
+  PoolClient,
+  'getAllowedTools' | 'hasTrustedAnnotations'
+> {
   tools: Tool[];
   executeTool: PoolClient['callTool'];
   readResource?: PoolClient['readResource'];

@@ -39,6 +39,8 @@ export interface PreparationFailure {
 export interface ToolCallOptions {
   /** The folder of the task that makes the call. */
   cwd?: string;
+  /** The conversation that makes the call. */
+  subChatId?: string;
   onProgress?: (progress: Progress) => void;
   /** Sent as the request's `_meta`. */
   meta?: Record<string, unknown>;
@@ -72,6 +74,8 @@ export interface PoolClient {
   readonly originalConfig?: StoredServerConfig;
   /** True for an in-process client. */
   readonly isExternal?: boolean;
+  /** True if the application itself brings the tools, so that their annotations can be relied on. */
+  readonly hasTrustedAnnotations?: boolean;
   /** If false, the client's tools are always listed in full. */
   readonly lazyLoadable?: boolean;
   /** Identifies the connector record, for a connector of the identity. */

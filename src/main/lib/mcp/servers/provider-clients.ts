@@ -75,6 +75,7 @@ function bindToScope(
     client.callTool({ name, arguments: input }, { signal });
   return {
     tools,
+    hasTrustedAnnotations: provider.hasTrustedAnnotations,
     readResource,
     prepareTools,
     executeTool: inScope(provider.executeTool ?? callClient),

@@ -1,4 +1,5 @@
 import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 
 /** Describes how a confirmation is shown. The texts are in the language of the interface. */
 export interface ConfirmationPresentation {
@@ -6,7 +7,10 @@ export interface ConfirmationPresentation {
   payload?: Record<string, unknown>;
 }
 
-/** Decides whether a call of a confirmation-gated tool may run, usually by passing its own wording to `ask`. */
+/**
+ * Decides whether a call of a confirmation-gated tool may run, usually by passing its own wording to `ask`. Returns
+ * "ordinary" to leave a call to the ordinary approval.
+ */
 export type ToolConfirmationHandler = (
   input: Record<string, unknown>,
   call: {
@@ -15,18 +19,32 @@ export type ToolConfirmationHandler = (
     signal: AbortSignal;
     ask: (presentation: ConfirmationPresentation) => Promise<boolean>;
   },
-) => Promise<boolean>;
+) => Promise<boolean | 'ordinary'>;
+
+interface ResolvedConfirmation {
+  key: string;
+  handler: ToolConfirmationHandler;
+  allowsParallelCalls: boolean;
+}
 
 /** Holds the confirmation-gated tools, whose own confirmation replaces the ordinary approval. */
 export class ToolConfirmationRegistry {
   readonly #handlers = new Map<string, ToolConfirmationHandler>();
+  readonly #parallelTools = new Set<string>();
 
   get size(): number {
     return this.#handlers.size;
   }
 
-  register(key: string, handler: ToolConfirmationHandler): void {
+  /** A conversation makes one call of a tool at a time, unless `allowsParallelCalls` is set. */
+  register(
+    key: string,
+    handler: ToolConfirmationHandler,
+    { allowsParallelCalls = false } = {},
+  ): void {
     this.#handlers.set(key, handler);
+    if (allowsParallelCalls) this.#parallelTools.add(key);
+    else this.#parallelTools.delete(key);
   }
 
   unregister(key: string): void {
@@ -47,15 +65,19 @@ export class ToolConfirmationRegistry {
 
   /**
    * Finds a handler by exact key or by the end of a connector tool's name. Returns null if none or several
-   * match.
+   * match. A key that is a full name matches only exactly, so that no other connector's tool can take it on.
    */
-  resolveWithKey(toolName: string): { key: string; handler: ToolConfirmationHandler } | null {
+  resolveWithKey(toolName: string): ResolvedConfirmation | null {
     const exact = this.#handlers.get(toolName);
-    if (exact) return { key: toolName, handler: exact };
-    const [found, ...others] = Array.from(this.#handlers).filter(([key]) =>
-      toolName.endsWith(`__${key}`),
+    if (exact) return this.#describe(toolName, exact);
+    const [found, ...others] = Array.from(this.#handlers).filter(
+      ([key]) => !key.startsWith(builtinToolPrefix) && toolName.endsWith(`__${key}`),
     );
-    return found && others.length === 0 ? { key: found[0], handler: found[1] } : null;
+    return found && others.length === 0 ? this.#describe(...found) : null;
+  }
+
+  #describe(key: string, handler: ToolConfirmationHandler): ResolvedConfirmation {
+    return { key, handler, allowsParallelCalls: this.#parallelTools.has(key) };
   }
 }
 
