@@ -6,7 +6,7 @@ import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import type { PageServices } from '#renderer/platform/identity/page-context.ts';
 import { PageIdentityScope } from '#renderer/platform/identity/page-identity-scope.ts';
-import { followLanguage } from '#renderer/platform/locale/language.ts';
+import { applyChosenLanguage, followLanguage } from '#renderer/platform/locale/language.ts';
 import { followTexts } from '#renderer/platform/locale/loaded-texts.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { createRpcClients } from '#renderer/platform/rpc/client.ts';
@@ -33,11 +33,12 @@ export async function startPage(screens: ReactNode): Promise<void> {
 
   const clients = createRpcClients(window.shell.channel('rpc'));
   const openRpc = createRpcApi(clients.raw, '');
-  followLanguage((language) => {
-    openRpc.app.setLanguage.mutate({ language }).catch((error: unknown) => {
+  followLanguage((language, isChosen) => {
+    openRpc.app.setLanguage.mutate({ language, isChosen }).catch((error: unknown) => {
       log.warn('The main process has another language', { error: String(error) });
     });
   });
+  getDesktopApi().onApplicationLanguageChanged?.(applyChosenLanguage);
   const identity = new PageIdentityScope({
     readStatus: () => openRpc.auth.status.query(),
     onStatusChanged: (listener) =>

@@ -1,47 +1,62 @@
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { accountContribution } from './account/contribution.ts';
+import { appConnectorsContribution } from './app-connectors/contribution.ts';
 import { appModesContribution } from './app-modes/contribution.ts';
 import { artifactSpaceContribution } from './artifact-space/contribution.ts';
 import { authContribution } from './auth/contribution.ts';
 import { chatContribution } from './chat/contribution.ts';
+import { desktopPresenceContribution } from './desktop-presence/contribution.ts';
 import { fileActionsContribution } from './file-actions/contribution.ts';
 import { frameContribution } from './frame/contribution.ts';
 import { homeContribution } from './home/contribution.ts';
+import { inAppBrowserContribution } from './in-app-browser/contribution.ts';
 import { knowledgeBasesContribution } from './knowledge-bases/contribution.ts';
+import { closeTabContribution } from './close-tab/contribution.ts';
 import { connectorsContribution } from './connectors/contribution.ts';
 import { mediaContribution } from './media/contribution.ts';
 import { modelsContribution } from './models/contribution.ts';
 import { memoryContribution } from './memory/contribution.ts';
 import { networkContribution } from './network/contribution.ts';
+import { onboardingContribution } from './onboarding/contribution.ts';
 import { pagesContribution } from './pages/contribution.ts';
 import { pluginsContribution } from './plugins/contribution.ts';
 import { projectsContribution } from './projects/contribution.ts';
 import { scheduledTasksContribution } from './scheduled-tasks/contribution.ts';
+import { screenCaptureContribution } from './screen-capture/contribution.ts';
 import { searchContribution } from './search/contribution.ts';
 import { securityContribution } from './security/contribution.ts';
 import { virtualMachineContribution } from './virtual-machine/contribution.ts';
+import { selfControlContribution } from './self-control/contribution.ts';
 import { settingsContribution } from './settings/contribution.ts';
 import { sidebarContribution } from './sidebar/contribution.ts';
 import { skillsContribution } from './skills/contribution.ts';
+import { sleepContribution } from './sleep/contribution.ts';
 import { soundsContribution } from './sounds/contribution.ts';
 import { turnRecordingsContribution } from './turn-recordings/contribution.ts';
 import { webSearchContribution } from './web-search/contribution.ts';
 import { viewersContribution } from './viewers/contribution.ts';
+import { systemConnectorsContribution } from './system-connectors/contribution.ts';
+import { taskManagerContribution } from './task-manager/contribution.ts';
 
 /** All features of the main window. Their order is that of the entries they add to one place. */
 const contributions = [
   frameContribution,
+  closeTabContribution,
   homeContribution,
   searchContribution,
   sidebarContribution,
   projectsContribution,
   chatContribution,
   viewersContribution,
+  inAppBrowserContribution,
   fileActionsContribution,
   scheduledTasksContribution,
   skillsContribution,
   pluginsContribution,
   connectorsContribution,
+  appConnectorsContribution,
+  systemConnectorsContribution,
+  selfControlContribution,
   artifactSpaceContribution,
   knowledgeBasesContribution,
   modelsContribution,
@@ -50,7 +65,11 @@ const contributions = [
   turnRecordingsContribution,
   memoryContribution,
   settingsContribution,
+  sleepContribution,
+  desktopPresenceContribution,
+  taskManagerContribution,
   soundsContribution,
+  screenCaptureContribution,
   securityContribution,
   virtualMachineContribution,
   pagesContribution,
@@ -58,6 +77,7 @@ const contributions = [
   appModesContribution,
   authContribution,
   accountContribution,
+  onboardingContribution,
 ];
 
 export function registerDefaultContributions(): void {

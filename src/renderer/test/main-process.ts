@@ -1,5 +1,6 @@
 import type { AnyTRPCProcedure, inferProcedureInput, inferProcedureOutput } from '@trpc/server';
 import type { AppRouter } from '#main/rpc/router.ts';
+import type { CodedError } from '#shared/errors.ts';
 import type { RpcCall } from '#shared/rpc/channel.ts';
 import { createRpcClients, type RpcClients } from '#renderer/platform/rpc/client.ts';
 
@@ -58,8 +59,8 @@ export function connectTestProcedures(procedures: TestProcedures): RpcClients {
       for await (const data of result as AsyncIterable<unknown>) reply({ id, data });
       reply({ id, done: true });
     } catch (error) {
-      const { message, code } = error as { message: string; code?: string };
-      const details = { kind: 'test', reason: code ?? message };
+      const { message, code, trpcDetails } = error as Error & Partial<CodedError>;
+      const details = { kind: 'test', reason: code ?? message, ...trpcDetails };
       reply({ id, error: { message, code: -32603, data: { details } } });
     }
   }

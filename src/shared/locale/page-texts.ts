@@ -1,17 +1,22 @@
 import type { PlainKeyOf, TranslatorOf } from './texts.ts';
+import { accountConnectorTexts } from './texts/account-connectors.ts';
 import { accountTexts } from './texts/account.ts';
 import { turnAidTexts } from './texts/turn-aids.ts';
 import { agentToolTexts } from './texts/agent-tools.ts';
 import { apiErrorTexts } from './texts/api-errors.ts';
 import { authTexts } from './texts/auth.ts';
+import { browserRelayTexts } from './texts/browser-relay.ts';
+import { browserTabTexts } from './texts/browser-tabs.ts';
 import { chatTexts } from './texts/chat.ts';
 import { commonTexts } from './texts/common.ts';
 import { composerTexts } from './texts/composer.ts';
+import { connectorScreenTexts } from './texts/connector-screen.ts';
 import { connectorTexts } from './texts/connectors.ts';
 import { marketTexts } from './texts/market.ts';
 import { customModelTexts } from './texts/custom-models.ts';
 import { engineTexts } from './texts/engines.ts';
 import { fileActionTexts } from './texts/file-actions.ts';
+import { guestTexts } from './texts/guests.ts';
 import { homeTexts } from './texts/home.ts';
 import { knowledgeBaseTexts } from './texts/knowledge-bases.ts';
 import { memoryTexts } from './texts/memory.ts';
@@ -19,8 +24,10 @@ import { networkTexts } from './texts/network.ts';
 import { pagesTexts } from './texts/pages.ts';
 import { publishedPagesTexts } from './texts/published-pages.ts';
 import { preferenceTexts } from './texts/preferences.ts';
+import { quickPickTexts } from './texts/quick-pick.ts';
 import { securityCenterTexts } from './texts/security-center.ts';
 import { securityTexts } from './texts/security.ts';
+import { selfControlQuestionTexts } from './texts/self-control-questions.ts';
 import { settingsTexts } from './texts/settings.ts';
 import { sidebarTexts } from './texts/sidebar.ts';
 import { mediaTexts } from './texts/media.ts';
@@ -30,6 +37,8 @@ import { skillsTexts } from './texts/skills.ts';
 import { pluginsTexts } from './texts/plugins.ts';
 import { extensionMarketTexts } from './texts/extension-market.ts';
 import { artifactSpaceTexts } from './texts/artifact-space.ts';
+import { systemConnectorsTexts } from './texts/system-connectors.ts';
+import { taskManagerTexts } from './texts/task-manager.ts';
 import { viewerTexts } from './texts/viewers.ts';
 import { workbenchTexts } from './texts/workbench.ts';
 
@@ -43,6 +52,7 @@ export const pageTexts = {
   ...turnAidTexts,
   ...apiErrorTexts,
   ...authTexts,
+  ...browserTabTexts,
   ...chatTexts,
   ...commonTexts,
   ...composerTexts,
@@ -50,6 +60,7 @@ export const pageTexts = {
   ...marketTexts,
   ...customModelTexts,
   ...engineTexts,
+  ...guestTexts,
   ...homeTexts,
   ...knowledgeBaseTexts,
   ...memoryTexts,
@@ -57,6 +68,7 @@ export const pageTexts = {
   ...pagesTexts,
   ...publishedPagesTexts,
   ...preferenceTexts,
+  ...quickPickTexts,
   ...recordingsTexts,
   ...securityTexts,
   ...securityCenterTexts,
@@ -69,11 +81,23 @@ export const pageTexts = {
   ...pluginsTexts,
   ...extensionMarketTexts,
   ...artifactSpaceTexts,
+  ...taskManagerTexts,
   ...viewerTexts,
   ...workbenchTexts,
 };
 
-/** The key of a page text without placeholders, such as the title of a command. */
-export type LabelKey = PlainKeyOf<typeof pageTexts>;
+/** Long texts of screens that are seldom opened. They load with a screen that is made with `lazyWithTexts`. */
+export const lazyPageTexts = {
+  ...systemConnectorsTexts,
+  ...accountConnectorTexts,
+  ...connectorScreenTexts,
+  ...browserRelayTexts,
+  ...selfControlQuestionTexts,
+};
 
-export type PageTranslator = TranslatorOf<typeof pageTexts>;
+type AllPageTexts = typeof pageTexts & typeof lazyPageTexts;
+
+/** The key of a page text without placeholders, such as the title of a command. */
+export type LabelKey = PlainKeyOf<AllPageTexts>;
+
+export type PageTranslator = TranslatorOf<AllPageTexts>;

@@ -1,4 +1,4 @@
-import { pageTexts } from './page-texts.ts';
+import { lazyPageTexts, pageTexts } from './page-texts.ts';
 import {
   formatMessage,
   toTextLanguage,
@@ -6,29 +6,38 @@ import {
   type TextArgs,
   type TranslatorOf,
 } from './texts.ts';
+import { accountConfirmationTexts } from './texts/account-confirmations.ts';
 import { agentTexts } from './texts/agent.ts';
 import { chatSessionTexts } from './texts/chat-session.ts';
 import { desktopTexts } from './texts/desktop.ts';
 import { entryTexts } from './texts/entry.ts';
+import { inAppBrowserTexts } from './texts/in-app-browser.ts';
 import { localServicesTexts } from './texts/local-services.ts';
 import { cloudMemoryTexts } from './texts/cloud-memory.ts';
 import { memoryActivityTexts } from './texts/memory-activity.ts';
 import { permissionsTexts } from './texts/permissions.ts';
 import { sandboxTexts } from './texts/sandbox.ts';
+import { selfControlFamilyTexts } from './texts/self-control-families.ts';
+import { selfControlTexts } from './texts/self-control.ts';
 import { shellTexts } from './texts/shell.ts';
 
 /** All texts, for the main process and the local back end. Tables that pages show go in `pageTexts`. */
 const texts = {
   ...pageTexts,
+  ...lazyPageTexts,
+  ...accountConfirmationTexts,
   ...agentTexts,
   ...chatSessionTexts,
   ...desktopTexts,
   ...entryTexts,
+  ...inAppBrowserTexts,
   ...localServicesTexts,
   ...cloudMemoryTexts,
   ...memoryActivityTexts,
   ...permissionsTexts,
   ...sandboxTexts,
+  ...selfControlFamilyTexts,
+  ...selfControlTexts,
   ...shellTexts,
 };
 

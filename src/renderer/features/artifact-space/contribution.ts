@@ -1,9 +1,6 @@
 import { LibraryBig } from 'lucide-react';
-import { lazyView } from '#renderer/platform/design/lazy-view.tsx';
+import { lazy } from 'react';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { UploadAction } from './uploads/upload-action.tsx';
-
-const ArtifactSpaceView = lazyView(() => import('./artifact-space-view.tsx'));
 
 export const artifactSpaceContribution: WorkbenchContribution = {
   id: 'workbench.contrib.artifactSpace',
@@ -16,10 +13,8 @@ export const artifactSpaceContribution: WorkbenchContribution = {
       flag: 'artifactSpaceEnabled',
     },
   ],
-  views: { 'artifact-space': ArtifactSpaceView },
-  viewerActions: [{ id: 'artifactSpace.upload', component: UploadAction }],
-  activate() {
-    const request = requestIdleCallback(() => void ArtifactSpaceView.preload().catch(() => {}));
-    return () => cancelIdleCallback(request);
-  },
+  views: { 'artifact-space': lazy(() => import('./artifact-space-view.tsx')) },
+  viewerActions: [
+    { id: 'artifactSpace.upload', component: lazy(() => import('./uploads/upload-action.tsx')) },
+  ],
 };

@@ -28,12 +28,13 @@ function Work() {
   return <Button onClick={() => setCount(count + 1)}>{`${scope.activationId} ${count}`}</Button>;
 }
 
-async function openGate(account: AccountStatus) {
+async function openGate(account: AccountStatus, isAsked = false) {
   const current = { account };
   const login = { resolve() {}, reject(_error: Error) {} };
   const procedures = {
     'auth.status': () => current.account,
     'auth.alternativeLoginMethods': () => ({ qr: true, premium: false }),
+    'auth.consumePendingAutoLogin': () => ({ pending: isAsked }),
     'auth.startLogin': vi.fn<() => string>(() => 'https://login.example/'),
     'auth.waitForLogin': () =>
       new Promise<void>((resolve, reject) => Object.assign(login, { resolve, reject })),
@@ -58,6 +59,12 @@ it('signs in through the browser', async () => {
   become(signedInAccount);
   login.resolve();
   expect(await screen.findByText('activation-ann 0')).toBeTruthy();
+});
+
+it('starts the sign-in that a link has asked for', async () => {
+  const { procedures } = await openGate(signedOutAccount, true);
+  await screen.findByText('Waiting for you to sign in');
+  expect(procedures['auth.startLogin']).toHaveBeenCalledOnce();
 });
 
 it('offers only the other sign-in methods that the deployment has', async () => {

@@ -2,15 +2,19 @@ import { useMutation, useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
 import { useEffect, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { usePageServices } from '#renderer/platform/identity/page-context.ts';
 import type { AccountStatus } from '#renderer/platform/identity/page-identity-scope.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import { describeAuthFailure } from '#shared/auth-failure.ts';
 import { getLocalizedDisplayName } from '#shared/profile/product.ts';
 import { FullPageMessage } from './full-page-message.tsx';
 import { OrganizationDialog } from './organization-dialog.tsx';
+
+const log = createPageLogger('SignIn');
 
 /** Starts a sign-in and waits while the user completes it on the sign-in page. */
 export function SignInScreen({ account }: { account: AccountStatus }) {
@@ -78,7 +82,8 @@ export function SignInScreen({ account }: { account: AccountStatus }) {
 }
 
 function useSignIn(pendingLoginUrl: string | undefined) {
-  const { auth } = usePageServices().openRpc;
+  const { openRpc } = usePageServices();
+  const { auth } = openRpc;
   const meta = { showsFailure: true };
   const wait = useMutation({ ...auth.waitForLogin.mutationOptions(), meta });
   const start = useMutation({
@@ -87,6 +92,22 @@ function useSignIn(pendingLoginUrl: string | undefined) {
     meta,
     onSuccess: (expectedAuthUrl) => wait.mutate({ expectedAuthUrl }),
   });
+  const { mutate: signIn } = start;
+  useEffect(() => {
+    const collect = (): void => {
+      openRpc.auth.consumePendingAutoLogin.mutate().then(
+        ({ pending, source = 'unknown', edition = 'personal' }) => {
+          if (!pending) return;
+          log.info('Triggering login from deeplink intent', { source, edition });
+          signIn(undefined);
+        },
+        (error: unknown) =>
+          log.warn('Failed to read the sign-in request', { error: String(error) }),
+      );
+    };
+    collect();
+    return getDesktopApi().onAutoLoginRequested?.(collect);
+  }, [openRpc, signIn]);
   const reopen = useMutation(auth.reopenLoginPage.mutationOptions());
   const cancel = useMutation(auth.cancelLogin.mutationOptions());
 

@@ -1,12 +1,13 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { useAtom } from 'jotai';
 import { ChevronDown, FileJson, KeyRound, Plus } from 'lucide-react';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { toast } from 'sonner';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
 import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { SearchField } from '#renderer/platform/design/search-field.tsx';
+import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
 import { requestedSignInAtom } from '#renderer/platform/connectors/open-connector.ts';
 import { connectorFailureText } from '#renderer/platform/connectors/connector-texts.ts';
@@ -18,6 +19,7 @@ import {
   useEnterpriseTabFirst,
   useSettledRef,
 } from '#renderer/platform/market/enterprise-tab.ts';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
@@ -25,7 +27,7 @@ import {
   decideLegacyConnectorAccess,
   type LegacyAccessMode,
 } from '#shared/mcp/connector-access.ts';
-import { ConnectorDetailDialog } from './builtin/connector-detail-dialog.tsx';
+import { ConnectorDetailDialog, useDetailTracking } from './builtin/connector-detail-dialog.tsx';
 import { ConnectorDialog } from './form/connector-dialog.tsx';
 import { ImportDialog } from './import/import-dialog.tsx';
 import { InstalledTab, matchesSearch } from './installed/installed-tab.tsx';
@@ -64,6 +66,11 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
     goTo('installed');
   };
   useRequestedSignIn();
+  useDetailTracking(view.detail);
+  const page = contributionRegistry.list('connectorPages').find(({ id }) => id === view.detail);
+  const closeDetail = (): void => {
+    mainNavigation.navigate({ type: 'connectors', tab: view.tab });
+  };
 
   const tabs = useConnectorSubTabs({
     showEnterprise: enterprise.isVisible && isAllowed('enterprise'),
@@ -114,7 +121,15 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
     <>
       <MainHeader title={t('connectors.title')} />
       <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
-        <div className="mx-auto w-full max-w-4xl px-6 pt-2 pb-8">
+        {page && (
+          <div className="mx-auto w-full max-w-4xl px-6 pt-2 pb-8">
+            <Suspense fallback={<SkeletonLines label={t('design.loading')} />}>
+              <page.component onBack={closeDetail} />
+            </Suspense>
+          </div>
+        )}
+        {/* The lists stay mounted behind a connector's page, so that they keep their search. */}
+        <div className="mx-auto w-full max-w-4xl px-6 pt-2 pb-8" hidden={page !== undefined}>
           <PageIntro text={t('connectors.text')}>
             {isAllowed('custom') && <AddButtons onOpen={setDialog} />}
           </PageIntro>
@@ -135,9 +150,9 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
         <ApiKeyDialog chosen={dialog.chosen} onClose={close} onSaved={showAdded} />
       )}
       <ConnectorDetailDialog
-        connectorId={view.detail}
+        connectorId={page ? undefined : view.detail}
         capabilities={builtin?.find(({ id }) => id === view.detail)?.capabilities}
-        onClose={() => mainNavigation.navigate({ type: 'connectors', tab: view.tab })}
+        onClose={closeDetail}
       />
     </>
   );

@@ -1,6 +1,6 @@
 import { atom, useAtom } from 'jotai';
 import { useCallback, useEffect, type RefObject } from 'react';
-import { newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
+import { insertSuggestion, newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
 import { draftOfMessage } from '#renderer/platform/composer/message-parts.ts';
 
 /** Holds text to insert into the composer of a new task. Mentions are written as tokens. */
@@ -14,8 +14,7 @@ export function useSuggestedText(
   const [, setDraft] = useDraft(newTaskDraft);
   const suggest = useCallback(
     (text: string): void => {
-      const { text: shown, mentions } = draftOfMessage([{ type: 'text', text }]);
-      setDraft((now) => ({ ...now, text: shown, mentions, userMessageId: undefined }));
+      setDraft((draft) => insertSuggestion(draft, draftOfMessage([{ type: 'text', text }])));
       composer.current?.focus();
     },
     [composer, setDraft],

@@ -27,7 +27,7 @@ const failures = {
   ROOT_PATH_LIMIT_EXCEEDED: 'projects.tooManyFolders',
 } as const;
 
-export function ProjectDialog({ project, onClose }: ProjectDialogProps) {
+export default function ProjectDialog({ project, onClose }: ProjectDialogProps) {
   const [form, setForm] = useState<NewProject>(() => ({
     name: project?.name ?? '',
     icon: (project?.icon ?? 'folder') as ProjectIconName,

@@ -14,7 +14,7 @@ export function DiskImageWarning({ enabled = isMac }: { enabled?: boolean }) {
   const { app } = useRpc();
   const [isDismissed, setIsDismissed] = useAtom(isDismissedAtom);
   const { data } = useQuery({ ...app.checkDmgMount.queryOptions(), enabled, staleTime: Infinity });
-  if (!data || isDismissed) return null;
+  if (!data?.isDmgMount || isDismissed) return null;
   const dismiss = (): void => {
     setIsDismissed(true);
     app.trackPageEvent

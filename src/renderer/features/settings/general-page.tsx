@@ -1,7 +1,9 @@
 import { useAtom } from 'jotai';
 import { t } from '#renderer/platform/locale/t.ts';
+import { fontStyleAtom, fontStyleSchema } from '#renderer/platform/theme/font-style.ts';
 import { themeChoiceAtom } from '#renderer/platform/theme/theme.ts';
 import { SettingsChoice, SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
+import { CloseWindowRow } from './close-window-row.tsx';
 import { GpuAccelerationRow } from './gpu-acceleration-row.tsx';
 import { LanguageSetting, ProcessFoldingSetting } from './preference-rows.tsx';
 import { PromptSuggestionsRow } from './prompt-suggestions-row.tsx';
@@ -9,6 +11,7 @@ import { TaskFolderRow } from './task-folder-row.tsx';
 
 export default function GeneralPage() {
   const [theme, setTheme] = useAtom(themeChoiceAtom);
+  const [fontStyle, setFontStyle] = useAtom(fontStyleAtom);
   const system = { value: 'system', label: t('settings.sameAsSystem') } as const;
   const themes = [
     system,
@@ -23,10 +26,20 @@ export default function GeneralPage() {
         options={themes}
         onChange={setTheme}
       />
+      <SettingsChoice
+        title={t('settings.font')}
+        value={fontStyle}
+        options={fontStyleSchema.options.map((value) => ({
+          value,
+          label: t(`settings.font.${value}`),
+        }))}
+        onChange={setFontStyle}
+      />
       <LanguageSetting grouped={false} />
       <ProcessFoldingSetting />
       <PromptSuggestionsRow />
       <TaskFolderRow />
+      <CloseWindowRow />
       <GpuAccelerationRow />
     </SettingsGroup>
   );

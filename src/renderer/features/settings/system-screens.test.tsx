@@ -13,7 +13,7 @@ it('shows a permission that the system does not report as not granted', async ()
 
 it('warns of the disk image until that is dismissed', async () => {
   const { user } = await renderScreen(<DiskImageWarning enabled />, {
-    'app.checkDmgMount': () => true,
+    'app.checkDmgMount': () => ({ isDmgMount: true, execPath: '', platform: 'darwin' }),
   });
   await user.click(await screen.findByRole('button', { name: 'Dismiss' }));
   expect(screen.queryByText(/disk image/)).toBeNull();

@@ -1,8 +1,11 @@
+import { lazy } from 'react';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { SoundSection, TaskSounds } from './task-sounds.tsx';
+import { TaskSounds } from './task-sounds.ts';
 
 export const soundsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.sounds',
   render: { 'global-dialogs': TaskSounds },
-  settingsSections: [{ id: 'sounds', page: 'preferences', component: SoundSection }],
+  settingsSections: [
+    { id: 'sounds', page: 'preferences', component: lazy(() => import('./sound-section.tsx')) },
+  ],
 };

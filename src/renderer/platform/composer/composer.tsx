@@ -21,6 +21,7 @@ import { pastedText, type OutgoingMessage } from './message-parts.ts';
 import { ModeMenu } from './mode-menu.tsx';
 import { PlusMenu } from './plus-menu.tsx';
 import { MessageBoxContext } from './quiet-menu.tsx';
+import { useIncomingFiles } from './incoming-files.ts';
 import { useComposerDraft } from './use-composer-draft.ts';
 import { useFileDrop } from './use-file-drop.ts';
 
@@ -55,6 +56,7 @@ const longPaste = { characters: 4000, lines: 60 };
 export function Composer(props: ComposerProps) {
   const { conversation, onStop, isLarge = false, defaultMode = 'agent' } = props;
   const composed = useComposerDraft({ ...props, defaultMode });
+  useIncomingFiles(composed.attach);
   const { draft, mode, edit, send, attachingCount } = composed;
   const isEmpty = isEmptyDraft(draft);
   const box = useRef<HTMLTextAreaElement>(null);

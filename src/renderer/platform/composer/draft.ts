@@ -37,6 +37,8 @@ const writtenSchema = z.object({
   annotations: z.array(previewAnnotationRecordSchema).optional(),
   /** Marks a message that asks for a new skill. */
   skillCreation: skillCreationPartSchema.optional(),
+  /** The beginning of the text, if the application has suggested it. The next suggestion replaces it. */
+  suggestedText: z.string().optional(),
   /** The id of an interrupted send. Reusing it after a reload keeps the message from being duplicated. */
   userMessageId: z.string().optional(),
 });
@@ -67,12 +69,33 @@ const nothingWritten = {
   attachments: [],
   annotations: undefined,
   skillCreation: undefined,
+  suggestedText: undefined,
   userMessageId: undefined,
 };
 export const emptyDraft: Draft = { ...nothingWritten, outgoing: [] };
 
 export function isEmptyDraft(draft: Pick<Draft, 'text' | 'attachments' | 'annotations'>): boolean {
   return draft.text.trim() === '' && draft.attachments.length === 0 && !draft.annotations?.length;
+}
+
+/** Puts a suggested text into the draft, before what the user has written. */
+export function insertSuggestion(
+  draft: Draft,
+  { text, mentions }: Pick<Draft, 'text' | 'mentions'>,
+): Draft {
+  const { suggestedText = '' } = draft;
+  const isUnchanged = draft.text.startsWith(suggestedText);
+  const written = (isUnchanged ? draft.text.slice(suggestedText.length) : draft.text).trimStart();
+  const gap = written && !/\s$/.test(text) ? '\n\n' : '';
+  const labels = mentions.map(({ label }) => label);
+  return {
+    ...draft,
+    text: text + gap + written,
+    mentions: [...mentions, ...draft.mentions.filter(({ label }) => !labels.includes(label))],
+    suggestedText: text,
+    skillCreation: undefined,
+    userMessageId: undefined,
+  };
 }
 
 /** Moves the draft's content to the outgoing messages and empties the draft. */

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { buildMainSessionPromptFromParts } from '#main/lib/chat-sessions/prompt/prompt-from-parts.ts';
+import { selectedTabsFromMessageParts } from '#shared/messages/browser-tabs.ts';
 import { userMessagePartsSchema } from '#shared/messages/user-message-parts.ts';
 import type { Draft } from './draft.ts';
 import { buildMessageParts, draftOfMessage } from './message-parts.ts';
@@ -40,6 +41,15 @@ it('sends mentions as references, and what was typed as it stands', () => {
   );
   expect(prompt).not.toContain('<system-reminder>');
   expect(prompt).toContain('/b.pdf');
+});
+
+it('selects the browser tabs that a message mentions', () => {
+  const token = '@[browser-tab:chrome:7:@https%3A%2F%2Fa.test:Plums]';
+  const mentions = [{ label: '@Plums', token }];
+  const select = (text: string) =>
+    selectedTabsFromMessageParts(buildMessageParts({ ...draft, text, mentions }));
+  expect(select('Read @Plums')).toMatchObject([{ tabId: 7, origin: 'https://a.test' }]);
+  expect(select(`Read ${token}`)).toEqual([]);
 });
 
 it('gets a sent message back as it was written', () => {

@@ -1,6 +1,11 @@
 import type { SubmitMessageInput } from '#shared/chat-session/submit-message.ts';
 import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
 import { isCurrentAnnotation } from '#shared/messages/annotations/records.ts';
+import {
+  BROWSER_TAB_SELECTION_PART,
+  MAX_BROWSER_TABS,
+  parseBrowserTabMentions,
+} from '#shared/messages/browser-tabs.ts';
 import { findMentionTokens, type MentionToken } from '#shared/messages/mention-tokens.ts';
 import type { MessagePart, UserMessagePart } from '#shared/messages/parts.ts';
 import { recordOf, toAnnotation, toReference } from '../annotations/reference.ts';
@@ -21,7 +26,8 @@ export function buildMessageParts({
   Draft,
   'text' | 'mentions' | 'attachments' | 'annotations' | 'skillCreation'
 >): UserMessagePart[] {
-  const words = splitAtMentions(text.trim(), mentions).map((piece, index): UserMessagePart => ({
+  const pieces = splitAtMentions(text.trim(), mentions);
+  const words = pieces.map((piece, index): UserMessagePart => ({
     type: 'text',
     // Typed text is marked literal, so that it is never parsed as a mention token or other markup.
     ...(typeof piece === 'string' ? { text: piece, literal: true } : { text: piece.token }),
@@ -32,7 +38,11 @@ export function buildMessageParts({
     data: toAnnotation(annotation),
   }));
   const requests = skillCreation ? [skillCreation] : [];
-  return [...words, ...attachments.map(toPart), ...marks, ...requests];
+  const tokens = pieces.map((piece) => (typeof piece === 'string' ? '' : piece.token));
+  const tabs = parseBrowserTabMentions(tokens.join(' ')).slice(0, MAX_BROWSER_TABS);
+  const selection: UserMessagePart[] =
+    tabs.length > 0 ? [{ type: BROWSER_TAB_SELECTION_PART, data: tabs }] : [];
+  return [...words, ...attachments.map(toPart), ...marks, ...requests, ...selection];
 }
 
 /** Splits a text into plain strings and mentions. */

@@ -4,6 +4,7 @@ import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { computerUseConnectorId } from '#shared/mcp/computer-use.ts';
 import type { ConnectorState } from '#shared/mcp/connector.ts';
+import { contributionRegistry } from '../workbench/contributions.ts';
 
 interface Connectors {
   /** Undefined until the main process has answered. */
@@ -12,8 +13,8 @@ interface Connectors {
 }
 
 /**
- * Follows the user's connectors, with their names in the current language. Computer use is left out, because it has a
- * section of its own.
+ * Follows the user's connectors, with their names in the current language. Those that have a section of their own are
+ * left out.
  */
 export function useConnectors(): Connectors {
   const { mcp } = useRpc();
@@ -22,7 +23,10 @@ export function useConnectors(): Connectors {
   useSubscription(mcp.servers, undefined, {
     onData: (all: readonly ConnectorState[]) =>
       setState({
-        connectors: all.filter(({ connectorId }) => connectorId !== computerUseConnectorId),
+        connectors: all.filter(
+          ({ connectorId }) =>
+            connectorId !== computerUseConnectorId && !hasOwnSection(connectorId),
+        ),
       }),
     onError: (error) => setState({ error }),
   });
@@ -32,4 +36,11 @@ export function useConnectors(): Connectors {
     description: localized(connector.description, connector.descriptionZh),
   }));
   return { ...state, connectors };
+}
+
+/** Returns whether a feature shows the connector in a section that it contributes. */
+export function hasOwnSection(connectorId: string): boolean {
+  return contributionRegistry
+    .list('connectorSections')
+    .some(({ connectorIds }) => connectorIds.includes(connectorId));
 }

@@ -12,6 +12,8 @@ interface DialogProps {
   title: string;
   description?: string;
   width?: 'normal' | 'wide';
+  /** Names the close button. The default is "Close". */
+  closeLabel?: string;
   children?: ReactNode;
   /** The dialog's buttons, with the primary one last. */
   footer?: ReactNode;
@@ -19,6 +21,7 @@ interface DialogProps {
 
 export function Dialog(props: DialogProps) {
   const { isOpen, onClose, title, description, width = 'normal', children, footer } = props;
+  const { closeLabel = t('common.close') } = props;
   return (
     <Primitive.Root open={isOpen} onOpenChange={(open) => open || onClose()}>
       <Primitive.Portal>
@@ -44,7 +47,7 @@ export function Dialog(props: DialogProps) {
           </footer>
           {/* The close button comes last, so that the initial focus goes to the dialog's content. */}
           <Primitive.Close asChild>
-            <IconButton icon={X} label={t('common.close')} className="absolute top-3 right-3" />
+            <IconButton icon={X} label={closeLabel} className="absolute top-3 right-3" />
           </Primitive.Close>
         </DialogContent>
       </Primitive.Portal>

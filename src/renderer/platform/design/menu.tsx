@@ -29,6 +29,8 @@ interface MenuProps {
   children: ReactElement;
   /** The element to focus after closing. It defaults to the trigger. */
   focusAfter?: RefObject<HTMLElement | null>;
+  /** Lets the caller decide whether the menu is open. It must then follow `onOpenChange`. */
+  isOpen?: boolean;
   onOpenChange?: (isOpen: boolean) => void;
   align?: 'start' | 'end';
   side?: 'top' | 'bottom';
@@ -41,6 +43,7 @@ export function Menu({
   entries,
   children,
   focusAfter,
+  isOpen,
   onOpenChange,
   align = 'start',
   side,
@@ -48,7 +51,7 @@ export function Menu({
 }: MenuProps) {
   return (
     // Not modal: that would hide the page from screen readers while its controls stay focusable.
-    <Primitive.Root modal={false} onOpenChange={onOpenChange}>
+    <Primitive.Root modal={false} open={isOpen} onOpenChange={onOpenChange}>
       <Primitive.Trigger asChild>{children}</Primitive.Trigger>
       <Primitive.Portal>
         <Primitive.Content

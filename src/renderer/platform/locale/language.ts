@@ -15,9 +15,20 @@ export const languageAtom = atom((get) => {
   return choice === 'system' ? detectApplicationLanguage(navigator.language) : choice;
 });
 
-/** Keeps the main process informed of the language for its dialogs and the agent's texts. */
-export function followLanguage(tell: (language: ApplicationLanguage) => void): Dispose {
+/** Keeps the main process informed of the language for its own windows and the agent's texts. */
+export function followLanguage(
+  tell: (language: ApplicationLanguage, isChosen: boolean) => void,
+): Dispose {
   const store = getDefaultStore();
-  tell(store.get(languageAtom));
-  return store.sub(languageAtom, () => tell(store.get(languageAtom)));
+  const report = (): void =>
+    tell(store.get(languageAtom), store.get(languageChoiceAtom) !== 'system');
+  report();
+  return store.sub(languageChoiceAtom, report);
+}
+
+/** Applies a language that was chosen outside this page. */
+export function applyChosenLanguage(language: ApplicationLanguage): void {
+  const store = getDefaultStore();
+  const choice = language.startsWith('zh') ? 'zh' : 'en';
+  if (store.get(languageChoiceAtom) !== choice) store.set(languageChoiceAtom, choice);
 }

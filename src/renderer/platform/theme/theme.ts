@@ -2,9 +2,12 @@ import { atom, getDefaultStore } from 'jotai';
 import * as z from 'zod';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { storedAtom } from '../storage/page-storage.ts';
+import { fontStyleAtom } from './font-style.ts';
+
+export const themeChoiceSchema = z.enum(['system', 'light', 'dark']);
 
 /** `public/first-paint.js` reads the same entry before the first paint. */
-export const themeChoiceAtom = storedAtom('theme', z.enum(['system', 'light', 'dark']), 'system');
+export const themeChoiceAtom = storedAtom('theme', themeChoiceSchema, 'system');
 
 const systemTheme = (): MediaQueryList => matchMedia('(prefers-color-scheme: dark)');
 
@@ -23,12 +26,15 @@ export const resolvedThemeAtom = atom((get) => {
   return systemTheme().matches ? 'dark' : 'light';
 });
 
-/** Applies the chosen theme to the document until disposed. */
+/** Applies the chosen theme and font to the document until disposed. */
 export function followTheme(): Dispose {
   const store = getDefaultStore();
   const apply = (): void => {
-    document.documentElement.dataset.theme = store.get(resolvedThemeAtom);
+    const { dataset } = document.documentElement;
+    dataset.theme = store.get(resolvedThemeAtom);
+    dataset.font = store.get(fontStyleAtom);
   };
   apply();
-  return store.sub(resolvedThemeAtom, apply);
+  const disposals = [resolvedThemeAtom, fontStyleAtom].map((value) => store.sub(value, apply));
+  return () => disposals.forEach((dispose) => dispose());
 }

@@ -9,7 +9,6 @@ import {
 } from 'lucide-react';
 import { type ReactElement, useState } from 'react';
 import type { ConversationFile } from '#shared/files/file-records.ts';
-import { isMac } from '../design/key-hint.tsx';
 import { Menu } from '../design/menu.tsx';
 import { showErrorToast } from '../design/toast.tsx';
 import { t } from '../locale/t.ts';
@@ -17,8 +16,6 @@ import { useFileActions } from './use-file-actions.ts';
 import { useOpenWithEntries } from './use-open-with.ts';
 import { useSaveAs } from './use-save-as.ts';
 import { useShowInTree } from './use-show-in-tree.ts';
-
-const canCopyFiles = isMac || navigator.platform.startsWith('Win');
 
 interface FileMenuProps {
   chatId: string;
@@ -45,9 +42,7 @@ export function FileMenu({ chatId, file, children }: FileMenuProps) {
         { label: t('fileActions.saveAs'), icon: Download, onSelect: saveAs },
         { label: t('fileActions.showInTree'), icon: FolderTree, onSelect: showInTree },
         { label: t('chat.showInFolder'), icon: FolderOpen, onSelect: () => showInFolder(path) },
-        ...(canCopyFiles
-          ? [{ label: t('fileActions.copy'), icon: Files, onSelect: () => copy(path) }]
-          : []),
+        { label: t('fileActions.copy'), icon: Files, onSelect: () => copy(path) },
         { label: t('chat.copyPath'), icon: Copy, onSelect: copyPath },
       ]}
     >

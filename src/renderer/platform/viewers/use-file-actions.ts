@@ -9,6 +9,7 @@ import { readFailureCode } from '../rpc/error-classifiers.ts';
 export const fileFailures: FailureTexts = {
   FILE_NOT_FOUND: 'chat.fileGone',
   FILE_ACCESS_DENIED: 'chat.fileDenied',
+  CAPABILITY_UNAVAILABLE: 'fileActions.copyUnavailable',
 };
 
 /** Returns actions that open, reveal or copy a file of the conversation on the desktop. */

@@ -14,6 +14,10 @@ export const RENDERER_COMMANDS = {
   SIDEBAR_TOGGLE: 'sidebar.toggle' as Command,
   /** Shows or hides the panel beside the open conversation. */
   PANEL_TOGGLE: 'panel.toggle' as Command,
+  /** Opens a web site beside the open conversation. */
+  SITE_OPEN: 'site.open' as Command<[url: string]>,
+  /** Closes the active tab of the panel, or the window if the panel is closed. */
+  TAB_CLOSE: 'tab.close' as Command,
   /** Moves the focus to the message box of the open conversation. */
   COMPOSER_FOCUS: 'composer.focus' as Command,
   /** Opens the settings at the given page, or at the first one. */
@@ -27,7 +31,7 @@ export const RENDERER_COMMANDS = {
   PROJECT_EDIT: 'project.edit' as Command<[project?: SidebarProject]>,
   /** Opens the dialog that adds a model. The callback gets the new model's key. */
   MODEL_ADD: 'model.add' as Command<[onSaved?: (modelKey: string) => void]>,
-  FEEDBACK_OPEN: 'feedback.open' as Command<[options: { source: string }]>,
+  FEEDBACK_OPEN: 'feedback.open' as Command<[options: { source: string; prefillContent?: string }]>,
 };
 
 export interface CommandPresentation {

@@ -64,6 +64,20 @@ export interface SettingsSection {
   component: ComponentType;
 }
 
+/** Connectors that come with the application, listed below the user's own. */
+interface ConnectorSection {
+  id: string;
+  /** The ids of these connectors, which the general lists leave out. */
+  connectorIds: readonly string[];
+  component: ComponentType;
+}
+
+/** The page of one such connector. Open it with `{ type: 'connectors', detail: id }`. */
+interface ConnectorPage {
+  id: string;
+  component: ComponentType<{ onBack: () => void }>;
+}
+
 /** A card that replaces the ordinary approval for a tool's own confirmation. */
 interface ConfirmationCard {
   /** The `presentation` in the confirmation's payload. */
@@ -77,6 +91,8 @@ interface ContributedLists {
   settingsPages: SettingsPage;
   settingsSections: SettingsSection;
   composerSections: ComposerSection;
+  connectorSections: ConnectorSection;
+  connectorPages: ConnectorPage;
   confirmationCards: ConfirmationCard;
   panelTabs: PanelTabType;
   fileViewers: FileViewer;

@@ -25,7 +25,10 @@ export function followDeepLinks({ desktop, commands, navigation, log }: Deps): D
       navigation.navigate({ type: 'settings', page: target.settingsTab });
     } else if ('feedback' in target) {
       if (!commands.has(RENDERER_COMMANDS.FEEDBACK_OPEN)) return;
-      commands.execute(RENDERER_COMMANDS.FEEDBACK_OPEN, { source: 'link' }).catch(report);
+      const { prefillContent } = target;
+      commands
+        .execute(RENDERER_COMMANDS.FEEDBACK_OPEN, { source: 'link', prefillContent })
+        .catch(report);
     } else {
       const { mainView: type, ...values } = target;
       const isShown = navigation.navigate({ type, ...values } as MainView);
@@ -35,6 +38,16 @@ export function followDeepLinks({ desktop, commands, navigation, log }: Deps): D
 
   const ends = [
     desktop.onDevizOvevConnectorNavigate?.(goTo),
+    desktop.onMainWindowNavigate?.((route) => {
+      const { view, chatId, subChatId, cronTaskId, newChatLocalProjectId } = route;
+      const values = {
+        chatId,
+        subChatId,
+        taskId: cronTaskId,
+        localProjectId: newChatLocalProjectId,
+      };
+      goTo({ mainView: view, ...values });
+    }),
     desktop.onNotificationClicked?.(({ chatId, subChatId }) => {
       if (chatId) navigation.navigate({ type: 'chat', chatId, subChatId });
     }),

@@ -3,6 +3,7 @@ import { PanelLeft } from 'lucide-react';
 import { useEffect, type ReactNode } from 'react';
 import { getLocalizedDisplayName } from '#shared/profile/product.ts';
 import { IconButton } from '../design/icon-button.tsx';
+import { useCaptionButtons } from '../desktop/caption-buttons.ts';
 import { languageAtom } from '../locale/language.ts';
 import { t } from '../locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from './commands.ts';
@@ -21,14 +22,18 @@ interface MainHeaderProps {
 export function MainHeader({ title, menu, children }: MainHeaderProps) {
   const isSidebarShown = useAtomValue(isSidebarShownAtom);
   const isNarrow = useIsNarrow();
+  const captionButtons = useCaptionButtons();
   useWindowTitle(title);
   return (
-    <header className="flex h-12 shrink-0 items-center gap-1 px-3">
+    <header ref={captionButtons.ref} className="flex h-12 shrink-0 items-center gap-1 px-3">
       {(isNarrow || !isSidebarShown) && <SidebarToggle />}
       {title && <h1 className="min-w-0 truncate px-1 font-medium">{title}</h1>}
       {menu}
       <div className="flex-1" />
       {children}
+      {captionButtons.width > 0 && (
+        <div className="shrink-0" style={{ width: captionButtons.width }} />
+      )}
     </header>
   );
 }

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { NavigationTarget, NotificationClick } from '#shared/desktop-api.ts';
+import type { AuthorizedWindowRoute } from '#shared/desktop-api/window-requests.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { CommandRegistry } from './commands.ts';
 import { followDeepLinks } from './deep-links.ts';
@@ -34,12 +35,14 @@ it('goes nowhere for a reason that has gone, nor to what is not there', () => {
 it('follows links and notifications from outside', () => {
   const links = new Emitter<NavigationTarget>();
   const clicks = new Emitter<NotificationClick>();
+  const routes = new Emitter<AuthorizedWindowRoute>();
   const navigation = new MainNavigation({ canShow });
   const notifyDeeplinkRendererReady = vi.fn<() => Promise<void>>(async () => {});
   const stop = followDeepLinks({
     desktop: {
       onDevizOvevConnectorNavigate: links.on,
       onNotificationClicked: clicks.on,
+      onMainWindowNavigate: routes.on,
       notifyDeeplinkRendererReady,
     },
     commands: new CommandRegistry(),
@@ -54,6 +57,8 @@ it('follows links and notifications from outside', () => {
   expect(navigation.getCurrent()).toMatchObject({ type: 'settings' });
   clicks.emit({ chatId: '7', subChatId: '8' });
   expect(navigation.getCurrent()).toEqual({ type: 'chat', chatId: '7', subChatId: '8' });
+  routes.emit({ view: 'new-chat', newChatLocalProjectId: '9' });
+  expect(navigation.getCurrent()).toEqual({ type: 'new-chat', localProjectId: '9' });
   stop();
-  expect(links.hasListeners || clicks.hasListeners).toBe(false);
+  expect(links.hasListeners || clicks.hasListeners || routes.hasListeners).toBe(false);
 });

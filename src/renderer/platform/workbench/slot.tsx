@@ -1,4 +1,4 @@
-import type { ComponentType } from 'react';
+import { type ComponentType, Suspense } from 'react';
 import { contributionRegistry, type SlotName, type SlotProps } from './contributions.ts';
 import { ErrorBoundary } from './error-boundary.tsx';
 
@@ -8,7 +8,9 @@ export function Slot<Name extends SlotName>({ name, ...props }: { name: Name } &
     const Component = component as ComponentType<object>;
     return (
       <ErrorBoundary key={id}>
-        <Component {...props} />
+        <Suspense>
+          <Component {...props} />
+        </Suspense>
       </ErrorBoundary>
     );
   });

@@ -31,7 +31,7 @@ export const artifactSpaceTexts = {
   'artifactSpace.empty': { en: 'No files yet', zh: '暂无文件' },
   'artifactSpace.empty.text': {
     en: 'The files that your tasks create, and those that you upload, appear here.',
-    zh: '任务生成的文件和你上传的文件会显示在这里。',
+    zh: '任务生成的文件和您上传的文件会显示在这里。',
   },
   'artifactSpace.noFavorites': { en: 'No favourites yet', zh: '暂无收藏' },
   'artifactSpace.noFavorites.text': {
@@ -86,7 +86,7 @@ export const artifactSpaceTexts = {
   'artifactSpace.share': { en: 'Share', zh: '分享' },
   'artifactSpace.noShareLink': {
     en: 'This file has no share link. Download it to send a copy.',
-    zh: '此文件没有分享链接。你可以下载后发送副本。',
+    zh: '此文件没有分享链接。您可以下载后发送副本。',
   },
   'artifactSpace.download': { en: 'Download', zh: '下载' },
   'artifactSpace.chooseFolder': { en: 'Choose a folder', zh: '选择文件夹' },
@@ -145,7 +145,7 @@ export const artifactSpaceTexts = {
   },
   'artifactSpace.removal.forbidden': {
     en: 'You do not have permission to do this.',
-    zh: '你没有执行此操作的权限。',
+    zh: '您没有执行此操作的权限。',
   },
   'artifactSpace.removal.unavailable': { en: 'The file no longer exists.', zh: '文件已不存在。' },
   'artifactSpace.removal.conflict': {
@@ -185,7 +185,7 @@ export const artifactSpaceTexts = {
   },
   'artifactSpace.upload.error.forbidden': {
     en: 'You do not have permission to upload this file.',
-    zh: '你没有上传此文件的权限。',
+    zh: '您没有上传此文件的权限。',
   },
   'artifactSpace.upload.error.network': {
     en: 'The server could not be reached.',
@@ -200,7 +200,7 @@ export const artifactSpaceTexts = {
   },
   'artifactSpace.creations.forbidden': {
     en: 'Your account has no access to creations.',
-    zh: '你的账号无权访问创作。',
+    zh: '您的账号无权访问创作。',
   },
   'artifactSpace.creations.disabled': {
     en: 'Creations are switched off for this account.',

@@ -8,7 +8,7 @@ export const cloudMemoryTexts = {
   },
   'memoryMigration.consentDetail': {
     en: 'Your assistant’s notes, your profile, its persona and the daily notes move to your account, so that they are the same on all your devices. A copy of the current files stays on this computer.',
-    zh: '助手的记忆笔记、你的偏好、助手设定和每日笔记将保存到你的账号中，在你的所有设备上保持一致。当前文件的副本会保留在这台电脑上。',
+    zh: '助手的记忆笔记、您的偏好、助手设定和每日笔记将保存到您的账号中，在您的所有设备上保持一致。当前文件的副本会保留在这台电脑上。',
   },
   'memoryMigration.consentAccept': { en: 'Move to the cloud', zh: '保存到云端' },
   'memoryMigration.consentLater': { en: 'Not now', zh: '暂不' },

@@ -5,8 +5,8 @@ export const composerTexts = {
   'composer.label': { en: 'New message', zh: '新消息' },
   'composer.message': { en: 'Message', zh: '消息' },
   'composer.newTask': {
-    en: 'Describe a task. Type @ for files and skills',
-    zh: '描述一项任务。输入 @ 引用文件和技能',
+    en: 'Describe a task. Type @ for files, skills and more',
+    zh: '描述一项任务。输入 @ 引用文件、技能等',
   },
   'composer.reply': { en: 'Write a message', zh: '输入消息' },
   'composer.followUp': { en: 'Send a follow-up', zh: '发送后续消息' },

@@ -11,6 +11,17 @@ export const desktopTexts = {
     zh: '请在“系统设置”的“隐私与安全性 > 文件与文件夹”中允许访问，然后重试。',
   },
   'desktop.fileAccess.openSettings': { en: 'Open System Settings', zh: '打开系统设置' },
+  'desktop.userDirectory.denied': {
+    en: 'Your tasks and settings cannot be read.',
+    zh: '无法读取您的任务和设置。',
+  },
+  'desktop.userDirectory.guide': {
+    en: 'They are in your user folder. Allow the application to access it in the system settings, then restart the application.',
+    zh: '它们保存在您的用户文件夹中。请在系统设置中允许本应用访问该文件夹，然后重新启动应用。',
+  },
+  'desktop.userDirectory.openSettings': { en: 'Open settings', zh: '打开设置' },
+  'desktop.userDirectory.restart': { en: 'Restart', zh: '重新启动' },
+  'desktop.userDirectory.later': { en: 'Later', zh: '稍后' },
   'desktop.saveAs': { en: 'Save as', zh: '另存为' },
   'desktop.copyLabel': { en: 'Copy', zh: '副本' },
   'desktop.windowOpen': { en: 'The window is open.', zh: '窗口已打开。' },
@@ -18,6 +29,11 @@ export const desktopTexts = {
     en: 'Open this address in a browser: {address}',
     zh: '请在浏览器中打开此地址：{address}',
   },
+  'workbench.closeUnknown': {
+    en: 'It is not clear whether the tab was closed. Check it before you go on.',
+    zh: '无法确定标签页是否已关闭。请先检查再继续。',
+  },
+  'workbench.closeUnknown.ok': { en: 'OK', zh: '确定' },
   'desktop.howToQuit': {
     en: 'To quit, press Ctrl+C here.',
     zh: '如需退出，请在此处按 Ctrl+C。',
@@ -38,6 +54,29 @@ export const desktopTexts = {
   'quit.confirm.button.quit': { en: 'Quit', zh: '退出' },
   'quit.confirm.button.cancel': { en: 'Keep running', zh: '继续运行' },
 
+  'quit.background.question': {
+    en: 'Keep the application running in the background?',
+    zh: '是否让应用在后台继续运行？',
+  },
+  'quit.background.detail': {
+    en: 'Tasks and schedules go on, and the icon in the tray brings the window back. To stop being asked, choose in Settings, General.',
+    zh: '任务和定时任务会继续执行，点击托盘图标可重新打开窗口。如不想每次询问，可在“设置 > 通用”中更改。',
+  },
+  'quit.background.button.continue': { en: 'Run in the background', zh: '在后台运行' },
+  'quit.cloud.discard': { en: 'Discard changes', zh: '放弃更改' },
+  'quit.cloud.dirty': {
+    en: 'This window has changes that are not saved yet.',
+    zh: '此窗口有尚未保存的更改。',
+  },
+  'quit.cloud.unknown': {
+    en: 'This window may have changes that are not saved yet.',
+    zh: '此窗口可能有尚未保存的更改。',
+  },
+  'quit.cloud.sidebarSaveFailed': {
+    en: 'The layout beside the conversation could not be saved.',
+    zh: '对话旁的布局未能保存。',
+  },
+
   // The page that the browser shows after signing in.
   'auth.done.title': { en: 'You are signed in', zh: '登录成功' },
   'auth.done.text': {
@@ -45,4 +84,22 @@ export const desktopTexts = {
     zh: '请返回努维办公，此页面可以关闭。',
   },
   'auth.failed.title': { en: 'You are not signed in yet', zh: '尚未登录' },
+
+  'tray.showWindow': { en: 'Open window', zh: '打开窗口' },
+  'tray.newChat': { en: 'New task', zh: '新建任务' },
+  'tray.pending': { en: 'Waiting for you', zh: '等待您处理' },
+  'tray.recent': { en: 'Recent tasks', zh: '最近任务' },
+  'tray.otherDevices': { en: 'On your other devices', zh: '其他设备上的任务' },
+  'tray.quit': { en: 'Quit', zh: '退出' },
+  'tray.unread': {
+    en: { one: '{name} – {count} new result', other: '{name} – {count} new results' },
+    zh: '{name} – {count} 个新结果',
+  },
+
+  'notification.finished': { en: 'Finished', zh: '已完成' },
+  'notification.failed': {
+    en: 'Failed. Open the task to see why.',
+    zh: '未能完成，打开任务查看原因。',
+  },
+  'notification.waiting': { en: 'Needs your answer', zh: '需要您回复' },
 } satisfies Texts;

@@ -86,6 +86,10 @@ export const extensionMarketTexts = {
     en: 'It is already installed. Open it in “Installed” to update it.',
     zh: '已经安装。可在“已安装”中打开并更新。',
   },
+  'extensions.refused.required': {
+    en: 'Your organisation requires it, so it cannot be removed or replaced. You can switch it off.',
+    zh: '这是组织要求安装的内容，无法移除或替换，但可以停用。',
+  },
   'extensions.refused.managed': {
     en: 'Your organisation manages it, so it cannot be changed or removed here.',
     zh: '由组织管理，无法在此更改或移除。',

@@ -20,6 +20,10 @@ export const fileActionTexts = {
     zh: '{name} 无法打开此文件，请尝试其他程序。',
   },
   'fileActions.copy': { en: 'Copy file', zh: '复制文件' },
+  'fileActions.copyUnavailable': {
+    en: 'Files cannot be copied on this desktop. Show the file in its folder and copy it there.',
+    zh: '此桌面无法复制文件。请在文件夹中显示该文件，然后在那里复制。',
+  },
   'fileActions.showInTree': { en: 'Show in the task’s files', zh: '在任务文件中显示' },
   'fileActions.notInTree': {
     en: 'This file is not in one of the task’s folders.',

@@ -34,7 +34,7 @@ export const knowledgeBaseTexts = {
   'knowledgeBase.autoSearch': { en: 'Search automatically', zh: '自动检索' },
   'knowledgeBase.autoSearch.text': {
     en: 'The agent also searches here when you do not mention this knowledge base.',
-    zh: '即使你没有提到此知识库，助手也会在其中查找。',
+    zh: '即使您没有提到此知识库，助手也会在其中查找。',
   },
 
   'knowledgeBase.documents': { en: 'Documents', zh: '文档' },
@@ -63,6 +63,8 @@ export const knowledgeBaseTexts = {
   },
   'knowledgeBase.addNote': { en: 'Note', zh: '笔记' },
   'knowledgeBase.addNote.title': { en: 'Write a note', zh: '写笔记' },
+  'knowledgeBase.editNote.title': { en: 'Edit note', zh: '编辑笔记' },
+  'knowledgeBase.editNote.item': { en: 'Edit “{name}”', zh: '编辑“{name}”' },
   'knowledgeBase.addNote.label': { en: 'Text', zh: '内容' },
   'knowledgeBase.addNote.missing': { en: 'Enter a name and a text.', zh: '请输入名称和内容。' },
   'knowledgeBase.save': { en: 'Save', zh: '保存' },
@@ -194,7 +196,7 @@ export const knowledgeBaseTexts = {
   },
   'knowledgeBase.membersDialog.errorUserNotInOrganization': {
     en: 'This person does not belong to your organisation.',
-    zh: '此人不属于你的组织。',
+    zh: '此人不属于您的组织。',
   },
   'knowledgeBase.membersDialog.errorInsufficientNotebookPermission': {
     en: 'Only the owner can change the members.',

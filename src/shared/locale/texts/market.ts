@@ -33,7 +33,7 @@ export const marketTexts = {
   },
   'market.confirmProgram.text': {
     en: 'The market’s page wants to run this with your rights: {command}',
-    zh: '市场页面希望以你的权限运行：{command}',
+    zh: '市场页面希望以您的权限运行：{command}',
   },
   'market.confirmProgram.action': { en: 'Add it', zh: '添加' },
 

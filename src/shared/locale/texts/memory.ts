@@ -5,7 +5,7 @@ export const memoryTexts = {
   'memory.title': { en: 'Memory', zh: '记忆' },
   'memory.text': {
     en: 'The agent remembers what helps it in later tasks. You can read, change and delete everything here.',
-    zh: '助手会记住对以后的任务有帮助的内容。你可以在这里查看、修改和删除全部记忆。',
+    zh: '助手会记住对以后的任务有帮助的内容。您可以在这里查看、修改和删除全部记忆。',
   },
   'memory.on': { en: 'Use memory', zh: '使用记忆' },
   'memory.on.text': {
@@ -21,7 +21,7 @@ export const memoryTexts = {
   'memory.search': { en: 'Search memory', zh: '搜索记忆' },
   'memory.add': { en: 'Add', zh: '添加' },
   'memory.more': { en: 'More options', zh: '更多操作' },
-  'memory.user': { en: 'About you', zh: '关于你' },
+  'memory.user': { en: 'About you', zh: '关于您' },
   'memory.memory': { en: 'Notes', zh: '笔记' },
   'memory.daily': { en: 'Daily notes', zh: '每日记录' },
   'memory.empty': { en: 'Nothing remembered yet', zh: '还没有记忆' },
@@ -52,7 +52,7 @@ export const memoryTexts = {
 
   'memory.failure.gone': {
     en: 'This was changed or deleted elsewhere in the meantime. Your text is still here: save again to keep it as a new entry.',
-    zh: '这项内容已在别处被修改或删除。你的文字仍在这里：再次保存即可存为新的记忆。',
+    zh: '这项内容已在别处被修改或删除。您的文字仍在这里：再次保存即可存为新的记忆。',
   },
   'memory.failure.deleted': {
     en: 'This was changed elsewhere in the meantime. Check it before you delete it.',
@@ -85,7 +85,7 @@ export const memoryTexts = {
   'memory.deleteAll.title': { en: 'Delete everything remembered?', zh: '删除全部记忆？' },
   'memory.deleteAll.text': {
     en: 'What the agent knows about you, its notes and the activity list are deleted. Your instructions stay. This cannot be undone.',
-    zh: '助手对你的了解、它的笔记以及动态列表都会被删除，你的指令会保留。此操作无法撤销。',
+    zh: '助手对您的了解、它的笔记以及动态列表都会被删除，您的指令会保留。此操作无法撤销。',
   },
   'memory.deleteAll.action': { en: 'Delete everything', zh: '全部删除' },
   'memory.deletedAll': { en: 'Everything was deleted', zh: '已全部删除' },
@@ -107,7 +107,7 @@ export const memoryTexts = {
   'memory.discard': { en: 'Discard changes', zh: '放弃修改' },
   'memory.conflict': {
     en: 'This text was changed elsewhere while you were editing. Nothing is lost: choose which version to keep.',
-    zh: '你编辑期间，这段文字在别处被修改了。两个版本都在，请选择保留哪一个。',
+    zh: '您编辑期间，这段文字在别处被修改了。两个版本都在，请选择保留哪一个。',
   },
   'memory.conflict.other': { en: 'The other version', zh: '另一个版本' },
   'memory.conflict.empty': { en: '(empty)', zh: '（空）' },
@@ -134,7 +134,7 @@ export const memoryTexts = {
   },
   'memory.suggestion.offerUpdate': {
     en: 'What was new here could go into your skill “{name}”.',
-    zh: '这里的新做法可以加入你的技能“{name}”。',
+    zh: '这里的新做法可以加入您的技能“{name}”。',
   },
   'memory.suggestion.create': { en: 'Create the skill', zh: '创建技能' },
   'memory.suggestion.update': { en: 'Update the skill', zh: '更新技能' },
@@ -212,23 +212,27 @@ export const memoryTexts = {
   'memory.cloud': { en: 'Keep memory in the cloud', zh: '将记忆保存到云端' },
   'memory.cloud.waiting': {
     en: 'Your memory can move to the cloud, so that it is the same on all your devices.',
-    zh: '你的记忆可以迁移到云端，在所有设备上保持一致。',
+    zh: '您的记忆可以迁移到云端，在所有设备上保持一致。',
   },
   'memory.cloud.skipped': {
     en: 'Your memory stays on this device only.',
-    zh: '你的记忆仅保存在此设备上。',
+    zh: '您的记忆仅保存在此设备上。',
   },
   'memory.cloud.syncing': {
     en: 'Your memory is moving to the cloud. You can go on working.',
-    zh: '正在将记忆迁移到云端，你可以继续工作。',
+    zh: '正在将记忆迁移到云端，您可以继续工作。',
   },
   'memory.cloud.failed': {
     en: 'Your memory could not be moved. Nothing is lost: it is still on this device.',
     zh: '记忆迁移失败。内容没有丢失，仍保存在此设备上。',
   },
+  'memory.cloud.tooLarge': {
+    en: 'The cloud has no room for all of it. Delete some entries and try again.',
+    zh: '云端空间不足以保存全部记忆。请删除部分条目后重试。',
+  },
   'memory.cloud.completed': {
     en: 'Your memory is the same on all your devices.',
-    zh: '你的记忆在所有设备上保持一致。',
+    zh: '您的记忆在所有设备上保持一致。',
   },
   'memory.cloud.lastSynced': { en: 'Last updated: {time}', zh: '上次更新：{time}' },
   'memory.cloud.move': { en: 'Move to the cloud…', zh: '迁移到云端…' },

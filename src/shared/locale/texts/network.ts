@@ -42,7 +42,7 @@ export const networkTexts = {
   'networkDiagnostics.kind.infer': { en: 'Model service', zh: '模型服务' },
   'networkDiagnostics.kind.im-gateway': { en: 'Messaging service', zh: '消息服务' },
   'networkDiagnostics.kind.download': { en: 'Downloads', zh: '下载服务' },
-  'networkDiagnostics.kind.custom': { en: 'Your model’s server', zh: '你的模型服务器' },
+  'networkDiagnostics.kind.custom': { en: 'Your model’s server', zh: '您的模型服务器' },
   'networkDiagnostics.step.proxy_tcp_connect': { en: 'Connect to the proxy', zh: '连接代理' },
   'networkDiagnostics.step.proxy_e2e_fetch': {
     en: 'Send a request through the proxy',

@@ -17,6 +17,12 @@ export const preferenceTexts = {
     zh: '优惠开始时间：{day} {time}',
   },
 
+  'notifications.setting': { en: 'Show system notifications', zh: '显示系统通知' },
+  'notifications.setting.text': {
+    en: 'When a task that you are not looking at finishes or needs your answer.',
+    zh: '您未在查看的任务完成或需要您回复时通知。',
+  },
+  'notifications.open': { en: 'Open', zh: '打开' },
   'sounds.setting': { en: 'Play sounds', zh: '播放提示音' },
   'sounds.setting.text': {
     en: 'When a task in the background finishes or needs you.',

@@ -4,7 +4,7 @@ export const publishedPagesTexts = {
   'pages.title': { en: 'Published pages', zh: '已发布的网页' },
   'pages.text': {
     en: 'Ask the agent to publish a web page, and find it here afterwards.',
-    zh: '让智能体发布网页后，可以在这里找到它。',
+    zh: '让助手发布网页后，可以在这里找到它。',
   },
   'pages.empty': { en: 'No published pages yet', zh: '还没有已发布的网页' },
   'pages.empty.text': {
@@ -25,7 +25,7 @@ export const publishedPagesTexts = {
   },
   'pages.disabledByEnterprise': {
     en: 'Your organisation does not allow publishing. You can still open and delete your pages.',
-    zh: '你的组织不允许发布网页。你仍可以打开和删除已有网页。',
+    zh: '您的组织不允许发布网页。您仍可以打开和删除已有网页。',
   },
   'pages.unavailable': {
     en: 'Publishing is not available for this account.',
@@ -52,7 +52,7 @@ export const publishedPagesTexts = {
   },
   'pages.autoPublish.text': {
     en: 'Who may open them stays the same. A new page always needs your confirmation.',
-    zh: '访问范围保持不变。发布新网页始终需要你确认。',
+    zh: '访问范围保持不变。发布新网页始终需要您确认。',
   },
   'pages.confirm.publish': { en: 'Publish “{name}”?', zh: '发布“{name}”？' },
   'pages.confirm.update': {
@@ -68,7 +68,7 @@ export const publishedPagesTexts = {
   'pages.confirm.deny': { en: 'Don’t publish', zh: '不发布' },
   'pages.confirm.noModes': {
     en: 'Your account may not publish pages. Ask your administrator.',
-    zh: '你的账号无权发布网页，请联系管理员。',
+    zh: '您的账号无权发布网页，请联系管理员。',
   },
   'pages.confirm.searchMembers': { en: 'Search people', zh: '搜索成员' },
   'pages.confirm.noMembers': { en: 'Nobody was found.', zh: '未找到成员。' },
@@ -109,7 +109,7 @@ export const publishedPagesTexts = {
   'pages.site.notFound': { en: 'There is no page at this address.', zh: '该地址没有网页。' },
   'pages.site.restricted': {
     en: 'Only its owner may open this page. If it is yours, open it from “Published pages” in the application.',
-    zh: '只有所有者可以打开此网页。如果这是你的网页，请从应用的“已发布的网页”中打开。',
+    zh: '只有所有者可以打开此网页。如果这是您的网页，请从应用的“已发布的网页”中打开。',
   },
   'pages.publish.accessPolicyPrompt': {
     en: 'When you publish the page, apply exactly this access policy, which the user has chosen:',

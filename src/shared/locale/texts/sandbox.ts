@@ -10,15 +10,15 @@ export const sandboxTexts = {
   'sandbox.access.rename': { en: 'Let a command move “{name}”', zh: '允许命令移动“{name}”' },
   'sandbox.access.file': {
     en: 'The sandbox keeps the agent from doing this to the file unless you approve.',
-    zh: '除非你批准，否则沙箱会阻止助手对此文件执行该操作。',
+    zh: '除非您批准，否则沙箱会阻止助手对此文件执行该操作。',
   },
   'sandbox.access.folder': {
     en: 'The sandbox keeps the agent from doing this unless you approve. It applies to everything in the folder.',
-    zh: '除非你批准，否则沙箱会阻止该操作。批准将适用于此文件夹中的所有内容。',
+    zh: '除非您批准，否则沙箱会阻止该操作。批准将适用于此文件夹中的所有内容。',
   },
   'sandbox.access.sensitive': {
     en: 'This place is protected: it may hold keys, private data or programs. Approve only if you asked for it.',
-    zh: '此位置受保护，其中可能有密钥、私人数据或程序。请仅在确实是你要求的情况下批准。',
+    zh: '此位置受保护，其中可能有密钥、私人数据或程序。请仅在确实是您要求的情况下批准。',
   },
   'sandbox.access.coverage': {
     en: 'Allows this for all commands of this task until you quit the app',
@@ -27,7 +27,7 @@ export const sandboxTexts = {
   'sandbox.network.title': { en: 'Connect to {host}', zh: '连接到 {host}' },
   'sandbox.network.summary': {
     en: 'A running command wants to reach this site. It could send data from your files there.',
-    zh: '正在运行的命令想要访问此网站，它可能会向该网站发送你文件中的数据。',
+    zh: '正在运行的命令想要访问此网站，它可能会向该网站发送您文件中的数据。',
   },
   'sandbox.network.coverage': {
     en: 'Allows connections to {host} until you quit the app',
@@ -36,7 +36,7 @@ export const sandboxTexts = {
   'sandbox.hostShell.title': { en: 'Run a command outside the sandbox', zh: '在沙箱外运行命令' },
   'sandbox.hostShell.warning': {
     en: 'This command can read and change all your files.',
-    zh: '此命令可以读取和修改你的所有文件。',
+    zh: '此命令可以读取和修改您的所有文件。',
   },
   'sandbox.remedy.bubblewrap': {
     en: 'The sandbox needs the program bubblewrap, which is not installed. Install it, then restart the app.',

@@ -15,7 +15,7 @@ export const securityCenterTexts = {
   },
   'securityCenter.settings.detection.text': {
     en: 'Asks before a password or key in a message or a file reaches the model.',
-    zh: '消息或文件中的密码、密钥发送给模型之前先询问你。',
+    zh: '消息或文件中的密码、密钥发送给模型之前先询问您。',
   },
   'securityCenter.settings.fileDelete.title': {
     en: 'Delete only to the trash',
@@ -23,7 +23,7 @@ export const securityCenterTexts = {
   },
   'securityCenter.settings.fileDelete.text': {
     en: 'The agent moves files to the trash, from where you can restore them.',
-    zh: '助手会把文件移到回收站，你可以随时恢复。',
+    zh: '助手会把文件移到回收站，您可以随时恢复。',
   },
   'securityCenter.settings.bulkDelete.title': {
     en: 'Ask before large deletions',
@@ -39,7 +39,7 @@ export const securityCenterTexts = {
   },
   'securityCenter.settings.bulkDelete.managed': {
     en: 'Your organisation has set this number.',
-    zh: '此数量由你的组织设定。',
+    zh: '此数量由您的组织设定。',
   },
   'securityCenter.settings.bulkDelete.invalidThreshold': {
     en: 'Enter a whole number from 1 to 50,000.',
@@ -76,8 +76,8 @@ export const securityCenterTexts = {
   'securityCenter.secretKind.password': { en: 'Password', zh: '密码' },
   'securityCenter.records.newer': { en: 'Newer', zh: '较新' },
   'securityCenter.records.older': { en: 'Older', zh: '较早' },
-  'securityCenter.records.user.allow': { en: 'You approved', zh: '你已批准' },
-  'securityCenter.records.user.deny': { en: 'You denied', zh: '你已拒绝' },
+  'securityCenter.records.user.allow': { en: 'You approved', zh: '您已批准' },
+  'securityCenter.records.user.deny': { en: 'You denied', zh: '您已拒绝' },
   'securityCenter.records.automatic.allow': { en: 'Approved automatically', zh: '已自动批准' },
   'securityCenter.records.automatic.deny': { en: 'Denied automatically', zh: '已自动拒绝' },
   'securityCenter.records.protected': {
@@ -106,7 +106,7 @@ export const securityCenterTexts = {
   },
   'securityCenter.check.unprotectable': {
     en: 'Your organisation does not allow a placeholder for this kind of data.',
-    zh: '你的组织不允许对此类数据使用占位符。',
+    zh: '您的组织不允许对此类数据使用占位符。',
   },
   'securityCenter.check.unchecked': { en: 'Could not check for secrets', zh: '无法检测机密' },
   'securityCenter.check.unchecked.text': {
@@ -122,7 +122,7 @@ export const securityCenterTexts = {
   'securityCenter.check.cancelled': { en: 'The message was not sent.', zh: '消息未发送。' },
   'securityCenter.check.denied': {
     en: 'Your organisation does not allow sending some of the data in this message. Remove it and try again.',
-    zh: '你的组织不允许发送这条消息中的部分数据。请删除后重试。',
+    zh: '您的组织不允许发送这条消息中的部分数据。请删除后重试。',
   },
   'securityCenter.check.storageUnavailable': {
     en: 'This task’s protected secrets could not be read or saved. Unlock your system’s password store and try again.',
@@ -141,7 +141,7 @@ export const securityCenterTexts = {
   },
   'hostRuntimes.title': { en: 'Python and Node.js', zh: 'Python 和 Node.js' },
   'hostRuntimes.preparing': { en: 'Setting up…', zh: '正在准备…' },
-  'hostRuntimes.ready': { en: 'Ready for the agent to use.', zh: '已就绪，可供智能体使用。' },
+  'hostRuntimes.ready': { en: 'Ready for the agent to use.', zh: '已就绪，可供助手使用。' },
   'hostRuntimes.failed': {
     en: 'They could not be set up, so some skills may not work. Check your connection, or install them yourself.',
     zh: '准备失败，部分技能可能无法使用。请检查网络连接，或自行安装。',
@@ -151,7 +151,7 @@ export const securityCenterTexts = {
   'vm.startError.title': { en: 'The virtual machine could not start', zh: '虚拟机无法启动' },
   'vm.startError.arch_mismatch': {
     en: 'This version of the app was made for another processor. Install the version for your computer.',
-    zh: '此应用版本适用于其他处理器。请安装适合你电脑的版本。',
+    zh: '此应用版本适用于其他处理器。请安装适合您电脑的版本。',
   },
   'vm.startError.hyperv_missing': {
     en: 'Hyper-V is off. Turn it on in Windows Features and restart your computer.',

@@ -5,21 +5,21 @@ export const securityTexts = {
   'securityCenter.title': { en: 'Security', zh: '安全' },
   'securityCenter.intro': {
     en: 'Choose what protects your files while the agent works. Changes apply from your next message.',
-    zh: '选择助手工作时如何保护你的文件。更改将从你的下一条消息起生效。',
+    zh: '选择助手工作时如何保护您的文件。更改将从您的下一条消息起生效。',
   },
   'securityCenter.enabled': { en: 'On', zh: '已开启' },
   'securityCenter.settings.managedForceEnable': {
     en: 'Your organisation requires “{feature}”',
-    zh: '你的组织要求开启“{feature}”',
+    zh: '您的组织要求开启“{feature}”',
   },
   'securityCenter.settings.managedDisable': {
     en: 'Your organisation has turned off “{feature}”',
-    zh: '你的组织已关闭“{feature}”',
+    zh: '您的组织已关闭“{feature}”',
   },
   'securityCenter.sandbox.title': { en: 'Sandbox', zh: '沙箱' },
   'securityCenter.sandbox.description': {
     en: 'The agent’s commands can change only the task’s folders, and cannot see your keys or this app’s data. The agent has to ask for anything more.',
-    zh: '助手的命令只能修改任务的文件夹，无法看到你的密钥或本应用的数据。如需更多权限，助手必须先提出请求。',
+    zh: '助手的命令只能修改任务的文件夹，无法看到您的密钥或本应用的数据。如需更多权限，助手必须先提出请求。',
   },
   'securityCenter.sandbox.failed': {
     en: 'The sandbox setting could not be changed.',
@@ -37,7 +37,7 @@ export const securityTexts = {
   'securityCenter.sandbox.details': { en: 'Details: {reason}', zh: '详情：{reason}' },
   'securityCenter.sandbox.elevation': {
     en: 'Setting up the sandbox needs administrator rights. Windows will ask you to confirm.',
-    zh: '设置沙箱需要管理员权限，Windows 会请你确认。',
+    zh: '设置沙箱需要管理员权限，Windows 会请您确认。',
   },
   'securityCenter.sandbox.setUp': { en: 'Set up', zh: '设置' },
   'securityCenter.sandbox.notNow': { en: 'Not now', zh: '暂不' },
@@ -49,7 +49,7 @@ export const securityTexts = {
   'securityCenter.hostPrograms.title': { en: 'Programs outside the sandbox', zh: '沙箱外的程序' },
   'securityCenter.hostPrograms.description': {
     en: 'Some programs, such as browsers, work only outside the sandbox. Those listed here run there with all your rights.',
-    zh: '浏览器等程序只能在沙箱外运行。此处列出的程序将以你的全部权限在沙箱外运行。',
+    zh: '浏览器等程序只能在沙箱外运行。此处列出的程序将以您的全部权限在沙箱外运行。',
   },
   'securityCenter.hostPrograms.add': { en: 'Add a program', zh: '添加程序' },
   'securityCenter.hostPrograms.remove': { en: 'Remove {name}', zh: '移除 {name}' },

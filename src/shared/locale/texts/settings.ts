@@ -11,6 +11,9 @@ export const settingsTexts = {
 
   'settings.general': { en: 'General', zh: '通用' },
   'settings.theme': { en: 'Theme', zh: '主题' },
+  'settings.font': { en: 'Font', zh: '字体' },
+  'settings.font.sans': { en: 'Sans serif', zh: '无衬线' },
+  'settings.font.serif': { en: 'Serif', zh: '衬线' },
   'settings.sameAsSystem': { en: 'System default', zh: '跟随系统' },
   'settings.light': { en: 'Light', zh: '浅色' },
   'settings.dark': { en: 'Dark', zh: '深色' },
@@ -24,6 +27,28 @@ export const settingsTexts = {
     en: 'This cannot be changed on this system.',
     zh: '当前系统不支持更改此项。',
   },
+  'settings.closeWindow': { en: 'When the last window closes', zh: '关闭最后一个窗口时' },
+  'settings.closeWindow.text': {
+    en: 'In the background, tasks and schedules go on. This needs a system tray.',
+    zh: '在后台运行时，任务和定时任务会继续执行。需要系统托盘。',
+  },
+  'settings.closeWindow.ask': { en: 'Ask', zh: '询问' },
+  'settings.closeWindow.minimize': { en: 'Run in the background', zh: '在后台运行' },
+  'settings.closeWindow.quit': { en: 'Quit', zh: '退出' },
+  'settings.preventSleep': { en: 'Keep the computer awake', zh: '防止电脑休眠' },
+  'settings.preventSleep.text': {
+    en: 'Long and scheduled tasks stop when the computer goes to sleep.',
+    zh: '电脑休眠时，长时间运行的任务和定时任务会中断。',
+  },
+  'settings.preventSleep.unavailable': {
+    en: 'This system doesn’t allow it.',
+    zh: '当前系统不允许此操作。',
+  },
+  'settings.preventSleep.interrupted': {
+    en: 'The task stopped because the computer went to sleep.',
+    zh: '任务因电脑休眠而中断。',
+  },
+  'settings.preventSleep.open': { en: 'Keep awake…', zh: '防止休眠…' },
   'settings.taskFolder': { en: 'Default task folder', zh: '默认任务文件夹' },
   'settings.taskFolder.own': {
     en: 'Tasks without a working folder save their files in the application’s data folder.',

@@ -7,6 +7,7 @@ export const skillsTexts = {
     en: 'Skills teach the agent how to do specific kinds of work. It picks them automatically, or you can type @ to choose one.',
     zh: '技能告诉助手如何完成某类工作。助手会自动选用合适的技能，也可以输入 @ 来指定。',
   },
+  'skills.files': { en: 'Skill Files', zh: '技能文件' },
   'skills.search': { en: 'Search skills', zh: '搜索技能' },
   'skills.noMatch': { en: 'No matching skills', zh: '没有匹配的技能' },
   'skills.commands': { en: 'Commands', zh: '命令' },
@@ -31,10 +32,6 @@ export const skillsTexts = {
   },
   'skills.updateAvailable': { en: 'Update available', zh: '有更新' },
   'skills.market.empty': { en: 'No skills here yet', zh: '这里还没有技能' },
-  'skills.market.empty.text': {
-    en: 'Install one from a link or a file, or create your own.',
-    zh: '可以通过链接或文件安装，也可以自己创建。',
-  },
   'skills.market.offline': {
     en: 'The market cannot be reached. This is the last list that was loaded.',
     zh: '无法连接市场，以下是上次加载的列表。',

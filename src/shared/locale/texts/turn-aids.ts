@@ -6,7 +6,7 @@ export const turnAidTexts = {
   'suggestion.setting': { en: 'Suggest a next message', zh: '建议下一条消息' },
   'suggestion.setting.text': {
     en: 'After each answer, a short extra request asks the model what you might want next.',
-    zh: '每次回答后，会额外向模型发送一个简短请求，预测你接下来的需求。',
+    zh: '每次回答后，会额外向模型发送一个简短请求，预测您接下来的需求。',
   },
   'annotation.quote': { en: 'Quote', zh: '引用' },
   'annotation.answer': { en: 'Earlier answer', zh: '之前的回答' },

@@ -36,7 +36,7 @@ export const viewerTexts = {
   'viewer.empty': { en: 'This file is empty.', zh: '此文件为空。' },
   'viewer.changed': {
     en: 'This file has changed since you opened it.',
-    zh: '此文件在你打开后已更改。',
+    zh: '此文件在您打开后已更改。',
   },
   'viewer.showChanges': { en: 'Show changes', zh: '显示更改' },
   'viewer.hideChanges': { en: 'Hide changes', zh: '隐藏更改' },
@@ -75,7 +75,7 @@ export const viewerTexts = {
   },
   'viewer.problem.unreadable': {
     en: 'It could not be read. Check that you have permission to open it.',
-    zh: '无法读取文件。请确认你有权打开它。',
+    zh: '无法读取文件。请确认您有权打开它。',
   },
   'viewer.problem.notRegular': {
     en: 'It is a folder, or something else that is not an ordinary file.',
@@ -138,7 +138,7 @@ export const viewerTexts = {
   },
   'artifactSpace.previewForbidden': {
     en: 'You do not have permission to view this file.',
-    zh: '你无权查看此文件。',
+    zh: '您无权查看此文件。',
   },
   'artifactSpace.previewUnsupported': {
     en: 'Files of this kind cannot be shown here.',

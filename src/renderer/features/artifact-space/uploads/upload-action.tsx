@@ -13,7 +13,7 @@ import { mapArtifactHttpError } from '../actions/results.ts';
 import { rememberUploadStart } from './upload-outcomes.ts';
 
 /** Uploads a copy of the file that a conversation shows. The artifact space shows how the upload goes. */
-export function UploadAction({ file }: { file: ViewedFile }) {
+export default function UploadAction({ file }: { file: ViewedFile }) {
   const { uploadLocal } = useRpc().artifactSpace;
   const upload = useMutation({
     mutationFn: () =>

@@ -50,7 +50,7 @@ interface ConversationViewProps extends SearchTarget {
 /** Shows one conversation: its messages, the open interaction, the queue and the composer. */
 export function ConversationView({ chat, subChat, messageId, match }: ConversationViewProps) {
   const conversation = useOpenConversation(subChat.id);
-  useSeenResults(subChat.id);
+  useSeenResults(chat.id, conversation);
   const messages = useRef<VirtualListHandle>(null);
   const composer = useRef<HTMLTextAreaElement>(null);
   const typedReply = useRef<TypedReply>(null);

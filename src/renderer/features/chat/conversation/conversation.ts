@@ -81,6 +81,11 @@ export class Conversation {
     return this.#history.messages.findLast(({ role }) => role === 'user');
   }
 
+  /** Returns the id of the last finished answer. */
+  get lastAnswerId(): string | undefined {
+    return this.#history.messages.findLast(({ role }) => role === 'assistant')?.id;
+  }
+
   /** Returns the messages that "Try again" would replace. */
   get lastAnswers(): readonly ShownMessage[] {
     const { messages } = this.#history;

@@ -2,16 +2,20 @@ import { useEffect } from 'react';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
+import { viewedConversation } from '#renderer/platform/tasks/viewed-conversation.ts';
+import type { Conversation } from './conversation.ts';
 
 const log = createPageLogger('SeenResults');
 
-/** Marks the conversation's finished turns as read while the window has the focus. */
-export function useSeenResults(subChatId: string): void {
+/** Marks the conversation's answers as read while the window has the focus. */
+export function useSeenResults(chatId: string, conversation: Conversation): void {
   const session = usePageSession();
+  const { subChatId } = conversation;
+  useEffect(() => viewedConversation.show({ chatId, subChatId }), [chatId, subChatId]);
   useEffect(() => {
-    const { scope } = session;
+    const { scope, rpc } = session;
+    let readAnswerId: string | undefined;
     const acknowledge = async (): Promise<void> => {
-      if (!document.hasFocus()) return;
       const desktop = getDesktopApi();
       const completions = (await desktop.peekIdentityCompletions?.(scope)) ?? [];
       const seen = completions.filter((completion) => completion.subChatId === subChatId);
@@ -19,17 +23,31 @@ export function useSeenResults(subChatId: string): void {
       const eventIds = seen.map(({ eventId }) => eventId);
       await desktop.ackIdentityCompletions?.(eventIds, scope);
     };
-    const look = (): void => {
-      acknowledge().catch((error: unknown) =>
-        log.warn('Failed to mark results as read', { error: String(error) }),
+    const look = (answerId = conversation.lastAnswerId): void => {
+      if (!document.hasFocus() || answerId === undefined || answerId === readAnswerId) return;
+      readAnswerId = answerId;
+      // This covers the earlier answers as well.
+      const content = { chatId, subChatId, messageIds: [answerId] };
+      Promise.all([rpc.desktopPresence.markContentRead.mutate(content), acknowledge()]).catch(
+        (error: unknown) => {
+          readAnswerId = undefined;
+          if (session.isCurrent())
+            log.warn('Failed to mark results as read', { error: String(error) });
+        },
       );
     };
     look();
-    window.addEventListener('focus', look);
-    const stop = session.onDesktopEvent('onChatStreamComplete', look);
+    const lookAgain = (): void => look();
+    window.addEventListener('focus', lookAgain);
+    const disposals = [
+      conversation.subscribe(lookAgain),
+      session.onDesktopEvent('onChatStreamComplete', (event) => {
+        if (event.subChatId === subChatId) look(event.assistantMessageId);
+      }),
+    ];
     return () => {
-      window.removeEventListener('focus', look);
-      stop();
+      window.removeEventListener('focus', lookAgain);
+      disposals.forEach((dispose) => dispose());
     };
-  }, [session, subChatId]);
+  }, [session, chatId, subChatId, conversation]);
 }

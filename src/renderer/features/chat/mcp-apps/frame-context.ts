@@ -2,7 +2,7 @@ import type { HostContext } from '#renderer/platform/embedded-apps/host-context/
 
 export type DisplayMode = 'inline' | 'fullscreen';
 
-interface Surroundings {
+interface FrameEnvironment {
   theme: 'light' | 'dark';
   locale: string;
   displayMode: DisplayMode;
@@ -15,7 +15,7 @@ export function buildFrameContext({
   locale,
   displayMode,
   frame,
-}: Surroundings): HostContext {
+}: FrameEnvironment): HostContext {
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
   return {
     theme,

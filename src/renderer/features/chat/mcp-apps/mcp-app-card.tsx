@@ -6,6 +6,7 @@ import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { selfControlConnectorName } from '#shared/app-connectors/self-control-tools.ts';
 import type { McpAppFrame } from '#shared/embedded-apps/mcp-app-frames.ts';
 import { useMcpAppFrameHost } from './use-frame-host.ts';
 
@@ -62,6 +63,7 @@ function OpenView({ frame, subChatId, onRetry }: OpenViewProps) {
   const { state, height, displayMode, setDisplayMode } = host;
   const isLarge = displayMode === 'fullscreen';
   const title = frame.tool.title ?? frame.tool.name;
+  const isOwn = frame.serverName === selfControlConnectorName;
 
   useLayoutEffect(() => {
     const element = card.current;
@@ -86,7 +88,7 @@ function OpenView({ frame, subChatId, onRetry }: OpenViewProps) {
     >
       <figcaption className="flex items-center gap-2 py-1 pr-1 pl-3 text-small text-muted">
         <span className="min-w-0 flex-1 truncate">
-          {title} · {frame.displayServerName}
+          {isOwn ? t('chat.step.changeApp') : `${title} · ${frame.displayServerName}`}
         </span>
         <IconButton
           icon={isLarge ? Minimize2 : Maximize2}

@@ -14,8 +14,13 @@ import {
   Plug,
   ScanEye,
   Search,
+  Settings2,
   Sparkles,
 } from 'lucide-react';
+import {
+  selfControlConnectorName,
+  selfControlTools,
+} from '#shared/app-connectors/self-control-tools.ts';
 import { getMemoryDisplayNameFromPath } from '#shared/memory/memory-files.ts';
 import { memoryWriteToolNames } from '#shared/memory/memory-records.ts';
 import {
@@ -80,6 +85,16 @@ const tools: Record<string, KnownTool> = {
     icon: Brain,
     action: 'readMemory',
     subject: ({ path }) => (typeof path === 'string' && getMemoryDisplayNameFromPath(path)) || path,
+  },
+  [`${selfControlConnectorName}__${selfControlTools.query}`]: {
+    icon: Settings2,
+    action: 'readApp',
+    subject: nothing,
+  },
+  [`${selfControlConnectorName}__${selfControlTools.action}`]: {
+    icon: Settings2,
+    action: ({ action }) => (action === 'open' ? 'showAppPage' : 'changeApp'),
+    subject: nothing,
   },
   open_in_nuvikwork: { icon: ExternalLink, action: 'openOnScreen', subject: nothing },
 };

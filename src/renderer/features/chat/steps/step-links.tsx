@@ -1,8 +1,8 @@
 import { useMutation } from '@tanstack/react-query';
 import { FileText, Globe, ListTodo, type LucideIcon } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import * as z from 'zod';
-import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { openLink } from '#renderer/platform/desktop/open-link.ts';
 import { useOpenPage } from '#renderer/platform/desktop/use-open-page.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -56,7 +56,7 @@ function Sources({ output }: { output: unknown }) {
   return (
     <Chips label={t('agentTools.sources')}>
       {sources.map(({ title, url }, index) => (
-        <Chip key={index} icon={Globe} onClick={() => void openExternal(url)}>
+        <Chip key={index} icon={Globe} onClick={(event) => void openLink(url, event)}>
           <span className="truncate">{title}</span>
           <span className="max-w-40 shrink-0 truncate text-muted">{new URL(url).hostname}</span>
         </Chip>
@@ -124,7 +124,11 @@ function CommandLinks({ part }: { part: ToolPart }) {
   return (
     <Chips>
       {ports.map(({ port, label }) => (
-        <Chip key={port} icon={Globe} onClick={() => void openExternal(`http://localhost:${port}`)}>
+        <Chip
+          key={port}
+          icon={Globe}
+          onClick={(event) => void openLink(`http://localhost:${port}`, event)}
+        >
           {label} localhost:{port}
         </Chip>
       ))}
@@ -156,7 +160,7 @@ function Chip({
   children,
 }: {
   icon: LucideIcon;
-  onClick: () => void;
+  onClick: (event: MouseEvent) => void;
   children: ReactNode;
 }) {
   return (

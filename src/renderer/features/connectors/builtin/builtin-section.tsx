@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { List, ListRow } from '#renderer/platform/design/list.tsx';
+import { hasOwnSection } from '#renderer/platform/connectors/use-connectors.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { connectorStatusLabel, ConnectorStatusIndicator } from '../installed/connector-status.tsx';
@@ -8,7 +9,8 @@ import { toBuiltinConnectorItem } from './builtin-items.ts';
 /** Lists the connectors to this computer's own applications, on systems that have some. */
 export function BuiltinSection({ onOpen }: { onOpen: (connectorId: string) => void }) {
   const { mcp } = useRpc();
-  const { data: groups = [] } = useQuery(mcp.listNativeConnectorGroups.queryOptions());
+  const { data = [] } = useQuery(mcp.listNativeConnectorGroups.queryOptions());
+  const groups = data.filter(({ id }) => !hasOwnSection(id));
   if (groups.length === 0) return null;
   const items = groups.map(({ id, enabled, authState, capabilities }) =>
     toBuiltinConnectorItem(id, {

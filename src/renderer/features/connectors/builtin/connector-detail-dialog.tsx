@@ -15,9 +15,8 @@ interface ConnectorDetailDialogProps {
   onClose: () => void;
 }
 
-/** Describes a built-in connector. */
-export function ConnectorDetailDialog(props: ConnectorDetailDialogProps) {
-  const { connectorId, capabilities, onClose } = props;
+/** Reports that the user looks at a built-in connector. */
+export function useDetailTracking(connectorId: string | undefined): void {
   const trackEvent = useMarketTracking();
   const track = useEffectEvent((id: string) =>
     trackEvent({
@@ -29,6 +28,11 @@ export function ConnectorDetailDialog(props: ConnectorDetailDialogProps) {
   useEffect(() => {
     if (connectorId) track(connectorId);
   }, [connectorId]);
+}
+
+/** Describes a built-in connector that has no page of its own. */
+export function ConnectorDetailDialog(props: ConnectorDetailDialogProps) {
+  const { connectorId, capabilities, onClose } = props;
   if (!connectorId) return null;
   const { name, description } = getBuiltinDefinition(connectorId);
   return (
@@ -39,8 +43,6 @@ export function ConnectorDetailDialog(props: ConnectorDetailDialogProps) {
 }
 
 const contents = new Map<string, readonly LabelKey[]>([
-  ['google', ['connector.builtin.office.how', 'connector.builtin.office.asks']],
-  ['ms365', ['connector.builtin.office.how', 'connector.builtin.office.asks']],
   ['browser', ['connector.builtin.browser.how']],
   ['kpw', ['connector.builtin.tool.how']],
   ['lark', ['connector.builtin.tool.how']],

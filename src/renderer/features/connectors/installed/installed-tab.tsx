@@ -1,10 +1,11 @@
 import { Plug, SearchX } from 'lucide-react';
-import { useState } from 'react';
+import { Suspense, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { ParametersDialog } from '#renderer/platform/connectors/parameters-dialog.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import type { ConnectorState } from '#shared/mcp/connector.ts';
 import { BuiltinSection } from '../builtin/builtin-section.tsx';
 import {
@@ -71,15 +72,6 @@ export function InstalledTab(props: InstalledTabProps) {
   const isEmpty = found.length === 0 && hosted.length === 0;
   return (
     <>
-      {isEmpty && !query && (
-        <EmptyState icon={Plug} title={t('connectors.none')} text={t('connectors.none.text')}>
-          {onBrowse && (
-            <Button kind="primary" onClick={onBrowse}>
-              {t('connectors.browse')}
-            </Button>
-          )}
-        </EmptyState>
-      )}
       {isEmpty && query && <EmptyState icon={SearchX} title={t('market.noMatch')} />}
       <ul className="flex flex-col gap-2 empty:hidden">
         {found.map((connector) => (
@@ -90,8 +82,22 @@ export function InstalledTab(props: InstalledTabProps) {
       </ul>
       <HostedConnectors query={query} />
       <PellumSection installedNames={connectors.map(({ name }) => name)} />
+      {contributionRegistry.list('connectorSections').map(({ id, component: Section }) => (
+        <Suspense key={id} fallback={null}>
+          <Section />
+        </Suspense>
+      ))}
       <BuiltinSection onOpen={onOpenBuiltin} />
       <ComputerUseSection />
+      {isEmpty && !query && (
+        <EmptyState icon={Plug} title={t('connectors.none')} text={t('connectors.none.text')}>
+          {onBrowse && (
+            <Button kind="primary" onClick={onBrowse}>
+              {t('connectors.browse')}
+            </Button>
+          )}
+        </EmptyState>
+      )}
       {opened?.kind === 'edit' && <ConnectorDialog connector={opened.connector} onClose={close} />}
       {opened?.kind === 'parameters' && (
         <ParametersDialog connector={opened.connector} onClose={close} />

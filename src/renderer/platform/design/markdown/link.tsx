@@ -1,13 +1,13 @@
 import type { MouseEvent, ReactNode } from 'react';
 import { findPageMentionTarget } from '#shared/artifact-space/page-mentions.ts';
-import { openExternal } from '../../desktop/open-external.ts';
+import { openLink } from '../../desktop/open-link.ts';
 import { t } from '../../locale/t.ts';
 import { confirm } from '../confirm.tsx';
 import { FileLink, filePathOf } from './file-links.tsx';
 import { PageMention } from './page-mention.tsx';
 
 /**
- * Renders a link that opens externally, except for files. If its text looks like a different URL, the user
+ * Renders a link to a file, a web site or a mail address. If its text looks like a different URL, the user
  * confirms the real one first.
  */
 export function MarkdownLink({ href = '', children }: { href?: string; children?: ReactNode }) {
@@ -17,13 +17,14 @@ export function MarkdownLink({ href = '', children }: { href?: string; children?
 
   const open = async (event: MouseEvent<HTMLAnchorElement>): Promise<void> => {
     event.preventDefault();
+    const { ctrlKey, metaKey } = event;
     const isHonest = !misleads(event.currentTarget.textContent, href);
     const question = {
       title: t('markdown.otherAddress'),
       text: href,
       action: t('markdown.openAddress'),
     };
-    if (isHonest || (await confirm(question))) await openExternal(href);
+    if (isHonest || (await confirm(question))) await openLink(href, { ctrlKey, metaKey });
   };
   // A link that the writer has named keeps its words.
   const mentioned = children === href ? findPageMentionTarget(href) : undefined;

@@ -1,5 +1,5 @@
 import { Minus, Plus } from 'lucide-react';
-import { useState, useSyncExternalStore, type ReactNode } from 'react';
+import { Suspense, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { Button } from '../../design/button.tsx';
 import { IconButton } from '../../design/icon-button.tsx';
 import { Menu } from '../../design/menu.tsx';
@@ -36,9 +36,11 @@ export function ViewerToolbar({ file, host, pages, children }: ViewerToolbarProp
         />
       )}
       <span className="flex-1 truncate px-1 text-small text-muted">{readOnlyLabel}</span>
-      {contributionRegistry.list('viewerActions').map(({ id, component: Action }) => (
-        <Action key={id} file={file} />
-      ))}
+      <Suspense>
+        {contributionRegistry.list('viewerActions').map(({ id, component: Action }) => (
+          <Action key={id} file={file} />
+        ))}
+      </Suspense>
     </div>
   );
 }

@@ -1,10 +1,13 @@
 import { PanelRight } from 'lucide-react';
-import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { Suspense, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { IconButton } from '../../design/icon-button.tsx';
 import { SplitHandle } from '../../design/split.tsx';
 import { t } from '../../locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '../commands.ts';
+import { contributionRegistry } from '../contributions.ts';
+import { ErrorBoundary } from '../error-boundary.tsx';
+import { useTabToClose } from './active-tab.ts';
 import { defaultPanelShare, usePanelLayout, useTaskPanel } from './panel-state.ts';
 import { Panel } from './panel.tsx';
 
@@ -31,6 +34,7 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
       }),
     [panel],
   );
+  useTabToClose(layout, panel.close);
   const maxWidth = total - minContentWidth;
   const fitsBeside = maxWidth >= minPanelWidth;
   const isCovering = layout.isOpen && (layout.isMaximized || !fitsBeside);
@@ -58,6 +62,16 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
         >
           <Panel chat={chat} subChatId={subChatId} canMaximize={fitsBeside} />
         </div>
+      )}
+      {contributionRegistry.list('panelTabs').map(
+        ({ kind, companion: Companion }) =>
+          Companion && (
+            <ErrorBoundary key={kind} subject={subChatId} fallback={() => null}>
+              <Suspense>
+                <Companion key={subChatId} chat={chat} subChatId={subChatId} />
+              </Suspense>
+            </ErrorBoundary>
+          ),
       )}
     </div>
   );

@@ -16,7 +16,7 @@ const layoutSchema = z.object({
   isMaximized: z.boolean(),
 });
 
-type PanelLayout = z.infer<typeof layoutSchema>;
+export type PanelLayout = z.infer<typeof layoutSchema>;
 
 export const defaultPanelShare = 0.56;
 
@@ -57,6 +57,12 @@ function withoutTab(layout: PanelLayout, tab: PanelTab): PanelLayout {
   return { ...layout, tabs, activeKey };
 }
 
+/** Adds or replaces a tab, and leaves what the panel shows as it is. */
+function withQuietTab(layout: PanelLayout, tab: PanelTab): PanelLayout {
+  const { isOpen, activeKey } = layout;
+  return { ...withTab(layout, tab), isOpen, activeKey: activeKey ?? keyOfTab(tab) };
+}
+
 function toggled(layout: PanelLayout): PanelLayout {
   if (layout.tabs.length > 0) return { ...layout, isOpen: !layout.isOpen, isMaximized: false };
   const first = contributionRegistry.list('panelTabs').find(({ isListed }) => isListed);
@@ -84,6 +90,8 @@ export function useTaskPanel(chatId: string) {
       open,
       openFile: (path: string, { name = fileNameOf(path) }: { name?: string } = {}) =>
         open({ kind: 'file', id: path, title: name }),
+      /** Adds or replaces a tab without showing it. */
+      put: (tab: PanelTab) => update((layout) => withQuietTab(layout, tab)),
       close: (tab: PanelTab) => update((layout) => withoutTab(layout, tab)),
       toggle: () => update(toggled),
       resize: (share: number) => update((layout) => ({ ...layout, share })),

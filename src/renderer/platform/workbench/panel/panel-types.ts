@@ -32,8 +32,12 @@ export interface PanelTabType {
   icon: LucideIcon;
   /** Returns an icon for one tab, in place of the type's. */
   iconOf?: (tab: PanelTab) => LucideIcon;
+  /** Returns the address of a picture that replaces the icon. */
+  imageOf?: (tab: PanelTab) => string | undefined;
   /** Offers the type in the panel's "New tab" menu. The first such type fills an empty panel. */
   isListed?: boolean;
   /** Use `lazy`, so that the tab's code loads when it is first shown. */
   component: ComponentType<PanelTabProps>;
+  /** Keeps the tabs up to date while their task is open, even if the panel is closed. Use `lazy`. */
+  companion?: ComponentType<Pick<PanelTabProps, 'chat' | 'subChatId'>>;
 }

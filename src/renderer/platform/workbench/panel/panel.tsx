@@ -57,6 +57,7 @@ export function Panel({ chat, subChatId, canMaximize }: PanelProps) {
                 value={key}
                 title={tab.title ?? t(type.title)}
                 icon={type.iconOf?.(tab) ?? type.icon}
+                image={type.imageOf?.(tab)}
                 isActive={key === active?.key}
                 onClose={() => panel.close(tab)}
               />
@@ -136,11 +137,13 @@ interface TabButtonProps {
   value: string;
   title: string;
   icon: LucideIcon;
+  image: string | undefined;
   isActive: boolean;
   onClose: () => void;
 }
 
-function TabButton({ value, title, icon: Icon, isActive, onClose }: TabButtonProps) {
+function TabButton({ value, title, icon: Icon, image, isActive, onClose }: TabButtonProps) {
+  const [broken, setBroken] = useState<string>();
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     if (isActive) button.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
@@ -160,7 +163,17 @@ function TabButton({ value, title, icon: Icon, isActive, onClose }: TabButtonPro
           : 'max-w-36 pr-2.5 text-muted hover:bg-hover hover:text-ink',
       )}
     >
-      <Icon size={15} aria-hidden />
+      {image && image !== broken ? (
+        <img
+          src={image}
+          alt=""
+          referrerPolicy="no-referrer"
+          className="size-4 shrink-0"
+          onError={() => setBroken(image)}
+        />
+      ) : (
+        <Icon size={15} aria-hidden />
+      )}
       <span className="truncate">{title}</span>
       {/* A tab may not contain another control, so the keyboard closes it with Delete. */}
       <span

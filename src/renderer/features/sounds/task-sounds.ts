@@ -1,16 +1,10 @@
-import { useAtom, useAtomValue } from 'jotai';
+import { useAtomValue } from 'jotai';
 import { useEffect } from 'react';
-import * as z from 'zod';
-import { Switch } from '#renderer/platform/design/switch.tsx';
-import { t } from '#renderer/platform/locale/t.ts';
-import { storedAtom } from '#renderer/platform/storage/page-storage.ts';
+import { soundNotificationsEnabledAtom } from '#renderer/platform/tasks/sound-notifications.ts';
 import { useSidebarStore } from '#renderer/platform/tasks/use-sidebar.ts';
 import { SoundCueQueue } from '#renderer/platform/workbench/guards/sound-cues.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import { followTaskCues } from './task-cues.ts';
-
-const soundNotificationsEnabledAtom = storedAtom('sound-notifications', z.boolean(), false);
 
 const sounds = {
   finished: { url: new URL('finished.wav', import.meta.url).href, volume: 0.5 },
@@ -26,18 +20,6 @@ export function TaskSounds(): null {
     return followTaskCues({ sidebar, queue: new SoundCueQueue({ sounds }), isWatched });
   }, [sidebar, isEnabled]);
   return null;
-}
-
-export function SoundSection() {
-  const [isOn, setIsOn] = useAtom(soundNotificationsEnabledAtom);
-  const title = t('sounds.setting');
-  return (
-    <SettingsGroup>
-      <SettingsRow title={title} text={t('sounds.setting.text')}>
-        <Switch label={title} isOn={isOn} onChange={setIsOn} />
-      </SettingsRow>
-    </SettingsGroup>
-  );
 }
 
 function isWatched(chatId: string): boolean {

@@ -1,0 +1,18 @@
+import type { Texts } from '../texts.ts';
+
+/** Texts of the questions before an agent acts in the user's accounts. `{service}` is a name such as "Google". */
+export const accountConfirmationTexts = {
+  'accounts.confirm.send': { en: 'Send this through {service}?', zh: '通过 {service} 发送？' },
+  'accounts.confirm.delete': { en: 'Delete this in {service}?', zh: '在 {service} 中删除？' },
+  'accounts.confirm.share': {
+    en: 'Change who has access in {service}?',
+    zh: '更改 {service} 中的访问权限？',
+  },
+  'accounts.confirm.write': {
+    en: 'Save this file to {service}?',
+    zh: '将此文件保存到 {service}？',
+  },
+  'accounts.confirm.recipients': { en: 'To', zh: '收件人' },
+  'accounts.confirm.attachments': { en: 'Attachments', zh: '附件' },
+  'accounts.confirm.files': { en: 'Files from this computer', zh: '本机文件' },
+} satisfies Texts;
