@@ -26,6 +26,8 @@ export interface AuthWindowEvents {
   'auth:login-completed': AuthContextChange;
   'auth:forced-refresh': { ok: boolean };
   'auth:force-logout': ForceLogoutNotice;
+  /** A link asks the user to sign in. The sign-in page then fetches the request. */
+  'auth:auto-login-requested': undefined;
   'auth:seat-status-changed': { timestamp: number };
   [TRUSTED_DEVICE_STATUS_CHANGED_CHANNEL]: { timestamp: number };
 }
@@ -36,6 +38,7 @@ export const authWindowEventMembers = {
   onAuthExpired: 'auth:expired',
   onAuthLoginCompleted: 'auth:login-completed',
   onAuthForcedRefresh: 'auth:forced-refresh',
+  onAutoLoginRequested: 'auth:auto-login-requested',
   onForceLogoutNotice: 'auth:force-logout',
   onSeatStatusChanged: 'auth:seat-status-changed',
   onTrustedDeviceStatusChanged: TRUSTED_DEVICE_STATUS_CHANGED_CHANNEL,

@@ -3,8 +3,12 @@ import * as z from 'zod';
 import { listUsedPackages } from '#main/lib/config/licences.ts';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
-import { getLanguage, setLanguage } from '#main/lib/desktop/language.ts';
-import { runsFromDiskImage } from '#main/lib/desktop/mac-maintenance.ts';
+import { detectDmgMount, type DmgMount } from '#main/lib/desktop/disk-image.ts';
+import {
+  followSystemLanguage,
+  getLanguage,
+  setApplicationLanguage,
+} from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
@@ -27,15 +31,15 @@ const pageEventSchema = z.object({
   permission_count: z.int().optional(),
 });
 
-function checkDmgMount(): boolean {
-  const isMounted = runsFromDiskImage(process.platform, process.execPath);
-  if (isMounted) {
+async function checkDmgMount(): Promise<DmgMount> {
+  const mount = await detectDmgMount();
+  if (mount.isDmgMount) {
     trackingService.track({
       event_type: WORKBENCH_EVENTS.DMG_MOUNT_DETECTED,
-      exec_path: process.execPath,
+      exec_path: mount.execPath,
     });
   }
-  return isMounted;
+  return mount;
 }
 
 export const appProcedures = router({
@@ -50,9 +54,13 @@ export const appProcedures = router({
   getStorageKey: publicProcedure.query(() =>
     loadPageStorageKey(path.join(folders.data(), 'page-storage.key'), getShell().secrets),
   ),
+  /** Takes over the language of the page. `isChosen` is false while it follows the system. */
   setLanguage: publicProcedure
-    .input(z.object({ language: z.enum(SUPPORTED_APPLICATION_LANGUAGES) }))
-    .mutation(({ input }) => setLanguage(input.language)),
+    .input(z.object({ language: z.enum(SUPPORTED_APPLICATION_LANGUAGES), isChosen: z.boolean() }))
+    .mutation(({ input: { language, isChosen } }) => {
+      if (isChosen) setApplicationLanguage(language);
+      else followSystemLanguage(language);
+    }),
   openFolder: publicProcedure
     .input(z.object({ folder: z.enum(['data', 'logs']) }))
     .mutation(({ input }) => getShell().app.openPath(folders[input.folder]())),

@@ -1,6 +1,7 @@
 import { TRPCError } from '@trpc/server';
 import * as z from 'zod';
 import { getAlternativeLoginMethods, getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { getLoginIntents } from '#main/auth/auto-login.ts';
 import { authStatusService } from '#main/auth/auth-status.ts';
 import { listPremiumLogins, startPremiumLogin } from '#main/auth/premium-login/premium-login.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
@@ -60,6 +61,12 @@ export const authProcedures = router({
   startLogin: publicProcedure
     .input(loginOptionsSchema.optional())
     .mutation(({ input }) => startLogin(input)),
+
+  /** Returns the sign-in that a link has asked for, once. */
+  consumePendingAutoLogin: publicProcedure.mutation(() => {
+    const intent = getLoginIntents().consumePendingAutoLogin();
+    return { pending: intent !== null, source: intent?.source, edition: intent?.edition };
+  }),
 
   listPremiumLogins: publicProcedure.query(listPremiumLogins),
 

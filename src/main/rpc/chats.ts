@@ -22,6 +22,8 @@ import {
 import { migrateSubChatOnDemand } from '#main/lib/data/messages/legacy-messages.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { searchMessagesInSubChat } from '#main/lib/data/messages/message-search.ts';
+import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
+import { sessionHistoryService } from '#main/lib/data/session-history/session-history-service.ts';
 import {
   acknowledgeStoppedFirstTurn,
   getStoppedFirstTurn,
@@ -83,6 +85,12 @@ export const chatProcedures = router({
   searchMessages: identityProcedure
     .input(messageSearchSchema)
     .query(({ input }) => searchMessagesInSubChat(input)),
+
+  /** Returns the files that a conversation has produced so far. */
+  getArtifactSnapshot: identityProcedure.input(subChatSchema).query(({ input: { subChatId } }) => {
+    assertSubChatIdentityAccess(subChatId);
+    return sessionHistoryService.getArtifactSnapshot({ subChatId, allowedDirectories: [] });
+  }),
 
   getOrCreateSessionDraft: identityProcedure
     .input(sessionDraftRequestSchema)

@@ -2,10 +2,11 @@ import { TRPCError } from '@trpc/server';
 import { expect, it } from 'vitest';
 import * as z from 'zod';
 import { createDesktopApiTrustRegistry } from '#main/lib/desktop/ipc/desktop-api-trust.ts';
+import type { TaskManagerRecord } from '#main/lib/desktop/task-manager/task-manager-window.ts';
 import type { Sender, ShellWindow } from '#platform/shell/api.ts';
 import { CodedError } from '#shared/errors.ts';
 import { errorFormatter } from './errors.ts';
-import { assertTaskDiagnosticsAccess, type TaskManagerRecord } from './task-diagnostics-access.ts';
+import { assertTaskDiagnosticsAccess } from './task-diagnostics-access.ts';
 
 it('summarizes invalid personal assistant requests only, and never sends a stack', () => {
   const schema = z.object({ a: z.string(), b: z.int().min(1), c: z.string() });

@@ -45,8 +45,9 @@ export const fileActionProcedures = {
     ),
 
   copyFile: identityProcedure.input(conversationFileSchema).mutation(async ({ input }) => {
-    const { copyFileReference } = await import('#main/lib/files/applications/file-clipboard.ts');
-    await copyFileReference(() => authorize(input), captureFileAccess()?.assertCurrent);
+    const { getSystemClipboard } = await import('#main/lib/files/applications/system-clipboard.ts');
+    const assertCurrent = captureFileAccess()?.assertCurrent;
+    await getSystemClipboard().copyFileReferences([await authorize(input)], assertCurrent);
   }),
 
   saveAs: identityProcedure

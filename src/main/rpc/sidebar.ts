@@ -1,5 +1,5 @@
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
-import { identityCompletions } from '#main/lib/chat-sessions/fan-out/identity-completions.ts';
+import { getSessionUnread } from '#main/lib/desktop/unread/session-unread.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { setProjectPin } from '#main/lib/data/sidebar/project-moves.ts';
 import { searchChatsByContent } from '#main/lib/data/sidebar/search-chats.ts';
@@ -21,7 +21,7 @@ import { identityProcedure } from './trpc.ts';
 const stateSources = () => ({
   sessions: getChatSessions().sessions,
   interactions: runtimeInteractionCoordinator,
-  completions: identityCompletions,
+  unread: getSessionUnread(),
 });
 
 /** The task lists of the `chats` router. See `src/shared/sidebar/README.md` for how pages use them. */

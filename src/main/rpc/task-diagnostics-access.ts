@@ -1,20 +1,11 @@
 import { TRPCError } from '@trpc/server';
 import { createTrustEvent, desktopApiTrust } from '#main/lib/desktop/ipc/desktop-api-trust.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
+import type { TaskManagerRecord } from '#main/lib/desktop/task-manager/task-manager-window.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import type { RpcContext } from './trpc.ts';
 
-interface TaskManagerAccess {
-  /** The id of the workspace page whose tasks are shown, or null if there is no trusted one. */
-  workspaceId: number | null;
-  /** The task manager's records of that workspace page. */
-  pages: Map<string, unknown>;
-}
-
-export interface TaskManagerRecord extends TaskManagerAccess {
-  window: ShellWindow;
-  source: ShellWindow | undefined;
-}
+type TaskManagerAccess = Pick<TaskManagerRecord, 'workspaceId' | 'pages'>;
 
 interface Deps {
   /** Returns the record of the open task manager window, if there is one. */

@@ -1,3 +1,5 @@
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { getLoginIntents } from '#main/auth/auto-login.ts';
 import { getAccountServices } from '#main/auth/account-services.ts';
 import { identitySwitchTasks } from '#main/auth/identity-switch/switch-tasks.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
@@ -6,6 +8,7 @@ import { registerIframeCertificateTrustHandler } from '#main/auth/web-sessions/c
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
+import { bringToFront, windowManager } from '#main/lib/desktop/window-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getClientConfigService } from '#main/lib/remote-config/client-config/client-config.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -36,7 +39,14 @@ export function startAccountServices(): Dispose {
     },
     { userMessages: false },
   );
+  const stopAutoLogin = getAuthManagerV2().onAuthContextChanged(({ reason }) => {
+    // The user is still looking at the sign-in page in the browser.
+    if (reason === 'login' && getLoginIntents().consumeAutoLoginCompletion()) {
+      bringToFront(windowManager.getMainWorkspaceWindow(), { retry: true });
+    }
+  });
   return () => {
+    stopAutoLogin();
     stopCreditChecks();
     stopUsageGuard();
     stop();

@@ -10,10 +10,17 @@ import {
   customDomainSetting,
 } from '#main/lib/data/settings/application-settings.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
+import { registerTrayMessages } from '#main/lib/desktop-presence/tray/tray-messages.ts';
+import { deeplinkRoutes } from '#main/lib/desktop/deep-links/deep-links.ts';
+import { openObservedMainWindow } from '#main/lib/desktop/gpu/start.ts';
 import { allocateHiddenConsoleOnWindows } from '#main/lib/desktop/hidden-console.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { trustApplicationWindows } from '#main/lib/desktop/ipc/desktop-api-trust.ts';
-import { t } from '#main/lib/desktop/language.ts';
+import {
+  initializeApplicationLanguage,
+  onApplicationLanguageChanged,
+  t,
+} from '#main/lib/desktop/language.ts';
 import { registerSkillAssetProtocol } from '#main/lib/extensions/skill-market/icons/skill-asset-scheme.ts';
 import { registerPrivilegedSchemes } from '#main/lib/desktop/privileged-schemes.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
@@ -31,6 +38,7 @@ import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts'
 import { StartupRunner } from '#main/lib/system/lifecycle/startup-tasks.ts';
 import { appRouter } from '#main/rpc/router.ts';
 import { serveRpc } from '#main/rpc/serve.ts';
+import { APPLICATION_LANGUAGE_CHANGED_CHANNEL } from '#shared/desktop-api/channels.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { initPostWindowServices } from './post-window.ts';
@@ -91,9 +99,15 @@ function servePages(): void {
       request,
     ),
   );
+  deeplinkRoutes.requestAutoLogin = async (source, edition) =>
+    (await import('#main/auth/auto-login.ts')).requestAutoLogin(source, edition);
   trustApplicationWindows(shell.windows);
   desktopApiIpc.answerAccessProbe();
   registerIpcHandlers();
+  registerTrayMessages(
+    async () =>
+      (await import('#main/lib/desktop-presence/desktop-presence.ts')).getDesktopPresence().tray,
+  );
   shell.ipc.acceptChannels('rpc', (channel, caller) => {
     serveRpc(appRouter, async ({ expectedScope }) => ({ caller, expectedScope }), channel);
   });
@@ -107,13 +121,17 @@ async function openMainWindow(runner: StartupRunner): Promise<void> {
   };
   await applyProxySetting();
   await Promise.all([getShell().app.start(), startCoreServices()]);
-  await windowManager.showMainWindow();
+  await openObservedMainWindow(() => windowManager.showMainWindow());
   console.info(`${describeMainWindow()}\n${t('desktop.howToQuit')}`);
   await initPostWindowServices(runner);
 }
 
 /** Applies the settings that every service builds on. */
 function applyStoredSettings(): void {
+  initializeApplicationLanguage();
+  onApplicationLanguageChanged((language) => {
+    desktopApiIpc.broadcast(APPLICATION_LANGUAGE_CHANGED_CHANNEL, language);
+  });
   const mode = getSetting(appModeSetting);
   if (mode !== undefined) AppProfile.selectRuntimeMode(mode);
   getServiceEndpoints().initializeCustomDomain(getSetting(customDomainSetting));

@@ -1,15 +1,20 @@
 import { readProxySetting } from '#main/lib/data/settings/proxy-choice.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { isProxyBypassed } from '#main/lib/network/bypass-list.ts';
 import { ChromiumProxy } from '#main/lib/network/proxy/chromium-proxy.ts';
 import { getProxyController } from '#main/lib/network/proxy/proxy-controller.ts';
 
 /** Routes this process and the browser as the stored setting says. */
 export async function applyStoredProxySetting(): Promise<void> {
-  const { session, secrets } = getShell();
+  const { guests, session, secrets } = getShell();
   const controller = getProxyController();
   const log = createCategoryLogger('Proxy');
   // All partitions live in one browser process and share its proxy.
   controller.registerBrowser(new ChromiumProxy({ getSession: () => session, log }));
+  guests.useProxy((url) => {
+    const { proxyUrl, noProxy } = controller.route;
+    return isProxyBypassed(url, noProxy) ? undefined : proxyUrl;
+  });
   await controller.apply(readProxySetting(secrets), 'startup');
 }

@@ -1,28 +1,49 @@
 import { initDatabase } from '#main/lib/data/db/database.ts';
-import { QuitConfirmation } from '#main/lib/desktop/quit-confirmation.ts';
+import {
+  ClosePolicy,
+  closeWindowActionSetting,
+} from '#main/lib/desktop/activation/close-policy.ts';
+import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { registerQuitSequence } from '#main/lib/desktop/relaunch.ts';
+import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
+import { restorePreventSleep } from '#main/lib/desktop/sleep/prevent-sleep.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { flushLogs } from '#main/lib/logging/logger.ts';
 import { QuitSequence } from '#main/lib/system/lifecycle/quit-sequence.ts';
 import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts';
+import { WINDOW_CLOSE_REASON_IPC } from '#shared/desktop-api/channels.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
 /** Creates the application's quit sequence, which asks before it ends running tasks. */
 export function createQuitSequence(log: CategoryLogger): QuitSequence {
   const { app, dialogs, windows } = getShell();
-  new QuitConfirmation({ windows, dialogs, countRunningTasks, log }).watch();
   const quit = new QuitSequence({
     windows: () => windows.all(),
     services: serviceRegistry,
-    resources: [{ name: 'Database', restore: () => initDatabase() }],
+    resources: [
+      { name: 'Database', restore: () => initDatabase() },
+      { name: 'Sleep blocker', restore: restorePreventSleep },
+    ],
     async exit() {
       await app.quit();
       await flushLogs();
       process.exit(0);
     },
+    onQuittingChanged: notifyWindowCloseReasonChanged,
     log,
   });
+  const closePolicy = new ClosePolicy({
+    windows,
+    dialogs,
+    platform: process.platform,
+    isQuitting: () => quit.isQuitting,
+    readAction: () => getSetting(closeWindowActionSetting),
+    countRunningTasks,
+    log,
+  });
+  closePolicy.watch();
+  windowManager.closePolicy = closePolicy;
   windowManager.isAppQuitting = () => quit.isQuitting;
   registerQuitSequence(quit);
   return quit;
@@ -32,7 +53,8 @@ export function createQuitSequence(log: CategoryLogger): QuitSequence {
 export function quitWithLastWindow(quit: QuitSequence): void {
   const { app, windows } = getShell();
   const quitIfNoWindow = (): void => {
-    if (windows.all().length === 0) void quit.requestAppQuit('all-windows-closed');
+    if (windows.all().every(({ isPanel }) => isPanel))
+      void quit.requestAppQuit('all-windows-closed');
   };
   app.onAllClosed(quitIfNoWindow);
   quitIfNoWindow();
@@ -41,4 +63,9 @@ export function quitWithLastWindow(quit: QuitSequence): void {
 async function countRunningTasks(): Promise<number> {
   const { getChatSessions } = await import('#main/lib/chat-sessions/chat-sessions.ts');
   return getChatSessions().sessions.getRunningTaskIds().length;
+}
+
+/** Tells the pages why their windows close from now on. */
+function notifyWindowCloseReasonChanged(isQuitting: boolean): void {
+  desktopApiIpc.broadcast(WINDOW_CLOSE_REASON_IPC.changed, isQuitting ? 'quit' : 'window');
 }

@@ -1,7 +1,7 @@
 import { deepLinks } from '#main/lib/desktop/deep-links/deep-links.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
-import { windowManager } from '#main/lib/desktop/window-manager.ts';
+import { activateMainWorkspaceWindow, windowManager } from '#main/lib/desktop/window-manager.ts';
 import type { QuitSequence } from '#main/lib/system/lifecycle/quit-sequence.ts';
 import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -22,11 +22,18 @@ export function answerLaterLaunches({ started, quit, log }: Deps): void {
   const openUrl = new Emitter<string>();
   deepLinks.registerOpenUrlHandler(openUrl.on);
 
+  const reportFailure = (error: unknown): void =>
+    log.warn('Failed to activate the main window', { error: errorMessage(error) });
+
   const activate = async (shouldCancelQuit: boolean, link: string | undefined): Promise<void> => {
     if (shouldCancelQuit && !(await quit.cancelQuitAndReinit())) return;
     if (link) openUrl.emit(link);
     await started;
-    const window = await windowManager.showMainWindow();
+    activateMainWorkspaceWindow('second-instance', () => {
+      windowManager.createMainWindow().catch(reportFailure);
+    });
+    const window = windowManager.getMainWorkspaceWindow();
+    if (!window) return;
     log.info('Window activated', await windowManager.describeWindowForActivation(window));
   };
 
@@ -39,10 +46,8 @@ export function answerLaterLaunches({ started, quit, log }: Deps): void {
     });
     log.info('Second instance launched', decision);
     if (!decision.shouldActivateWindow) return t('entry.alreadyRunning');
-    activate(decision.shouldCancelQuit, deepLinks.findIn(argv)).catch((error: unknown) => {
-      log.warn('Failed to activate the main window', { error: errorMessage(error) });
-    });
-    return `${t('entry.alreadyRunning')} ${describeMainWindow()}`;
+    activate(decision.shouldCancelQuit, deepLinks.findIn(argv)).catch(reportFailure);
+    return `${t('entry.alreadyRunning')}\n${describeMainWindow()}`;
   });
 }
 

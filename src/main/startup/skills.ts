@@ -14,6 +14,7 @@ import { getSkillDirectoryWatcher } from '#main/lib/extensions/skills/watcher/sk
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { findMentionTokens, parseSkillMentionReference } from '#shared/messages/mention-tokens.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 
@@ -21,6 +22,7 @@ import { AppProfile } from '#shared/profile/app-profile.ts';
 export function startSkills(): AsyncDispose {
   const skills = getSkillService();
   const watcher = getSkillDirectoryWatcher();
+  const log = createCategoryLogger('Skills');
   const { extensions } = getChatSessions();
   const stopWatching = watcher.start();
   const disposals = [
@@ -34,10 +36,12 @@ export function startSkills(): AsyncDispose {
       waitForBuiltinDefaults: () => skills.builtins.waitForBuiltinDefaults(),
       onRuntimeChange: AppProfile.onRuntimeChange,
       onIdentityCalibrated: getAuthManagerV2().onIdentityCalibrated,
-      log: createCategoryLogger('Skills'),
+      log,
     }),
     businessAdmission.onTaskExecutionResumed(() => {
-      void watcher.refreshSkillDirectoryWatcher().catch(() => {});
+      watcher.refreshSkillDirectoryWatcher().catch((error: unknown) => {
+        log.warn('Failed to watch the skill folders again', { error: errorMessage(error) });
+      });
       skills.announceChange();
     }),
     getIdentityExtensionStore().onChanged(() => skills.announceChange()),

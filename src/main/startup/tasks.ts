@@ -73,9 +73,29 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('#main/lib/mcp/start.ts')).startMcp(),
   },
   {
-    name: 'mcpSignIns',
+    name: 'accountConnectors',
     phase: 'core',
     after: ['mcp'],
+    start: async () => (await import('#main/lib/app-connectors/start.ts')).startAccountConnectors(),
+  },
+  {
+    name: 'browserRelay',
+    phase: 'core',
+    after: ['mcp'],
+    start: async () =>
+      (await import('#main/lib/app-connectors/browser-relay/start.ts')).startBrowserRelay(),
+  },
+  {
+    name: 'systemConnectors',
+    phase: 'core',
+    after: ['mcp'],
+    start: async () =>
+      (await import('#main/lib/app-connectors/system-connectors.ts')).startSystemConnectors(),
+  },
+  {
+    name: 'mcpSignIns',
+    phase: 'core',
+    after: ['mcp', 'accountConnectors', 'browserRelay', 'systemConnectors'],
     start: async () => (await import('#main/lib/mcp/lifecycle/start.ts')).followSignIns(),
   },
   {
@@ -199,6 +219,17 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('#main/lib/network/probes/start.ts')).startAutoProbes(),
   },
   {
+    name: 'sleep',
+    phase: 'post-window',
+    start: async () => (await import('#main/lib/desktop/sleep/start.ts')).startSleepServices(),
+  },
+  {
+    name: 'desktopPresence',
+    phase: 'post-window',
+    after: ['chatSessions'],
+    start: async () => (await import('#main/lib/desktop-presence/start.ts')).startDesktopPresence(),
+  },
+  {
     name: 'dynamicTexts',
     phase: 'delayed',
     start: async () =>
@@ -231,6 +262,12 @@ export const startupTasks: StartupTask[] = [
     phase: 'post-window',
     after: ['chatSessions'],
     start: async () => (await import('#main/lib/pages/start.ts')).startPages(),
+  },
+  {
+    name: 'inAppBrowser',
+    phase: 'post-window',
+    after: ['chatSessions'],
+    start: async () => (await import('#main/lib/in-app-browser/start.ts')).startInAppBrowser(),
   },
   {
     name: 'artifactSpace',
@@ -369,6 +406,46 @@ export const startupTasks: StartupTask[] = [
       (
         await import('#main/lib/agent-engines/processes/engine-kernel.ts')
       ).sweepOrphanedEngineProcesses(),
+  },
+  {
+    name: 'trayIcon',
+    phase: 'idle',
+    after: ['desktopPresence'],
+    start: async () => (await import('#main/lib/desktop-presence/start.ts')).startTrayIcon(),
+  },
+  {
+    name: 'globalShortcuts',
+    phase: 'idle',
+    start: async () =>
+      (await import('#main/lib/desktop-presence/shortcuts/start.ts')).startGlobalShortcuts(),
+  },
+  {
+    name: 'harmonyDesktop',
+    phase: 'post-window',
+    skipReason: () => (isHarmony() ? undefined : 'HarmonyOS desktop skipped: not HarmonyOS'),
+    start: async () => (await import('#main/lib/desktop/harmony/start.ts')).startHarmonyDesktop(),
+  },
+  {
+    name: 'windowsRegistration',
+    phase: 'idle',
+    skipReason: () =>
+      process.platform === 'win32' && buildValues.isPackaged
+        ? undefined
+        : 'Windows registration skipped: not installed on Windows',
+    start: async () =>
+      (await import('#main/lib/desktop/windows-shell/start.ts')).registerWithWindows(),
+  },
+  {
+    name: 'linkRegistration',
+    phase: 'idle',
+    start: async () =>
+      (await import('#main/lib/desktop/deep-links/start.ts')).startLinkRegistration(),
+  },
+  {
+    name: 'desktopControl',
+    phase: 'idle',
+    start: async () =>
+      (await import('#main/lib/app-connectors/desktop-control/start.ts')).startDesktopControl(),
   },
   {
     name: 'legacyMessages',

@@ -129,7 +129,7 @@ export class MessagePartProjectionAccumulator {
           (part) => part.type === 'artifact-link' && part.artifactId === event.artifactId,
         );
       case 'system-Compact':
-        return this.#compact(event.toolCallId, event.state);
+        return this.#applyCompact(event.toolCallId, event.state);
       case 'context-compaction-updated':
       case 'context-compaction-summary-available': {
         const part = this.#findCompaction(event.compactionId) ?? newCompaction(event.compactionId);
@@ -201,7 +201,7 @@ export class MessagePartProjectionAccumulator {
     return this.#parts.findLastIndex((part) => isToolPart(part) && part.toolCallId === toolCallId);
   }
 
-  #compact(toolCallId: string, state: SessionEventOf<'system-Compact'>['state']): void {
+  #applyCompact(toolCallId: string, state: SessionEventOf<'system-Compact'>['state']): void {
     const part = this.#findCompaction(toolCallId) ?? newCompaction(toolCallId);
     if (state !== 'input-streaming') return this.#putCompaction({ ...part, state });
     this.flushText();

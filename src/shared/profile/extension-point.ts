@@ -1,6 +1,6 @@
 import type { ProfileState } from './profile-state.ts';
 
-interface ExtensionPointOptions<Strategy> {
+interface ExtensionPointSpec<Strategy> {
   /** The area and name, such as "memory.promptStrategy". */
   key: string;
   /** The dotted path of the strategy id in the runtime section. */
@@ -12,6 +12,16 @@ interface ExtensionPointOptions<Strategy> {
   readConfigValue?: (profile: ProfileState) => string | undefined;
 }
 
+function assertSpec({ key, configPath, strategies, defaultId }: ExtensionPointSpec<unknown>): void {
+  if (!key) throw new Error('Extension point key must not be empty');
+  const name = `Extension point "${key}"`;
+  if (!configPath) throw new Error(`${name} configPath must not be empty`);
+  if (Object.keys(strategies).length === 0) throw new Error(`${name} strategies must not be empty`);
+  if (!Object.hasOwn(strategies, defaultId)) {
+    throw new Error(`${name} defaultId "${defaultId}" is not a registered strategy`);
+  }
+}
+
 /** Lets the profile choose one of several strategies by id. */
 export class ExtensionPoint<Strategy> {
   readonly key: string;
@@ -20,16 +30,10 @@ export class ExtensionPoint<Strategy> {
   readonly #strategies: ReadonlyMap<string, Strategy>;
   readonly #read: () => unknown;
 
-  constructor(options: ExtensionPointOptions<Strategy>, profile: ProfileState) {
-    const { key, configPath, strategies, defaultId, readConfigValue } = options;
-    const name = `Extension point "${key}"`;
-    if (!key) throw new Error('Extension point key must not be empty');
-    if (!configPath) throw new Error(`${name} configPath must not be empty`);
+  constructor(spec: ExtensionPointSpec<Strategy>, profile: ProfileState) {
+    assertSpec(spec);
+    const { key, configPath, strategies, defaultId, readConfigValue } = spec;
     this.#strategies = new Map(Object.entries(strategies));
-    if (this.#strategies.size === 0) throw new Error(`${name} strategies must not be empty`);
-    if (!this.#strategies.has(defaultId)) {
-      throw new Error(`${name} defaultId "${defaultId}" is not a registered strategy`);
-    }
     this.key = key;
     this.configPath = configPath;
     this.defaultId = defaultId;
@@ -57,8 +61,8 @@ export class ExtensionPoint<Strategy> {
 }
 
 export function createExtensionPoint<Strategy>(
-  options: ExtensionPointOptions<Strategy>,
+  spec: ExtensionPointSpec<Strategy>,
   profile: ProfileState,
 ): ExtensionPoint<Strategy> {
-  return new ExtensionPoint(options, profile);
+  return new ExtensionPoint(spec, profile);
 }

@@ -22,6 +22,12 @@ export function resolveLocaleGroup(locale: string | undefined): LocaleGroup {
   return /^zh(?:-|$)/.test(tag) ? 'zhHans' : 'default';
 }
 
+/** Returns the product's name as users know it in the language. */
+export function resolveProductDisplayName(locale: string | undefined): string {
+  const group = resolveLocaleGroup(locale);
+  return group === 'default' ? NON_CHINESE_DISPLAY_NAME : PRODUCT_DISPLAY_NAMES[group];
+}
+
 export function normalizeLocale(tag: string): string {
   return tag.trim().replaceAll('_', '-').toLowerCase();
 }

@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { buildAgentSchema } from './schema/agent.ts';
 import { extensionModules } from './schema/extensions.ts';
-import { schemaKit } from './schema/kit.ts';
+import { type SchemaKit, schemaKit } from './schema/kit.ts';
 import { screenModules } from './schema/screens.ts';
 import { serviceModules } from './schema/services.ts';
 
@@ -13,7 +13,12 @@ export type ProfileRuntime = z.output<ReturnType<typeof buildRuntimeSchema>>;
 
 function buildRuntimeSchema(strict: boolean) {
   const kit = schemaKit(strict);
-  return kit.options({
+  return kit.options(buildRuntimeShape(kit));
+}
+
+/** Returns the schema of each module of the runtime section. */
+function buildRuntimeShape(kit: SchemaKit) {
+  return {
     ...screenModules(kit),
     ...extensionModules(kit),
     ...serviceModules(kit),
@@ -23,7 +28,7 @@ function buildRuntimeSchema(strict: boolean) {
     sharedMigrationDirectories: kit.never,
     identityResourceDirectories: kit.never,
     selectiveAssignableSessionNamespaces: kit.never,
-  });
+  };
 }
 
 /** Validates a packaged runtime section. An unknown key is an error. */

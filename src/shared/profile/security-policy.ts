@@ -1,10 +1,13 @@
 /** The approval modes, named as in permission modes, rule documents and logs. */
 export type SecurityPolicyMode = 'request_approval' | 'auto_review' | 'full_access';
 
+/** The version of the rule language. There is only one so far. */
+export const SECURITY_POLICY_DSL_VERSION = '1.0';
+
 /** The rules that the policy engine checks a tool call against before it runs. */
 export interface SecurityPolicyDocument {
   readonly enabled: boolean;
-  readonly dslVersion?: '1.0';
+  readonly dslVersion?: typeof SECURITY_POLICY_DSL_VERSION;
   readonly rules?: string;
 }
 
@@ -45,14 +48,18 @@ action_rule(
 )
 `;
 
-const restricted = { enabled: true, dslVersion: '1.0', rules: SHARED_POLICY_RULES } as const;
+const restricted: SecurityPolicyDocument = {
+  enabled: true,
+  dslVersion: SECURITY_POLICY_DSL_VERSION,
+  rules: SHARED_POLICY_RULES,
+};
 
 export const SECURITY_POLICY_MODE_DOCUMENTS: Readonly<
   Record<SecurityPolicyMode, SecurityPolicyDocument>
 > = {
   request_approval: restricted,
   auto_review: restricted,
-  full_access: { enabled: true, dslVersion: '1.0', rules: '' },
+  full_access: { ...restricted, rules: '' },
 };
 
 export const SECURITY_GLOBAL_PROTECTION_DEFAULTS = {

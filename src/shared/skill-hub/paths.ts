@@ -2,6 +2,8 @@
 export const skillHubPath = '/biz/user/v1/skill-hub';
 export const marketConfigPath = `${skillHubPath}/market-config`;
 export const hubCategoriesPath = `${skillHubPath}/categories`;
+/** Decides whether an account at another service may be connected. */
+export const connectorAdmissionsPath = `${skillHubPath}/connectors/admissions`;
 export const hubInstallsPath = `${skillHubPath}/installs`;
 
 /** The path segment under which the hub lists each type of resource. */

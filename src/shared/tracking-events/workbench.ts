@@ -3,4 +3,5 @@ export const WORKBENCH_EVENTS = Object.freeze({
   TAB_VIEW: 'tab_view',
   DMG_MOUNT_DETECTED: 'dmg_mount_detected',
   DMG_MOUNT_BANNER_DISMISSED: 'dmg_mount_banner_dismissed',
+  MAC_PERMISSION_GRANTED: 'mac_permission_granted',
 } as const);

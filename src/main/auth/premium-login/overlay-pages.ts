@@ -1,8 +1,5 @@
-/** The messages that the overlay's buttons send over the sign-in window's page bridge. */
-export const PREMIUM_POPUP_CHANNELS = {
-  openInBrowser: 'premium-login-popup:open-in-browser',
-  retry: 'premium-login-popup:retry',
-} as const;
+import { PREMIUM_LOGIN_POPUP_IPC } from '#shared/embedded-apps/bridge-channels.ts';
+import { escapeHtml } from '#shared/escape-html.ts';
 
 export interface LoadFailure {
   heading: string;
@@ -24,8 +21,8 @@ export function buildErrorHtml({ heading, detail, code, cert }: LoadFailure): st
     ${cert ? '<p>登录页的证书未通过验证，页面未加载。</p>' : ''}
     <p>${escapeHtml(detail)}</p>
     <p><code>${escapeHtml(code)}</code></p>
-    <button data-send="${PREMIUM_POPUP_CHANNELS.retry}">重试</button>
-    <button data-send="${PREMIUM_POPUP_CHANNELS.openInBrowser}">在默认浏览器中登录</button>`);
+    <button data-send="${PREMIUM_LOGIN_POPUP_IPC.retry}">重试</button>
+    <button data-send="${PREMIUM_LOGIN_POPUP_IPC.openInBrowser}">在默认浏览器中登录</button>`);
 }
 
 function page(content: string): string {
@@ -40,8 +37,4 @@ function page(content: string): string {
   </style>
   <main>${content}</main>
 </html>`;
-}
-
-function escapeHtml(text: string): string {
-  return text.replaceAll(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }

@@ -1,13 +1,9 @@
 import type { WebSessions } from '#main/auth/web-sessions/web-sessions.ts';
 import type { Listen } from '#platform/shell/api.ts';
+import { PREMIUM_LOGIN_POPUP_IPC } from '#shared/embedded-apps/bridge-channels.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import {
-  buildErrorHtml,
-  buildLoadingHtml,
-  type LoadFailure,
-  PREMIUM_POPUP_CHANNELS,
-} from './overlay-pages.ts';
+import { buildErrorHtml, buildLoadingHtml, type LoadFailure } from './overlay-pages.ts';
 
 /** A window with the sign-in page, and an overlay that covers it while it loads or after it has failed. */
 export interface LoginPopup {
@@ -47,8 +43,10 @@ export class PremiumLoginWindow {
         this.showPremiumLoginPreloadFailure(error),
       );
     const unsubscribe = popup.onMessage((channel) => {
-      if (channel === PREMIUM_POPUP_CHANNELS.retry) void load();
-      if (channel === PREMIUM_POPUP_CHANNELS.openInBrowser) this.#deps.openInBrowser(url);
+      const { retry, trustAndRetry } = PREMIUM_LOGIN_POPUP_IPC;
+      // A page whose certificate failed is never loaded, so both try again.
+      if (channel === retry || channel === trustAndRetry) void load();
+      if (channel === PREMIUM_LOGIN_POPUP_IPC.openInBrowser) this.#deps.openInBrowser(url);
     });
     signal.addEventListener('abort', () => {
       unsubscribe();

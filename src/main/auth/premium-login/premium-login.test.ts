@@ -9,7 +9,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { readPremiumLoginHistory } from './login-history.ts';
 import { buildDevizOvevLoginUrl } from './login-url.ts';
-import { PREMIUM_POPUP_CHANNELS } from './overlay-pages.ts';
+import { PREMIUM_LOGIN_POPUP_IPC } from '#shared/embedded-apps/bridge-channels.ts';
 import { type LoginPopup, PremiumLoginWindow } from './premium-login-window.ts';
 import { PremiumService } from './premium-service.ts';
 
@@ -128,6 +128,6 @@ it('shows a failed load as text, logs no code, and starts clean at each retry', 
   await window.open(popup, 'https://id.test/login?code=secret', new AbortController().signal);
   expect(overlays.at(-1)).toMatch(/证书[^]*&#60;img/);
   expect(JSON.stringify(logged)).toContain('"https://id.test/login"');
-  messages.emit(PREMIUM_POPUP_CHANNELS.retry);
+  messages.emit(PREMIUM_LOGIN_POPUP_IPC.retry);
   await eventually(() => steps.join()).toBe('cookies,storage,load,cookies,storage,load');
 });

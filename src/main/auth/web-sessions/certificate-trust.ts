@@ -1,4 +1,4 @@
-import type { Guests } from '#platform/shell/api.ts';
+import type { Guests } from '#platform/shell/guests/api.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
 const registered = new WeakSet<object>();

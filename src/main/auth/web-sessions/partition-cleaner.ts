@@ -1,4 +1,4 @@
-import type { GuestCookie, GuestSession, GuestStorageKind } from '#platform/shell/api.ts';
+import type { GuestCookie, GuestSession, GuestStorageKind } from '#platform/shell/guests/api.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { MarketSessionTargets } from './session-targets.ts';

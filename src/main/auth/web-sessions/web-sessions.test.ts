@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished } from 'vitest';
-import type { GuestCookie } from '#platform/shell/api.ts';
+import type { GuestCookie } from '#platform/shell/guests/api.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
 import {

@@ -25,6 +25,13 @@ export function getWindowsInstallRootDir(installation: Installation): string {
   return isInVersionDirectory(installation) ? path.dirname(directory) : directory;
 }
 
+/** Returns the program that starts the newest release, if this installation has one. */
+export function getWindowsLauncher(installation: Installation): string | undefined {
+  if (installation.platform !== 'win32') return undefined;
+  const launcher = path.join(getWindowsInstallRootDir(installation), WINDOWS_LANCHER_FILENAME);
+  return existsSync(launcher) ? launcher : undefined;
+}
+
 /** Returns the version that names the executable's directory, if it is one. */
 export function readWindowsRunningVersion(installation: Installation): string | undefined {
   const name = path.basename(path.dirname(installation.executable));

@@ -1,4 +1,3 @@
-import * as z from 'zod';
 import { createApiSession, getAuthManagerV2 } from '#main/auth/accounts.ts';
 import {
   getModelCatalogService,
@@ -13,9 +12,9 @@ import { defineGate } from '#main/lib/config/gates/gate.ts';
 import { exactlyTrue } from '#main/lib/config/gates/value-rules.ts';
 import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
 import { archiveChatsBatch } from '#main/lib/data/chats/archive-chats.ts';
-import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
+import { getPreventSleep, preventSleepSetting } from '#main/lib/desktop/sleep/prevent-sleep.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getMachineId } from '#main/lib/observability/machine-id.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
@@ -40,13 +39,6 @@ const ownKeyModelsGate = defineGate({
   key: 'cron.ownKeyModels.enabled',
   defaultValue: true,
   rule: exactlyTrue,
-});
-
-const preventSleepSetting = defineSetting({
-  key: 'preventSleepEnabled',
-  schema: z.boolean(),
-  default: false,
-  scope: 'device',
 });
 
 const log = createCategoryLogger('Cron');
@@ -160,12 +152,12 @@ function getTrackingContext(): Fields {
   };
 }
 
-/** The shell tells neither whether it is keeping the system awake nor whether the network is up. */
+/** The shell does not tell whether the network is up. */
 function hostConditions(): HostConditions {
   return {
     prevent_sleep_enabled: getSetting(preventSleepSetting),
-    prevent_sleep_active: null,
-    prevent_sleep_capability: 'unknown',
+    prevent_sleep_active: getPreventSleep().isPreventSleepActive(),
+    prevent_sleep_capability: 'supported',
     network_state: 'unknown',
   };
 }

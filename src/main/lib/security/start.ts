@@ -26,7 +26,7 @@ export function startSecurityCenter(): Dispose {
   });
   const disposals = [
     runtimeInteractionCoordinator.onSettled(({ interaction, resolution }) =>
-      audit.noteAnswer(interaction, resolution),
+      audit.recordApprovalDecision(interaction, resolution),
     ),
     getAutoReviewer().onReviewed((review) => {
       const { answer, measurement, startedAt } = review;

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { SECURITY_POLICY_DSL_VERSION } from '../security-policy.ts';
 import { buildAgentExecutionModesSchema } from './execution-modes.ts';
 import { buildProfileHttpHooksSchema } from './hooks.ts';
 import type { SchemaKit } from './kit.ts';
@@ -148,7 +149,7 @@ function buildSensitiveDataDetectionSchema({ options, flag, integer, sized }: Sc
 function buildSecurityPolicySchema({ flag, text }: SchemaKit) {
   const document = z.object({
     enabled: flag,
-    dslVersion: z.literal('1.0').optional(),
+    dslVersion: z.literal(SECURITY_POLICY_DSL_VERSION).optional(),
     rules: text.optional(),
   });
   return z.object({

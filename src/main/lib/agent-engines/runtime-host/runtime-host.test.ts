@@ -3,7 +3,6 @@ import { silentLogger } from '#shared/logger.ts';
 import { TurnTransportContextRegistry } from '../model-proxy/turn-transport-context.ts';
 import { createTestEngines } from '../test/engines.ts';
 import { RuntimeBackgroundTaskRegistry } from './background-tasks.ts';
-import { requiresGatewayToolContext } from './gateway-tool-context.ts';
 import { normalizeMcpServers } from './mcp-servers.ts';
 import { DefaultAgentRuntimeHost } from './runtime-host.ts';
 
@@ -97,33 +96,4 @@ test('only HTTP servers with an address reach an engine', () => {
       timeout: 1,
     },
   });
-});
-
-test.for<[string, unknown, boolean]>([
-  ['Mail__send', undefined, true],
-  ['plain__send', undefined, false],
-  ['nuvikwork_mcp_tool_call', 'Mail__send', true],
-  ['nuvikwork_mcp_tool_call', 7, false],
-])('the call %s with the target %s needs the request context: %s', ([name, toolName, expected]) => {
-  const tools = [{ name: 'send' }];
-  const isNeeded = requiresGatewayToolContext(
-    name,
-    { toolName },
-    {
-      hasIdentityConnectors: true,
-      getConnector: (server) => ({
-        url: 'https://example.com',
-        authType: server === 'mail' ? 'gateway-oauth' : 'none',
-      }),
-      getSharedGatewayConfig: () => undefined,
-      resolveGatewayBinding: () => ({ profile: { requestContext: {} } }),
-      listConnectedServers: () => [
-        { name: 'mail', displayName: 'Mail', tools },
-        { name: 'plain', tools },
-      ],
-      toGatewayToolName: (server, tool) => `${server}__${tool}`,
-      parseGatewayToolName: (text) => ({ server: text.split('__')[0]! }),
-    },
-  );
-  expect(isNeeded).toBe(expected);
 });

@@ -28,6 +28,7 @@ export interface MarketSkillRecord {
   fileHash?: string;
   iconUrl: string;
   tags: string[];
+  installCount?: number;
 }
 
 export function toMarketSkill(value: unknown): MarketSkillRecord {
@@ -51,5 +52,6 @@ export function toMarketSkill(value: unknown): MarketSkillRecord {
     fileHash: typeof item.file_hash === 'string' ? item.file_hash : undefined,
     iconUrl: skill.icon_url,
     tags: skill.tags,
+    installCount: skill.install_count ?? undefined,
   };
 }

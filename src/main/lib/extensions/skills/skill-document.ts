@@ -113,7 +113,8 @@ export async function updateSkillMd(
   await writeFileAtomic(file, `${marker}\n${header}${marker}\n${body}`, { mode: 0o644 });
 }
 
-async function readSkillText(file: string): Promise<string> {
+/** Throws for a link, which could expose any of the user's files. */
+export async function readSkillText(file: string): Promise<string> {
   if (!(await lstat(file)).isFile()) throw new CodedError('SKILL_MD_NOT_A_FILE');
   return (await readBoundedFile(file, documentLimit)).toString('utf8');
 }

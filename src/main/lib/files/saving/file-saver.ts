@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { createReadStream, createWriteStream, existsSync } from 'node:fs';
 import { rename, rm, stat } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import type { Dialogs, ShellWindow } from '#platform/shell/api.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { SaveResult } from '#shared/files/file-actions.ts';
@@ -124,7 +124,7 @@ async function copyAtomically(source: string, target: string): Promise<void> {
 }
 
 export function createFileSaver(): FileSaver {
-  const downloadsDirectory = path.join(homedir(), 'Downloads');
+  const downloadsDirectory = getDownloadsDirectory();
   return new FileSaver({
     dialogs: getShell().dialogs,
     images: getImageRuntime(),

@@ -6,7 +6,7 @@ import { readProgramOutput } from '#main/lib/system/program-output.ts';
 import type { RunProgram } from '#main/lib/system/run-program.ts';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { toPowerShellArguments } from '../applications/powershell.ts';
+import { toPowerShellArguments } from '#main/lib/system/platform/powershell.ts';
 
 export interface Thumbnail {
   /** The image in base64. */

@@ -97,6 +97,8 @@ export class HtmlPreviews {
         'content-type': mimeTypes.contentType(type) || type,
         'content-security-policy': policy,
         'x-dns-prefetch-control': 'off',
+        // The page's host name is a secret.
+        'referrer-policy': 'no-referrer',
         'cache-control': 'no-store',
       },
     });

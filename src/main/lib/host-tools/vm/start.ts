@@ -27,9 +27,10 @@ import { MacVmDriver } from './host/mac-driver.ts';
 import { spawnInTerminal } from './host/pseudo-terminal.ts';
 import type { VmDriver } from './host/vm-driver.ts';
 import type { VmMcpBinding } from './host/vm-host.ts';
-import type { VmBroadcast } from './host/vm-status.ts';
+import type { VmBroadcast, VmStatusReporter } from './host/vm-status.ts';
 import { getVmElevatorPath } from './host/windows-checks.ts';
 import { WindowsVmDriver } from './host/windows-driver.ts';
+import type { VmUpdater } from './image/vm-updater.ts';
 import { assembleVirtualMachine } from './virtual-machine.ts';
 import { VmLayout } from './vm-layout.ts';
 
@@ -54,6 +55,25 @@ const versionOverrideSetting = defineSetting({
 });
 const log = createCategoryLogger('VirtualMachine');
 
+/** What other features may do with the virtual machine. */
+export interface VirtualMachineControls {
+  getLastVmStatus: VmStatusReporter['getLastVmStatus'];
+  isVirtualHostReady: () => Promise<boolean>;
+  getManifestCheckState: VmUpdater['getManifestCheckState'];
+  resetManifestCheckState: () => void;
+  cancelVmDownloads: () => void;
+  stopVirtualHost: () => Promise<void>;
+  /** Returns the addresses that the guest has reported. */
+  getBuiltinVmInfo: () => unknown;
+}
+
+let controls: VirtualMachineControls | undefined;
+
+/** Returns undefined where there is no virtual machine. */
+export function findVirtualMachine(): VirtualMachineControls | undefined {
+  return controls;
+}
+
 /** Offers the virtual machine to the shell, and runs it while it is the chosen environment. */
 export function startVirtualMachine(
   { mcp, addresses }: Links,
@@ -61,7 +81,7 @@ export function startVirtualMachine(
 ): AsyncDispose {
   const { platform, arch } = layout;
   const driver = createDriver(layout);
-  const { host, shell, status } = assembleVirtualMachine({
+  const { host, shell, status, updater } = assembleVirtualMachine({
     layout,
     driver,
     machine: { platform, arch, env: process.env, getMachine: os.machine, isTranslated },
@@ -85,6 +105,16 @@ export function startVirtualMachine(
     delay,
     log,
   });
+  const own: VirtualMachineControls = {
+    getLastVmStatus: () => status.getLastVmStatus(),
+    isVirtualHostReady: () => driver.isVirtualHostRunning(),
+    getManifestCheckState: () => updater.getManifestCheckState(),
+    resetManifestCheckState: () => updater.resetManifestCheckState(),
+    cancelVmDownloads: () => updater.cancel(),
+    stopVirtualHost: () => host.stop(),
+    getBuiltinVmInfo: () => addresses.info,
+  };
+  controls = own;
   const stop = async (): Promise<void> => {
     if (status.getLastVmStatus() !== 'stopped') await host.stop();
   };
@@ -108,6 +138,7 @@ export function startVirtualMachine(
   ];
   followChoice();
   return async () => {
+    if (controls === own) controls = undefined;
     disposals.forEach((dispose) => dispose());
     await stop();
     mcp.stop();

@@ -28,6 +28,9 @@ export interface ProxyControllerDeps {
   log: CategoryLogger;
 }
 
+type ControlledBrowser = Pick<ChromiumProxy, 'applyChromiumProxy'> &
+  Partial<Pick<ChromiumProxy, 'registerChromiumProxyPartition'>>;
+
 interface AgentRuntimes {
   /** Ends the running engines, so that they start again with the new proxy in their environment. */
   disposeAgentRuntimesAfterProxyChange: () => Promise<void>;
@@ -57,7 +60,7 @@ export class ProxyController {
   readonly #system: SystemProxy;
   readonly #systemBypass: SystemProxyBypass;
   readonly #agentRuntimes = new Set<AgentRuntimes>();
-  #browser: Pick<ChromiumProxy, 'applyChromiumProxy'> | undefined;
+  #browser: ControlledBrowser | undefined;
   #generation = 0;
   #probe = Promise.resolve();
   #result: MainProcessProxyResult = {};
@@ -91,8 +94,13 @@ export class ProxyController {
   }
 
   /** Makes the browser follow each setting that is applied from now on. */
-  registerBrowser(browser: Pick<ChromiumProxy, 'applyChromiumProxy'>): void {
+  registerBrowser(browser: ControlledBrowser): void {
     this.#browser = browser;
+  }
+
+  /** Makes a storage partition of the browser follow the proxy as well. */
+  async registerChromiumProxyPartition(partition: string): Promise<void> {
+    await this.#browser?.registerChromiumProxyPartition?.(partition);
   }
 
   resolveUsableSystemProxy(isCurrent: () => boolean): Promise<SystemProxyDecision> {

@@ -2,11 +2,18 @@ import * as z from 'zod';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import type { FeatureScope } from '#main/lib/config/gates/feature-scope.ts';
 import { registerFeatureGate } from '#main/lib/config/gates/gate-registry.ts';
-import { exactlyTrue, nullOrBoolean, type ValueRule } from '#main/lib/config/gates/value-rules.ts';
+import {
+  exactlyTrue,
+  nullOrBoolean,
+  parseIfText,
+  type ValueRule,
+} from '#main/lib/config/gates/value-rules.ts';
 import type { Setting } from '#main/lib/data/settings/define-setting.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { isRecord } from '#shared/json.ts';
 import { defineScopedSetting, storeOrDelete } from '../internal-setting.ts';
 import { scopeOwner } from '../service/feature-scope.ts';
 import { getConfigService } from '../service/remote-config.ts';
@@ -31,6 +38,9 @@ interface RolloutDefinition {
 /** A gate that remembers its last value per scope, so that the next start knows it before the service answers. */
 class PersistedRollout {
   readonly #definition: RolloutDefinition;
+  readonly #changed = new Emitter();
+  /** Fires when `get` may return something else. */
+  readonly onChanged = this.#changed.on;
   #current: { scope: FeatureScope; isEnabled: boolean } | undefined;
 
   constructor(definition: RolloutDefinition) {
@@ -53,12 +63,14 @@ class PersistedRollout {
     const setting = settingOf(scope);
     const record = { scope, isEnabled: this.readStored(scope) };
     this.#current = record;
+    this.#changed.emit();
 
     const accept = (value: unknown, context?: { localOverride: boolean }): void => {
       const enabled = rule(value);
       if (enabled === undefined || this.#current !== record || !scope.isCurrent()) return;
       if (changeMessage && enabled !== record.isEnabled) log.info(changeMessage, { enabled });
       record.isEnabled = enabled;
+      this.#changed.emit();
       if (context?.localOverride || toStored(value) === getSetting(setting)) return;
       try {
         storeOrDelete(setting, toStored(value));
@@ -105,7 +117,27 @@ const marloMemoryImport = new PersistedRollout({
   toStored: (value) => exactlyTrue(value) || null,
 });
 
+const googleConnector = new PersistedRollout({
+  key: 'connectors.google',
+  label: 'Google connector',
+  defaultValue: true,
+  rule: readGoogleConnectorValue,
+  settingOf: (scope) =>
+    defineScopedSetting('internal:google-connector:', scopeOwner(scope), z.boolean()),
+  toStored: (value) => (value === null ? null : (readGoogleConnectorValue(value) ?? null)),
+  changeMessage: 'Google connector gate changed',
+});
+
+/** Accepts a boolean, `{ enabled }` and the JSON text of either. Anything else changes nothing. */
+function readGoogleConnectorValue(value: unknown): boolean | undefined {
+  if (value === null) return true;
+  const parsed = parseIfText(value);
+  const enabled = isRecord(parsed) ? parsed.enabled : parsed;
+  return typeof enabled === 'boolean' ? enabled : undefined;
+}
+
 export function registerPersistedRolloutFeatures(scope: FeatureScope | undefined): void {
+  googleConnector.register(scope);
   pagesDirectoryPublish.register(scope);
   marloMemoryImport.register(scope);
 }
@@ -119,6 +151,12 @@ export function isPagesDirectoryPublishEnabled(
   const scope = readScope();
   return scope !== undefined && pagesDirectoryPublish.readStored(scope);
 }
+
+export function isGoogleConnectorGateOpen(): boolean {
+  return googleConnector.get() ?? true;
+}
+
+export const onGoogleConnectorGateChanged = googleConnector.onChanged;
 
 export function isMarloMemoryImportEnabled(): boolean {
   return marloMemoryImport.get() ?? false;

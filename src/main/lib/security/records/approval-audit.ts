@@ -48,7 +48,7 @@ export class ApprovalAudit {
     this.#deps = deps;
   }
 
-  noteAnswer(interaction: PendingInteraction, resolution: SettledInteraction): void {
+  recordApprovalDecision(interaction: PendingInteraction, resolution: SettledInteraction): void {
     const { kind, subChatId, toolName, toolInput, interactionId, origin } = interaction;
     const {
       approved,

@@ -1,5 +1,5 @@
 import { win32 as path } from 'node:path';
-import { toPowerShellArguments } from '../powershell.ts';
+import { toPowerShellArguments } from '#main/lib/system/platform/powershell.ts';
 import {
   describeTool,
   hasWindowsDetectionConfig,

@@ -85,6 +85,16 @@ export class VmUpdater {
     this.#cancellation.abort();
   }
 
+  getManifestCheckState(): Omit<ManifestCheck, 'artifact' | 'updateScope'> {
+    const { status, localVersion, remoteVersion } = this.#check;
+    return { status, localVersion, remoteVersion };
+  }
+
+  /** Forgets the last check, so that the next start makes another. */
+  resetManifestCheckState(): void {
+    this.#check = { status: 'idle' };
+  }
+
   startManifestCheck(): void {
     const { log } = this.#deps;
     const { artifact: _artifact, ...state } = this.#check;
