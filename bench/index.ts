@@ -10,6 +10,7 @@ import { reportHeader } from './figures.ts';
 
 const parts = [
   'start',
+  'desktop',
   'answers',
   'pages',
   'long-task',
@@ -21,6 +22,7 @@ const parts = [
   'store',
   'sidebar',
   'viewers',
+  'guests',
   'artifact-space',
   'schedules',
   'skills',

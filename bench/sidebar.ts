@@ -17,7 +17,7 @@ const total = 10_000;
 const idle = {
   sessions: { getRunningTaskIds: () => [], getRunningTurn: () => undefined },
   interactions: { snapshot: () => [] },
-  completions: { peekIdentityCompletions: () => [] },
+  unread: { getUnreadChatIds: () => new Set<string>() },
 };
 
 function fill(): void {

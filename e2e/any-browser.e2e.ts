@@ -25,6 +25,7 @@ it('signs in through a popup that closes itself', async () => {
     page.getByRole('button', { name: 'Sign in' }).click(),
   ]);
   await popup.getByRole('button', { name: /^Continue as/ }).click();
+  await page.getByRole('button', { name: 'Skip', exact: true }).click();
   await page.getByRole('textbox', { name: 'Message' }).waitFor();
   await expect.poll(() => popup.isClosed(), { timeout: 10_000 }).toBe(true);
 });

@@ -49,6 +49,10 @@ export class Device {
   readonly servicesFolder = path.join(this.#root, 'services');
   /** The file that holds the port through which tests drive the browser. */
   readonly debuggingPortFile = path.join(this.userData, 'shell/browser/DevToolsActivePort');
+  /** Set it to false to meet the tour that greets a new user. */
+  hasSeenTour = true;
+  /** Further environment variables of the application, such as the address of a server that stands in for another. */
+  variables: NodeJS.ProcessEnv = {};
   #application: ChildProcess | undefined;
   #services: ChildProcess | undefined;
   #browser: Browser | undefined;
@@ -133,7 +137,10 @@ export class Device {
   /** Spawns the application without waiting for it to start. */
   launch(args: string[] = [], variables?: NodeJS.ProcessEnv): ChildProcess {
     rmSync(this.debuggingPortFile, { force: true });
-    this.#application = this.#spawn('dist/main/index.js', args, variables);
+    this.#application = this.#spawn('dist/main/index.js', args, {
+      ...this.variables,
+      ...variables,
+    });
     return this.#application;
   }
 
@@ -146,6 +153,7 @@ export class Device {
           try {
             this.#page = await this.#findPage();
             await this.#ask({ type: 'query', path: 'app.info' });
+            if (this.hasSeenTour) await rememberTour(this.page);
             return;
           } catch {
             await delay(50, signal);
@@ -254,6 +262,11 @@ export class Device {
     if ('error' in reply) throw TRPCClientError.from({ error: reply.error } as never);
     return 'data' in reply ? reply.data : undefined;
   }
+}
+
+/** Stores what the page stores when the user has finished or skipped the tour. */
+async function rememberTour(page: Page): Promise<void> {
+  await page.evaluate(() => localStorage.setItem('onboarding-seen', 'true'));
 }
 
 function within<Value>(what: string, work: Promise<Value>): Promise<Value> {
