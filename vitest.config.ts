@@ -29,6 +29,10 @@ export default defineConfig({
           name: 'pages',
           include: ['src/{renderer,page-bridge}/**/*.test.{ts,tsx}'],
           environment: 'happy-dom',
+          // A click on a link must not take the window away from the tests that follow.
+          environmentOptions: {
+            happyDOM: { settings: { navigation: { disableMainFrameNavigation: true } } },
+          },
           setupFiles: [...shared.setupFiles, 'src/renderer/test/setup.ts'],
         },
       },

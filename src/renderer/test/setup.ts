@@ -1,3 +1,4 @@
+import { toast } from 'sonner';
 import { beforeEach } from 'vitest';
 import { followTexts, loadLazyTexts } from '#renderer/platform/locale/loaded-texts.ts';
 import { forgetPrivate } from '#renderer/platform/storage/private-storage.ts';
@@ -6,4 +7,8 @@ import { forgetPrivate } from '#renderer/platform/storage/private-storage.ts';
 await followTexts();
 await loadLazyTexts();
 
-beforeEach(() => forgetPrivate(''));
+// The test files share their modules, so a later one would find what an earlier one has left.
+beforeEach(() => {
+  forgetPrivate('');
+  toast.dismiss();
+});
