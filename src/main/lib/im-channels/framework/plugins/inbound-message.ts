@@ -1,0 +1,72 @@
+import type { ChannelMediaType, ConversationType } from '#shared/im-channels/channels.ts';
+import type { ReplyContext, ReplyTarget } from '../../replies/reply-records.ts';
+import type { RichTextDocument } from '../platform-adapter/rich-text.ts';
+
+export interface InboundSender {
+  /** The platform's id of the user. */
+  id: string;
+  name: string;
+  /** The organisation's id of the user, on platforms that have one. */
+  staffId?: string;
+}
+
+export interface InboundMention {
+  id: string;
+  name: string;
+  isBot?: boolean;
+}
+
+/** A file that the channel's runtime has downloaded into the channel's media directory. */
+export interface InboundMedia {
+  type: ChannelMediaType;
+  path: string;
+  mimeType?: string;
+  fileName?: string;
+}
+
+export type InboundPart =
+  | { kind: 'text'; text: string }
+  | { kind: 'rich-text'; document: RichTextDocument }
+  | { kind: ChannelMediaType; media: Omit<InboundMedia, 'type'> };
+
+export interface InboundContent {
+  /** Can be empty. */
+  text: string;
+  richText?: RichTextDocument;
+  media?: InboundMedia[];
+  /** Present only if the platform kept the boundaries between the parts. */
+  parts?: InboundPart[];
+}
+
+/** A message that a platform has delivered. */
+export interface InboundMessage {
+  channelId: string;
+  conversationId: string;
+  conversationType: ConversationType;
+  conversationName?: string;
+  sender: InboundSender;
+  content: InboundContent;
+  messageId: string;
+  /** In milliseconds. */
+  timestamp: number;
+  replyContext?: ReplyContext;
+  mentions?: InboundMention[];
+  /** Facts of the platform, such as the tenant or the thread. */
+  context?: Record<string, unknown>;
+}
+
+/** A message on its way in, before it is flattened. */
+export interface ChannelInboundEnvelope {
+  channelId: string;
+  messageId: string;
+  timestamp: number;
+  conversation: { id: string; type: ConversationType; name?: string };
+  sender: InboundSender;
+  content: { parts: InboundPart[]; preservePartBoundaries?: true };
+  replyTarget: ReplyTarget;
+  mentions?: InboundMention[];
+  context?: Record<string, unknown>;
+  /** How and with what the runtime acknowledges the message to the platform. */
+  ackStrategy?: string;
+  acknowledgement?: unknown;
+}
