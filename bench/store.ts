@@ -156,7 +156,7 @@ function measureSearch(): void {
       name: `1,000,000 messages: search for ${name}`,
       value: medianTime(9, () => searchMessagesGlobal({ query, limit: 20 })),
       unit: 'ms',
-      aim: 100,
+      aim: 20,
       baseline: {
         name: 'its index names 2,000 rows',
         value: medianTime(9, () => match.all(query)),

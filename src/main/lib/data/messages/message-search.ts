@@ -9,7 +9,7 @@ import {
   maxHitsPerChat,
 } from './grouped-search.ts';
 import { readHistoryWindow } from './history-window.ts';
-import { indexPendingMessages } from './search-index.ts';
+import { findIndexTerms, indexPendingMessages } from './search-index.ts';
 import { toIndexQuery } from './search-terms.ts';
 import { headerColumns, type MessageHeader, type StoredMessage } from './stored-message.ts';
 
@@ -33,12 +33,14 @@ const minScannedMatches = 2000;
 const maxSearchMs = 70;
 
 const newestMatches = `
-  SELECT messages_fts.rowid AS rowId, chats.id AS chatId
+  SELECT messages_fts.rowid AS rowId, chat_id AS chatId
   FROM messages_fts CROSS JOIN messages ON row_id = messages_fts.rowid
-  LEFT JOIN chats ON chats.id = chat_id AND identity_key = $owner
-    AND session_namespace = $sessionNamespace AND deleted_at IS NULL
-    AND iif(json_valid(chats.ext), chats.ext ->> '$.agentExecutionOwner', NULL) IS NULL
   WHERE messages_fts MATCH $indexQuery ORDER BY messages_fts.rowid DESC`;
+
+const searchableChat = `
+  SELECT id FROM chats WHERE id = $chatId AND identity_key = $owner
+    AND session_namespace = $sessionNamespace AND deleted_at IS NULL
+    AND iif(json_valid(ext), ext ->> '$.agentExecutionOwner', NULL) IS NULL`;
 
 const groupedHits = groupSearchMessagesByChat(
   `SELECT row_id, chat_id, chats.name AS chat_name, last_round_started_at AS chat_updated_at, project_id,
@@ -59,11 +61,11 @@ export function searchMessagesGlobal({
   query: string;
   limit: number;
 }): MessageSearchHit[] {
-  const indexQuery = toIndexQuery(query);
-  if (!indexQuery) return [];
   const deadline = performance.now() + maxSearchMs;
   // During a full rebuild the search uses the part of the index that exists.
   indexPendingMessages(30);
+  const indexQuery = toIndexQuery(query, findIndexTerms);
+  if (!indexQuery) return [];
   const rowIds = JSON.stringify(findNewestMatches(indexQuery, limit, deadline));
   return prepared<GroupedSearchRow>(groupedHits)
     .all({ rowIds, limit })
@@ -84,20 +86,26 @@ export function searchMessagesGlobal({
 function findNewestMatches(indexQuery: string, limit: number, deadline: number): number[] {
   const owner = requireChatIdentityScope().identityKey;
   const sessionNamespace = getCurrentSessionNamespace();
-  const rowIdsByChat = new Map<string, number[]>();
+  const chat = prepared(searchableChat);
+  /** The hits of each chat, or null for a chat that the search leaves out. */
+  const hitsByChat = new Map<string, number[] | null>();
+  let found = 0;
   let scanned = 0;
   // One iterator instead of paging: for a frequent word, each new statement is slow to yield its first row.
-  const matches = prepared<{ rowId: number; chatId: string | null }>(newestMatches);
-  for (const { rowId, chatId } of matches.iterate({ indexQuery, owner, sessionNamespace })) {
-    if (chatId !== null) {
-      const rowIds = rowIdsByChat.get(chatId) ?? [];
-      if (rowIds.length < maxHitsPerChat) rowIdsByChat.set(chatId, [...rowIds, rowId]);
+  const matches = prepared<{ rowId: number; chatId: string }>(newestMatches);
+  for (const { rowId, chatId } of matches.iterate({ indexQuery })) {
+    let hits = hitsByChat.get(chatId);
+    if (hits === undefined) {
+      hits = chat.get({ chatId, owner, sessionNamespace }) ? [] : null;
+      hitsByChat.set(chatId, hits);
+      if (hits) found += 1;
     }
+    if (hits && hits.length < maxHitsPerChat) hits.push(rowId);
     scanned += 1;
     if (scanned < minScannedMatches) continue;
-    if (rowIdsByChat.size >= limit || performance.now() > deadline) break;
+    if (found >= limit || performance.now() > deadline) break;
   }
-  return [...rowIdsByChat.values()].flat();
+  return [...hitsByChat.values()].flatMap((hits) => hits ?? []);
 }
 
 /** Returns the messages of one conversation that contain the query literally, in full and oldest first. */

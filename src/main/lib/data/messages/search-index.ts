@@ -22,6 +22,8 @@ const stepMs = 8;
 const pauseMs = 40;
 /** The index is rebuilt when it holds less than this share of the messages that it should hold. */
 const minIndexedShare = 0.9;
+/** With more terms, SQLite is faster to merge all entries of a prefix. */
+const maxQueryTerms = 100;
 
 /** Rebuilds the index if it has lost entries. The rebuild runs in short steps and resumes after a restart. */
 export async function backfillMessagesFts(
@@ -56,6 +58,26 @@ export function indexPendingMessages(maxMs: number): boolean {
     const isDone = writeTransaction(() => indexBatch(end));
     if (isDone) return true;
     if (performance.now() > end) return false;
+  }
+}
+
+/** Lists the index's terms that begin with `prefix`, or returns undefined if there are more than a query should name. */
+export function findIndexTerms(prefix: string): string[] | undefined {
+  getDatabase().$client.exec(
+    'CREATE VIRTUAL TABLE IF NOT EXISTS temp.message_terms USING fts5vocab(main, messages_fts, instance)',
+  );
+  // The table has a row for each occurrence, so each step jumps past the term that it has found.
+  const next = prepared<{ term: string }>(
+    'SELECT term FROM temp.message_terms WHERE term >= $from LIMIT 1',
+  );
+  const terms: string[] = [];
+  let from = prefix;
+  for (;;) {
+    const term = next.get({ from })?.term;
+    if (!term?.startsWith(prefix)) return terms;
+    if (terms.length === maxQueryTerms) return undefined;
+    terms.push(term);
+    from = `${term}\u0001`;
   }
 }
 

@@ -1,5 +1,6 @@
 /** Matches a run of letters from scripts that put no spaces between words. */
 const unspacedRun = /(?:(?=[\p{L}\p{M}])[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}])+/gu;
+const minPrefixLength = 4;
 /** A cheap pre-check: most texts contain none of those scripts. */
 const mayContainCjk = /[\u1100-\u11ff\u2e80-\uffff]/;
 
@@ -15,13 +16,28 @@ export function toIndexedText(text: string): string {
   });
 }
 
+/** Lists the index's terms that begin with `prefix`, or returns undefined if they are too many. */
+export type TermLookup = (prefix: string) => string[] | undefined;
+
 /** Returns the FTS query that requires all words of `query`, or undefined if it has no words. */
-export function toIndexQuery(query: string): string | undefined {
+export function toIndexQuery(query: string, findTerms: TermLookup): string | undefined {
   const words = query
     .replaceAll(unspacedRun, ' $& ')
     .split(/[\s"\0]+/)
     .filter((word) => /[\p{L}\p{N}]/u.test(word));
-  return words.length > 0 ? words.map(toPhrase).join(' ') : undefined;
+  if (words.length === 0) return undefined;
+  return words.map((word) => toAlternatives(word, findTerms) ?? toPhrase(word)).join(' AND ');
+}
+
+/**
+ * Names the terms that begin with the word. For a prefix, SQLite first merges all entries of these terms; for a list of
+ * terms it yields the newest entry at once, which is 20 times faster for a frequent word.
+ */
+function toAlternatives(word: string, findTerms: TermLookup): string | undefined {
+  if (word.length < minPrefixLength || !/^[a-z0-9]+$/i.test(word)) return undefined;
+  const terms = findTerms(word.toLowerCase());
+  if (!terms || terms.length === 0) return undefined;
+  return `(${terms.map((term) => `"${term}"`).join(' OR ')})`;
 }
 
 function toPhrase(word: string): string {
@@ -30,7 +46,7 @@ function toPhrase(word: string): string {
     return `"${characters.length > 1 ? pairs(characters).join(' ') : word}"`;
   }
   // Prefix matching lets "report" find "reports". Short words would match too much, so they must match exactly.
-  return `"${word}"${word.length > 3 ? '*' : ''}`;
+  return `"${word}"${word.length < minPrefixLength ? '' : '*'}`;
 }
 
 function pairs(characters: readonly string[]): string[] {
