@@ -12,7 +12,7 @@ import {
 
 interface Deps {
   sessions: Pick<McpRuntimeCapabilities, 'open'>;
-  gateway: Pick<DevizOvevMcpAdaptor, 'ensureMcpAdaptorReady'>;
+  gateway: Pick<DevizOvevMcpAdaptor, 'ensureMcpAdaptorReady' | 'prepareForRequests'>;
   /** Returns a number that grows whenever the tools on offer change. */
   toolListVersion: () => number;
 }
@@ -32,6 +32,7 @@ export function openAgentTools(
 ): AgentTools {
   const context = sessions.open(requireChatIdentityScope(), agent);
   const getServerEntry: AgentTools['getServerEntry'] = async () => {
+    gateway.prepareForRequests();
     const { url: gatewayUrl, httpAuthToken } = await gateway.ensureMcpAdaptorReady();
     const url = formatSessionUrl(gatewayUrl, {
       sourceChatId: agent.chatId,

@@ -1,8 +1,7 @@
 import type { CallToolResult, Tool } from '@modelcontextprotocol/client';
-import {
-  connectServer,
-  type ServerConnection,
-  type ServerEnvironment,
+import type {
+  ServerConnection,
+  ServerEnvironment,
 } from '#main/lib/mcp/servers/server-connection.ts';
 import type { ToolCallOptions } from '#main/lib/mcp/servers/pool-client.ts';
 import { isInternalWorkerTool, standInVariables } from '#shared/app-connectors/worker-protocol.ts';
@@ -47,6 +46,8 @@ export class ConnectorWorker {
 
   static async start(options: WorkerStart): Promise<ConnectorWorker> {
     const { scope, record, script, environment, signal, log } = options;
+    // The protocol's library is large, so it is loaded at first use.
+    const { connectServer } = await import('#main/lib/mcp/servers/server-connection.ts');
     const lost = { worker: undefined as ConnectorWorker | undefined };
     const connection = await connectServer(
       {

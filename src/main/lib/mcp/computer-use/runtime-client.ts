@@ -5,11 +5,7 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { McpServerConfig } from '#shared/mcp/server-config.ts';
 import type { ExternalClient } from '../servers/external-connection.ts';
-import {
-  connectServer,
-  type ServerConnection,
-  type ServerEnvironment,
-} from '../servers/server-connection.ts';
+import type { ServerConnection, ServerEnvironment } from '../servers/server-connection.ts';
 import { providerRecord } from './provider-entry.ts';
 
 interface Options {
@@ -40,6 +36,8 @@ export class RuntimeClient implements ExternalClient {
 
   static async start(options: Options): Promise<RuntimeClient> {
     const { scope, config, environment, onLost, log } = options;
+    // The protocol's library is large, so it is loaded at first use.
+    const { connectServer } = await import('../servers/server-connection.ts');
     const connection = await connectServer(config, {
       scope,
       record: providerRecord,

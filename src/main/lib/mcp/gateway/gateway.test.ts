@@ -227,8 +227,10 @@ test('a failed close is thrown only during a data migration', async () => {
     log: silentLogger,
   });
   await gateway.ensureMcpAdaptorReady();
+  gateway.prepareForRequests();
   await gateway.stop();
   await gateway.ensureMcpAdaptorReady();
+  gateway.prepareForRequests();
   onTestFinished(businessAdmission.close('business'));
   await expect(gateway.stop()).rejects.toThrow('Still at work');
 });

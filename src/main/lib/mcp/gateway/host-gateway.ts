@@ -20,9 +20,11 @@ import {
 import { parseMcpAdaptorRequestScope } from './request-scope.ts';
 import { readRequest, sendResponse } from './web-exchange.ts';
 
+type McpHandler = Pick<McpHttpHandler, 'fetch' | 'close'>;
+
 interface Deps {
-  /** Creates the MCP handler for requests that pass the checks. */
-  createHandler: () => Promise<Pick<McpHttpHandler, 'fetch' | 'close'>>;
+  /** Creates the MCP handler for requests that pass the checks. It is called for the first of them. */
+  createHandler: () => Promise<McpHandler>;
   /** The preferred port. If it is taken, a free one is used. */
   port: number;
   configFile: () => string;
@@ -48,6 +50,7 @@ export class DevizOvevMcpAdaptor {
   readonly #deps: Deps;
   readonly #ipc: IpcEndpoint | undefined;
   #address: GatewayAddress | undefined;
+  #handler: Promise<McpHandler> | undefined;
   #starting: Promise<{ address: GatewayAddress; stopHttp: AsyncDispose }> | undefined;
 
   constructor(deps: Deps) {
@@ -86,6 +89,13 @@ export class DevizOvevMcpAdaptor {
     return (await this.#starting).address;
   }
 
+  /** Loads what the first request needs. A turn calls this while its engine starts. */
+  prepareForRequests(): void {
+    this.#getHandler().catch((error: unknown) =>
+      this.#deps.log.warn('Failed to load the MCP handler', { error: errorMessage(error) }),
+    );
+  }
+
   /** Waits for a start in flight and then closes both endpoints. Does nothing if the gateway is not running. */
   async stop(): Promise<void> {
     const { configFile, log } = this.#deps;
@@ -103,11 +113,8 @@ export class DevizOvevMcpAdaptor {
   }
 
   async #start(): Promise<{ address: GatewayAddress; stopHttp: AsyncDispose }> {
-    const { createHandler, port, configFile, handleChannelProof, log } = this.#deps;
-    const handler = await createHandler();
-    const server = createServer((incoming, outgoing) => {
-      void this.#respond(handler, incoming, outgoing);
-    });
+    const { port, configFile, handleChannelProof, log } = this.#deps;
+    const server = createServer((incoming, outgoing) => void this.#respond(incoming, outgoing));
     await listen(server, port);
     const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
     const token = randomBytes(32).toString('base64url');
@@ -122,16 +129,22 @@ export class DevizOvevMcpAdaptor {
     const stopHttp = async (): Promise<void> => {
       server.close();
       server.closeAllConnections();
-      await closeWithTimeout(() => handler.close(), 'MCP handler', log);
+      const handler = await this.#handler?.catch(() => undefined);
+      this.#handler = undefined;
+      if (handler) await closeWithTimeout(() => handler.close(), 'MCP handler', log);
     };
     return { address: this.#address, stopHttp };
   }
 
-  async #respond(
-    handler: Pick<McpHttpHandler, 'fetch'>,
-    incoming: IncomingMessage,
-    outgoing: ServerResponse,
-  ): Promise<void> {
+  #getHandler(): Promise<McpHandler> {
+    this.#handler ??= this.#deps.createHandler().catch((error: unknown) => {
+      this.#handler = undefined;
+      throw error;
+    });
+    return this.#handler;
+  }
+
+  async #respond(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
     try {
       const url = new URL(incoming.url ?? '/', 'http://127.0.0.1');
       const handleProof = url.pathname === channelProofPath && this.#deps.handleChannelProof;
@@ -144,10 +157,10 @@ export class DevizOvevMcpAdaptor {
         return writeRefusal(outgoing, { status: 413, code: -32000, message: 'Request too large' });
       }
       const { request, parsedBody } = received;
-      await sendResponse(
-        await (handleProof ? handleProof(request) : handler.fetch(request, { parsedBody })),
-        outgoing,
-      );
+      const response = handleProof
+        ? await handleProof(request)
+        : await (await this.#getHandler()).fetch(request, { parsedBody });
+      await sendResponse(response, outgoing);
     } catch (error) {
       this.#deps.log.warn('Failed to serve an MCP request', { error: errorMessage(error) });
       if (outgoing.headersSent) outgoing.destroy();
