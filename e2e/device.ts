@@ -26,6 +26,7 @@ import { delay } from '#shared/async/abort.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import type { RpcCall, RpcReply } from '#shared/rpc/channel.ts';
+import { nodeOptions } from '../scripts/setup.mjs';
 
 export interface RunningProcess {
   pid: number;
@@ -218,7 +219,7 @@ export class Device {
       ...variables,
     };
     const complaints = openSync(this.#complaints, 'a');
-    const child = spawn(process.execPath, ['--enable-source-maps', program, ...args], {
+    const child = spawn(process.execPath, [...nodeOptions, program, ...args], {
       env,
       stdio: ['ignore', 'pipe', complaints],
     });

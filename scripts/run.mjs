@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
-import { fail, findProgram, root, say } from './setup.mjs';
+import { fail, findProgram, nodeOptions, root, say } from './setup.mjs';
 
 const folder = path.join(dataHome(), 'nuvikwork-local-services');
 const addressMap = await startLocalServices(folder);
@@ -28,7 +28,7 @@ process.exit(exitCode ?? 1);
 async function runApplication(args) {
   application = spawn(
     process.execPath,
-    ['--enable-source-maps', path.join(root, 'dist/main/index.js'), ...args],
+    [...nodeOptions, path.join(root, 'dist/main/index.js'), ...args],
     {
       env: environment,
       // A separate process group makes sure that it receives Ctrl+C only once, forwarded by this script.

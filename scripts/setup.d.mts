@@ -1,1 +1,2 @@
 export function build(): void;
+export const nodeOptions: readonly string[];

@@ -15,6 +15,8 @@ import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
+/** By default Node keeps 48 MB for short-lived objects once it has needed them, as it does at every start. */
+export const nodeOptions = ['--max-semi-space-size=4'];
 
 /** Installs the packages of the lock file, unless they are already installed. */
 export function installPackages() {

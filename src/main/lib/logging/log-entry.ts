@@ -1,4 +1,5 @@
 import { inspect } from 'node:util';
+import { toSourcePositions } from './source-positions.ts';
 
 export const LogLevel = { debug: 0, info: 1, warn: 2, error: 3 } as const;
 export type LogLevelName = keyof typeof LogLevel;
@@ -22,8 +23,9 @@ export function formatLogEntry({ timestamp, level, category, message, data }: Lo
 }
 
 /** Replaces values for `JSON.stringify`: errors keep their fields, and encoded file contents are left out. */
-export function sanitizeReplacer(_key: string, value: unknown): unknown {
+export function sanitizeReplacer(key: string, value: unknown): unknown {
   if (value instanceof Error) return errorRecord(value);
+  if (key === 'stack' && typeof value === 'string') return toSourcePositions(value);
   if (typeof value !== 'string' || value.length <= longestPlainText) return value;
   const isPayload = value.startsWith('data:') || base64Start.test(value.slice(0, 202));
   return isPayload ? `[base64 truncated, length=${value.length}]` : value;
