@@ -15,7 +15,7 @@ test("a logged error names the places in the source, not in the built applicatio
   );
   const outfile = path.join(folder, 'built.js');
   await build({ entryPoints: [source], outfile, format: 'esm', sourcemap: true, minify: true });
-  const stack = `Error: cold\n    at ${pathToFileURL(outfile)}:1:24\n    at node:internal/main:1:1`;
+  const stack = `Error: cold\n    at ${pathToFileURL(outfile).href}:1:24\n    at node:internal/main:1:1`;
   const error = Object.assign(new Error('cold'), { stack });
   for (const data of [error, { stack }]) {
     const line = formatLogEntry({
