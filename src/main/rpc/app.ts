@@ -13,9 +13,11 @@ import { getShell } from '#main/lib/desktop/shell.ts';
 import { getLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { loadPageStorageKey } from '#main/lib/security/page-storage-key.ts';
+import { noteFirstDrawing } from '#main/lib/system/lifecycle/first-drawing.ts';
 import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { SUPPORTED_APPLICATION_LANGUAGES } from '#shared/locale/languages.ts';
+import { imChannelScreenEventSchema } from '#shared/tracking-events/im-channels.ts';
 import { marketEventSchema } from '#shared/tracking-events/markets.ts';
 import { WORKBENCH_EVENTS } from '#shared/tracking-events/workbench.ts';
 import { publicProcedure, router } from './trpc.ts';
@@ -61,6 +63,8 @@ export const appProcedures = router({
       if (isChosen) setApplicationLanguage(language);
       else followSystemLanguage(language);
     }),
+  /** The services that the first page does not need start after this. */
+  noteFirstDrawing: publicProcedure.mutation(() => noteFirstDrawing()),
   openFolder: publicProcedure
     .input(z.object({ folder: z.enum(['data', 'logs']) }))
     .mutation(({ input }) => getShell().app.openPath(folders[input.folder]())),
@@ -70,6 +74,9 @@ export const appProcedures = router({
     .mutation(({ input }) => trackingService.track(input)),
   trackMarketEvent: publicProcedure
     .input(marketEventSchema)
+    .mutation(({ input }) => trackingService.track(input)),
+  trackChannelEvent: publicProcedure
+    .input(imChannelScreenEventSchema)
     .mutation(({ input }) => trackingService.track(input)),
   listUsedPackages: publicProcedure.query(() => listUsedPackages()),
 

@@ -34,13 +34,16 @@ import {
   registerErrorHandlers,
   registerShutdownSignals,
 } from '#main/lib/system/lifecycle/process-events.ts';
+import { whenFirstDrawn } from '#main/lib/system/lifecycle/first-drawing.ts';
 import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts';
 import { StartupRunner } from '#main/lib/system/lifecycle/startup-tasks.ts';
 import { appRouter } from '#main/rpc/router.ts';
 import { serveRpc } from '#main/rpc/serve.ts';
 import { APPLICATION_LANGUAGE_CHANGED_CHANNEL } from '#shared/desktop-api/channels.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import type { RpcCall } from '#shared/rpc/channel.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { CoreServices } from './core-services.ts';
 import { initPostWindowServices } from './post-window.ts';
 import { createQuitSequence, quitWithLastWindow } from './quit.ts';
 import { answerLaterLaunches, describeMainWindow } from './second-instance.ts';
@@ -53,13 +56,18 @@ export async function startMain(): Promise<void> {
   AppProfile.bootstrap(applyLocalAuthOverride(profileDefinition));
   // Many services read the device's `.env` file, so an unreadable one fails the start here, with its name.
   loadDovriDotEnv();
+  // The browser takes longest to start. `openMainWindow` waits for it, and reports its failure.
+  getShell()
+    .app.start()
+    .catch(() => {});
   registerErrorHandlers({ process, log, crashLog: getCrashLogger() });
   log.info('Starting', { version: getApplicationVersion(), node: process.version });
   allocateHiddenConsoleOnWindows(log);
   const quit = createQuitSequence(log);
   let isReady = false;
   registerShutdownSignals({ process, quit, isReady: () => isReady, log });
-  servePages();
+  const core = new CoreServices();
+  servePages(core);
 
   const recovery = openMainDatabase();
   serviceRegistry.register('database', { dispose: closeDatabase });
@@ -70,7 +78,7 @@ export async function startMain(): Promise<void> {
     services: serviceRegistry,
     log: createCategoryLogger('StartupTasks'),
   });
-  const started = openMainWindow(runner);
+  const started = openMainWindow(runner, core);
   answerLaterLaunches({ started, quit, log });
   await started;
   // Not earlier: a failed start closes its window too, and still has to report the failure.
@@ -81,7 +89,7 @@ export async function startMain(): Promise<void> {
 }
 
 /** Registers the schemes and request handlers, which must exist before the first page loads. */
-function servePages(): void {
+function servePages(core: CoreServices): void {
   const shell = getShell();
   registerPrivilegedSchemes(shell.schemes, profileDefinition.static.privilegedSchemes ?? []);
   registerLocalFileScheme(shell);
@@ -109,20 +117,23 @@ function servePages(): void {
       (await import('#main/lib/desktop-presence/desktop-presence.ts')).getDesktopPresence().tray,
   );
   shell.ipc.acceptChannels('rpc', (channel, caller) => {
-    serveRpc(appRouter, async ({ expectedScope }) => ({ caller, expectedScope }), channel);
+    const contextOf = async (call: RpcCall) => {
+      await core.admit(call);
+      return { caller, expectedScope: call.expectedScope };
+    };
+    serveRpc(appRouter, contextOf, channel);
   });
 }
 
-/** Starts the browser and the core services side by side; the window waits only for the browser. */
-async function openMainWindow(runner: StartupRunner): Promise<void> {
-  const startCoreServices = async (): Promise<void> => {
-    await getLogger().init();
-    void runner.run('core');
-  };
+async function openMainWindow(runner: StartupRunner, core: CoreServices): Promise<void> {
   await applyProxySetting();
-  await Promise.all([getShell().app.start(), startCoreServices()]);
+  await getLogger().init();
+  core.start(runner);
+  await getShell().app.start();
+  core.pauseForPage();
   await openObservedMainWindow(() => windowManager.showMainWindow());
   console.info(`${describeMainWindow()}\n${t('desktop.howToQuit')}`);
+  await whenFirstDrawn();
   await initPostWindowServices(runner);
 }
 

@@ -52,6 +52,7 @@ export class ShellApplication implements ShellApp {
   readonly #gpuFailed = new Emitter();
   #mode: ShellMode;
   #browser: Browser | undefined;
+  #starting: Promise<void> | undefined;
   #ending: Promise<void> | undefined;
 
   readonly onAllClosed: ShellApp['onAllClosed'];
@@ -88,11 +89,9 @@ export class ShellApplication implements ShellApp {
     this.#deps.lock.answerLaunch = answer;
   }
 
-  async start(): Promise<void> {
-    const { server, site, memory } = this.#deps;
-    await server.listen(memory.read().port);
-    memory.savePort(server.port);
-    await Promise.all([this.#startBrowser(), site.prepare()]);
+  start(): Promise<void> {
+    this.#starting ??= this.#start();
+    return this.#starting;
   }
 
   quit(): Promise<void> {
@@ -162,6 +161,13 @@ export class ShellApplication implements ShellApp {
   #toReachable(url: string): string {
     const addressMap = this.#deps.readAddressMap?.();
     return addressMap ? toReachable(url, addressMap) : url;
+  }
+
+  async #start(): Promise<void> {
+    const { server, site, memory } = this.#deps;
+    await server.listen(memory.read().port);
+    memory.savePort(server.port);
+    await Promise.all([this.#startBrowser(), site.prepare()]);
   }
 
   async #startBrowser(): Promise<void> {

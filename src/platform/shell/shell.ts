@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { translate } from '#shared/locale/translate.ts';
-import type { BrowserProxy, Notifications, Shell, ShellMode, ShellOptions } from './api.ts';
+import type { Notifications, Shell, ShellMode, ShellOptions } from './api.ts';
 import { ShellApplication } from './application.ts';
 import { Browser } from './browser/browser.ts';
 import { findBrowser } from './browser/find.ts';
@@ -41,8 +41,6 @@ export function createShell(
   const origin = (): string => {
     return app.mode === 'any-browser' ? `${appOrigin}:${server.port}` : appOrigin;
   };
-
-  let proxy: BrowserProxy | undefined;
 
   const admission = new Admission<HostWindow>();
   const ipc = new IpcHub({ codec: createCodec(), log, documents: () => windows.documents() });
@@ -108,7 +106,7 @@ export function createShell(
         isHeadless: app.mode === 'headless',
         hasGpu: await options.canUseGpu?.(),
         port,
-        getProxy: () => proxy,
+        getProxy: () => memory.read().proxy,
         className: id,
         hasDebuggingPort: environment.SHELL_TEST === '1',
       }),
@@ -140,8 +138,8 @@ export function createShell(
   return {
     app,
     session: {
-      async setProxy(next) {
-        proxy = next;
+      async setProxy(proxy) {
+        memory.saveProxy(proxy);
       },
     },
     windows,

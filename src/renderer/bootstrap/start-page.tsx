@@ -4,6 +4,7 @@ import '#renderer/platform/design/styles.css';
 import { followPointer } from '#renderer/platform/design/focus-mark.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
+import { afterFirstDrawing } from '#renderer/platform/desktop/first-drawing.ts';
 import type { PageServices } from '#renderer/platform/identity/page-context.ts';
 import { PageIdentityScope } from '#renderer/platform/identity/page-identity-scope.ts';
 import { applyChosenLanguage, followLanguage } from '#renderer/platform/locale/language.ts';
@@ -59,5 +60,6 @@ export async function startPage(screens: ReactNode): Promise<void> {
       </PageRoot>
     </StrictMode>,
   );
+  afterFirstDrawing(() => void openRpc.app.noteFirstDrawing.mutate().catch(() => {}));
   window.shell.onClosed(() => root.render(<ClosedPage />));
 }

@@ -6,7 +6,7 @@ import { withDeadline } from '#shared/async/deadline.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { CodedError } from '#shared/errors.ts';
-import type { Bounds, BrowserProcess, GraphicsAdapterInfo, Screen } from '../api.ts';
+import type { Bounds, BrowserProcess, BrowserProxy, GraphicsAdapterInfo, Screen } from '../api.ts';
 import { appOrigin, blankAddress, browserFlags, type BrowserOptions } from './flags.ts';
 import { BrowserFrame } from './frame.ts';
 import { BrowserPipe, type BrowserEvent, ignoreGone } from './pipe.ts';
@@ -14,6 +14,7 @@ import { BrowserPipe, type BrowserEvent, ignoreGone } from './pipe.ts';
 interface Running {
   process: ChildProcess;
   pipe: BrowserPipe;
+  proxy: BrowserProxy | undefined;
 }
 
 interface Target {
@@ -74,6 +75,7 @@ export class Browser {
 
   open(bounds: Partial<Bounds> = {}): Promise<BrowserFrame> {
     return this.#queue.run('', async () => {
+      await this.#endWithOldProxy();
       const pipe = await this.#ensureRunning();
       const frame = this.#spare ?? (await this.#openFrame(pipe));
       this.#spare = undefined;
@@ -140,6 +142,15 @@ export class Browser {
     await withDeadline(5000, () => this.#ended).catch(() => process.kill('SIGKILL'));
   }
 
+  /** Ends a browser that has shown no window yet, if another proxy was set since its start. */
+  async #endWithOldProxy(): Promise<void> {
+    const proxy = this.#options.getProxy?.();
+    if (!this.#spare || JSON.stringify(this.#running?.proxy) === JSON.stringify(proxy)) return;
+    await this.#end();
+    this.#running = undefined;
+    this.#spare = undefined;
+  }
+
   async #ensureRunning(): Promise<BrowserPipe> {
     if (this.#isClosing) throw new CodedError('BROWSER_GONE');
     for (let attempt = 1; ; attempt++) {
@@ -156,6 +167,7 @@ export class Browser {
   async #launch(): Promise<Running> {
     await this.#ended;
     const { binary, profileDirectory, temporaryDirectory } = this.#options;
+    const proxy = this.#options.getProxy?.();
     const process = spawn(binary, browserFlags(this.#options), {
       // Keep crash reports out of the folder of the user's own browser.
       env: { ...env, TMPDIR: temporaryDirectory, BREAKPAD_DUMP_LOCATION: profileDirectory },
@@ -179,7 +191,7 @@ export class Browser {
     const pipe = new BrowserPipe(process.stdio[3] as Writable, process.stdio[4] as Readable);
     pipe.onEvent((event) => this.#receive(pipe, event));
     pipe.onClosed(() => this.#forget(pipe));
-    const running = { process, pipe };
+    const running = { process, pipe, proxy };
     this.#running = running;
     try {
       const [first] = await Promise.all([

@@ -2,15 +2,18 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
+import type { BrowserProxy } from '../api.ts';
 import { newSecret } from './admission.ts';
 
 interface Remembered {
   /** The port is part of the origin in an ordinary browser, so page storage depends on it. */
   port: number;
   schemeSecret: string;
+  /** The last proxy, with which the next browser starts before the settings can be read. */
+  proxy?: BrowserProxy;
 }
 
-/** Persists the port and secret that keep page addresses stable across restarts. */
+/** Persists what keeps page addresses stable across restarts, and the browser's proxy. */
 export class ShellState {
   readonly #file: string;
   #remembered: Remembered | undefined;
@@ -30,13 +33,18 @@ export class ShellState {
     if (port !== this.read().port) this.#write({ ...this.read(), port });
   }
 
+  saveProxy(proxy: BrowserProxy): void {
+    const { proxy: known } = this.read();
+    if (JSON.stringify(proxy) !== JSON.stringify(known)) this.#write({ ...this.read(), proxy });
+  }
+
   #load(): Remembered | undefined {
     try {
       const stored = parseJson(readFileSync(this.#file, 'utf8'));
       if (!isRecord(stored)) return undefined;
       const { port, schemeSecret } = stored;
       if (typeof port !== 'number' || typeof schemeSecret !== 'string') return undefined;
-      return { port, schemeSecret };
+      return { port, schemeSecret, proxy: toProxy(stored.proxy) };
     } catch (error) {
       if (errorCode(error) === 'ENOENT') return undefined;
       throw error;
@@ -51,4 +59,12 @@ export class ShellState {
     this.#remembered = remembered;
     return remembered;
   }
+}
+
+function toProxy(stored: unknown): BrowserProxy | undefined {
+  if (!isRecord(stored)) return undefined;
+  const { mode, server, bypass } = stored;
+  if (mode === 'system' || mode === 'direct') return { mode };
+  if (mode !== 'fixed' || typeof server !== 'string') return undefined;
+  return { mode, server, ...(typeof bypass === 'string' && { bypass }) };
 }

@@ -1,5 +1,6 @@
 import { lazyView } from '#renderer/platform/design/lazy-view.tsx';
 import { MarkdownView } from '#renderer/platform/design/markdown/markdown.tsx';
+import { afterFirstDrawing } from '#renderer/platform/desktop/first-drawing.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 
 const ChatView = lazyView(async () => {
@@ -11,8 +12,7 @@ export const chatContribution: WorkbenchContribution = {
   id: 'workbench.contrib.chat',
   activate() {
     // Most users open a task next, so the view is loaded ahead of time.
-    const idle = requestIdleCallback(() => void ChatView.preload());
-    return () => cancelIdleCallback(idle);
+    return afterFirstDrawing(() => void ChatView.preload());
   },
   views: { chat: ChatView },
 };

@@ -2,6 +2,7 @@ import { File, FolderTree } from 'lucide-react';
 import { lazy } from 'react';
 import { iconOfFile } from '#renderer/platform/design/file-icon.tsx';
 import { lazyView } from '#renderer/platform/design/lazy-view.tsx';
+import { afterFirstDrawing } from '#renderer/platform/desktop/first-drawing.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { OpenActions } from './open-actions.tsx';
 
@@ -13,10 +14,7 @@ export const viewersContribution: WorkbenchContribution = {
   id: 'workbench.contrib.viewers',
   activate() {
     // These two are small, and each would delay the first document. The frame and its libraries are not loaded.
-    const idle = requestIdleCallback(
-      () => void Promise.all([FileTab.preload(), DocumentViewer.preload()]),
-    );
-    return () => cancelIdleCallback(idle);
+    return afterFirstDrawing(() => void Promise.all([FileTab.preload(), DocumentViewer.preload()]));
   },
   panelTabs: [
     {

@@ -5,7 +5,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { ServiceRegistry } from './service-registry.ts';
 
 /**
- * - `core`: the database is open and the main window is still opening.
+ * - `core`: the database is open and the main window is opening.
  * - `post-window`: the main window exists.
  * - `delayed`: the main window exists and the start-up authorization is satisfied.
  * - `idle`: the first page has had time to load; for maintenance.
@@ -53,14 +53,20 @@ export class StartupRunner {
     deps.services.reserve(tasks.flatMap(({ name, registers = [] }) => [name, ...registers]));
   }
 
-  /** Starts the tasks of the phase concurrently, each at most once. Never rejects. */
-  async run(phase: StartupPhase): Promise<void> {
+  /**
+   * Starts the tasks of the phase concurrently, each at most once. Never rejects. Loading a service blocks the event
+   * loop, so `pause` lets other work through after each step.
+   */
+  async run(
+    phase: StartupPhase,
+    pause: (step: Promise<unknown>) => Promise<void> = () => setImmediate(),
+  ): Promise<void> {
     const startedAt = performance.now();
     const runs: Promise<unknown>[] = [];
     for (const task of this.#tasks.filter((candidate) => candidate.phase === phase)) {
-      runs.push(this.#start(task));
-      // Loading a service blocks the event loop; let requests from pages through in between.
-      await setImmediate();
+      const run = this.#start(task);
+      runs.push(run);
+      await pause(run);
     }
     await Promise.all(runs);
     this.#deps.log.info('Start-up phase completed', { phase, elapsed: elapsedSince(startedAt) });
