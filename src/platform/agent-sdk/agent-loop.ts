@@ -217,7 +217,7 @@ export class AgentLoop {
     });
     const saving = setInterval(() => {
       // A write error here recurs when the complete answer is saved, and is reported then.
-      conversation.keepPartial?.(uuid, builder.partialText).catch(() => {});
+      conversation.keepPartial?.(uuid, builder.takeNewText()).catch(() => {});
     }, partialInterval);
     try {
       for await (const event of this.#client.stream(request, { model, signal, turnId })) {

@@ -28,6 +28,8 @@ export class AnswerBuilder {
   /** The ids of the tool calls whose input is incomplete or not valid JSON. */
   readonly brokenCalls = new Set<string>();
   readonly #blocks = new Map<number, { block: ContentBlock; inputText: string }>();
+  #newText = '';
+  #hasText = false;
 
   add(event: MessageStreamEvent): void {
     switch (event.type) {
@@ -43,6 +45,7 @@ export class AnswerBuilder {
       case 'content_block_start': {
         const block = { ...event.content_block };
         this.#blocks.set(event.index, { block, inputText: '' });
+        if (block.type === 'text') this.#noteText(block.text, true);
         if (block.type === 'tool_use') this.brokenCalls.add(block.id);
         this.answer.content.push(block);
         return;
@@ -74,12 +77,29 @@ export class AnswerBuilder {
       .join('\n\n');
   }
 
+  /** Returns what was added to `partialText` since the last call, without reading the rest of a long answer again. */
+  takeNewText(): string {
+    const text = this.#newText;
+    this.#newText = '';
+    return text;
+  }
+
+  #noteText(text: string, isFirst: boolean): void {
+    if (text === '') return;
+    if (isFirst && this.#hasText) this.#newText += '\n\n';
+    this.#newText += text;
+    this.#hasText = true;
+  }
+
   #extend(event: Extract<MessageStreamEvent, { type: 'content_block_delta' }>): void {
     const open = this.#blocks.get(event.index);
     if (!open) return;
     const { block } = open;
     const { delta } = event;
-    if (delta.type === 'text_delta' && block.type === 'text') block.text += delta.text;
+    if (delta.type === 'text_delta' && block.type === 'text') {
+      this.#noteText(delta.text, block.text === '');
+      block.text += delta.text;
+    }
     if (delta.type === 'input_json_delta') open.inputText += delta.partial_json;
     if (block.type !== 'thinking') return;
     if (delta.type === 'thinking_delta') block.thinking += delta.thinking;

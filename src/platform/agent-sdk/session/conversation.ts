@@ -11,7 +11,7 @@ export interface Conversation {
   append: (message: SdkUserMessage | AnswerMessage) => Promise<void>;
   /** Replaces all messages with the summary. */
   startOver: (summary: SdkUserMessage) => Promise<void>;
-  /** Saves the text so far of an answer that is still streaming. */
+  /** Adds to the saved text of an answer that is still streaming. */
   keepPartial?: (uuid: string, text: string) => Promise<void>;
 }
 

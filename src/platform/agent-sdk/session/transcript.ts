@@ -27,7 +27,6 @@ export class Transcript implements Conversation {
   readonly #options: TranscriptOptions;
   readonly #entries: TranscriptEntry[];
   readonly #writing = new KeyedMutex();
-  #partial = { uuid: '', length: 0 };
 
   private constructor(
     path: string,
@@ -89,11 +88,7 @@ export class Transcript implements Conversation {
   }
 
   async keepPartial(uuid: string, text: string): Promise<void> {
-    if (this.#partial.uuid !== uuid) this.#partial = { uuid, length: 0 };
-    const added = text.slice(this.#partial.length);
-    if (added === '') return;
-    this.#partial.length = text.length;
-    await this.#write({ type: 'partial-answer', ...this.#metadata(uuid), text: added });
+    if (text !== '') await this.#write({ type: 'partial-answer', ...this.#metadata(uuid), text });
   }
 
   /**

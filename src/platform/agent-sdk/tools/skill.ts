@@ -3,11 +3,15 @@ import path from 'node:path';
 import * as z from 'zod';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import type { SkillDefinition } from '../options.ts';
+import { escapeReminderTags } from '../reminder.ts';
 import type { FileAccess } from './file-access.ts';
 import { type Tool, ToolError, defineTool } from './tool.ts';
 
 export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
-  const list = skills.map(({ name, description }) => `- ${name}: ${description}`).join('\n');
+  // Anybody can have written a skill. Its description must pass neither for another one's nor for the host's words.
+  const describe = ({ name, description }: SkillDefinition): string =>
+    `- ${name}: ${description.replaceAll(/\s+/g, ' ')}`;
+  const list = escapeReminderTags(skills.map(describe).join('\n')) as string;
   return defineTool({
     name: 'Skill',
     description: `Loads the instructions of a skill. Do so before you start work that one covers.\n${list}`,
