@@ -179,6 +179,10 @@ export class McpRuntime {
     return openAgentTools(agent, {
       sessions: this.#sessions,
       gateway: this.#gateway,
+      createAgentServer: async (token) => {
+        const { createAgentServer } = await loadSessionHandlers();
+        return createAgentServer({ sessions: this.#sessions, tools: this.#tools }, token);
+      },
       toolListVersion: () => this.#toolListVersion,
     });
   }
@@ -277,11 +281,10 @@ export class McpRuntime {
     const { gatewayPort: port, configFile, isIdentityMode, log } = this.#deps;
     const ipc = this.#ipc;
     const serverDeps = { sessions: this.#sessions, tools: this.#tools };
-    // The MCP server library is large, so it is loaded at first use.
-    const loadHandlers = () => import('./gateway/session-handler.ts');
-    const createSharedServer = async () => (await loadHandlers()).createSharedIpcServer(serverDeps);
+    const createSharedServer = async () =>
+      (await loadSessionHandlers()).createSharedIpcServer(serverDeps);
     return new DevizOvevMcpAdaptor({
-      createHandler: async () => (await loadHandlers()).createSessionHandler(serverDeps),
+      createHandler: async () => (await loadSessionHandlers()).createSessionHandler(serverDeps),
       port,
       configFile,
       ipc: isIdentityMode ? ipc : { ...ipc, createSharedServer },
@@ -393,3 +396,6 @@ export function getMcpRuntime(): McpRuntime {
   });
   return runtime;
 }
+
+/** The MCP server library is large, so it is loaded at first use. */
+const loadSessionHandlers = () => import('./gateway/session-handler.ts');

@@ -1,3 +1,4 @@
+import type { Server, Transport } from '@modelcontextprotocol/server';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { PluginContribution } from '#platform/agent-sdk/options.ts';
 import { builtinServerName } from '#shared/mcp/tool-names.ts';
@@ -13,6 +14,8 @@ import {
 interface Deps {
   sessions: Pick<McpRuntimeCapabilities, 'open'>;
   gateway: Pick<DevizOvevMcpAdaptor, 'ensureMcpAdaptorReady' | 'prepareForRequests'>;
+  /** Creates the server for an agent in this process. */
+  createAgentServer: (token: string) => Promise<Pick<Server, 'connect'>>;
   /** Returns a number that grows whenever the tools on offer change. */
   toolListVersion: () => number;
 }
@@ -21,14 +24,14 @@ interface Deps {
 export interface AgentTools {
   /** Returns the `nk-builtin` entry for the MCP configuration of any engine. */
   getServerEntry: () => Promise<{ type: 'http'; url: string; headers: Record<string, string> }>;
-  /** Returns the same entry as a plugin of the agent SDK. Loading it again picks up changed tools. */
+  /** Returns the same tools as a plugin of the agent SDK. Loading it again picks up changed tools. */
   loadPlugin: () => Promise<PluginContribution>;
 }
 
 /** Issues a capability that lets the conversation's engine list tools, and call them during its turns. */
 export function openAgentTools(
   agent: ToolAgent,
-  { sessions, gateway, toolListVersion }: Deps,
+  { sessions, gateway, createAgentServer, toolListVersion }: Deps,
 ): AgentTools {
   const context = sessions.open(requireChatIdentityScope(), agent);
   const getServerEntry: AgentTools['getServerEntry'] = async () => {
@@ -48,11 +51,14 @@ export function openAgentTools(
     };
     return { type: 'http', url, headers };
   };
-  return {
-    getServerEntry,
-    loadPlugin: async () => ({
-      name: builtinServerName,
-      mcpServers: { [builtinServerName]: { ...(await getServerEntry()), authorizesCalls: true } },
-    }),
+  const connect = async (transport: Transport): Promise<void> =>
+    (await createAgentServer(context.token)).connect(transport);
+  let server = { version: toolListVersion(), connect };
+  const loadPlugin: AgentTools['loadPlugin'] = async () => {
+    // Another server object makes the agent reconnect and list the tools again.
+    if (server.version !== toolListVersion()) server = { version: toolListVersion(), connect };
+    const entry = { type: 'in-process' as const, server, authorizesCalls: true };
+    return { name: builtinServerName, mcpServers: { [builtinServerName]: entry } };
   };
+  return { getServerEntry, loadPlugin };
 }

@@ -77,7 +77,9 @@ export class McpConnection {
   ): Promise<CallToolResult> {
     await this.connect();
     if (!this.#client) throw new Error(`The server ${this.name} cannot be reached: ${this.#error}`);
-    const params = { name, arguments: input, _meta: meta };
+    // Nothing on the way copies the input for a server in this process, which could then change the conversation.
+    const isShared = this.config.type === 'in-process';
+    const params = { name, arguments: isShared ? structuredClone(input) : input, _meta: meta };
     return this.#client.callTool(params, { signal, timeout: callTimeoutMs });
   }
 

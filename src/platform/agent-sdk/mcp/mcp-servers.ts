@@ -48,7 +48,8 @@ export class McpServers {
   }
 
   #toTool(connection: McpConnection, tool: McpTool): Tool {
-    const authorizesCalls = connection.config.type === 'http' && connection.config.authorizesCalls;
+    const { config } = connection;
+    const authorizesCalls = config.type !== 'stdio' && config.authorizesCalls;
     return {
       name: modelToolName(connection.name, tool.name),
       description: tool.description ?? '',

@@ -62,6 +62,12 @@ export function createSessionHandler({ sessions, tools }: Deps): McpHttpHandler 
   );
 }
 
+/** Creates the server for an agent in this process, which calls its tools without HTTP. */
+export function createAgentServer({ sessions, tools }: Deps, token: string): Server {
+  const findSession = () => sessions.find(token);
+  return createServer(tools, { findSession, headers: new Map(), isRelay: false });
+}
+
 /** Creates the one server behind the IPC endpoint, whose callers name their conversation in `_meta`. */
 export function createSharedIpcServer({ sessions, tools }: Deps): Server {
   const findSession = (meta: unknown): CapabilityContext | undefined => {
