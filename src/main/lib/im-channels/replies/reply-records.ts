@@ -28,11 +28,24 @@ export interface MediaPresentationItem {
   mimeType?: string;
 }
 
+/** What a tool does, for channels that show it in words. */
+export type ToolAction =
+  | 'execute-command'
+  | 'search-web'
+  | 'fetch-web'
+  | 'read-file'
+  | 'write-file'
+  | 'edit-file'
+  | 'search-files'
+  | 'run-tool';
+
 export interface ToolProgressStep {
   toolName: string;
   toolCallId?: string;
+  action?: ToolAction;
   /** A description without credentials or paths of the home directory. */
   safeDetail?: string;
+  state?: 'running' | 'completed' | 'failed';
 }
 
 /** A message that waits or runs, as an automatic reply describes it. */

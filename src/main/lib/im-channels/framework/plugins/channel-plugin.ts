@@ -69,8 +69,9 @@ export interface CardPress {
   /** The card's `outTrackId`, or the request id on platforms whose cards carry it. */
   cardId: string;
   action: PermissionAction;
-  conversationId: string;
-  /** The platform's id of the user who pressed. */
+  /** Absent on platforms that do not name it. */
+  conversationId?: string;
+  /** The platform's or the organisation's id of the user who pressed. */
   userId: string;
 }
 
@@ -81,8 +82,15 @@ export interface ChannelRuntimeContext {
   /** Aborted when the channel stops. */
   signal: AbortSignal;
   log: CategoryLogger;
-  /** Reports the state of the connection. "failed" schedules a new start with growing delays. */
-  report(status: 'connecting' | 'connected' | 'failed', error?: string): void;
+  /**
+   * Reports the state of the connection. "failed" schedules a new start with growing delays, unless only the user can
+   * mend it.
+   */
+  report(
+    status: 'connecting' | 'connected' | 'failed',
+    error?: string,
+    options?: { needsUser?: boolean },
+  ): void;
   /**
    * Hands a message to the agent. Resolves once the message is accepted and stored, or was recognised as a repetition,
    * so that the platform can be told; rejects if it should be delivered again.
@@ -92,6 +100,8 @@ export interface ChannelRuntimeContext {
   handleCardPress(press: CardPress): boolean;
   /** Runs a callback of the platform as the channel's identity. Throws if the channel was stopped meanwhile. */
   run<Result>(work: () => Result): Result;
+  /** Like `run`, but holds the work back while the user's sign-in recovers. Use it for what must not be lost. */
+  whenActive<Result>(work: () => Promise<Result> | Result): Promise<Result>;
   /** Stores changed settings without a restart. */
   saveConfig(config: ChannelConfig): Promise<void>;
   /** Keeps small values between starts, encrypted. */
@@ -164,8 +174,17 @@ export interface ChannelPluginInput {
     /** Whether the sender is told at once that the agent works or that the message waits. */
     autoReply?: 'always' | 'queued' | 'never';
   };
-  conversation?: { formatChatName?(message: InboundMessage): string | undefined };
-  message: { capabilities: ChannelMessageCapabilities; adapter: ChannelMessageAdapter };
+  conversation?: {
+    formatChatName?(message: InboundMessage): string | undefined;
+    /** Whether a chat with another stored conversation id belongs to the message's conversation. */
+    matchesStoredConversationId?(message: InboundMessage, storedId: string): boolean;
+  };
+  message: {
+    capabilities: ChannelMessageCapabilities;
+    adapter: ChannelMessageAdapter;
+    /** The adapter uploads the images to which a text refers. Otherwise they follow the text as files. */
+    embedsLocalImages?: boolean;
+  };
   security: {
     supportedAccessPolicies: readonly AccessPolicy[];
     resolveBindingKey?(message: InboundMessage): BindingKey | undefined;
@@ -175,11 +194,15 @@ export interface ChannelPluginInput {
   };
   interaction?: {
     cleanupTyping?(conversationId: string): Promise<void> | void;
+    /** Forgets what was shown of the conversation's last answer, because a new task begins. */
+    resetConversationStreamState?(conversationId: string): void;
   };
   /** The platform's record of a message, which its chat keeps in the channel data under `key`. */
   buildChannelData?(
     message: InboundMessage,
   ): { key: string; data: Record<string, unknown> } | undefined;
+  /** Forgets what belongs to the identity that leaves, apart from the connection. Called while nobody is active. */
+  invalidateIdentity?(): void;
   buildReplyContextFromExt?(stored: StoredChannelContext): ReplyContext | undefined;
   checkLegacyAdmission?(input: {
     msg: InboundMessage;

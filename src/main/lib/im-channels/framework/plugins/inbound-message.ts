@@ -46,6 +46,8 @@ export interface InboundMessage {
   conversationName?: string;
   sender: InboundSender;
   content: InboundContent;
+  /** What the sender wrote, without the message that it quotes. It answers a waiting question. */
+  ownText?: string;
   messageId: string;
   /** In milliseconds. */
   timestamp: number;
@@ -63,6 +65,7 @@ export interface ChannelInboundEnvelope {
   conversation: { id: string; type: ConversationType; name?: string };
   sender: InboundSender;
   content: { parts: InboundPart[]; preservePartBoundaries?: true };
+  ownText?: string;
   replyTarget: ReplyTarget;
   mentions?: InboundMention[];
   context?: Record<string, unknown>;

@@ -1,0 +1,44 @@
+import type { ReplyMedia } from '../framework/platform-adapter/convert-presentation.ts';
+import type {
+  DeliveryHints,
+  FinalMessageRequest,
+  LiveMessageRequest,
+  Presentation,
+  ReplyContext,
+  ReplyTarget,
+} from '../replies/reply-records.ts';
+
+/** Whether a message is complete, or is one state of a message that still grows. */
+export type RuntimeOperation = 'send-final' | 'update-live';
+
+export type CommandMedia = ReplyMedia;
+
+/** A message as a runtime with its own send routine takes it. */
+export interface RuntimeDeliveryCommand extends DeliveryHints {
+  operation: RuntimeOperation;
+  logicalMessageId?: string;
+  conversationId: string;
+  target: ReplyTarget;
+  presentation: Presentation;
+  /** The presentation as text, for messages that the runtime does not render itself. */
+  text: string;
+  /** Present only for media presentations. */
+  media?: CommandMedia[];
+  replyContext?: ReplyContext;
+  sourceSubChatId?: string;
+  /** Names the growing message, and `sequence` the order of its states. */
+  lane?: string;
+  sequence?: number;
+}
+
+/** What a runtime reports about a command. */
+export interface PlatformSendAcknowledgement {
+  /** Whether the platform took the message. */
+  accepted: boolean;
+  platformMessageId?: string;
+  /** "pending" if the message is not delivered yet, "partial" if some of its parts failed. */
+  state?: 'sent' | 'pending' | 'partial';
+  error?: string;
+}
+
+export type DeliveryRequest = FinalMessageRequest | LiveMessageRequest;

@@ -1,0 +1,47 @@
+import type { ConversationType } from '#shared/im-channels/channels.ts';
+import type { ReplyContext } from '../../replies/reply-records.ts';
+import type { InboundMessage } from '../plugins/inbound-message.ts';
+import { beautifyMentionsForIm } from './mention-texts.ts';
+
+/** Marks a turn as started from a chat platform. The turn carries it from the queue to the reply. */
+export interface ImTurnCallerContext extends Record<string, unknown> {
+  source: 'im';
+  /** The beginning of the message, for status displays. */
+  text: string;
+  senderName: string;
+  /** The platform's id of the sender. Only this user may answer the turn's questions. */
+  senderId: string;
+  /** The organisation's id of the sender, by which some platforms name who pressed a button. */
+  senderStaffId?: string;
+  hasImage: boolean;
+  hasFile: boolean;
+  channelId: string;
+  conversationId: string;
+  conversationType: ConversationType;
+  replyContext?: ReplyContext;
+  /** "proactive" for a message that the agent sends into a conversation on its own. */
+  deliveryPurpose?: 'proactive';
+}
+
+const previewLength = 100;
+
+export function createImTurnCallerContext(
+  message: InboundMessage,
+  replyContext = message.replyContext,
+): ImTurnCallerContext {
+  const { channelId, conversationId, conversationType, sender, content } = message;
+  const media = content.media ?? [];
+  return {
+    source: 'im',
+    text: beautifyMentionsForIm(content.text).slice(0, previewLength),
+    senderName: sender.name,
+    senderId: sender.id,
+    senderStaffId: sender.staffId,
+    hasImage: media.some(({ type }) => type === 'image'),
+    hasFile: media.some(({ type }) => type !== 'image'),
+    channelId,
+    conversationId,
+    conversationType,
+    replyContext,
+  };
+}

@@ -1,0 +1,85 @@
+import { isRecord } from '#shared/json.ts';
+import type {
+  ChannelInboundEnvelope,
+  InboundContent,
+  InboundMedia,
+  InboundMessage,
+  InboundPart,
+} from '../plugins/inbound-message.ts';
+
+/** Wraps a platform's message for its way to the agent. */
+export function createChannelInboundEnvelope(
+  message: InboundMessage,
+  ackStrategy?: string,
+  acknowledgement?: unknown,
+): ChannelInboundEnvelope {
+  const { channelId, messageId, timestamp, sender, content, ownText, mentions, context } = message;
+  const { conversationId, conversationType, conversationName: name, replyContext } = message;
+  return {
+    channelId,
+    messageId,
+    timestamp,
+    conversation: { id: conversationId, type: conversationType, name },
+    sender,
+    content: content.parts
+      ? { parts: content.parts, preservePartBoundaries: true }
+      : { parts: toParts(content) },
+    ownText,
+    replyTarget: { channelId, conversationId, conversationType, opaqueRoute: replyContext },
+    mentions,
+    context,
+    ackStrategy,
+    acknowledgement,
+  };
+}
+
+/** Flattens an envelope into the message that the later steps read. */
+export function toInboundMessage(envelope: ChannelInboundEnvelope): InboundMessage {
+  const { channelId, messageId, timestamp, conversation, sender, replyTarget } = envelope;
+  const { ownText, mentions, context } = envelope;
+  return {
+    channelId,
+    conversationId: conversation.id,
+    conversationType: conversation.type,
+    conversationName: conversation.name,
+    sender,
+    content: toContent(envelope.content),
+    ownText,
+    messageId,
+    timestamp,
+    replyContext: isRecord(replyTarget.opaqueRoute) ? replyTarget.opaqueRoute : undefined,
+    mentions,
+    context,
+  };
+}
+
+function toParts({ text, richText, media = [] }: InboundContent): InboundPart[] {
+  const words: InboundPart[] = richText
+    ? [{ kind: 'rich-text', document: richText }]
+    : text === ''
+      ? []
+      : [{ kind: 'text', text }];
+  return [...words, ...media.map(({ type: kind, ...item }) => ({ kind, media: item }))];
+}
+
+function toContent({
+  parts,
+  preservePartBoundaries,
+}: ChannelInboundEnvelope['content']): InboundContent {
+  const lines: string[] = [];
+  const media: InboundMedia[] = [];
+  let richText: InboundContent['richText'];
+  for (const part of parts) {
+    if (part.kind === 'text') lines.push(part.text);
+    else if (part.kind === 'rich-text') {
+      lines.push(part.document.plainTextFallback);
+      richText = part.document;
+    } else media.push({ type: part.kind, ...part.media });
+  }
+  return {
+    text: lines.join('\n').trim(),
+    ...(richText && { richText }),
+    ...(media.length > 0 && { media }),
+    ...(preservePartBoundaries && { parts }),
+  };
+}

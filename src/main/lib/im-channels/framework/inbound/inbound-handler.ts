@@ -1,0 +1,194 @@
+import { randomUUID } from 'node:crypto';
+import { requireChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { TurnSubmitter } from '#main/lib/chat-sessions/turns/turn-submitter.ts';
+import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import { t } from '#main/lib/desktop/language.ts';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
+import { SingleFlight } from '#shared/async/single-flight.ts';
+import { errorMessage, hasErrorCode } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { UserMessagePart } from '#shared/messages/parts.ts';
+import type { Admission } from '../pairing/admission.ts';
+import type { ChannelInboundEnvelope, InboundMessage } from '../plugins/inbound-message.ts';
+import type { SessionResolver } from '../sessions/session-resolver.ts';
+import type { SlashCommands } from '../slash-commands/slash-commands.ts';
+import {
+  buildMediaUserMessagePart,
+  type InboundAttachment,
+  InboundAttachmentError,
+  readInboundAttachment,
+} from './attachments.ts';
+import { createImTurnCallerContext } from './caller-context.ts';
+import { type HandledMessages, toInputId } from './handled-messages.ts';
+import { toInboundMessage } from './inbound-envelope.ts';
+import { isFilePlaceholderText } from './placeholder-texts.ts';
+import type { QuickReplies } from './quick-replies.ts';
+import { buildImRuntimeReminders } from './runtime-reminders.ts';
+
+interface Deps {
+  handled: HandledMessages;
+  /** Returns whether the message answered a question that was waiting for its sender. */
+  tryIntercept: (message: InboundMessage) => boolean;
+  admit: (message: InboundMessage) => Promise<Admission>;
+  commands: Pick<SlashCommands, 'run'>;
+  sessions: Pick<SessionResolver, 'resolveSession'>;
+  uploads: Pick<ChatWorkspaces, 'copyToUploads'>;
+  submitter: TurnSubmitter;
+  resumeQueueIfUserStopped: (subChatId: string) => Promise<void>;
+  /** Tells the sender that the agent works on the message, or what it waits for. It must not throw. */
+  sendAutoReply: (message: InboundMessage, subChatId: string, isQueued: boolean) => void;
+  quickReplies: Pick<QuickReplies, 'sendChannelQuickReply'>;
+  log: CategoryLogger;
+}
+
+/** What became of a message that did not fail. Only the queue remembers the messages that it has stored. */
+type Result = 'queued' | 'answered';
+
+/** Takes the messages of all channels and turns them into turns, in the order of each conversation. */
+export class InboundHandler {
+  readonly #deps: Deps;
+  readonly #conversations = new KeyedMutex();
+  readonly #deliveries = new SingleFlight<string, void>();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /**
+   * Resolves once the message is stored or answered, or was recognised as a repetition. If it rejects, the platform
+   * should deliver the message again. Call it in the channel's identity context.
+   */
+  async handleInboundEnvelope(envelope: ChannelInboundEnvelope): Promise<void> {
+    const message = toInboundMessage(envelope);
+    // Without an id, a message cannot be recognised. It must not be taken for another one without an id.
+    message.messageId ||= randomUUID();
+    const { handled, tryIntercept } = this.#deps;
+    await this.#deliveries.run(toInputId(message), async () => {
+      if (handled.has(message)) return;
+      // The turn that asks runs ahead of the conversation's other messages, and so does its answer.
+      const isAnswer = tryIntercept(message);
+      const result = isAnswer ? 'answered' : await this.#inOrder(message);
+      handled.add(message, { isInQueue: result === 'queued' });
+    });
+  }
+
+  /** Handles a message whose sender the user has now allowed to write. */
+  async handleApprovedMessage(message: InboundMessage): Promise<void> {
+    await this.#inOrder(message);
+  }
+
+  #inOrder(message: InboundMessage): Promise<Result> {
+    const { channelId, conversationId } = message;
+    const scope = requireChatIdentityScope();
+    return this.#conversations.run(JSON.stringify([channelId, conversationId]), async () => {
+      await waitForChatIdentityScope(scope);
+      return this.#process(message);
+    });
+  }
+
+  async #process(message: InboundMessage): Promise<Result> {
+    const { admit, commands, quickReplies, log } = this.#deps;
+    const admission = await admit(message);
+    if (!admission.isAdmitted) {
+      if (admission.replyText) {
+        void quickReplies.sendChannelQuickReply(message, admission.replyText);
+      }
+      return 'answered';
+    }
+    if (await commands.run(message)) return 'answered';
+    try {
+      return await this.#startTurn(message, admission.extraPrompt);
+    } catch (error) {
+      const text = explainRefusal(error);
+      if (text === undefined) throw error;
+      log.warn('Inbound message refused', {
+        channelId: message.channelId,
+        error: errorMessage(error),
+      });
+      void quickReplies.sendChannelQuickReply(message, text);
+      return 'answered';
+    }
+  }
+
+  async #startTurn(message: InboundMessage, extraPrompt = ''): Promise<Result> {
+    const { sessions, submitter, resumeQueueIfUserStopped, sendAutoReply, log } = this.#deps;
+    // Everything that the sender can repair is checked before anything is stored.
+    const attachments = await this.#readAttachments(message);
+    const text = withoutPlaceholder(message, attachments);
+    if (text === '' && attachments.length === 0) {
+      log.debug('Ignored an empty inbound message', { channelId: message.channelId });
+      return 'answered';
+    }
+    const { chatId, subChatId } = await sessions.resolveSession(message);
+    const parts = [...toTextParts(text), ...(await this.#storeAttachments(chatId, attachments))];
+    await resumeQueueIfUserStopped(subChatId);
+    const { queued } = await submitter.submit({
+      chatId,
+      subChatId,
+      source: 'im',
+      userMessageId: toInputId(message),
+      prompt: text,
+      userMessageParts: parts,
+      userMessageMetadata: describeOrigin(message),
+      callerContext: createImTurnCallerContext(message),
+      runtimeReminders: buildImRuntimeReminders(message, [extraPrompt]),
+    });
+    sendAutoReply(message, subChatId, queued);
+    return 'queued';
+  }
+
+  async #readAttachments({ content }: InboundMessage): Promise<InboundAttachment[]> {
+    const attachments: InboundAttachment[] = [];
+    for (const media of content.media ?? []) {
+      attachments.push(await readInboundAttachment(media, this.#deps.log));
+    }
+    return attachments;
+  }
+
+  async #storeAttachments(
+    chatId: string,
+    attachments: readonly InboundAttachment[],
+  ): Promise<UserMessagePart[]> {
+    const parts: UserMessagePart[] = [];
+    for (const attachment of attachments) {
+      parts.push(await buildMediaUserMessagePart(chatId, attachment, this.#deps.uploads));
+    }
+    return parts;
+  }
+}
+
+/** Lets the window show who wrote the message, and where. */
+function describeOrigin({ channelId, sender }: InboundMessage): Record<string, unknown> {
+  return { source: 'channel', channelId, senderId: sender.id, senderName: sender.name };
+}
+
+/** Returns what to tell the sender of a message that will never be accepted, or undefined if it may be later. */
+function explainRefusal(error: unknown): string | undefined {
+  if (error instanceof InboundAttachmentError) return error.message;
+  if (hasErrorCode(error, 'SENSITIVE_SUBMISSION_DENIED', 'SENSITIVE_SUBMISSION_CANCELLED')) {
+    return t('channels.inbound.refused');
+  }
+  return undefined;
+}
+
+/** Drops a text that only stands for the attached file. Without that file, the message cannot be understood. */
+function withoutPlaceholder(
+  { content: { text } }: InboundMessage,
+  attachments: readonly InboundAttachment[],
+): string {
+  if (!isFilePlaceholderText(text)) return text;
+  if (attachments.length > 0) return '';
+  throw new InboundAttachmentError(t('channels.inbound.fileUnavailable'));
+}
+
+const leadingSkill = /^@\[skill:[^\]]+\]/;
+
+/** Keeps what the sender typed from being read as the application's own markup, except for a mentioned skill. */
+function toTextParts(text: string): UserMessagePart[] {
+  const [skill = ''] = leadingSkill.exec(text) ?? [];
+  const typed = text.slice(skill.length);
+  return [
+    ...(skill ? [{ type: 'text' as const, text: skill }] : []),
+    ...(typed ? [{ type: 'text' as const, text: typed, literal: true }] : []),
+  ];
+}

@@ -1,0 +1,159 @@
+import { t } from '#main/lib/desktop/language.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { ChannelStatus } from '#shared/im-channels/channels.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { DeliveryOutcome, FinalMessageRequest } from '../../replies/reply-records.ts';
+import { admitMessage } from '../pairing/admission.ts';
+import { createPairing } from '../pairing/create-pairing.ts';
+import { PairingRemoval } from '../pairing/pairing-removal.ts';
+import type { SeenRequest } from '../pairing/pending-requests.ts';
+import type {
+  ChannelConfig,
+  ChannelPluginDefinition,
+  ChannelStateStore,
+} from '../plugins/channel-plugin.ts';
+import type { InboundMessage } from '../plugins/inbound-message.ts';
+import { AgentChatFacade } from '../sessions/agent-chat-facade.ts';
+import { BindingRegistry } from '../sessions/binding-registry.ts';
+import { broadcastChannelUiEvent } from '../sessions/channel-ui-events.ts';
+import { ImBindings } from '../sessions/im-bindings.ts';
+import { SqliteImChatSessionRepository } from '../sessions/im-chat-repository.ts';
+import { ImChatTargets } from '../sessions/im-chat-target.ts';
+import { SessionResolver } from '../sessions/session-resolver.ts';
+import { BindCommands } from '../slash-commands/bind-commands.ts';
+import { SlashCommands } from '../slash-commands/slash-commands.ts';
+import { AutoReplies } from './auto-reply-sender.ts';
+import { HandledMessages } from './handled-messages.ts';
+import type { InboundEnvironment } from './inbound-environment.ts';
+import { InboundHandler } from './inbound-handler.ts';
+import { QuickReplies } from './quick-replies.ts';
+import { resumeQueueIfUserStopped } from './resume-queue.ts';
+import { registerChannelTools } from './channel-tools.ts';
+
+/** What the inbound side and the chats of the channels need from the channel manager. */
+export interface ChannelAccess {
+  getPlugin(channelId: string): ChannelPluginDefinition | null;
+  getConfig(channelId: string): ChannelConfig | undefined;
+  /** The revision of the channel's config for the current identity. */
+  getConfigRevision(channelId: string): number;
+  getStatus(channelId: string): ChannelStatus;
+  /** What the channel keeps between starts, for the current identity. */
+  getState(channelId: string): ChannelStateStore;
+  sendFinal(request: FinalMessageRequest): Promise<DeliveryOutcome>;
+}
+
+export interface InboundServicesDeps {
+  channels: ChannelAccess;
+  /** Returns whether the message answered a question that was waiting for its sender. */
+  tryIntercept: (message: InboundMessage) => boolean;
+  log: CategoryLogger;
+}
+
+export type InboundServices = ReturnType<typeof createInboundServices>;
+
+/** Connects the services that receive messages, decide who may write, and find the chat for each conversation. */
+export function createInboundServices(
+  { channels, tryIntercept, log }: InboundServicesDeps,
+  environment: InboundEnvironment,
+) {
+  const { getChatSessions, creation, windows, uploads } = environment;
+  const getPlugin = (channelId: string) => channels.getPlugin(channelId);
+  const broadcast: typeof broadcastChannelUiEvent = (event, payload) =>
+    broadcastChannelUiEvent(event, payload, windows);
+  const announceMessages = (subChatId: string): void =>
+    windows.broadcastChatMessagesInvalidated({ subChatIds: [subChatId], reason: 'external' });
+
+  const repository = new SqliteImChatSessionRepository();
+  const chats = new AgentChatFacade({ repository, creation, broadcast, announceMessages, log });
+  const bindings = new BindingRegistry({ chats, log });
+  const targets = new ImChatTargets({ channels, chats, bindings });
+  const quickReplies = new QuickReplies({ channels, log });
+  const imBindings = new ImBindings({ chats, bindings, getPlugin, quickReplies, broadcast, log });
+
+  const { pairings, pairingManager } = createPairing({
+    channels,
+    chats,
+    broadcast,
+    notify: environment.notifyOfPairingRequest,
+    encryption: environment.encryption,
+    log,
+  });
+
+  const mayUseTasks = (message: InboundMessage) => pairingManager.mayUseTasks(message);
+  const sessions = new SessionResolver({ getPlugin, chats, mayUseTasks, log });
+  const bindCommands = new BindCommands({
+    sessions,
+    chats,
+    repository,
+    bindings,
+    imBindings,
+    mayUseTasks,
+    log,
+  });
+  const commands = new SlashCommands({
+    sessions,
+    chats,
+    createSubChat: environment.createNewSubChat,
+    listSkills: environment.listSkills,
+    bindCommands,
+    broadcast,
+    quickReplies,
+    log,
+  });
+  const handled = new HandledMessages({
+    getState: (channelId) => channels.getState(channelId),
+    hasInput: (inputId) => environment.inputs.getSubmission(inputId) !== null,
+  });
+  const autoReplies = new AutoReplies({ channels, getChatSessions, log });
+  const handler = new InboundHandler({
+    handled,
+    tryIntercept,
+    admit: (message) => admitMessage(message, { getPlugin, pairing: pairingManager, log }),
+    commands,
+    sessions,
+    uploads,
+    submitter: { submit: (request) => getChatSessions().submitter.submit(request) },
+    resumeQueueIfUserStopped: (subChatId) =>
+      resumeQueueIfUserStopped(subChatId, { queue: getChatSessions().queue, log }),
+    sendAutoReply: (...reply) => void autoReplies.send(...reply),
+    quickReplies,
+    log,
+  });
+
+  return {
+    handleInboundEnvelope: handler.handleInboundEnvelope.bind(handler),
+    /** Allows a sender or group to write, and answers the message that has waited for it. */
+    approvePendingRequest(channelId: string, bindingKey: string, seen: SeenRequest): void {
+      const message = pairingManager.approve(channelId, bindingKey, seen);
+      if (!message) return;
+      handler.handleApprovedMessage(message).catch((error: unknown) => {
+        log.error('Failed to answer the message of a paired sender', {
+          channelId,
+          error: errorMessage(error),
+        });
+        void quickReplies.sendChannelQuickReply(message, t('channels.admission.paired'));
+      });
+    },
+    handleNewSessionCommand: commands.handleNewSessionCommand.bind(commands),
+    unbindImChat: imBindings.unbindImChat.bind(imBindings),
+    pairingManager,
+    pairingRemoval: new PairingRemoval({ channels, pairings, log }),
+    pairings,
+    repository,
+    chats,
+    bindings,
+    targets,
+
+    /** Offers the channel tools until disposed. */
+    start: (): Dispose => registerChannelTools({ channels, chats, targets, environment }),
+
+    /** Forgets everything that belongs to the identity that leaves. */
+    invalidateForIdentitySwitch(): void {
+      bindings.clearBindings();
+      pairingManager.invalidateIdentityCodes();
+      handled.clear();
+      bindCommands.clear();
+    },
+  };
+}

@@ -1,0 +1,68 @@
+import { t } from '#main/lib/desktop/language.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { AdmissionDecision, ChannelPluginDefinition } from '../plugins/channel-plugin.ts';
+import type { InboundMessage } from '../plugins/inbound-message.ts';
+import type { PairingManager } from './pairing-manager.ts';
+
+interface Deps {
+  getPlugin: (channelId: string) => ChannelPluginDefinition | null;
+  pairing: PairingManager;
+  log: CategoryLogger;
+}
+
+/** Says whether a message may reach the agent. If not, `replyText` is what its sender is told, if anything. */
+export type Admission =
+  | { isAdmitted: true; extraPrompt?: string }
+  | { isAdmitted: false; replyText?: string };
+
+type PairingCodePolicy = Extract<AdmissionDecision, { action: 'pairingCodePolicy' }>;
+
+/** Applies the access policy of the message's channel. The message of an unknown sender is kept for the user. */
+export async function admitMessage(
+  message: InboundMessage,
+  { getPlugin, pairing, log }: Deps,
+): Promise<Admission> {
+  const { channelId } = message;
+  const decision = await askPlugin(message, getPlugin(channelId), log);
+  if (decision?.action === 'replyAndBlock') {
+    return { isAdmitted: false, replyText: decision.replyText };
+  }
+  if (pairing.resolveAccessPolicy(channelId) === 'open') return { isAdmitted: true };
+  const robotId = pairing.getRobotId(channelId);
+  if (pairing.isPairedForMessage(channelId, robotId, message).paired) {
+    return { isAdmitted: true, extraPrompt: decision?.pairedExtraPrompt };
+  }
+  return { isAdmitted: false, replyText: answerUnpaired(message, decision, pairing) };
+}
+
+function answerUnpaired(
+  message: InboundMessage,
+  decision: PairingCodePolicy | undefined,
+  pairing: PairingManager,
+): string | undefined {
+  const canConsumeCode = decision?.canConsumePairingCode ?? true;
+  if (canConsumeCode && pairing.looksLikePairingCode(message.content.text)) {
+    const result = pairing.consumeCode(message);
+    if (result === 'accepted') return t('channels.admission.paired');
+    if (result === 'wrong') return t('channels.admission.wrongCode');
+    return t('channels.admission.locked', { minutes: result.lockedMinutes });
+  }
+  if (decision?.unpairedFallback) return decision.unpairedFallback.replyText;
+  // One notice is enough. Answering each message could start an endless exchange with another bot.
+  return pairing.addOrUpdatePendingRequest(message) ? t('channels.admission.pending') : undefined;
+}
+
+async function askPlugin(
+  msg: InboundMessage,
+  plugin: ChannelPluginDefinition | null,
+  log: CategoryLogger,
+): Promise<AdmissionDecision | undefined> {
+  try {
+    return await plugin?.checkLegacyAdmission?.({ msg, text: msg.content.text });
+  } catch (error) {
+    const fields = { channelId: msg.channelId, error: errorMessage(error) };
+    log.warn('Channel admission hook failed, using generic admission', fields);
+    return undefined;
+  }
+}

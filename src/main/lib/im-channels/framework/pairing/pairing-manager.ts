@@ -1,0 +1,236 @@
+import type { AccessPolicy, ConversationType } from '#shared/im-channels/channels.ts';
+import type { PendingPairingRequest } from '#shared/im-channels/pairing.ts';
+import { shortId } from '#shared/bound-logger.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { ChannelConfig, ChannelPluginDefinition } from '../plugins/channel-plugin.ts';
+import type { InboundMessage } from '../plugins/inbound-message.ts';
+import type { BindingKeys } from '../sessions/binding-keys.ts';
+import type { broadcastChannelUiEvent } from '../sessions/channel-ui-events.ts';
+import type { ImChatSession } from '../sessions/im-chat.ts';
+import { looksLikePairingCode, type PairingCodes } from './pairing-codes.ts';
+import type { PairingRepository, PairingRow } from './pairing-repository.ts';
+import type {
+  IdentityPendingRequest,
+  PendingPairingRequests,
+  SeenRequest,
+} from './pending-requests.ts';
+
+interface Deps {
+  channels: {
+    getPlugin: (channelId: string) => ChannelPluginDefinition | null;
+    getConfig: (channelId: string) => ChannelConfig | undefined;
+  };
+  bindingKeys: BindingKeys;
+  pairings: PairingRepository;
+  pending: PendingPairingRequests;
+  codes: PairingCodes;
+  getImChatSession: (chatId: string) => ImChatSession | null;
+  broadcast: typeof broadcastChannelUiEvent;
+  /** Notifies the user of a new request. */
+  notify: (senderName: string) => void;
+  log: CategoryLogger;
+}
+
+const maxPreviewLength = 200;
+
+/** Knows who may write to the agent through a channel, and who waits for permission. */
+export class PairingManager {
+  readonly #deps: Deps;
+  readonly looksLikePairingCode = looksLikePairingCode;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Returns whether everybody or only paired senders may write. A channel that supports pairing requires it by default. */
+  resolveAccessPolicy(channelId: string): AccessPolicy {
+    const supported = this.#deps.channels.getPlugin(channelId)?.security.supportedAccessPolicies;
+    if (!supported?.includes('pairing')) return 'open';
+    const isOpen = this.#deps.channels.getConfig(channelId)?.accessPolicy === 'open';
+    return isOpen && supported.includes('open') ? 'open' : 'pairing';
+  }
+
+  /** Returns the id of the configured bot. Pairings with another bot do not count. */
+  getRobotId(channelId: string): string {
+    const { channels } = this.#deps;
+    const config = channels.getConfig(channelId) ?? {};
+    const robotId = channels.getPlugin(channelId)?.security.resolveRobotId?.(config);
+    // A bot without an id of its own must not admit everybody, so the channel stands for it.
+    return robotId || channelId;
+  }
+
+  generateCode(channelId: string): { code: string; expiresAt: number } {
+    return this.#deps.codes.generateCode(channelId);
+  }
+
+  /** Pairs the message's sender or group if the message is a valid code. */
+  consumeCode(message: InboundMessage): ReturnType<PairingCodes['consume']> {
+    const { channelId, sender, conversationName, conversationType, content } = message;
+    const result = this.#deps.codes.consume(channelId, sender.id, content.text);
+    if (result !== 'accepted') return result;
+    const { bindingKey } = this.#deps.bindingKeys.getBindingKeyForMessage(message);
+    const subjectName = conversationName || sender.name;
+    const robotId = this.getRobotId(channelId);
+    this.addPairing(channelId, robotId, bindingKey, conversationType, subjectName, sender.staffId);
+    this.removePendingRequest(channelId, bindingKey);
+    this.broadcastPendingPairingUpdated();
+    return result;
+  }
+
+  addPairing(
+    channelId: string,
+    robotId: string,
+    bindingKey: string,
+    conversationType: ConversationType,
+    subjectName: string,
+    senderStaffId: string | undefined,
+  ): void {
+    const pairing = {
+      channelId,
+      robotId,
+      bindingKey,
+      conversationType,
+      subjectName,
+      senderStaffId,
+    };
+    this.#deps.pairings.add(pairing);
+    this.#deps.log.info('Pairing added', {
+      channelId,
+      bindingKey: shortId(bindingKey),
+      conversationType,
+    });
+  }
+
+  /** Stores the message until the user has decided about its sender. Returns whether the request is new. */
+  addOrUpdatePendingRequest(message: InboundMessage): boolean {
+    const { channelId, conversationId, conversationType, conversationName, sender } = message;
+    const { bindingKey, kind } = this.#deps.bindingKeys.getBindingKeyForMessage(message);
+    const request: PendingPairingRequest = {
+      channelId,
+      conversationId,
+      conversationType,
+      conversationName: conversationName || sender.name,
+      senderName: sender.name,
+      senderId: sender.id,
+      senderStaffId: sender.staffId,
+      messageContent: message.content.text.slice(0, maxPreviewLength),
+      timestamp: message.timestamp || Date.now(),
+      bindingKey,
+      bindingKeyKind: kind,
+    };
+    const isNew = this.#deps.pending.save(request, message);
+    this.broadcastPendingPairingUpdated();
+    if (isNew) this.#deps.notify(request.conversationName);
+    return isNew;
+  }
+
+  /** Asks to pair an existing chat on behalf of the desktop user. Returns false if the request exists. */
+  addPendingRequestFromChat(
+    channelId: string,
+    bindingKey: string,
+    request: Omit<PendingPairingRequest, 'channelId' | 'bindingKey'>,
+  ): boolean {
+    const listed = this.#deps.pending.listIdentityPendingRequests(channelId);
+    if (listed.some((known) => known.bindingKey === bindingKey)) return false;
+    this.#deps.pending.save({ ...request, channelId, bindingKey });
+    this.broadcastPendingPairingUpdated();
+    return true;
+  }
+
+  /** Lists the pairings with the bots that are configured now, newest first. */
+  listPairings(channelId?: string): PairingRow[] {
+    return this.#deps.pairings
+      .list(channelId)
+      .filter((pairing) => pairing.robotId === this.getRobotId(pairing.channelId));
+  }
+
+  isPaired(channelId: string, robotId: string, bindingKey: string): boolean {
+    return this.#deps.pairings.isPaired(channelId, robotId, [bindingKey]);
+  }
+
+  isPairedForMessage(
+    channelId: string,
+    robotId: string,
+    message: InboundMessage,
+  ): { paired: boolean } {
+    const { bindingKeys, pairings } = this.#deps;
+    const keys = [
+      bindingKeys.getBindingKeyForMessage(message),
+      ...bindingKeys.resolveBindingKeyCandidatesFromMessage(message),
+    ].map(({ bindingKey }) => bindingKey);
+    return { paired: pairings.isPaired(channelId, robotId, keys) };
+  }
+
+  /**
+   * Returns whether the sender may see and continue the user's tasks. On a channel that answers everybody, only those
+   * may whom the user has paired, unless the platform knows no pairing because it belongs to the user alone.
+   */
+  mayUseTasks(message: InboundMessage): boolean {
+    const { channelId } = message;
+    const { security } = this.#deps.channels.getPlugin(channelId) ?? {};
+    if (!security?.supportedAccessPolicies.includes('pairing')) return true;
+    return this.isPairedForMessage(channelId, this.getRobotId(channelId), message).paired;
+  }
+
+  /** Tells whether the chat's conversation has to be paired, and whether it is. */
+  checkChatPairingStatus(chatId: string): { needsPairing: boolean; isPaired: boolean } {
+    const { channelId, storedContext } = this.#deps.getImChatSession(chatId) ?? {};
+    if (!channelId || !storedContext || this.resolveAccessPolicy(channelId) !== 'pairing') {
+      return { needsPairing: false, isPaired: true };
+    }
+    const candidates = this.#deps.bindingKeys.resolveBindingKeyCandidates(channelId, storedContext);
+    const keys = candidates.map(({ bindingKey }) => bindingKey);
+    const isPaired = this.#deps.pairings.isPaired(channelId, this.getRobotId(channelId), keys);
+    return { needsPairing: true, isPaired };
+  }
+
+  findPendingBindingKey(
+    channelId: string,
+    conversationId: string,
+    senderId: string,
+  ): string | undefined {
+    return this.findPendingRequest(channelId, conversationId, senderId)?.bindingKey;
+  }
+
+  findPendingRequest(
+    channelId: string,
+    conversationId: string,
+    senderId: string,
+  ): IdentityPendingRequest | undefined {
+    return this.#deps.pending
+      .listIdentityPendingRequests(channelId)
+      .find(
+        (request) => request.conversationId === conversationId && request.senderId === senderId,
+      );
+  }
+
+  listIdentityPendingRequests(channelId?: string): IdentityPendingRequest[] {
+    return this.#deps.pending.listIdentityPendingRequests(channelId);
+  }
+
+  /** Pairs who has asked and returns the message that waits for an answer, if any. */
+  approve(channelId: string, bindingKey: string, seen: SeenRequest): InboundMessage | null {
+    const message = this.#deps.pending.approveIdentityPendingRequest(channelId, bindingKey, seen);
+    this.broadcastPendingPairingUpdated();
+    return message;
+  }
+
+  /** Drops a request together with its message. Throws if it has changed since the user saw it. */
+  ignore(channelId: string, bindingKey: string, seen: SeenRequest): void {
+    this.#deps.pending.consumeIdentityPendingRequest(channelId, bindingKey, seen);
+    this.broadcastPendingPairingUpdated();
+  }
+
+  removePendingRequest(channelId: string, bindingKey: string): void {
+    this.#deps.pending.remove(channelId, bindingKey);
+  }
+
+  broadcastPendingPairingUpdated(): void {
+    this.#deps.broadcast('im-channels:pending-pairing-updated', {});
+  }
+
+  /** Voids all codes, because they were made for the identity that leaves. */
+  invalidateIdentityCodes(): void {
+    this.#deps.codes.clear();
+  }
+}

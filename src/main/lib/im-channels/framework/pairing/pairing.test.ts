@@ -1,0 +1,148 @@
+import { expect, test } from 'vitest';
+import { silentLogger } from '#shared/logger.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import type { ChannelPluginInput } from '../plugins/channel-plugin.ts';
+import {
+  createInboundFixture,
+  createTestPlugin,
+  type InboundFixture,
+} from '../inbound/test/inbound-fixture.ts';
+import { PairingCodes } from './pairing-codes.ts';
+
+async function openPairedChannel(overrides?: Partial<ChannelPluginInput>) {
+  const fixture = await createInboundFixture(createTestPlugin(overrides));
+  fixture.settings.accessPolicy = 'pairing';
+  return fixture;
+}
+
+const listRequests = ({ chat, services }: InboundFixture) =>
+  chat.asUser(() => services.pairingManager.listIdentityPendingRequests());
+const sentNotices = (fixture: InboundFixture) => fixture.sentTexts().length;
+const lastModelRequest = ({ chat }: InboundFixture) => chat.lastModelRequest() ?? '';
+
+async function untilAnswered({ chat }: InboundFixture): Promise<void> {
+  await expect.poll(() => chat.sessions.getRunningTaskIds().length).toBeGreaterThan(0);
+  for (const id of chat.sessions.getRunningTaskIds()) {
+    await chat.sessions.getRunningTurn(id)?.completion;
+  }
+}
+
+test('a stranger gets one notice, and an answer as soon as the user allows it', async () => {
+  const fixture = await openPairedChannel({
+    checkLegacyAdmission: () => ({
+      action: 'pairingCodePolicy',
+      canConsumePairingCode: true,
+      pairedExtraPrompt: 'What was said before',
+    }),
+  });
+  await fixture.deliver({ text: 'x'.repeat(300) });
+  await fixture.deliver({ text: 'the latest question' });
+  expect(sentNotices(fixture)).toBe(1);
+  expect(fixture.notified).toEqual(['Ann']);
+  expect(fixture.chat.sessions.getRunningTaskIds()).toEqual([]);
+
+  const [request, ...others] = listRequests(fixture);
+  expect(others).toEqual([]);
+  expect(request).toMatchObject({ messageContent: 'the latest question', senderId: 'U1' });
+  const { bindingKey } = request!;
+  const approve = (seen = request!) =>
+    fixture.chat.asUser(() => fixture.services.approvePendingRequest('slack', bindingKey, seen));
+  const outdated = { ...request!, requestRevision: 1 };
+  expect(() => approve(outdated)).toThrow('IDENTITY_CHANNEL_PENDING_STALE');
+  approve();
+  approve();
+  await untilAnswered(fixture);
+  expect(lastModelRequest(fixture)).toContain('the latest question');
+  expect(lastModelRequest(fixture)).toContain('What was said before');
+  expect(listRequests(fixture)).toEqual([]);
+
+  await fixture.deliver({ text: 'and now' });
+  await untilAnswered(fixture);
+  expect(lastModelRequest(fixture)).toContain('and now');
+});
+
+test('requests to an earlier configuration are hidden and cannot be approved', async () => {
+  const fixture = await openPairedChannel();
+  await fixture.deliver();
+  const [request] = listRequests(fixture);
+  fixture.settings.revision += 1;
+  expect(listRequests(fixture)).toEqual([]);
+  const { pairingManager } = fixture.services;
+  expect(() =>
+    fixture.chat.asUser(() => pairingManager.approve('slack', request!.bindingKey, request!)),
+  ).toThrow('IDENTITY_CHANNEL_CONFIG_STALE');
+});
+
+test('a code pairs who sends it, once, and wrong codes lock their sender out', async () => {
+  const fixture = await openPairedChannel();
+  const { chat, services } = fixture;
+  const { code } = chat.asUser(() => services.pairingManager.generateCode('slack'));
+  await fixture.deliver({ text: ` ${code.toLowerCase()} ` });
+  expect(fixture.sentTexts()).toEqual(['Paired. You can write to the agent now.']);
+
+  const bob = { sender: { id: 'U2', name: 'Bob' }, conversationId: 'D2' };
+  for (let attempt = 0; attempt < 5; attempt++) await fixture.deliver({ ...bob, text: code });
+  const second = chat.asUser(() => services.pairingManager.generateCode('slack')).code;
+  await fixture.deliver({ ...bob, text: second });
+  expect(fixture.sentTexts().at(-1)).toContain('Too many wrong codes');
+  expect(listRequests(fixture)).toEqual([]);
+});
+
+test('a code works only on its channel, for its sign-in and for ten minutes', () => {
+  let now = 0;
+  const codes = new PairingCodes({ now: () => now, log: silentLogger });
+  const draw = () => runWithTestIdentity(() => codes.generateCode('slack').code, 'ann');
+  const send = (code: string, channelId = 'slack', name = 'ann') =>
+    runWithTestIdentity(() => codes.consume(channelId, 'U1', code), name);
+  expect(send(draw(), 'feishu')).toBe('wrong');
+  expect(send(draw(), 'slack', 'bob')).toBe('wrong');
+  const late = draw();
+  now = 10 * 60_000;
+  expect(send(late)).toBe('wrong');
+  expect(send(draw())).toBe('accepted');
+});
+
+test('a platform’s own admission decides before the pairing does', async () => {
+  const fixture = await openPairedChannel({
+    checkLegacyAdmission({ text }) {
+      if (text === 'blocked') return { action: 'replyAndBlock', replyText: 'Not here' };
+      if (text === 'broken') throw new Error('hook failed');
+      return {
+        action: 'pairingCodePolicy',
+        canConsumePairingCode: false,
+        unpairedFallback: { behavior: 'replyOnly', replyText: 'Ask for a code' },
+      };
+    },
+  });
+  await fixture.deliver({ text: 'blocked' });
+  await fixture.deliver({ text: 'hello' });
+  expect(fixture.sentTexts()).toEqual(['Not here', 'Ask for a code']);
+  expect(listRequests(fixture)).toEqual([]);
+  await fixture.deliver({ text: 'broken' });
+  expect(listRequests(fixture)).toHaveLength(1);
+});
+
+test('a pairing ends only with the platform’s consent, and its chat then needs a new one', async () => {
+  let mayEnd = false;
+  const fixture = await openPairedChannel({
+    beforeRemovePairing: async () =>
+      mayEnd
+        ? { action: 'removeLocal' }
+        : { action: 'blockRemoval', error: 'The gateway is down', reason: 'timeout' },
+  });
+  const { chat, services } = fixture;
+  const { pairingManager, pairingRemoval, repository } = services;
+  chat.asUser(() =>
+    pairingManager.addPairing('slack', 'bot', 'direct:U1', 'direct', 'Ann', undefined),
+  );
+  await fixture.deliver();
+  const status = () =>
+    chat.asUser(() => pairingManager.checkChatPairingStatus(repository.listActiveImChats()[0]!.id));
+  expect(status()).toEqual({ needsPairing: true, isPaired: true });
+  const { id } = chat.asUser(() => pairingManager.listPairings())[0]!;
+  const unpair = () => chat.asUser(() => pairingRemoval.unpair(id));
+  expect(await unpair()).toEqual({ success: false, error: 'The gateway is down' });
+  mayEnd = true;
+  expect(await unpair()).toEqual({ success: true });
+  expect(status()).toEqual({ needsPairing: true, isPaired: false });
+});

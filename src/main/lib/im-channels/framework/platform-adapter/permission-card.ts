@@ -1,0 +1,59 @@
+import { failedOutcome, sentOutcome } from '../../replies/delivery-outcome.ts';
+import { registerPermissionCardDelivery } from '../../replies/permission-card-deliveries.ts';
+import type {
+  DeliveryOutcome,
+  FinalMessageRequest,
+  PermissionPresentation,
+  ReplyContext,
+} from '../../replies/reply-records.ts';
+import type { PermissionCard } from '../plugins/channel-plugin.ts';
+
+export interface PermissionCardRequest {
+  /** The id of the request. */
+  toolUseId: string;
+  toolName: string;
+  toolInput: Record<string, unknown>;
+  /** The whole command, without secrets. */
+  commandDesc: string | null;
+  title?: string;
+  /** Says in plain words what will change. */
+  description?: string;
+  conversationId: string;
+  replyContext?: ReplyContext;
+}
+
+/** Returns the card, or null if none went out. Does not throw. */
+export type SendPermissionCard = (request: PermissionCardRequest) => Promise<PermissionCard | null>;
+
+/** Sends a permission request as a card, and remembers the card for the answer. */
+export async function sendPermissionPresentation(
+  channelId: string,
+  { target }: Pick<FinalMessageRequest, 'target'>,
+  presentation: PermissionPresentation,
+  sendCard: SendPermissionCard,
+): Promise<DeliveryOutcome> {
+  const { requestId, toolName, toolInput, commandDescription, title, description } = presentation;
+  const { conversationId, opaqueRoute: replyContext } = target;
+  const card = await sendCard({
+    toolUseId: requestId,
+    toolName,
+    toolInput: { ...toolInput },
+    commandDesc: commandDescription ?? null,
+    title,
+    description,
+    conversationId,
+    replyContext,
+  });
+  if (!card) {
+    return failedOutcome('permission_card_delivery_failed', 'Permission card delivery failed.');
+  }
+  registerPermissionCardDelivery(channelId, requestId, card);
+  return sentOutcome([
+    {
+      channelId,
+      platformMessageId: card.activityId ?? card.outTrackId,
+      platformConversationId: conversationId,
+      timestamp: Date.now(),
+    },
+  ]);
+}

@@ -1,0 +1,207 @@
+import { expect, test } from 'vitest';
+import { findPermissionCardDelivery } from '../../replies/permission-card-deliveries.ts';
+import type { FinalMessageRequest, Presentation } from '../../replies/reply-records.ts';
+import { toAutoReplyContext } from './auto-reply-context.ts';
+import { convertPresentation } from './convert-presentation.ts';
+import { detachLocalFiles } from './local-references.ts';
+import { deriveMessageCapabilities } from './message-capabilities.ts';
+import { PlatformMessaging, type PlatformRuntime } from './platform-messaging.ts';
+import { renderNode, renderPortableRichText } from './render-rich-text.ts';
+import type { RichTextNode } from './rich-text.ts';
+import { type ChannelSendResult, type SendReplyParams, toDeliveryOutcome } from './send-reply.ts';
+
+const text = (value: string, style = {}): RichTextNode => ({ type: 'text', text: value, ...style });
+
+test('capabilities follow from what the runtime can do', () => {
+  const flags = { streaming: true, progressUpdates: false, media: false };
+  expect(deriveMessageCapabilities(flags, true, true)).toMatchObject({
+    content: { media: [], semanticCards: ['permission', 'auto-reply'] },
+    live: { text: true, card: false },
+    limits: { minUpdateIntervalMs: 500 },
+    toolProgress: 'none',
+  });
+  const silent = { streaming: false, progressUpdates: true, media: true };
+  expect(deriveMessageCapabilities(silent, false, false)).toMatchObject({
+    content: { media: ['image', 'audio', 'video', 'file'], semanticCards: ['tool-progress'] },
+    limits: {},
+    toolProgress: 'append-summary',
+  });
+});
+
+test.each<[string, RichTextNode, string, string]>([
+  ['styles', text('a', { bold: true, italic: true, strike: true }), '~~***a***~~', 'a'],
+  [
+    'a link',
+    { type: 'link', url: 'https://x', children: [text('X')] },
+    '[X](https://x)',
+    'X (https://x)',
+  ],
+  ['a bare link', { type: 'link', url: 'u', children: [] }, '[u](u)', 'u (u)'],
+  ['code', { type: 'code', text: 'ls', language: 'sh' }, '```sh\nls\n```', 'ls'],
+  [
+    'a nested list',
+    {
+      type: 'list',
+      ordered: true,
+      items: [
+        {
+          type: 'list-item',
+          children: [
+            text('a'),
+            { type: 'list', ordered: false, items: [{ type: 'list-item', children: [text('b')] }] },
+          ],
+        },
+        { type: 'list-item', children: [text('c')] },
+      ],
+    },
+    '1. a\n  - b\n2. c',
+    '1. a\n- b\n2. c',
+  ],
+  ['a quote', { type: 'quote', children: [text('a\nb')] }, '> a\n> b', 'a\nb'],
+])('%s is rendered as Markdown and as plain text', (_name, node, markdown, plain) => {
+  expect([renderNode(node, 'markdown'), renderNode(node, 'plain-text')]).toEqual([markdown, plain]);
+  const document = { children: [node, text('end')] };
+  expect(renderPortableRichText(document, 'markdown')).toBe(`${markdown}\n\nend`);
+});
+
+test.each<[Presentation, ReturnType<typeof convertPresentation>]>([
+  [
+    {
+      kind: 'media',
+      caption: 'Two files',
+      items: [
+        { id: '1', mediaType: 'image', source: { kind: 'remote', url: 'https://x/a.png' } },
+        { id: '2', mediaType: 'file', source: { kind: 'local-file', path: '/a.pdf' } },
+      ],
+    },
+    { text: 'Two files', media: [{ type: 'file', path: '/a.pdf' }] },
+  ],
+  [
+    {
+      kind: 'tool-progress',
+      status: 'running',
+      steps: [
+        { toolName: 'Read', action: 'read-file', safeDetail: 'a.md', state: 'completed' },
+        { toolName: 'nuvikwork_file_present_files' },
+        { toolName: 'kb_search' },
+        { toolName: 'mcp__post__send_mail', toolCallId: 'c', safeDetail: 'x' },
+      ],
+    },
+    {
+      text: '✅ Reading a file: a.md\n🔧 Sharing files\n🔧 Working\n🔧 Send mail: x',
+      contentType: 'tool-progress',
+      toolName: 'mcp__post__send_mail',
+      toolCallId: 'c',
+      toolInput: { detail: 'x' },
+    },
+  ],
+  [
+    { kind: 'question', title: 'Which?', options: [{ label: 'A' }, { label: 'B' }] },
+    { text: 'Which?\n- A\n- B' },
+  ],
+  [{ kind: 'error', title: 'Oh', description: 'No' }, { text: '\u26A0\uFE0F **Oh**\n\nNo' }],
+])('%j becomes text and files', (presentation, rendered) => {
+  expect(convertPresentation(presentation, true)).toEqual(rendered);
+});
+
+test.each([
+  ['See ![A chart](/tmp/a b.png).', 'See A chart.', ['/tmp/a b.png']],
+  ['![](</tmp/x (1).png>) [notes](file:///tmp/n.md)', 'x (1).png notes', ['/tmp/x (1).png']],
+  ['![logo](https://x.org/l.png) [a](//x.org) [b](b.md)', undefined, []],
+  ['It grows: ![Keys](/home/an', 'It grows: Keys', []],
+  ['![Chart](out/my\\ chart.png) [~/a.md](~/a.md)', 'Chart a.md', ['out/my chart.png']],
+  ['[`/home/ann/a.md`](/home/ann/a.md) [/home/ann/b', 'a.md ', []],
+])('the files in %j are taken out of the text', (markdown, shown = markdown, images) => {
+  expect(detachLocalFiles(markdown)).toEqual({ text: shown, images });
+});
+
+test.each<[ChannelSendResult, object]>([
+  [{ ok: true }, { status: 'sent', receipts: [{ platformMessageId: 'transport-ack:key' }] }],
+  [
+    { ok: true, messageId: 'm', status: 'pending_user_consent' },
+    { status: 'pending', reason: 'pending_user_consent', receipts: [{ platformMessageId: 'm' }] },
+  ],
+  [
+    { ok: true, messageId: 'm', status: 'partial_sent' },
+    { status: 'partial_failed', retry: { strategy: 'retry-failed-parts' } },
+  ],
+  [
+    { ok: false },
+    {
+      status: 'failed',
+      receipts: [],
+      error: { code: 'platform_send_failed', message: 'Channel message delivery failed' },
+      retry: { strategy: 'retry-all' },
+    },
+  ],
+])('the send result %j becomes an outcome', (result, outcome) => {
+  expect(toDeliveryOutcome('slack', 'key', result)).toMatchObject(outcome);
+});
+
+test('a platform sends through its runtime while it is connected', async () => {
+  const sent: SendReplyParams[] = [];
+  const runtime: PlatformRuntime = {
+    async sendReply(params) {
+      if (params.text === 'throw') throw new Error('Socket closed');
+      sent.push(params);
+      return { ok: true };
+    },
+    sendPermissionCard: async ({ toolUseId }) =>
+      toolUseId === 'lost' ? null : { outTrackId: 'card', activityId: 'activity' },
+  };
+  const flags = { streaming: true, progressUpdates: true, media: true };
+  const options = { channelId: 'slack', markdown: true, permissionCards: true, ...flags };
+  const messaging = new PlatformMessaging(options);
+  const { adapter } = messaging;
+  const request = (presentation: Presentation): FinalMessageRequest => ({
+    target: { channelId: 'slack', conversationId: 'C', conversationType: 'direct' },
+    presentation,
+    logicalMessageId: 'lane',
+    deliveryHints: { turnComplete: true },
+  });
+  const hello = request({ kind: 'text', text: 'Hello' });
+  expect(await adapter.sendFinal(hello)).toMatchObject({ status: 'failed' });
+
+  const disconnect = messaging.connect(runtime);
+  await adapter.updateLive?.({ ...hello, lane: 'lane', sequence: 1 });
+  expect(await adapter.sendFinal(hello)).toMatchObject({ status: 'sent' });
+  expect(sent).toMatchObject([
+    { isStreaming: true, isFinal: false, turnComplete: undefined, lane: 'lane' },
+    { isStreaming: false, isFinal: true, turnComplete: true, lane: 'lane' },
+  ]);
+  expect(await adapter.sendFinal(request({ kind: 'text', text: 'throw' }))).toMatchObject({
+    error: { message: 'Socket closed' },
+  });
+
+  const ask = (requestId: string): Presentation => ({
+    kind: 'permission',
+    requestId,
+    title: '',
+    description: '',
+    toolName: 'Bash',
+    toolInput: {},
+    actions: [],
+  });
+  expect(await adapter.sendFinal(request(ask('call')))).toMatchObject({
+    receipts: [{ platformMessageId: 'activity' }],
+  });
+  expect(findPermissionCardDelivery('slack', 'call')?.outTrackId).toBe('card');
+  expect(await adapter.sendFinal(request(ask('lost')))).toMatchObject({
+    error: { code: 'permission_card_delivery_failed' },
+  });
+  disconnect();
+  expect(await adapter.sendFinal(hello)).toMatchObject({ status: 'failed' });
+});
+
+test('an automatic reply gets the message back that it answers', () => {
+  const route = { conversationId: 'group-1', conversationType: 'group' } as const;
+  const target = { channelId: 'tamblo', ...route, opaqueRoute: { senderId: 'ann' } };
+  const sender = { id: 'ann', name: 'Ann' };
+  const source = { messageId: 'm1', timestamp: 1, sender, content: { text: 'Hi' } };
+  const state = { status: 'queued', currentTask: null, pendingMessages: [] } as const;
+  const reply = { kind: 'auto-reply' as const, ...state, pendingMessages: [], source };
+  expect(toAutoReplyContext({ target }, reply)).toEqual({
+    ...state,
+    inboundMessage: { channelId: 'tamblo', ...route, replyContext: { senderId: 'ann' }, ...source },
+  });
+});

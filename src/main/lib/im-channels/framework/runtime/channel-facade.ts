@@ -1,0 +1,57 @@
+import type { ChannelStatus } from '#shared/im-channels/channels.ts';
+import type { IdentityChannelConfigRepository } from '../configuration/config-repository.ts';
+import { requireChannelScope } from '../identity/channel-context.ts';
+import type { ChannelManager } from './channel-manager.ts';
+
+interface Deps {
+  manager: Pick<
+    ChannelManager,
+    | 'getAllStatuses'
+    | 'getChannelErrors'
+    | 'getConfig'
+    | 'getPlugin'
+    | 'getRegisteredIds'
+    | 'getStatus'
+  >;
+  configs: Pick<IdentityChannelConfigRepository, 'isMigrationPending'>;
+}
+
+/** What pages may read of the channels. */
+export class ChannelFacade {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Tells which channels have settings that wait to be taken over by the identity. */
+  getMigrationPendingFlags(): Record<string, boolean> {
+    const { identityKey } = requireChannelScope();
+    return this.#collect((id) => this.#deps.configs.isMigrationPending(identityKey, id));
+  }
+
+  getAllStatuses(): Record<string, ChannelStatus> {
+    return this.#deps.manager.getAllStatuses();
+  }
+
+  getChannelErrors(): Record<string, string> {
+    return this.#deps.manager.getChannelErrors();
+  }
+
+  getStatus(channelId: string): ChannelStatus {
+    return this.#deps.manager.getStatus(channelId);
+  }
+
+  getEnabledFlags(): Record<string, boolean> {
+    return this.#collect((id) => this.#deps.manager.getConfig(id)?.enabled === true);
+  }
+
+  isRemoteGateOpen(channelId: string): boolean {
+    return this.#deps.manager.getPlugin(channelId)?.config.isRemoteGateOpen?.() === true;
+  }
+
+  #collect(read: (channelId: string) => boolean): Record<string, boolean> {
+    const ids = this.#deps.manager.getRegisteredIds();
+    return Object.fromEntries(ids.map((id) => [id, read(id)]));
+  }
+}

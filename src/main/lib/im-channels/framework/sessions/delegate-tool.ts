@@ -1,0 +1,75 @@
+import * as z from 'zod';
+import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
+import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import {
+  parseArguments,
+  textResult,
+  toInputSchema,
+} from '#main/lib/host-tools/registry/tool-results.ts';
+import { delegate } from '#main/lib/task-tools/delegation.ts';
+import { CodedError } from '#shared/errors.ts';
+import { channelToolNames } from '#shared/mcp/tool-names.ts';
+import { delegatedMessage } from '#shared/messages/foreign-messages.ts';
+import type { ImTurnCallerContext } from '../inbound/caller-context.ts';
+import type { AgentChatFacade } from './agent-chat-facade.ts';
+import type { ImChatTargets } from './im-chat-target.ts';
+
+interface Deps {
+  targets: ImChatTargets;
+  chats: Pick<AgentChatFacade, 'getChatExecutionTarget'>;
+  getChatSessions: () => Pick<ChatSessions, 'sessions' | 'submitter'>;
+}
+
+const inputSchema = z.object({
+  text: z.string().trim().min(1).max(20_000).describe('The complete request'),
+});
+
+const description =
+  'Hands a request to the agent of the connected chat-app conversation. It works in that conversation, and its ' +
+  'answer goes to the people there.';
+const isolationNote =
+  'Automatic replies back to the source task and reading its details are not available. Include all necessary ' +
+  'context in the request; do not use this as a question-and-return workflow.';
+
+/** Creates the tool by which a task starts work in the conversation that it is bound to. */
+export function createDelegateTool({ targets, chats, getChatSessions }: Deps): BuiltinTool {
+  return {
+    name: channelToolNames.delegate,
+    description: `${description}\n${isolationNote}`,
+    inputSchema: toInputSchema(inputSchema),
+    isVisible: ({ boundToIm }) => boundToIm,
+    async run(input, call) {
+      const { text } = parseArguments(inputSchema, input);
+      const { sessions, submitter } = getChatSessions();
+      const turn = sessions.getRunningTurn(call.subChatId);
+      const { chat, target } = targets.resolveBoundImChatTarget(call.chatId, true);
+      const subChatId = chats.getChatExecutionTarget(chat.chatId)?.latestSubChatId;
+      if (!turn || !subChatId) throw new CodedError('MCP_CONVERSATION_UNAVAILABLE');
+      const isDirect = target.conversationType === 'direct';
+      const callerContext: ImTurnCallerContext = {
+        source: 'im',
+        text: text.slice(0, 100),
+        senderName: '',
+        // In a group nobody has asked, so only the desktop user may answer the turn's questions.
+        senderId: (isDirect && chat.storedContext.fromId) || '',
+        hasImage: false,
+        hasFile: false,
+        channelId: target.channelId,
+        conversationId: target.conversationId,
+        conversationType: target.conversationType,
+        replyContext: target.opaqueRoute,
+        deliveryPurpose: 'proactive',
+        delegation: delegate(turn),
+      };
+      const { queued } = await submitter.submit({
+        chatId: chat.chatId,
+        subChatId,
+        source: 'im',
+        prompt: text,
+        callerContext,
+        userMessageMetadata: delegatedMessage,
+      });
+      return textResult(JSON.stringify({ success: true, queued }));
+    },
+  };
+}

@@ -1,0 +1,180 @@
+import { and, desc, eq, inArray, isNull, ne, type SQL, sql } from 'drizzle-orm';
+import { nativeChatCondition } from '#main/lib/data/chats/chat-conditions.ts';
+import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
+import { updateSubChatExt } from '#main/lib/data/chats/ext.ts';
+import { chats, subChats } from '#main/lib/data/chats/schema.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';
+import {
+  assertChatIdentityAccess,
+  assertSubChatIdentityAccess,
+  chatIdentityCondition,
+  identityTransaction,
+} from '#main/lib/data/ownership.ts';
+import { DEFAULT_SESSION_NAMESPACE } from '#shared/profile/mode-entry.ts';
+import { type ImChatExt, parseImChatExt } from './im-chat.ts';
+
+export interface ImChatEntry {
+  id: string;
+  name: string | null;
+  ext: ImChatExt;
+  additionalDirectories: string | null;
+  archivedAt: Date | null;
+}
+
+/** A chat in which turns can run. */
+export interface ChatExecutionEntry {
+  id: string;
+  name: string | null;
+  chatType: 'task' | 'im';
+  worktreePath: string | null;
+  archivedAt: Date | null;
+  deletedAt: Date | null;
+  latestSubChatId: string | null;
+}
+
+export interface BindableChat {
+  id: string;
+  name: string | null;
+  chatType: string;
+  updatedAt: Date | null;
+}
+
+const isIm = eq(chats.chatType, 'im');
+const isNotDeleted = isNull(chats.deletedAt);
+const isActive = and(isNotDeleted, isNull(chats.archivedAt));
+
+/** Reads and changes the chats of the channels. Every operation is restricted to the current identity. */
+export class SqliteImChatSessionRepository {
+  /** Lists the chats that are neither archived nor deleted, most recently used first. */
+  listActiveImChats(channelId?: string): ImChatEntry[] {
+    const isOfChannel = channelId === undefined ? undefined : extIs('channelPlatform', channelId);
+    return listImChats(and(isActive, isOfChannel));
+  }
+
+  findActiveImChat(channelId: string, conversationId: string): ImChatEntry | undefined {
+    const isOfChannel = extIs('channelPlatform', channelId);
+    const isConversation = extIs('imConversationId', conversationId);
+    return listImChats(and(isActive, isOfChannel, isConversation))[0];
+  }
+
+  listUndeletedImChats(): ImChatEntry[] {
+    return listImChats(isNotDeleted);
+  }
+
+  /** Returns the chat, even if it is archived. */
+  getImChatById(chatId: string): ImChatEntry | null {
+    return listImChats(and(isNotDeleted, eq(chats.id, chatId)))[0] ?? null;
+  }
+
+  updateImChat(change: { chatId: string; name?: string; ext?: ImChatExt; updatedAt?: Date }): void {
+    const { chatId, ext, ...columns } = change;
+    identityTransaction(() => {
+      assertChatIdentityAccess(chatId);
+      const values = { ...columns, ...(ext && { ext: JSON.stringify(ext) }) };
+      const statement = getDatabase().update(chats).set(values).where(eq(chats.id, chatId));
+      runMetadataWrite(getDatabase(), 'chats', statement);
+    });
+    // Lists show the name. The rest changes with each message.
+    if (columns.name !== undefined) notifyManagedConversationChanged(chatId, 'updated');
+  }
+
+  getChatExecutionById(chatId: string): ChatExecutionEntry | null {
+    const { id, name, chatType, worktreePath, archivedAt, deletedAt } = chats;
+    const isNative = nativeChatCondition(chats.ext);
+    const chat = getDatabase()
+      .select({ id, name, chatType, worktreePath, archivedAt, deletedAt })
+      .from(chats)
+      .where(and(chatIdentityCondition(), eq(id, chatId), isNative))
+      .get();
+    return chat ? { ...chat, latestSubChatId: findLatestSubChatId(chatId) } : null;
+  }
+
+  /** Lists the tasks that a conversation can be bound to, most recently changed first. */
+  listBindableChats(limit: number): BindableChat[] {
+    const { id, name, chatType, updatedAt } = chats;
+    const isTask = and(
+      ne(chatType, 'im'),
+      eq(chats.sessionNamespace, DEFAULT_SESSION_NAMESPACE),
+      nativeChatCondition(chats.ext),
+    );
+    return getDatabase()
+      .select({ id, name, chatType, updatedAt })
+      .from(chats)
+      .where(and(chatIdentityCondition(), isActive, isTask))
+      .orderBy(desc(updatedAt), desc(id))
+      .limit(limit)
+      .all();
+  }
+
+  listSubChatIdsByChatIds(chatIds: readonly string[], chatType?: 'task' | 'im'): string[] {
+    if (chatIds.length === 0) return [];
+    const isOfType = chatType && eq(chats.chatType, chatType);
+    const rows = getDatabase()
+      .select({ id: subChats.id })
+      .from(subChats)
+      .innerJoin(chats, eq(chats.id, subChats.chatId))
+      .where(and(chatIdentityCondition(), inArray(chats.id, [...chatIds]), isOfType))
+      .all();
+    return rows.map(({ id }) => id);
+  }
+
+  /** Archives the channel's active chats whose conversation id starts with the prefix. Returns their number. */
+  archiveImChatsByConversationPrefix(request: {
+    channelId: string;
+    conversationIdPrefix: string;
+    archivedAt: Date;
+  }): number {
+    const { channelId, conversationIdPrefix, archivedAt } = request;
+    const ids = this.listActiveImChats(channelId)
+      .filter(({ ext }) => ext.imConversationId?.startsWith(conversationIdPrefix))
+      .map(({ id }) => id);
+    if (ids.length === 0) return 0;
+    identityTransaction(() => {
+      const statement = getDatabase()
+        .update(chats)
+        .set({ archivedAt })
+        .where(inArray(chats.id, ids));
+      runMetadataWrite(getDatabase(), 'chats', statement);
+    });
+    for (const id of ids) notifyManagedConversationChanged(id, 'archived');
+    return ids.length;
+  }
+
+  /** Stores the platform's id of the reply that is being written into the conversation. */
+  updateSubChatReplyMessageId(subChatId: string, replyMessageId: string): void {
+    identityTransaction(() => {
+      assertSubChatIdentityAccess(subChatId);
+      updateSubChatExt(subChatId, (ext) => (ext.replyMessageId = replyMessageId));
+      const touch = getDatabase().update(subChats).set({ updatedAt: new Date() });
+      runMetadataWrite(getDatabase(), 'subChats', touch.where(eq(subChats.id, subChatId)));
+    });
+  }
+}
+
+function listImChats(condition: SQL | undefined): ImChatEntry[] {
+  const { id, name, ext, additionalDirectories, archivedAt } = chats;
+  const rows = getDatabase()
+    .select({ id, name, ext, additionalDirectories, archivedAt })
+    .from(chats)
+    .where(and(chatIdentityCondition(), isIm, condition))
+    .orderBy(desc(chats.updatedAt), desc(id))
+    .all();
+  return rows.map((row) => ({ ...row, ext: parseImChatExt(row.ext) }));
+}
+
+function extIs(member: 'channelPlatform' | 'imConversationId', value: string): SQL {
+  return sql`iif(json_valid(${chats.ext}), ${chats.ext} ->> ${member}, NULL) = ${value}`;
+}
+
+/** Returns the newest conversation. An older one may have been changed later, by a turn that was still running. */
+function findLatestSubChatId(chatId: string): string | null {
+  const latest = getDatabase()
+    .select({ id: subChats.id })
+    .from(subChats)
+    .where(eq(subChats.chatId, chatId))
+    .orderBy(desc(subChats.createdAt), desc(sql`${subChats}.rowid`))
+    .limit(1)
+    .get();
+  return latest?.id ?? null;
+}

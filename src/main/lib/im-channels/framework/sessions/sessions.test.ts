@@ -1,0 +1,301 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
+import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import { silentLogger } from '#shared/logger.ts';
+import { channelToolNames } from '#shared/mcp/tool-names.ts';
+import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import {
+  createInboundFixture,
+  createMessage,
+  createTestPlugin,
+  type InboundFixture,
+} from '../inbound/test/inbound-fixture.ts';
+import { BindingKeys, computeBindingKey } from './binding-keys.ts';
+import { resolveTeamsChannelKey } from './teams-channel-key.ts';
+
+const textsOf = ({ chat }: InboundFixture, subChatId: string): string[] =>
+  chat
+    .asUser(() => getAllMessagesBySubChat(subChatId))
+    .filter(({ role }) => role === 'user')
+    .map(({ parts }) => getUserMessageText(parts));
+
+/** Opens Ann's conversation and returns its chat. */
+async function openConversation(fixture: InboundFixture) {
+  const { chat, services } = fixture;
+  await fixture.deliver();
+  const read = () => chat.asUser(() => services.repository.listActiveImChats()[0]!);
+  const { id } = read();
+  const { latestSubChatId } = chat.asUser(() => services.repository.getChatExecutionById(id)!);
+  await fixture.settled(latestSubChatId!);
+  return { id, subChatId: latestSubChatId!, read };
+}
+
+test('a chat follows the name of its conversation until the user names it', async () => {
+  const fixture = await createInboundFixture();
+  const { subChatId, read } = await openConversation(fixture);
+  await fixture.deliver({ sender: { id: 'U1', name: 'Ann Lee', staffId: 's1' } });
+  expect(read()).toMatchObject({
+    name: 'Ann Lee',
+    ext: { subjectName: 'Ann Lee', channelData: { senderNick: 'Ann Lee', senderStaffId: 's1' } },
+  });
+  await fixture.deliver({ sender: { id: 'U1', name: 'Ann Lee: Lunch', staffId: 's1' } });
+  await fixture.deliver({ sender: { id: 'U1', name: 'Ann Lee', staffId: 's1' } });
+  expect(read().name).toBe('Ann Lee: Lunch');
+  fixture.chat.asUser(() => renameSubChat({ id: subChatId, name: 'My sister' }));
+  await fixture.deliver({ sender: { id: 'U1', name: 'Ann' } });
+  expect(read().name).toBe('My sister');
+});
+
+test('commands bind a conversation to a task, which then answers there', async () => {
+  const fixture = await createInboundFixture(
+    createTestPlugin({ security: { supportedAccessPolicies: ['open'] } }),
+  );
+  const { chat, services } = fixture;
+  await chat.submit('Plan the trip');
+  await chat.idle();
+  const { id, subChatId, read } = await openConversation(fixture);
+
+  await fixture.deliver({ text: '/bind' });
+  expect(fixture.sentTexts().at(-1)).toContain('1. 📋 Untitled task  (just now)');
+  await fixture.deliver({ text: '/bind 2' });
+  expect(fixture.sentTexts().at(-1)).toContain('no task with this number');
+  await fixture.deliver({ text: '/bind 1' });
+  expect(read().ext).toMatchObject({ boundToChatId: 'chat', boundAt: expect.any(String) });
+  expect(chat.asUser(() => services.targets.getChatToolContext('chat'))).toEqual({
+    chatType: 'task',
+    boundToIm: true,
+  });
+
+  await fixture.deliver({ text: 'Add a day in Rome' });
+  await chat.idle();
+  expect(textsOf(fixture, 'sub-chat')).toEqual(['Plan the trip', 'Add a day in Rome']);
+  await fixture.deliver({ text: '/new' });
+  expect(fixture.sentTexts().at(-1)).toContain('Send /unbind first');
+
+  // After a restart, the bindings come from the chats.
+  fixture.restart();
+  expect(chat.asUser(() => fixture.services.bindings.isTaskBound('chat'))).toBe(true);
+  await fixture.deliver({ text: '/unbind' });
+  await fixture.deliver({ text: '/unbind' });
+  expect(fixture.sentTexts().slice(-2)).toEqual([
+    'This conversation is no longer connected to the task “Untitled task”.',
+    'This conversation is not connected to a task.',
+  ]);
+  await fixture.deliver({ text: 'Hello again' });
+  await fixture.settled(subChatId);
+  expect(textsOf(fixture, subChatId)).toEqual(['hello', 'Hello again']);
+  expect(chat.asUser(() => services.chats.bindImChat({ imChatId: id, taskChatId: id }))).toBe(
+    false,
+  );
+});
+
+test('on a channel that is open to everybody, strangers cannot continue the user’s tasks', async () => {
+  const fixture = await createInboundFixture();
+  await fixture.chat.submit('Private');
+  await fixture.chat.idle();
+  await fixture.deliver({ text: '/bind 1' });
+  await fixture.deliver({ text: '/bind' });
+  expect(new Set(fixture.sentTexts())).toEqual(
+    new Set([expect.stringContaining('Let it answer only paired senders')]),
+  );
+
+  // Somebody who was paired, and is no longer, loses the task too.
+  const { chat, services } = fixture;
+  const { pairingManager, pairings } = services;
+  chat.asUser(() =>
+    pairingManager.addPairing('slack', 'bot', 'direct:U1', 'direct', 'Ann', undefined),
+  );
+  await fixture.deliver({ text: '/bind 1' });
+  chat.asUser(() => pairings.list().forEach(({ id }) => pairings.remove(id)));
+  await fixture.deliver({ text: 'What is in it?' });
+  expect(textsOf(fixture, 'sub-chat')).toEqual(['Private']);
+});
+
+test('“/new” starts a conversation that does not know the earlier one', async () => {
+  const fixture = await createInboundFixture();
+  await fixture.deliver({ text: '/new' });
+  expect(fixture.sentTexts()).toEqual(['This is already a new conversation.']);
+  const { subChatId, id } = await openConversation(fixture);
+  await fixture.deliver({ text: '/NEW' });
+  await fixture.deliver({ text: 'fresh' });
+  const { repository } = fixture.services;
+  const { latestSubChatId } = fixture.chat.asUser(() => repository.getChatExecutionById(id)!);
+  await fixture.settled(latestSubChatId!);
+  expect(latestSubChatId).not.toBe(subChatId);
+  expect(fixture.chat.lastModelRequest()).not.toContain('hello');
+  expect(fixture.windowEvents).toContain('im-channels:session-created');
+
+  await fixture.deliver({ text: '/new ideas, please' });
+  await fixture.settled(latestSubChatId!);
+  expect(textsOf(fixture, latestSubChatId!)).toEqual(['fresh', '/new ideas, please']);
+});
+
+test('a skill is found by its name in any case, and its mention alone is read as markup', async () => {
+  const fixture = await createInboundFixture();
+  await fixture.deliver({ text: '/skill' });
+  const [, , header, separator, enabled, other] = fixture.sentTexts()[0]!.split('\n');
+  expect([header, separator]).toEqual([
+    'Name          |    | Description',
+    '--------------|----|----',
+  ]);
+  expect(enabled).toBe(`Weekly Report | ✅ | ${'x'.repeat(40)}`);
+  expect(other).toBe(`Other         | ⬜ | ${'y'.repeat(40)}...`);
+  await fixture.deliver({ text: '/skill other please' });
+  await fixture.deliver({ text: '/skill missing' });
+  expect(fixture.sentTexts().slice(1)).toEqual([
+    expect.stringContaining('“Other” is not switched on'),
+    expect.stringContaining('no skill “missing”'),
+  ]);
+
+  await fixture.deliver({ text: '/skill weekly report  for @[pasted:1:x|y]' });
+  const [imChat] = fixture.chat.asUser(() => fixture.services.repository.listActiveImChats());
+  const { latestSubChatId } = fixture.chat.asUser(() =>
+    fixture.services.repository.getChatExecutionById(imChat!.id)!,
+  );
+  await fixture.settled(latestSubChatId!);
+  const [question] = fixture.chat.asUser(() => getAllMessagesBySubChat(latestSubChatId!));
+  expect(question!.parts).toEqual([
+    { type: 'text', text: '@[skill:Weekly Report]' },
+    { type: 'text', text: ' for @[pasted:1:x|y]', literal: true },
+  ]);
+});
+
+test('an agent sends files only from where it may, and only while the channel is connected', async () => {
+  const fixture = await createInboundFixture();
+  const { chat, services, tools } = fixture;
+  services.start();
+  const { id, subChatId } = await openConversation(fixture);
+  const visibility = {
+    chatType: 'im',
+    boundToIm: false,
+    executionEnv: null,
+    sourceChatId: id,
+    subChatId,
+  };
+  const listNames = async () =>
+    (await chat.asUser(() => tools.getTools(visibility))).map(({ name }) => name);
+  expect(await listNames()).toEqual([channelToolNames.sendMedia]);
+
+  const report = path.join(chat.directory, 'report.pdf');
+  writeFileSync(report, 'pages');
+  const call = { chatId: id, subChatId, callId: 'c', visibility } as Partial<HostToolCall>;
+  const result = await chat.asUser(() =>
+    tools.callTool(
+      channelToolNames.sendMedia,
+      { files: [{ path: report }, { path: '/etc/passwd' }] },
+      { ...call, signal: new AbortController().signal } as HostToolCall,
+    ),
+  );
+  expect(result).toMatchObject({ isError: true });
+  expect(JSON.stringify(result)).toContain('Not deliverable');
+  const media = fixture.sent.filter(({ presentation }) => presentation.kind === 'media');
+  expect(media).toMatchObject([{ target: { conversationId: 'D1' }, sourceSubChatId: subChatId }]);
+
+  fixture.settings.status = 'connecting';
+  expect(await listNames()).toEqual([]);
+  expect(() => chat.asUser(() => services.targets.resolveBoundImChatTarget(id))).toThrow(
+    'IDENTITY_CHANNEL_NOT_CONNECTED',
+  );
+});
+
+test('chats are found by channel and conversation, and leave the lists when they are archived', async () => {
+  const fixture = await createInboundFixture();
+  const { chat, services } = fixture;
+  const { repository } = services;
+  const { id, subChatId } = await openConversation(fixture);
+  await fixture.deliver({ conversationId: 'other' });
+  chat.asUser(() => {
+    expect(repository.findActiveImChat('feishu', 'D1')).toBeUndefined();
+    expect(repository.findActiveImChat('slack', 'D1')).toMatchObject({ id });
+    expect(repository.listSubChatIdsByChatIds([])).toEqual([]);
+    expect(repository.listSubChatIdsByChatIds([id, 'chat'], 'im')).toEqual([subChatId]);
+    repository.updateSubChatReplyMessageId(subChatId, 'm1');
+    expect(JSON.parse(getSubChatById(subChatId)!.ext!)).toMatchObject({ replyMessageId: 'm1' });
+
+    const archived = { channelId: 'slack', conversationIdPrefix: 'D', archivedAt: new Date() };
+    expect(repository.archiveImChatsByConversationPrefix(archived)).toBe(1);
+    expect(repository.findActiveImChat('slack', 'D1')).toBeUndefined();
+    expect(repository.listActiveImChats()).toHaveLength(1);
+    expect(repository.listUndeletedImChats()).toHaveLength(2);
+    expect(services.chats.bindImChat({ imChatId: id, taskChatId: 'chat' })).toBe(false);
+  });
+});
+
+test('a notice about a lost reply appears in the conversation', async () => {
+  const fixture = await createInboundFixture();
+  const { subChatId } = await openConversation(fixture);
+  fixture.chat.asUser(() =>
+    fixture.services.chats.appendImDeliveryNotice({ subChatId, text: 'Lost', channelId: 'slack' }),
+  );
+  const messages = fixture.chat.asUser(() => getAllMessagesBySubChat(subChatId));
+  expect(messages.at(-1)).toMatchObject({
+    role: 'assistant',
+    parts: [{ type: 'text', text: 'Lost' }],
+    metadata: { source: 'channel', channelId: 'slack' },
+  });
+});
+
+test('a sender has one key in all direct conversations, and a group one for all its members', () => {
+  const plugin = createTestPlugin({
+    security: {
+      supportedAccessPolicies: ['pairing'],
+      resolveBindingKey: resolveTeamsChannelKey,
+      resolveBindingKeyCandidatesFromStored: () => {
+        throw new Error('broken hook');
+      },
+    },
+  });
+  const keys = new BindingKeys({ getPlugin: () => plugin, log: silentLogger });
+  const message = createMessage({ sender: { id: 'U1', name: 'Ann', staffId: 's1' } });
+  expect(keys.getBindingKeyForMessage(message)).toEqual({
+    bindingKey: 'direct:s1',
+    kind: 'staffId',
+  });
+  expect(keys.resolveBindingKeyCandidatesFromMessage(message)).toEqual([
+    { bindingKey: 'direct:s1', kind: 'staffId' },
+  ]);
+  expect(computeBindingKey('group', 'U1', 's1', 'C1')).toBe(
+    computeBindingKey('group', 'U2', '', 'C1'),
+  );
+  const teams = {
+    ...message,
+    channelId: 'msteams',
+    conversationId: 'thread',
+    conversationType: 'group' as const,
+    context: { teamId: 'team', channelId: 'channel' },
+  };
+  expect(resolveTeamsChannelKey(teams)).toEqual({ bindingKey: 'channel', kind: 'channelId' });
+  const shared = { ...teams, context: { ...teams.context, channelMembershipType: 'shared' } };
+  expect(resolveTeamsChannelKey(shared)?.bindingKey).toBe('unknown::thread');
+});
+
+test('a bound task hands work to the conversation, with no more rights than it has itself', async () => {
+  const fixture = await createInboundFixture(
+    createTestPlugin({ security: { supportedAccessPolicies: ['open'] } }),
+  );
+  const { chat, services, tools } = fixture;
+  services.start();
+  const { subChatId } = await openConversation(fixture);
+  await fixture.deliver({ text: '/bind 1' });
+  await chat.submit('Ask them');
+  const turn = chat.sessions.getRunningTurn('sub-chat')!;
+  turn.policy = { ...turn.policy, boundToIm: true, disallowedTools: ['Bash'] };
+  const visibility = { chatType: 'task', boundToIm: true, executionEnv: null };
+  const call = { chatId: 'chat', subChatId: 'sub-chat', visibility } as Partial<HostToolCall>;
+  await chat.asUser(() =>
+    tools.callTool(channelToolNames.delegate, { text: 'Collect the dates' }, call as HostToolCall),
+  );
+  expect(chat.sessions.getRunningTurn(subChatId)?.callerContext).toMatchObject({
+    source: 'im',
+    deliveryPurpose: 'proactive',
+    conversationId: 'D1',
+    senderId: 'U1',
+    delegation: { disallowedTools: ['Bash'] },
+  });
+  await fixture.settled(subChatId);
+  expect(textsOf(fixture, subChatId)).toEqual(['hello', 'Collect the dates']);
+});

@@ -1,0 +1,266 @@
+import { randomUUID } from 'node:crypto';
+import { t } from '#main/lib/desktop/language.ts';
+import { shortId } from '#shared/bound-logger.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { PermissionAction } from '#shared/im-channels/channels.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { CardPress } from '../../framework/plugins/channel-plugin.ts';
+import type { InboundMessage } from '../../framework/plugins/inbound-message.ts';
+import type { ReplyChannels } from '../channel-access.ts';
+import {
+  createPermissionFinalMessageRequest,
+  createTextFinalMessageRequest,
+} from '../message-requests.ts';
+import {
+  clearPermissionCardDeliveries,
+  findPermissionCardDelivery,
+  forgetPermissionCardDelivery,
+} from '../permission-card-deliveries.ts';
+import type { ReplyDelivery } from '../reply-delivery.ts';
+import { readDecision } from './answer-words.ts';
+import {
+  type AskedConversation,
+  keyOf,
+  mayAnswer,
+  type PermissionRequest,
+} from './asked-conversation.ts';
+
+interface Interceptor {
+  conversation: AskedConversation;
+  /** Messages that do not count as an answer go on as usual. */
+  isAnswer: (text: string) => boolean;
+  resolve: (answer: string | undefined) => void;
+}
+
+interface CardWaiter {
+  request: PermissionRequest;
+  resolve: (action: PermissionAction | undefined) => void;
+}
+
+interface Deps {
+  channels: Pick<ReplyChannels, 'getPlugin' | 'runWithChannelContext'>;
+  delivery: Pick<ReplyDelivery, 'sendReliably'>;
+  /** Returns whether the conversation's turn still waits for an answer. */
+  hasPendingRequest: (subChatId: string) => boolean;
+  /** Returns how a request was decided, if somebody has decided it. */
+  getRecentResolution: (toolUseId: string) => { approved: boolean } | undefined;
+  /** Returns the text for a request that needs a choice which only the desktop window offers. */
+  getDesktopGrantHint?: (
+    toolName: string,
+    toolInput: Readonly<Record<string, unknown>>,
+  ) => string | undefined;
+  log: CategoryLogger;
+}
+
+/** Asks the user in the conversation from which a turn came, and takes the answer back. */
+export class ImPermissionBridge {
+  readonly #deps: Deps;
+  /** By conversation, which therefore never has two open questions. */
+  readonly #interceptors = new Map<string, Interceptor>();
+  readonly #cardWaiters = new Set<CardWaiter>();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Asks for a permission. Resolves with the answer, or with undefined if it is given elsewhere. */
+  async handlePermissionChunk(request: PermissionRequest): Promise<string | undefined> {
+    const { channels, getDesktopGrantHint, log } = this.#deps;
+    const { channelId, toolName } = request;
+    log.info('Handling permission request for IM', {
+      subChat: shortId(request.subChatId),
+      toolUse: shortId(request.toolUseId),
+      channelId,
+      toolName,
+    });
+    const hint = getDesktopGrantHint?.(toolName, request.toolInput);
+    if (hint !== undefined) {
+      await this.sendMessage(request, hint);
+      log.info('PAT permission requires desktop grant selection');
+      return undefined;
+    }
+    const { title, description, commandDescription, instruction } = request;
+    const capabilities = channels.getPlugin(channelId)?.message.capabilities;
+    if (capabilities?.content.semanticCards.includes('permission')) {
+      const answer = await this.#askWithCard(request);
+      if (answer !== 'undelivered') return answer;
+    }
+    const text = [title, description, commandDescription, instruction].filter(Boolean);
+    return this.askText(request, text.join('\n\n'));
+  }
+
+  /** Sends a question and resolves with the next message of the person who may answer, or with undefined. */
+  async askText(conversation: AskedConversation, text: string): Promise<string | undefined> {
+    const answer = this.#intercept(conversation, () => true);
+    const key = keyOf(conversation);
+    const isOpen = (): boolean => this.#interceptors.get(key)?.conversation === conversation;
+    const isGroup = conversation.conversationType === 'group';
+    const hint = isGroup ? `\n\n${t('channels.question.mentionAgent')}` : '';
+    const isSent = await this.sendMessage(conversation, text + hint, isOpen);
+    // Without the question, the next message would be no answer.
+    if (!isSent) this.#withdraw(conversation);
+    return answer;
+  }
+
+  /** Returns whether the message was taken as the answer to a question. */
+  tryIntercept(message: InboundMessage): boolean {
+    const { channelId, conversationId, sender, content, ownText = content.text } = message;
+    const key = keyOf({ channelId, conversationId });
+    const interceptor = this.#interceptors.get(key);
+    if (!interceptor) return false;
+    const { conversation, isAnswer, resolve } = interceptor;
+    const text = ownText.trim();
+    if (!mayAnswer(conversation, [sender.id, sender.staffId]) || !isAnswer(text)) return false;
+    this.#interceptors.delete(key);
+    const { log, hasPendingRequest } = this.#deps;
+    if (!hasPendingRequest(conversation.subChatId)) {
+      log.info('All pending requests resolved (likely from UI), removing interceptor');
+      resolve(undefined);
+      return false;
+    }
+    log.info('Intercepted inbound message for permission reply', { textLength: text.length });
+    resolve(text);
+    return true;
+  }
+
+  /** Returns whether a question was waiting for this press, and this person may answer it. */
+  handleCardCallback(channelId: string, { cardId, action, userId }: CardPress): boolean {
+    const waiter = Array.from(this.#cardWaiters).find(({ request }) => {
+      if (request.channelId !== channelId) return false;
+      const card = findPermissionCardDelivery(channelId, request.toolUseId);
+      return [request.toolUseId, card?.outTrackId, card?.activityId].includes(cardId);
+    });
+    if (!waiter || !mayAnswer(waiter.request, [userId])) return false;
+    this.#cardWaiters.delete(waiter);
+    // The platform shows the result itself.
+    forgetPermissionCardDelivery(channelId, waiter.request.toolUseId);
+    waiter.resolve(action);
+    return true;
+  }
+
+  /** Withdraws the questions of a conversation, or only that about one request. */
+  clearMatchingInteractions(subChatId: string, toolUseId?: string): void {
+    const isMatching = (asked: AskedConversation): boolean =>
+      asked.subChatId === subChatId && (!toolUseId || asked.toolUseId === toolUseId);
+    for (const { conversation } of Array.from(this.#interceptors.values())) {
+      if (!isMatching(conversation)) continue;
+      this.#withdraw(conversation);
+      this.#deps.log.info('Interceptor cleared for runtime interaction');
+    }
+    for (const waiter of Array.from(this.#cardWaiters)) {
+      if (!isMatching(waiter.request)) continue;
+      this.#cardWaiters.delete(waiter);
+      this.#deps.log.info('Card waiter cleared for runtime interaction');
+      void this.#settleCard(waiter.request);
+      waiter.resolve(undefined);
+    }
+  }
+
+  clearInterceptors(subChatId: string): void {
+    for (const { conversation } of Array.from(this.#interceptors.values())) {
+      if (conversation.subChatId === subChatId) this.#withdraw(conversation);
+    }
+  }
+
+  invalidateForIdentitySwitch(): void {
+    const pending = [...this.#interceptors.values(), ...this.#cardWaiters];
+    this.#interceptors.clear();
+    this.#cardWaiters.clear();
+    clearPermissionCardDeliveries();
+    for (const { resolve } of pending) resolve(undefined);
+  }
+
+  /** Returns whether the message was sent. Never throws. After a failure, only a wanted message is sent again. */
+  async sendMessage(
+    { channelId, conversationId, conversationType, replyContext }: AskedConversation,
+    text: string,
+    isWanted = (): boolean => true,
+  ): Promise<boolean> {
+    const { channels, delivery, log } = this.#deps;
+    if (!channels.getPlugin(channelId)) {
+      log.warn('Channel plugin not found for permission message', { channelId });
+      return false;
+    }
+    const id = randomUUID();
+    const request = createTextFinalMessageRequest({
+      channelId,
+      conversationId,
+      conversationType,
+      replyContext,
+      text,
+      logicalMessageId: id,
+      idempotencyKey: id,
+      deliveryHints: { purpose: 'system' },
+    });
+    const { status, error } = await delivery.sendReliably(request, isWanted);
+    if (status !== 'failed') return true;
+    log.error('Permission message delivery failed', { channelId, error: error?.message });
+    return false;
+  }
+
+  /** A press and a clear word both answer. Any other message goes on as usual. */
+  async #askWithCard(request: PermissionRequest): Promise<string | undefined> {
+    const { toolUseId: requestId, channelId } = request;
+    let waiter: CardWaiter | undefined;
+    const pressed = new Promise<PermissionAction | undefined>((resolve) => {
+      waiter = { request, resolve };
+      this.#cardWaiters.add(waiter);
+    });
+    const { delivery } = this.#deps;
+    const { status } = await delivery.sendReliably(
+      createPermissionFinalMessageRequest({ ...request, requestId }),
+      () => this.#cardWaiters.has(waiter!),
+    );
+    if (status === 'failed' || !findPermissionCardDelivery(channelId, requestId)) {
+      return this.#cardWaiters.delete(waiter!) ? 'undelivered' : pressed;
+    }
+    if (!this.#cardWaiters.has(waiter!)) {
+      // The request was settled while the card was on its way.
+      void this.#settleCard(request);
+      return pressed;
+    }
+    const typed = this.#intercept(request, (text) => readDecision(text) !== undefined);
+    const answer = await Promise.race([pressed, typed]);
+    this.#withdraw(request);
+    if (this.#cardWaiters.delete(waiter!)) void this.#settleCard(request, answer);
+    return answer;
+  }
+
+  #intercept(
+    conversation: AskedConversation,
+    isAnswer: Interceptor['isAnswer'],
+  ): Promise<string | undefined> {
+    const key = keyOf(conversation);
+    this.#interceptors.get(key)?.resolve(undefined);
+    return new Promise((resolve) => {
+      this.#interceptors.set(key, { conversation, isAnswer, resolve });
+    });
+  }
+
+  #withdraw(conversation: AskedConversation): void {
+    const key = keyOf(conversation);
+    const interceptor = this.#interceptors.get(key);
+    if (interceptor?.conversation !== conversation) return;
+    this.#interceptors.delete(key);
+    interceptor.resolve(undefined);
+  }
+
+  /** Shows on the card how the request was decided. `answer` is what the user has typed. */
+  async #settleCard({ toolUseId, channelId }: PermissionRequest, answer = ''): Promise<void> {
+    const card = findPermissionCardDelivery(channelId, toolUseId);
+    if (!card) return;
+    forgetPermissionCardDelivery(channelId, toolUseId);
+    const { channels, getRecentResolution, log } = this.#deps;
+    const resolution = getRecentResolution(toolUseId);
+    const decided = resolution && (resolution.approved ? 'allow' : 'deny');
+    try {
+      const adapter = channels.getPlugin(channelId)?.message.adapter;
+      await channels.runWithChannelContext(channelId, () =>
+        adapter?.updatePermissionCard?.(card, readDecision(answer) ?? decided ?? 'expired'),
+      );
+    } catch (error) {
+      const data = { card: shortId(card.outTrackId), error: errorMessage(error) };
+      log.warn('Failed to update permission card on clear', data);
+    }
+  }
+}

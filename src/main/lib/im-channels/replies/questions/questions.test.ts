@@ -1,0 +1,190 @@
+import { expect, test, vi } from 'vitest';
+import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
+import { readQuestions } from '#main/lib/permissions/interactions/questions.ts';
+import type { InteractionRequest } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import type { SettledInteraction } from '#main/lib/permissions/interactions/interaction-settlement.ts';
+import { createMessage, openReplyChat, RecordingPlatform } from '../test/reply-chat.ts';
+import { readBudgetChoice, readChoices, readDecision } from './answer-words.ts';
+import { formatCommandIntent, formatToolBudgetPrompt } from './question-texts.ts';
+
+const bob = { id: 'bob', name: 'Bob' };
+
+/** Opens a conversation whose turn runs, and lets it ask questions. */
+async function openAskingTurn(platform = new RecordingPlatform()) {
+  const opened = await openReplyChat(platform);
+  const { chat, ask, interactions, replies } = opened;
+  const { begun, end } = arrangeLongTurn(chat, ['Done.']);
+  await ask('Hello');
+  await begun();
+  const settled: SettledInteraction[] = [];
+  const request = (fields: Partial<InteractionRequest> = {}): string =>
+    chat.asUser(() =>
+      interactions.register(
+        {
+          kind: 'permission',
+          subChatId: 'sub-chat',
+          toolName: 'Bash',
+          toolInput: { command: 'rm -r build' },
+          ...fields,
+        },
+        (resolution) => settled.push(resolution),
+      ),
+    );
+  const say = (text: string, sender = { id: 'ann', name: 'Ann' }): boolean =>
+    chat.asUser(() => replies.imPermissionBridge.tryIntercept(createMessage(text, { sender })));
+  const press = (cardId: string, userId: string): boolean =>
+    chat.asUser(() =>
+      replies.imPermissionBridge.handleCardCallback('slack', {
+        cardId,
+        action: 'allow',
+        conversationId: 'C1',
+        userId,
+      }),
+    );
+  const asked = (text: string | RegExp) =>
+    vi.waitFor(() => expect(platform.texts.at(-1)).toMatch(text));
+  return { ...opened, settled, request, say, press, asked, end };
+}
+
+test('only the person who asked approves, and requests are asked one after the other', async () => {
+  const { request, say, asked, settled, platform } = await openAskingTurn();
+  request();
+  request({ toolInput: { command: 'API_TOKEN=abc make /home/ann/site' } });
+  await asked(/rm -r build[^]*mention me/);
+  expect([say('yes', bob), settled.length]).toEqual([false, 0]);
+  expect(say('')).toBe(true);
+  await asked('no text');
+  expect(say('Yes!')).toBe(true);
+  await asked(/make ~\/site/);
+  expect(platform.texts.join()).not.toContain('abc');
+  expect(say('Use another folder')).toBe(true);
+  await vi.waitFor(() => expect(settled).toHaveLength(2));
+  expect(settled).toMatchObject([
+    { approved: true, decisionSurface: 'slack' },
+    { approved: false, message: 'Use another folder' },
+  ]);
+  expect(say('And now something else')).toBe(false);
+});
+
+test('a card is answered by a press or a clear word of the asker, and shows what was decided', async () => {
+  const cards = ['tool-progress', 'permission'] as const;
+  const content = { text: true, markdown: true, richText: true, media: [], semanticCards: cards };
+  const platform = new RecordingPlatform({ content });
+  const { request, say, press, asked, settled, chat, approvals } = await openAskingTurn(platform);
+  const card = `card:${request()}`;
+  await asked('permission');
+  expect([press(card, 'bob'), press('card:other', 'ann')]).toEqual([false, false]);
+  expect([press(card, 'ann'), press(card, 'ann')]).toEqual([true, false]);
+  await vi.waitFor(() => expect(settled).toMatchObject([{ approved: true }]));
+
+  request();
+  await vi.waitFor(() => expect(platform.finals).toHaveLength(2));
+  await vi.waitFor(() => expect([say('What is this?'), say('no')]).toEqual([false, true]));
+  await vi.waitFor(() => expect(platform.cardResults).toEqual(['deny']));
+
+  const third = request();
+  await vi.waitFor(() => expect(platform.finals).toHaveLength(3));
+  const answer = { kind: 'approval', toolUseId: third, approved: true } as const;
+  // The card can still be on its way when the window answers.
+  chat.asUser(() => approvals.respond(answer));
+  await vi.waitFor(() => expect(platform.cardResults).toEqual(['deny', 'allow']));
+  expect(press(`card:${third}`, 'ann')).toBe(false);
+});
+
+test("the agent's questions are answered by number or in words", async () => {
+  const { request, say, asked, settled } = await openAskingTurn();
+  const options = [{ label: 'Red' }, { label: 'Blue', description: 'calm' }];
+  const toolInput = {
+    questions: [
+      { question: 'Which colour?', options },
+      { question: 'Which ones?', options, multiSelect: true },
+      { question: 'Why?' },
+    ],
+  };
+  const questions = readQuestions('call', toolInput);
+  request({ kind: 'question', toolName: 'AskUserQuestion', toolInput, questions });
+  await asked(/Which colour\?\n\n1\. Red\n2\. Blue \(calm\)/);
+  say('2');
+  await asked('Which ones?');
+  say('1, blue');
+  await asked('Why?');
+  say('It suits');
+  await vi.waitFor(() => expect(settled).toHaveLength(1));
+  expect(settled[0]?.updatedInput?.answers).toEqual({
+    0: 'Blue',
+    1: ['Red', 'Blue'],
+    2: 'It suits',
+  });
+});
+
+test('a long turn goes on only if the asker wants it, and can be stopped', async () => {
+  const { request, say, asked, settled, chat, platform } = await openAskingTurn();
+  const budget = { limit: 200, recentTools: ['Bash', 'Read'] };
+  request({ kind: 'budget', budget });
+  await asked(/200[^]*gets on well/);
+  say('hm');
+  await vi.waitFor(() => expect(say('continue')).toBe(true));
+  await vi.waitFor(() => expect(settled).toMatchObject([{ approved: true, choice: 'continue' }]));
+  request();
+  await asked('rm -r build');
+  say('stop');
+  await chat.idle();
+  await vi.waitFor(() => expect(platform.texts.at(-1)).toBe('The task was stopped.'));
+});
+
+test('an answer that comes after the window has decided is an ordinary message', async () => {
+  const { request, say, asked, chat, approvals } = await openAskingTurn();
+  const toolUseId = request();
+  await asked('rm -r build');
+  chat.asUser(() => approvals.respond({ kind: 'approval', toolUseId, approved: false }));
+  expect(say('yes')).toBe(false);
+});
+
+test('answers are read as people write them', () => {
+  const decisions = ['@nuvi OK.', '允许', 'NO!', '停止', 'yes, but not today', ''];
+  expect(decisions.map(readDecision)).toEqual([
+    'allow',
+    'allow',
+    'deny',
+    'stop',
+    undefined,
+    undefined,
+  ]);
+  const choices = ['go on', 'yes', 'no', 'stop', 'maybe'];
+  expect(choices.map(readBudgetChoice)).toEqual([
+    'continue',
+    'continue',
+    'abort',
+    'abort',
+    undefined,
+  ]);
+  const options = ['Tea', 'Iced tea', '3'].map((label) => ({ label, description: '' }));
+  const one = (text: string) => readChoices({ options, multiSelect: false }, text);
+  expect(['iced TEA', '2.', '9', 'Water'].map(one)).toEqual(['Iced tea', 'Iced tea', '9', 'Water']);
+  const several = (text: string) => readChoices({ options, multiSelect: true }, text);
+  expect(['1、2', 'iced tea', 'tea and milk'].map(several)).toEqual([
+    ['Tea', 'Iced tea'],
+    ['Iced tea'],
+    ['tea and milk'],
+  ]);
+});
+
+test.each([
+  ['Bash', { command: 5 }, 'Bash'],
+  ['Shell', { command: 'ls /home/ann/x' }, 'ls ~/x'],
+  ['Edit', {}, 'Edit: unknown file'],
+  [
+    'SandboxFileAccess',
+    { mode: 'sandbox_directory_access', path: '/data' },
+    'Access the folder /data',
+  ],
+  ['mcp__workspace_request_directory', {}, 'Add a folder to the task'],
+  ['SendMail', { to: 'x' }, 'SendMail'],
+])('%s with %j is described as "%s"', (toolName, input, text) => {
+  expect(formatCommandIntent(toolName, input)).toBe(text);
+});
+
+test('a budget question has a paragraph for each known fact', () => {
+  expect(formatToolBudgetPrompt(200, 100).split('\n\n')).toHaveLength(3);
+  expect(formatToolBudgetPrompt(200, 100, ['Bash'], 'Nearly done.').split('\n\n')).toHaveLength(5);
+});

@@ -1,0 +1,200 @@
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { assessOpenToolBudget } from '#main/lib/agent-engines/auxiliary/tool-budget.ts';
+import { t } from '#main/lib/desktop/language.ts';
+import { redactCommandSecrets } from '#main/lib/permissions/command-intent/command-secrets.ts';
+import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import type { PendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { ReplyDispatcher } from '../reply-dispatcher.ts';
+import type { ReplyWatch } from '../reply-watch.ts';
+import { readBudgetChoice, readChoices, readDecision } from './answer-words.ts';
+import { type AskedConversation, keyOf } from './asked-conversation.ts';
+import type { ImPermissionBridge } from './im-permission-bridge.ts';
+import { formatCommandIntent, formatQuestion, formatToolBudgetPrompt } from './question-texts.ts';
+
+interface Deps {
+  bridge: ImPermissionBridge;
+  dispatcher: Pick<ReplyDispatcher, 'getWatch'>;
+  interactions: Pick<DefaultRuntimeInteractionCoordinator, 'onChanged' | 'onSettled' | 'snapshot'>;
+  approvals: Pick<PendingApprovals, 'respond'>;
+  /** Says in a few sentences how a turn with many tool calls gets on, or returns "". */
+  assessBudget: typeof assessOpenToolBudget;
+  /** Ends the conversation's turn. The messages that wait behind it follow. */
+  stopTask: (subChatId: string) => void;
+  log: CategoryLogger;
+}
+
+const rememberedResolutions = 100;
+
+/** Passes everything that the turns of chat platforms wait for to their conversations, one question at a time. */
+export class TurnQuestions {
+  readonly #deps: Deps;
+  /** The request that each conversation of a platform is asked about. Several tasks can share one. */
+  readonly #asking = new Map<string, string>();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Answers apply to the turns of this identity. */
+  start(scope: LocalIdentityScope, resolutions: RecentResolutions): Dispose {
+    const { interactions, bridge } = this.#deps;
+    const stopRequests = interactions.onChanged(() => this.#askOpen(scope));
+    const stopAnswers = interactions.onSettled(({ interaction, resolution }) => {
+      const { subChatId, interactionKey } = interaction;
+      const [conversation] =
+        Array.from(this.#asking).find(([, asked]) => asked === interactionKey) ?? [];
+      if (conversation === undefined) return;
+      this.#asking.delete(conversation);
+      if (resolution.settlementReason === 'resolved') resolutions.add(interactionKey, resolution);
+      bridge.clearMatchingInteractions(subChatId, interactionKey);
+      this.#askOpen(scope);
+    });
+    this.#askOpen(scope);
+    return () => {
+      stopRequests();
+      stopAnswers();
+      this.#asking.clear();
+    };
+  }
+
+  #askOpen(scope: LocalIdentityScope): void {
+    try {
+      runWithChatIdentityScope(scope, () => {
+        for (const interaction of this.#deps.interactions.snapshot()) this.#askNext(interaction);
+      });
+    } catch (error) {
+      // The user has signed out, and the turns end.
+      this.#logFailure(error);
+    }
+  }
+
+  #askNext(interaction: PendingInteraction): void {
+    const watch = this.#deps.dispatcher.getWatch(interaction.subChatId);
+    const conversation = watch && keyOf(watch.target);
+    if (!conversation || watch.completing || this.#asking.has(conversation)) return;
+    // A task has sent a message into a group. Only the desktop user can answer for it.
+    if (watch.askerIds.length === 0 && watch.target.conversationType === 'group') return;
+    this.#asking.set(conversation, interaction.interactionKey);
+    this.#ask(watch, interaction).catch((error: unknown) => this.#logFailure(error));
+  }
+
+  #logFailure(error: unknown): void {
+    const data = { error: errorMessage(error) };
+    this.#deps.log.warn('Failed to ask a question in a conversation', data);
+  }
+
+  #ask(watch: ReplyWatch, interaction: PendingInteraction): Promise<void> {
+    const { opaqueRoute: replyContext, ...target } = watch.target;
+    const { subChatId, askerIds } = watch;
+    const toolUseId = interaction.interactionKey;
+    const conversation = { subChatId, toolUseId, ...target, replyContext, askerIds };
+    if (interaction.kind === 'question') return this.#askQuestions(conversation, interaction);
+    if (interaction.kind === 'budget') return this.#askForBudget(conversation, interaction);
+    return this.#askPermission(conversation, interaction);
+  }
+
+  async #askPermission(
+    conversation: AskedConversation,
+    { toolName, toolInput, surfaceDetails }: PendingInteraction,
+  ): Promise<void> {
+    const { bridge, approvals } = this.#deps;
+    const { toolUseId, channelId, subChatId } = conversation;
+    const { title, warning, summary, subject = '' } = surfaceDetails ?? {};
+    const intent = formatCommandIntent(toolName, toolInput);
+    const instruction = t('channels.permission.replyOptions');
+    const answer = await this.#untilText(conversation, () =>
+      bridge.handlePermissionChunk({
+        ...conversation,
+        toolName,
+        toolInput,
+        title: title ?? t('channels.permission.title'),
+        description: [warning, summary].filter(Boolean).join('\n\n'),
+        // The name of a tool alone does not say what the call would do.
+        commandDescription: intent === toolName && subject ? redactCommandSecrets(subject) : intent,
+        instruction,
+      }),
+    );
+    if (answer === undefined) return;
+    const decision = readDecision(answer);
+    if (decision === 'stop') {
+      this.#deps.stopTask(subChatId);
+      return;
+    }
+    const approved = decision === 'allow';
+    const message = decision === undefined ? answer : undefined;
+    approvals.respond({ kind: 'approval', toolUseId, approved, message }, channelId);
+  }
+
+  async #askQuestions(
+    conversation: AskedConversation,
+    { questions = [], toolInput }: PendingInteraction,
+  ): Promise<void> {
+    const { bridge, approvals } = this.#deps;
+    const { toolUseId, channelId } = conversation;
+    const answers: Record<string, string | string[]> = {};
+    for (const question of questions) {
+      const answer = await this.#untilText(conversation, () =>
+        bridge.askText(conversation, formatQuestion(question)),
+      );
+      if (answer === undefined) return;
+      answers[question.responseKey] = readChoices(question, answer);
+    }
+    const updatedInput = { ...toolInput, answers };
+    approvals.respond({ kind: 'approval', toolUseId, approved: true, updatedInput }, channelId);
+  }
+
+  async #askForBudget(
+    conversation: AskedConversation,
+    { budget }: PendingInteraction,
+  ): Promise<void> {
+    const { bridge, approvals, assessBudget } = this.#deps;
+    const { toolUseId, subChatId, channelId } = conversation;
+    const { limit = 0, recentTools = [] } = budget ?? {};
+    const assessment = await assessBudget({ toolUseId, subChatId });
+    // Somebody can have answered in the window meanwhile.
+    if (this.#asking.get(keyOf(conversation)) !== toolUseId) return;
+    let prompt = formatToolBudgetPrompt(limit, limit, recentTools, assessment);
+    for (;;) {
+      const answer = await bridge.askText(conversation, prompt);
+      if (answer === undefined) return;
+      const choice = readBudgetChoice(answer);
+      if (choice) {
+        approvals.respond({ kind: 'budget', toolUseId, choice }, channelId);
+        return;
+      }
+      prompt = t('channels.permission.budgetReplyOptions');
+    }
+  }
+
+  /** A message without text, such as a picture, answers nothing, so the user is asked again. */
+  async #untilText(
+    conversation: AskedConversation,
+    ask: () => Promise<string | undefined>,
+  ): Promise<string | undefined> {
+    let answer = await ask();
+    while (answer === '') {
+      answer = await this.#deps.bridge.askText(conversation, t('channels.permission.askAgain'));
+    }
+    return answer;
+  }
+}
+
+/** Remembers how the latest requests were decided. */
+export class RecentResolutions {
+  readonly #resolutions = new Map<string, { approved: boolean }>();
+
+  get(id: string): { approved: boolean } | undefined {
+    return this.#resolutions.get(id);
+  }
+
+  add(id: string, { approved }: { approved: boolean }): void {
+    this.#resolutions.set(id, { approved });
+    const [oldest] = this.#resolutions.keys();
+    if (this.#resolutions.size > rememberedResolutions) this.#resolutions.delete(oldest!);
+  }
+}

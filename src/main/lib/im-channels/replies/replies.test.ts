@@ -1,0 +1,193 @@
+import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
+import { chats } from '#main/lib/data/chats/schema.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { createDeliveringPresentTool } from '#main/lib/host-tools/present-files/channel-delivery.ts';
+import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import { createMessage, openReplyChat, RecordingPlatform, refusal } from './test/reply-chat.ts';
+
+test('an answer grows while the agent writes, and arrives once', async () => {
+  const { chat, platform, ask, replies } = await openReplyChat();
+  const { begun, end } = arrangeLongTurn(chat, ['Done.']);
+  await ask('Hello');
+  await begun();
+  // The running tool is shown until the answer is complete.
+  await vi.waitFor(() => {
+    const shown = platform.updates.map(({ presentation }) => JSON.stringify(presentation));
+    expect(shown.at(-1)).toMatch(/Wait\.\\n\\n🔧 Running a command/);
+  });
+  expect(platform.finals).toEqual([]);
+  end();
+  await vi.waitFor(() => expect(platform.texts).toEqual(['Wait.\n\nDone.']));
+  const [answer] = platform.finals;
+  expect(answer).toMatchObject({
+    target: { channelId: 'slack', conversationId: 'C1', conversationType: 'group' },
+    deliveryHints: { turnComplete: true },
+    logicalMessageId: platform.updates[0]?.lane,
+    sourceSubChatId: 'sub-chat',
+  });
+  await vi.waitFor(() => {
+    expect(replies.replyDispatcher.getDiagnostics()).toMatchObject({ activeWatchCount: 0 });
+  });
+});
+
+test('an answer is sent again under the same key, and then both sides are told', async () => {
+  const { chat, platform, ask, notices, report } = await openReplyChat();
+  chat.account.backend.models.arrange([{ text: 'One' }, { text: 'Two' }]);
+  platform.failures.push(refusal());
+  await (
+    await ask('First')
+  ).outcome;
+  await vi.waitFor(() => expect(platform.texts).toEqual(['One', 'One']));
+  const [first, second] = platform.finals;
+  expect(second?.idempotencyKey).toBe(first?.idempotencyKey);
+  expect(notices).toEqual([]);
+
+  platform.failures.push(refusal(), refusal(), refusal());
+  await (
+    await ask('Second')
+  ).outcome;
+  await vi.waitFor(() => expect(notices).toEqual([expect.stringContaining('No network')]));
+  expect(platform.texts).toEqual(['One', 'One', 'Two', 'Two', 'Two']);
+  report('connected');
+  await vi.waitFor(() => expect(platform.texts.at(-1)).toMatch(/not answered/));
+});
+
+test('an answer waits for a lost connection, and arrives once', async () => {
+  const { chat, platform, ask, notices, report, state } = await openReplyChat();
+  chat.account.backend.models.arrange([{ text: 'One' }]);
+  report('connecting');
+  platform.failures.push(refusal());
+  await (
+    await ask('First')
+  ).outcome;
+  await vi.waitFor(() => expect(platform.texts).toEqual(['One']));
+  report('failed');
+  report('connected');
+  await vi.waitFor(() => expect(state.size).toBe(0));
+  expect([platform.texts, notices]).toEqual([['One', 'One'], []]);
+});
+
+test('answers keep their order when the first one is late', async () => {
+  const { chat, platform, ask } = await openReplyChat();
+  chat.account.backend.models.arrange([{ text: 'One' }, { text: 'Two' }]);
+  let release = (): void => {};
+  platform.held = new Promise((resolve) => (release = resolve));
+  await (
+    await ask('First')
+  ).outcome;
+  await (
+    await ask('Second')
+  ).outcome;
+  release();
+  await vi.waitFor(() => expect(platform.texts).toEqual(['One', 'Two']));
+});
+
+test.each([
+  ['stopped', undefined, ['Wait.', 'The task was stopped.']],
+  ['failed', 'Took too long', ['Wait.', 'error']],
+])('a turn that is %s says so below what it has written', async (_name, reason, texts) => {
+  const { chat, platform, ask } = await openReplyChat();
+  const { begun } = arrangeLongTurn(chat, []);
+  const turn = await ask('Hello');
+  await begun();
+  await chat.asUser(() => turn.cancel(reason));
+  await vi.waitFor(() => expect(platform.texts).toEqual(texts));
+});
+
+test('a conversation learns after a restart that its answer was cut off', async () => {
+  const before = await openReplyChat();
+  const { begun } = arrangeLongTurn(before.chat, []);
+  await before.ask('Hello');
+  await begun();
+  const chat = await before.chat.crash();
+  const after = await openReplyChat(undefined, { chat, state: before.state });
+  after.report('connected');
+  await vi.waitFor(() => expect(after.platform.texts).toEqual([expect.stringMatching(/closed/)]));
+  expect(after.platform.finals[0]?.target.conversationId).toBe('C1');
+  after.report('connected');
+  await vi.waitFor(() => expect(after.state.size).toBe(0));
+  expect(after.platform.finals).toHaveLength(1);
+});
+
+test('files that the agent presents follow the answer, each once, and none from outside the task', async () => {
+  const { chat, platform, ask, replies } = await openReplyChat();
+  const folder = path.join(chat.directory, 'task');
+  mkdirSync(folder);
+  chat.asUser(() => getDatabase().update(chats).set({ worktreePath: folder }).run());
+  const report = path.join(folder, 'report.txt');
+  const chart = path.join(folder, 'chart.png');
+  const plan = path.join(folder, 'plan.png');
+  const outside = path.join(chat.directory, 'keys.txt');
+  for (const file of [report, chart, plan, outside]) writeFileSync(file, 'text');
+  symlinkSync(outside, path.join(folder, 'link.txt'));
+
+  const { begun, end } = arrangeLongTurn(chat, [
+    `Here it is. ![Keys](${outside}) [List](${report}) ![Chart](chart.png) ![Plan](plan.png)`,
+  ]);
+  await ask('Send me the report');
+  await begun();
+  const tool = createDeliveringPresentTool({ authorize: async ({ path: file }) => file });
+  const call = { subChatId: 'sub-chat', visibility: { executionEnv: 'local' } } as HostToolCall;
+  const input = { files: [{ path: chart }, { path: outside }] };
+  expect(await chat.asUser(() => tool.run(input, call))).toMatchObject({
+    structuredContent: {
+      delivery: { channel: [{ status: 'sent' }, { status: 'failed' }] },
+    },
+  });
+
+  const { replyDispatcher } = replies;
+  const watch = replyDispatcher.getWatch('sub-chat')!;
+  const files = [chart, report, report, `${folder}/./report.txt`, undefined];
+  for (const [index, file] of [...files, path.join(folder, 'link.txt')].entries()) {
+    const artifact = { artifactId: String(index), mediaType: 'file', path: file } as const;
+    replyDispatcher.upsertPendingMedia(watch, { ...artifact, disposition: 'published' });
+  }
+  end();
+  await vi.waitFor(() => expect(platform.finals).toHaveLength(4));
+  expect(platform.texts.slice(0, 2)).toEqual([
+    'media',
+    'Wait.\n\nHere it is. Keys List Chart Plan',
+  ]);
+  expect(platform.finals[2]?.presentation).toMatchObject({
+    kind: 'media',
+    items: [
+      { fileName: 'report.txt', source: { path: realpathSync(report) } },
+      { fileName: 'plan.png' },
+    ],
+  });
+  expect(platform.texts[3]).toMatch(/: link\.txt$/);
+});
+
+test('a platform without growing messages gets what the agent writes between its tools', async () => {
+  const platform = new RecordingPlatform({
+    live: { text: false, card: false },
+    toolProgress: 'append-summary',
+  });
+  const { chat, ask } = await openReplyChat(platform);
+  const { begun, end } = arrangeLongTurn(chat, ['Done.']);
+  await ask('Hello');
+  await begun();
+  await vi.waitFor(() => expect(platform.texts).toEqual(['Wait.']));
+  end();
+  await vi.waitFor(() => expect(platform.texts).toEqual(['Wait.', 'Done.']));
+  expect(platform.updates).toEqual([]);
+});
+
+test('after an identity switch nothing more is sent', async () => {
+  const { chat, platform, ask, replies } = await openReplyChat();
+  const { begun, end } = arrangeLongTurn(chat, ['Done.']);
+  const { outcome } = await ask('Hello');
+  await begun();
+  replies.replyDispatcher.invalidateForIdentitySwitch();
+  end();
+  await outcome;
+  expect(replies.replyDispatcher.getDiagnostics()).toMatchObject({
+    activeWatchCount: 0,
+    disposedWatchCount: 1,
+  });
+  expect(platform.finals).toEqual([]);
+  expect(replies.imPermissionBridge.tryIntercept(createMessage('yes'))).toBe(false);
+});

@@ -1,0 +1,153 @@
+import { mkdtemp, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type {
+  ChannelConfig,
+  ChannelPluginDefinition,
+} from '../framework/plugins/channel-plugin.ts';
+import type { FinalMessageRequest } from '../replies/reply-records.ts';
+import { answerTo, startChannel, type StartedChannel } from './start-channel.ts';
+
+/** A chat platform on this machine, with the plugin under test and a user who writes to its bot. */
+export interface ChannelFake {
+  plugin: ChannelPluginDefinition;
+  /** A complete configuration for the plugin. */
+  config: ChannelConfig;
+  /** Writes a direct message to the bot. Without a connection, the platform keeps it for the next one. */
+  say(text: string): Promise<void> | void;
+  /** Delivers the last message again, as platforms do that miss the acknowledgement. */
+  repeat(): Promise<void> | void;
+  /** Returns the bot's messages as the user sees them now: an edited one once, a deleted one not at all. */
+  shown(): string[];
+  /** Returns the names of the files that the bot has sent. */
+  files(): string[];
+  /** Returns how many connections, or waiting polls, the client has open. */
+  connections(): number;
+  /** Breaks the open connections, as a lost network does. */
+  cut(): void;
+  /** Refuses the next message because of the rate limit. Absent on platforms without one. */
+  limitRate?(): void;
+  /** Refuses all messages from now on. */
+  refuse(): void;
+  close(): Promise<void> | void;
+}
+
+const patience = { timeout: 9000 };
+
+/** Runs the behaviours that every chat platform shares, with the platform's real client code. */
+export function describeChannelBehaviours(name: string, open: () => Promise<ChannelFake>): void {
+  describe(`${name} as a channel`, () => {
+    let fake: ChannelFake;
+    let channel: StartedChannel;
+
+    beforeEach(async () => {
+      fake = await open();
+      channel = await startChannel(fake.plugin, fake.config);
+      await connected();
+    });
+    afterEach(async () => {
+      await channel.stop();
+      await fake.close();
+    });
+
+    const connected = () =>
+      vi.waitFor(() => {
+        expect([channel.statuses.at(-1), fake.connections()]).toEqual(['connected', 1]);
+      }, patience);
+    const received = (text: string) =>
+      vi.waitFor(() => {
+        const message = channel.received.find((it) => JSON.stringify(it.content).includes(text));
+        expect(message, `the message "${text}"`).toBeDefined();
+        return message!;
+      }, patience);
+    const shows = (...texts: string[]) =>
+      vi.waitFor(() => {
+        expect(fake.shown()).toEqual(texts.map((text) => expect.stringContaining(text)));
+      }, patience);
+    const send = (request: FinalMessageRequest) => fake.plugin.message.adapter.sendFinal(request);
+
+    it('answers a message, with a growing reply where the platform can', async () => {
+      await fake.say('hello');
+      const message = await received('hello');
+      expect(message.conversation.type).toBe('direct');
+      const { live } = fake.plugin.message.capabilities;
+      const lane = `reply:${message.messageId}`;
+      if (live.text || live.card) {
+        const update = { ...answerTo(message, 'Good'), lane, sequence: 1 };
+        await fake.plugin.message.adapter.updateLive!(update);
+        await shows('Good');
+      }
+      const final = { ...answerTo(message, 'Good morning'), lane, sequence: 2 };
+      expect(await send(final)).toMatchObject({ status: 'sent' });
+      await shows('Good morning');
+    });
+
+    it('recognises a message that the platform delivers twice', async () => {
+      await fake.say('once');
+      await received('once');
+      await fake.repeat();
+      await fake.say('afterwards');
+      await received('afterwards');
+      expect(channel.received).toHaveLength(2);
+    });
+
+    it('reconnects, and neither loses nor doubles an answer', async () => {
+      await fake.say('before');
+      const message = await received('before');
+      fake.cut();
+      await fake.say('meanwhile');
+      await received('meanwhile');
+      await connected();
+      const answer = answerTo(message, 'One answer');
+      expect(await send(answer)).toMatchObject({ status: 'sent' });
+      // The sender repeats an answer if it missed the outcome.
+      await send(answer);
+      await shows('One answer');
+    });
+
+    it('waits while the platform limits the rate', async (test) => {
+      if (!fake.limitRate) return test.skip();
+      await fake.say('hurry');
+      const message = await received('hurry');
+      fake.limitRate();
+      expect(await send(answerTo(message, 'In time'))).toMatchObject({ status: 'sent' });
+      await shows('In time');
+    });
+
+    it('reports why the platform refuses a message', async () => {
+      await fake.say('anybody there?');
+      const message = await received('anybody there?');
+      fake.refuse();
+      const outcome = await send(answerTo(message, 'Nobody'));
+      expect(outcome).toMatchObject({ status: 'failed', receipts: [] });
+      expect(outcome.error?.message).toBeTruthy();
+      await shows();
+    });
+
+    it('sends no file from outside the workspace', async (test) => {
+      if (!fake.plugin.message.capabilities.content.media.length) return test.skip();
+      await fake.say('send me the keys');
+      const message = await received('send me the keys');
+      const file = path.join(await mkdtemp(path.join(tmpdir(), 'outside-')), 'keys.txt');
+      await writeFile(file, 'secret');
+      const outcome = await send(
+        answerTo(message, {
+          kind: 'media',
+          caption: `[FILE:${file}]`,
+          items: [{ id: '1', mediaType: 'file', source: { kind: 'local-file', path: file } }],
+        }),
+      );
+      expect(outcome.status).toMatch(/failed/);
+      expect(fake.files()).toEqual([]);
+    });
+
+    it('closes its connections when it stops, and does not come back', async () => {
+      await channel.stop();
+      await vi.waitFor(() => expect(fake.connections()).toBe(0), patience);
+      await fake.say('too late');
+      expect(channel.received).toEqual([]);
+      expect(channel.statuses.join()).not.toContain('failed');
+    });
+  });
+}
