@@ -1,0 +1,57 @@
+import * as z from 'zod';
+
+const text = z.string().catch('');
+
+const fileSchema = z.object({
+  id: z.string(),
+  name: z.string().optional(),
+  mimetype: z.string().optional(),
+  size: z.number().optional(),
+  url_private_download: z.string().optional(),
+  url_private: z.string().optional(),
+});
+export type SlackFile = z.infer<typeof fileSchema>;
+
+const messageSchema = z.object({
+  type: z.literal('message'),
+  subtype: z.string().optional(),
+  channel: z.string(),
+  channel_type: z.string().optional(),
+  user: z.string(),
+  bot_id: z.string().optional(),
+  text,
+  ts: z.string(),
+  thread_ts: z.string().optional(),
+  files: z.array(fileSchema).catch([]).default([]),
+});
+export type SlackMessage = z.infer<typeof messageSchema>;
+
+const homeSchema = z.object({ type: z.literal('app_home_opened'), user: z.string(), tab: text });
+
+/** The events of the workspace that the bot has subscribed to. */
+export const eventSchema = z.object({
+  team_id: text,
+  event: z.discriminatedUnion('type', [messageSchema, homeSchema]),
+});
+
+export const slashCommandSchema = z.object({
+  command: z.string(),
+  text,
+  team_id: text,
+  channel_id: z.string(),
+  channel_name: text,
+  user_id: z.string(),
+  trigger_id: text,
+});
+export type SlackSlashCommand = z.infer<typeof slashCommandSchema>;
+
+export const pressSchema = z.object({
+  type: z.literal('block_actions'),
+  user: z.object({ id: z.string() }),
+  channel: z.object({ id: z.string(), name: text }),
+  message: z.object({ ts: z.string(), thread_ts: z.string().optional() }),
+  actions: z.array(
+    z.object({ action_id: z.string(), value: z.string().optional(), action_ts: text }),
+  ),
+});
+export type SlackPress = z.infer<typeof pressSchema>;

@@ -1,0 +1,59 @@
+import slackify from 'slackify-markdown';
+import { splitMessageText } from '../../framework/platform-adapter/split-message-text.ts';
+
+/** Mentions, channel links, special mentions such as `<!here>`, and links, each with an optional label. */
+const slackToken =
+  /^<(?:[@#][A-Z0-9]+|![a-z][^<>|]*|(?:https?:\/\/|mailto:|tel:)[^<>|\s]+)(?:\|[^<>]*)?>$/;
+const anyToken = /(<[^<>]*>)/;
+const entities = { '&amp;': '&', '&lt;': '<', '&gt;': '>' } as const;
+const fence = '```';
+
+/** Escapes a line for Slack, except for the tokens in angle brackets that Slack itself interprets. */
+export function escapeSlackMrkdwnLine(line: string): string {
+  if (!/[&<>]/.test(line)) return line;
+  return line
+    .split(anyToken)
+    .map((part) => (slackToken.test(part) ? part : escapeSlackText(part)))
+    .join('');
+}
+
+export function unescapeSlackText(text: string): string {
+  return text.replace(/&(?:amp|lt|gt);/g, (entity) => entities[entity as keyof typeof entities]);
+}
+
+/** Converts Markdown to Slack's own format. */
+export function toSlackMrkdwn(markdown: string): string {
+  // The library escapes plain text only, so that markup in code would be interpreted.
+  const lines = unescapeSlackText(slackify(markdown)).trimEnd().split('\n');
+  return fenceTables(lines.map(escapeSlackMrkdwnLine)).join('\n');
+}
+
+/** Splits formatted text into pieces of at most `limit` characters. A code block continues in the next piece. */
+export function splitMrkdwn(text: string, limit: number): string[] {
+  let isInCode = false;
+  return splitMessageText(text, limit - 2 * (fence.length + 1)).map((piece) => {
+    const start = isInCode ? `${fence}\n` : '';
+    if ((piece.split(fence).length - 1) % 2 === 1) isInCode = !isInCode;
+    return start + piece + (isInCode ? `\n${fence}` : '');
+  });
+}
+
+/** Slack has no tables in its text format. In a code block, the columns of a table at least stay aligned. */
+function fenceTables(lines: string[]): string[] {
+  let isInCode = false;
+  let isInTable = false;
+  const fenced: string[] = [];
+  for (const line of [...lines, '']) {
+    if (line.startsWith(fence)) isInCode = !isInCode;
+    const isRow = !isInCode && line.startsWith('|');
+    if (isRow !== isInTable) fenced.push(fence);
+    isInTable = isRow;
+    fenced.push(line);
+  }
+  return fenced.slice(0, -1);
+}
+
+/** Escapes everything, so that no part of the text is interpreted. */
+export function escapeSlackText(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+}

@@ -1,0 +1,130 @@
+import type { KnownBlock, WebClient } from '@slack/web-api';
+import { t } from '#main/lib/desktop/language.ts';
+import type { PermissionAction } from '#shared/im-channels/channels.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { PermissionCardRequest } from '../../framework/platform-adapter/permission-card.ts';
+import type { PermissionCard } from '../../framework/plugins/channel-plugin.ts';
+import { readReplyContext } from '../conversations.ts';
+import { SECTION_TEXT_LIMIT } from './block-kit.ts';
+import { collectSlackErrorDetails } from './error-details.ts';
+import { escapeSlackText, splitMrkdwn } from './mrkdwn.ts';
+import { postMessage, updateMessage } from './web-calls.ts';
+
+export const permissionActionId = 'permission:';
+const actions = [
+  ['allow', 'channels.permission.actionAllow', 'primary'],
+  ['deny', 'channels.permission.actionDeny', 'danger'],
+  ['stop', 'channels.permission.actionStop', undefined],
+] as const;
+const verdicts = {
+  allow: 'channels.card.allowed',
+  deny: 'channels.card.denied',
+  stop: 'channels.card.stopped',
+} as const;
+
+export interface OpenCard {
+  channel: string;
+  ts: string;
+  conversationId: string;
+  question: KnownBlock[];
+  text: string;
+}
+
+/** Asks for permissions with buttons. */
+export class SlackPermissionCards {
+  readonly #deps: { client: WebClient; logger: CategoryLogger; signal: AbortSignal };
+  readonly #open: Map<string, OpenCard>;
+
+  /** `open` holds the cards that nobody has answered, by their ids. */
+  constructor(
+    deps: { client: WebClient; logger: CategoryLogger; signal: AbortSignal },
+    open: Map<string, OpenCard>,
+  ) {
+    this.#deps = deps;
+    this.#open = open;
+  }
+
+  /** Returns null if the card was not delivered. */
+  async send(request: PermissionCardRequest): Promise<PermissionCard | null> {
+    const context = readReplyContext(request.replyContext);
+    if (!context) return null;
+    const { channelId: channel, threadTs } = context;
+    const text = request.title || t('channels.permission.title');
+    const question = buildQuestion(request);
+    const buttons = actions.map(([id, label, style]) => ({
+      type: 'button' as const,
+      text: { type: 'plain_text' as const, text: t(label) },
+      action_id: permissionActionId + id,
+      ...(style && { style }),
+    }));
+    const result = await postMessage(this.#deps, {
+      channel,
+      text,
+      ...(threadTs && { thread_ts: threadTs }),
+      blocks: [...question, { type: 'actions', elements: buttons }],
+    });
+    if (!result.ok || !result.ts) return null;
+    const outTrackId = cardIdOf(channel, result.ts);
+    const { conversationId } = request;
+    this.#open.set(outTrackId, { channel, ts: result.ts, conversationId, question, text });
+    return { outTrackId, activityId: result.ts };
+  }
+
+  getConversationId(cardId: string): string | undefined {
+    return this.#open.get(cardId)?.conversationId;
+  }
+
+  /** Shows who has answered, in place of the buttons. */
+  answer(cardId: string, action: PermissionAction, userId: string): Promise<void> {
+    return this.#close(cardId, t(verdicts[action], { name: `<@${userId}>` }));
+  }
+
+  /** Shows how a request ended that was not answered on its card. */
+  settle(cardId: string, result: PermissionAction | 'expired'): Promise<void> {
+    return this.#close(cardId, t(`channels.card.settled.${result}`));
+  }
+
+  /** Tells somebody why their press had no effect. Only they see it. */
+  async refuse(place: { channel: string; user: string; thread_ts?: string }): Promise<void> {
+    try {
+      const text = t('channels.card.notYours');
+      await this.#deps.client.chat.postEphemeral({ ...place, text });
+    } catch (error) {
+      const details = collectSlackErrorDetails(error);
+      this.#deps.logger.warn('Failed to explain a refused press on Slack', { details });
+    }
+  }
+
+  async #close(cardId: string, verdict: string): Promise<void> {
+    const card = this.#open.get(cardId);
+    if (!card) return;
+    this.#open.delete(cardId);
+    const { channel, ts, text, question } = card;
+    const outcome = {
+      type: 'context' as const,
+      elements: [{ type: 'mrkdwn' as const, text: verdict }],
+    };
+    await updateMessage(this.#deps, { channel, ts, text, blocks: [...question, outcome] });
+  }
+}
+
+export function cardIdOf(channel: string, ts: string): string {
+  return `${channel}:${ts}`;
+}
+
+/** Shows the whole command, because the user decides on it. */
+function buildQuestion({
+  title,
+  description,
+  commandDesc,
+  toolName,
+}: PermissionCardRequest): KnownBlock[] {
+  const heading = `*${escapeSlackText(title || t('channels.permission.title'))}*`;
+  const command = escapeSlackText((commandDesc ?? toolName).replaceAll('```', "'''"));
+  const text = [heading, description && escapeSlackText(description), `\`\`\`\n${command}\n\`\`\``];
+  return splitMrkdwn(text.filter(Boolean).join('\n'), SECTION_TEXT_LIMIT).map((piece) => ({
+    type: 'section',
+    text: { type: 'mrkdwn', text: piece },
+    expand: true,
+  }));
+}

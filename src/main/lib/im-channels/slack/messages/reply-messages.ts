@@ -1,0 +1,91 @@
+import { randomUUID } from 'node:crypto';
+import type { WebClient } from '@slack/web-api';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { ReplyFiles } from '../../framework/platform-adapter/reply-files.ts';
+import { type PartResult, SplitReply } from '../../framework/platform-adapter/split-reply.ts';
+import type { SlackReplyContext } from '../conversations.ts';
+import { textToBlockKit } from './block-kit.ts';
+import { escapeSlackMrkdwnLine } from './mrkdwn.ts';
+import { postMessage, type SlackResult, updateMessage } from './web-calls.ts';
+
+/** Slack refuses messages whose blocks are much longer together. */
+const messageLimit = 11_000;
+/** Next to blocks, the text is only shown in notifications. */
+const notificationLimit = 3000;
+const metadataType = 'agent_reply';
+
+export interface ReplyConnection {
+  client: WebClient;
+  logger: CategoryLogger;
+  signal?: AbortSignal;
+}
+
+/** The messages that show one reply. */
+export class ReplyMessages extends SplitReply {
+  readonly files = new ReplyFiles();
+  /** Set once the whole reply is known. */
+  isFinished = false;
+  /** Changes when the channel reconnects. */
+  readonly connection: ReplyConnection;
+
+  constructor(current: ReplyConnection, context: SlackReplyContext) {
+    const connection = { ...current };
+    const { channelId: channel, threadTs } = context;
+    /** The ids of messages that Slack may have accepted although the connection broke, by their position. */
+    const uncertain = new Map<number, string>();
+    super(messageLimit, {
+      async post(text, index) {
+        const lost = uncertain.get(index);
+        const ts = lost && (await findPosted(connection.client, context, lost));
+        if (ts)
+          return toPartResult(
+            await updateMessage(connection, { ...toContent(text), channel, ts }),
+            ts,
+          );
+        const id = randomUUID();
+        const result = await postMessage(connection, {
+          ...toContent(text),
+          channel,
+          ...(threadTs && { thread_ts: threadTs }),
+          metadata: { event_type: metadataType, event_payload: { id } },
+          unfurl_links: false,
+        });
+        if (!result.ok && result.isUncertain) uncertain.set(index, id);
+        return toPartResult(result);
+      },
+      update: async (ts, text) =>
+        toPartResult(await updateMessage(connection, { ...toContent(text), channel, ts }), ts),
+      remove: (ts) =>
+        connection.client.chat.delete({ channel, ts }).catch(() => {
+          connection.logger.warn('Failed to delete a superfluous Slack message');
+        }),
+    });
+    this.connection = connection;
+  }
+}
+
+function toPartResult(result: SlackResult, known?: string): PartResult {
+  return result.ok ? { ok: true, id: result.ts ?? known } : result;
+}
+
+function toContent(text: string) {
+  const blocks = textToBlockKit(text);
+  const shown = blocks ? text.slice(0, notificationLimit) : text;
+  return { text: shown.split('\n').map(escapeSlackMrkdwnLine).join('\n'), blocks };
+}
+
+/** Looks for a message by the id that was sent with it. */
+async function findPosted(
+  { conversations }: WebClient,
+  { channelId: channel, threadTs: ts, messageTs: oldest }: SlackReplyContext,
+  id: string,
+): Promise<string | undefined> {
+  const options = { channel, oldest, limit: 100, include_all_metadata: true };
+  const { messages = [] } = ts
+    ? await conversations.replies({ ...options, ts })
+    : await conversations.history(options);
+  return messages.find(({ metadata }) => {
+    const payload = metadata?.event_payload as { id?: string } | undefined;
+    return payload?.id === id;
+  })?.ts;
+}

@@ -1,0 +1,67 @@
+import type { ChatPostMessageArguments, ChatUpdateArguments, WebClient } from '@slack/web-api';
+import { delay } from '#shared/async/abort.ts';
+import { isRecord } from '#shared/json.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { isRefusal } from '../slack-api.ts';
+import { collectSlackErrorDetails, slackErrorCode } from './error-details.ts';
+
+export type SlackResult =
+  | { ok: true; ts?: string }
+  /** After a lost connection, Slack may have accepted the call all the same. */
+  | { ok: false; error: string; isUncertain?: boolean };
+
+interface CallDeps {
+  client: Pick<WebClient, 'chat'>;
+  logger: CategoryLogger;
+  signal?: AbortSignal;
+}
+
+const maxAttempts = 3;
+
+export function postMessage(
+  { client, ...deps }: CallDeps,
+  message: ChatPostMessageArguments,
+): Promise<SlackResult> {
+  return callPatiently('chat.postMessage', 'error', deps, () => client.chat.postMessage(message));
+}
+
+export function updateMessage(
+  { client, ...deps }: CallDeps,
+  message: ChatUpdateArguments,
+): Promise<SlackResult> {
+  return callPatiently('chat.update', 'warn', deps, () => client.chat.update(message));
+}
+
+/** Waits as long as Slack asks when it limits the rate. */
+async function callPatiently(
+  method: string,
+  failureLevel: 'warn' | 'error',
+  { logger, signal }: Omit<CallDeps, 'client'>,
+  call: () => Promise<{ ok: boolean; error?: string; ts?: unknown }>,
+): Promise<SlackResult> {
+  for (let attempt = 1; attempt <= maxAttempts; attempt++) {
+    try {
+      const { ok, error, ts } = await call();
+      if (!ok) return { ok: false, error: error || 'unknown_error' };
+      return typeof ts === 'string' ? { ok: true, ts } : { ok: true };
+    } catch (error) {
+      const retryAfter = readRetryAfter(error);
+      if (retryAfter === undefined) {
+        logger[failureLevel](`Slack ${method} failed`, {
+          details: collectSlackErrorDetails(error),
+        });
+        return { ok: false, error: slackErrorCode(error), isUncertain: !isRefusal(error) };
+      }
+      const waitMs = retryAfter * 1000;
+      logger.warn(`Slack ${method} rate limited, retry after`, { waitMs, attempt });
+      await delay(waitMs, signal);
+    }
+  }
+  return { ok: false, error: 'rate_limited_exhausted' };
+}
+
+/** Returns the seconds to wait, or undefined if the call failed for another reason than the rate limit. */
+function readRetryAfter(error: unknown): number | undefined {
+  if (!isRecord(error) || error.code !== 'slack_webapi_rate_limited_error') return undefined;
+  return typeof error.retryAfter === 'number' ? error.retryAfter : 1;
+}
