@@ -1,0 +1,192 @@
+import { t } from '#main/lib/desktop/language.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { splitMessageText } from '../../framework/platform-adapter/split-message-text.ts';
+import type { FeishuSendResult, FeishuTarget } from '../api/messages.ts';
+import type { FeishuCardController } from '../cards/card-controller.ts';
+
+/** A card holds 30 KB of JSON. The rest is for its other parts and for escaped characters. */
+const maxCardTextBytes = 18_000;
+const byteLength = (text: string): number => Buffer.byteLength(text);
+
+/** The answer that grows in a conversation. It can span several cards. */
+interface ConversationStream {
+  /** Names the answer. */
+  lane: string;
+  target: FeishuTarget;
+  /** The text that earlier cards of this answer show. */
+  committedText: string;
+  /** The whole answer as it was last shown. */
+  streamedText: string;
+  /** What the agent is doing, in one line. */
+  activity: string;
+  card?: FeishuCardController;
+}
+
+/** The answer that is meant, and where it is shown. */
+export interface AnswerPlace {
+  conversationId: string;
+  lane: string;
+  target: FeishuTarget;
+}
+
+interface Deps {
+  createCard: (target: FeishuTarget) => FeishuCardController;
+  log: CategoryLogger;
+}
+
+/** Shows the answers of running turns. Callers wait for one call about a conversation before they make the next. */
+export class GrowingReplies {
+  readonly #deps: Deps;
+  readonly #streams = new Map<string, ConversationStream>();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Shows the whole answer so far. Returns the message that shows its end, if the platform can show it. */
+  async showText(answer: AnswerPlace, text: string): Promise<string | undefined> {
+    const stream = this.#open(answer);
+    if (text.length > stream.streamedText.length) stream.activity = '';
+    stream.streamedText = text;
+    return this.#refresh(stream);
+  }
+
+  /** Shows what the agent is doing below the answer. An empty text removes it. */
+  async showActivity(answer: AnswerPlace, activity: string): Promise<string | undefined> {
+    const stream = this.#open(answer);
+    stream.activity = activity;
+    return this.#refresh(stream);
+  }
+
+  /** Ends the current card, so that the answer goes on below the message that follows. */
+  async commitCard(conversationId: string): Promise<void> {
+    const stream = this.#streams.get(conversationId);
+    if (stream?.card?.phase !== 'streaming') return;
+    const text = restOf(stream, stream.streamedText).text || stream.activity;
+    if (!text) return;
+    const result = await stream.card.complete(text, { isContinued: true });
+    if (result.ok) commit(stream, stream.streamedText);
+  }
+
+  /** Ends the answer with its whole text. `unsentText` is what no card shows. */
+  async finish(
+    { conversationId, lane, target }: AnswerPlace,
+    text: string,
+    { isError = false } = {},
+  ): Promise<{ sent?: FeishuSendResult; unsentText: string }> {
+    const known = this.#streams.get(conversationId);
+    const stream = known?.lane === lane ? known : createStream(lane, target);
+    const rest = await this.#commitFullCards(stream, text);
+    const { card } = stream;
+    if (card?.phase === 'streaming') {
+      const result = await card.complete(rest.trim() || t('channels.reply.empty'), { isError });
+      if (!result.ok && result.reason !== 'refused') {
+        // The sender repeats the message, and then it must find the same card.
+        const error = `The card was not updated: ${result.reason}`;
+        return { sent: { ok: false, error }, unsentText: rest };
+      }
+      if (known === stream) this.#streams.delete(conversationId);
+      const sent = { ok: true, messageId: card.messageId } as const;
+      return result.ok ? { sent, unsentText: '' } : { unsentText: rest };
+    }
+    if (known === stream) this.#streams.delete(conversationId);
+    const isShown = !rest.trim() && stream.committedText !== '';
+    return isShown ? { sent: { ok: true }, unsentText: '' } : { unsentText: rest };
+  }
+
+  /** Ends a card that is still open although the turn is over, for example after an answer without words. */
+  async endTurn(conversationId: string): Promise<void> {
+    const stream = this.#streams.get(conversationId);
+    if (stream) await this.finish({ ...stream, conversationId }, stream.streamedText);
+  }
+
+  /** Forgets the answer of an earlier task. A card that is still open is marked as stopped. */
+  resetConversationStreamState(conversationId: string): void {
+    const stream = this.#streams.get(conversationId);
+    if (!stream) return;
+    this.#streams.delete(conversationId);
+    this.#deps.log.debug('Reset conversation stream state for new task', {
+      conversation: conversationId.slice(-8),
+      hadCommittedText: stream.committedText !== '',
+      hadStreamedText: stream.streamedText !== '',
+      hadCard: stream.card !== undefined,
+    });
+    void stream.card?.handleAbort();
+  }
+
+  /** Marks all open cards as stopped. */
+  async abortAll(): Promise<void> {
+    const cards = Array.from(this.#streams.values(), async ({ card }) => card?.handleAbort());
+    this.#streams.clear();
+    await Promise.all(cards);
+  }
+
+  #open({ conversationId, lane, target }: AnswerPlace): ConversationStream {
+    const known = this.#streams.get(conversationId);
+    if (known?.lane === lane) return known;
+    this.resetConversationStreamState(conversationId);
+    const stream = createStream(lane, target);
+    this.#streams.set(conversationId, stream);
+    return stream;
+  }
+
+  async #refresh(stream: ConversationStream): Promise<string | undefined> {
+    const rest = await this.#commitFullCards(stream, stream.streamedText);
+    if (!rest.trim() && !stream.activity && !stream.card) return undefined;
+    const card = (stream.card ??= this.#deps.createCard(stream.target));
+    return (await card.update(rest, stream.activity)) ? card.messageId : undefined;
+  }
+
+  /** Completes cards until the rest of the text fits into one, and returns the rest. */
+  async #commitFullCards(stream: ConversationStream, text: string): Promise<string> {
+    for (;;) {
+      const rest = restOf(stream, text);
+      const [first = '', ...others] = splitMessageText(rest.text, maxCardTextBytes, byteLength);
+      if (others.length === 0) return rest.text;
+      const card = (stream.card ??= this.#deps.createCard(stream.target));
+      await card.ensureCardCreated();
+      const fence = findOpenFence(first);
+      const closed = fence ? `${first}\n${fence}` : first;
+      const isShown =
+        card.phase === 'streaming' && (await card.complete(closed, { isContinued: true })).ok;
+      if (!isShown) return rest.text;
+      commit(stream, text.slice(0, rest.end(first.length)));
+    }
+  }
+}
+
+function createStream(lane: string, target: FeishuTarget): ConversationStream {
+  return { lane, target, committedText: '', streamedText: '', activity: '' };
+}
+
+function commit(stream: ConversationStream, text: string): void {
+  stream.committedText = text;
+  stream.card = undefined;
+}
+
+/**
+ * Returns what earlier cards don't show. An answer that was rewritten starts again. `end` converts a length of the rest
+ * into a length of the whole text.
+ */
+function restOf(
+  { committedText }: ConversationStream,
+  text: string,
+): { text: string; end: (length: number) => number } {
+  const start = text.startsWith(committedText) ? committedText.length : 0;
+  const rest = text.slice(start).trimStart();
+  // A block of code that spans two cards is opened again.
+  const fence = rest && findOpenFence(text.slice(0, start));
+  const opening = fence ? `${fence}\n` : '';
+  const offset = text.length - rest.length - opening.length;
+  return { text: opening + rest, end: (length) => offset + length };
+}
+
+/** Returns the fence of the block of code in which the text ends, if it does. */
+function findOpenFence(markdown: string): string {
+  let open = '';
+  for (const [fence] of markdown.matchAll(/^`{3,}/gm)) {
+    if (!open) open = fence;
+    else if (fence.length >= open.length) open = '';
+  }
+  return open;
+}
