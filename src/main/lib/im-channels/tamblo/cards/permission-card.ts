@@ -1,0 +1,69 @@
+import { t } from '#main/lib/desktop/language.ts';
+import type { PermissionAction } from '#shared/im-channels/channels.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { TambloRequest } from '../api/requests.ts';
+import type { PermissionCard } from '../../framework/plugins/channel-plugin.ts';
+import { sanitizeFreeText } from '../../replies/tool-progress.ts';
+import { type CardOptions, deliverCard, updateCard } from './card-requests.ts';
+import { extractToolDetail } from './tool-detail.ts';
+
+/** A permission card, with what its later update needs. */
+export interface TambloPermissionCard extends PermissionCard {
+  accessToken: string;
+  request: TambloRequest;
+}
+
+interface PermissionCardOptions extends CardOptions {
+  toolUseId: string;
+  toolName: string;
+  toolInput: Readonly<Record<string, unknown>>;
+  /** What the tool wants to do. Defaults to a short description of its input. */
+  commandDescription: string | null;
+}
+
+/** The template with a question and up to three buttons that the platform offers to every application. */
+const permissionTemplateId = 'StandardApprovalCard.schema';
+const detailLimit = 2000;
+
+const outcomeTexts = {
+  allow: 'channels.tamblo.permission.allowed',
+  deny: 'channels.tamblo.permission.denied',
+  stop: 'channels.tamblo.permission.stopped',
+  expired: 'channels.tamblo.permission.expired',
+} as const;
+
+/** Asks in the conversation whether a tool may run. Returns undefined if the platform refuses the card. */
+export async function createPermissionCard({
+  toolUseId,
+  toolName,
+  toolInput,
+  commandDescription,
+  ...options
+}: PermissionCardOptions): Promise<TambloPermissionCard | undefined> {
+  const { accessToken, request } = options;
+  const detail = commandDescription ?? extractToolDetail(toolName, toolInput);
+  const outTrackId = await deliverCard(options, permissionTemplateId, {
+    requestId: toolUseId,
+    title: t('channels.tamblo.permission.title', { tool: toolName }),
+    detail: sanitizeFreeText(detail, detailLimit) ?? '',
+    status: 'waiting',
+    allow: t('channels.permission.actionAllow'),
+    deny: t('channels.permission.actionDeny'),
+    stop: t('channels.permission.actionStop'),
+  });
+  return outTrackId ? { outTrackId, accessToken, request } : undefined;
+}
+
+/** Replaces the buttons of a permission card by the outcome. */
+export async function updatePermissionCard({
+  action,
+  ...card
+}: {
+  outTrackId: string;
+  accessToken: string;
+  action: PermissionAction | 'expired';
+  log: CategoryLogger;
+  request: TambloRequest;
+}): Promise<boolean> {
+  return updateCard(card, { status: action, statusText: t(outcomeTexts[action]) });
+}
