@@ -1,0 +1,121 @@
+import {
+  type CallToolResult,
+  Client,
+  StreamableHTTPClientTransport,
+  type Tool,
+} from '@modelcontextprotocol/client';
+import { SingleFlight } from '#shared/async/single-flight.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { bindFetch } from '../../framework/runtime/bound-fetch.ts';
+import { WecomMcpUrls } from './mcp-urls.ts';
+
+/** Runs a step for the identity that started the provider. Throws once the provider has stopped. */
+export type ProviderGuard = <Result>(step: () => Result) => Result;
+
+interface Deps {
+  fetch: typeof globalThis.fetch;
+  log: CategoryLogger;
+  configEndpoint?: string;
+}
+
+const contactCategory = 'contact';
+/** The channel reads the names of users with it, so it is offered even if WeCom does not list it. */
+const userListTool: Tool = {
+  name: 'get_userlist',
+  description: 'Lists the WeCom users whom the bot may see, with their ids and names.',
+  inputSchema: { type: 'object', properties: {} },
+};
+
+/** Offers the tools of WeCom's own MCP servers, which work with the bot's rights in the organisation. */
+export class WecomMcpServer {
+  readonly #deps: Deps;
+  readonly #guard: ProviderGuard;
+  readonly #urls: WecomMcpUrls;
+  readonly #clients = new Map<string, Client>();
+  readonly #connecting = new SingleFlight<string, Client>();
+  readonly #disconnected = new AbortController();
+  /** The category and WeCom's name of each tool. */
+  readonly #tools = new Map<string, { category: string; name: string }>();
+
+  constructor(botId: string, secret: string, guard: ProviderGuard = (step) => step(), deps: Deps) {
+    const { log, configEndpoint: endpoint } = deps;
+    const fetch = bindFetch(deps.fetch, this.#disconnected.signal);
+    const assertCurrent = (): void => guard(() => {});
+    this.#deps = { ...deps, fetch };
+    this.#guard = guard;
+    this.#urls = new WecomMcpUrls({ botId, secret, fetch, log, endpoint, assertCurrent });
+  }
+
+  /** Asks every category for its tools. One that does not answer is left out. */
+  async loadTools(): Promise<Tool[]> {
+    const config = await this.#urls.fetchMcpConfig();
+    const lists = await Promise.all(
+      config.map(async ({ biz_type: category }) => {
+        try {
+          const client = await this.#connect(category);
+          return { category, tools: (await client.listTools()).tools };
+        } catch (error) {
+          const fields = { category, error: errorMessage(error) };
+          this.#deps.log.warn('Failed to list the tools of a WeCom category', fields);
+          return { category, tools: [] };
+        }
+      }),
+    );
+    const offered = lists.flatMap(({ category, tools }) =>
+      tools.map((tool) => {
+        const isTaken = this.#tools.has(tool.name);
+        const name = isTaken ? `${category}_${tool.name}` : tool.name;
+        this.#tools.set(name, { category, name: tool.name });
+        return { ...tool, name };
+      }),
+    );
+    return this.#tools.has(userListTool.name) ? offered : [userListTool, ...offered];
+  }
+
+  async callTool(
+    tool: string,
+    input: Record<string, unknown>,
+    signal?: AbortSignal,
+  ): Promise<CallToolResult> {
+    const known = this.#tools.get(tool);
+    const { category, name } = known ?? { category: contactCategory, name: tool };
+    if (!known && tool !== userListTool.name) throw new Error(`Unknown tool: ${tool}`);
+    const client = await this.#connect(category);
+    this.#guard(() => {});
+    try {
+      return await client.callTool({ name, arguments: input }, { signal });
+    } catch (error) {
+      // The next call gets a new session, in case this one has expired.
+      this.#clients.delete(category);
+      await client.close().catch(() => {});
+      throw error;
+    }
+  }
+
+  /** Closes all sessions for good. Requests that are under way fail. */
+  async disconnect(): Promise<void> {
+    const clients = Array.from(this.#clients.values());
+    this.#clients.clear();
+    await Promise.allSettled(clients.map((client) => client.close()));
+    this.#disconnected.abort();
+  }
+
+  #connect(category: string): Promise<Client> {
+    return this.#connecting.run(category, async () => {
+      const open = this.#clients.get(category);
+      if (open) return open;
+      const url = new URL(await this.#urls.getMcpUrl(category));
+      const client = new Client({ name: 'wecom-mcp', version: '1.0.0' });
+      await client.connect(new StreamableHTTPClientTransport(url, { fetch: this.#deps.fetch }));
+      try {
+        this.#guard(() => {});
+      } catch (error) {
+        await client.close().catch(() => {});
+        throw error;
+      }
+      this.#clients.set(category, client);
+      return client;
+    });
+  }
+}
