@@ -1,0 +1,185 @@
+import { t } from '#main/lib/desktop/language.ts';
+import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
+import { isRecord } from '#shared/json.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { createChannelInboundEnvelope } from '../../framework/inbound/inbound-envelope.ts';
+import type {
+  ChannelInboundEnvelope,
+  InboundMedia,
+} from '../../framework/plugins/inbound-message.ts';
+import type { WhatsAppAuthFiles } from '../auth/auth-files.ts';
+import { persistLidMapping, resolveLinkedSignalUser } from '../auth/lid-mapping.ts';
+import {
+  isGroupJid,
+  isLidJid,
+  isPhoneJid,
+  normalizeJid,
+  parseJid,
+  toE164,
+  toPhoneJid,
+} from '../jids.ts';
+import type {
+  MessageContent,
+  WhatsAppLibrary,
+  WhatsAppMessage,
+  WhatsAppSocket,
+} from '../library/whatsapp-library.ts';
+import type { WhatsAppReplyContext } from './channel-data.ts';
+import type { GroupMetadataCache } from './group-metadata-cache.ts';
+import { downloadInboundMedia } from './inbound-media.ts';
+import { extractMessageText, unwrapMessage } from './message-content.ts';
+
+interface Deps {
+  library: WhatsAppLibrary;
+  files: WhatsAppAuthFiles;
+  authDir: string;
+  groups: Pick<GroupMetadataCache, 'get'>;
+  mediaDirectory: string;
+  /** Returns the addresses of the linked account. */
+  getSelfJids: () => readonly string[];
+  /** Returns whether this computer has sent the message. */
+  isOwnMessage: (messageId: string) => boolean;
+  log: CategoryLogger;
+}
+
+/** A user's or group's address that stays the same, and the ones that it is known by. */
+interface Address {
+  jid: string;
+  phoneJid?: string;
+  lidJid?: string;
+}
+
+const mediaTypes: Readonly<Record<string, ChannelMediaType>> = {
+  imageMessage: 'image',
+  stickerMessage: 'image',
+  videoMessage: 'video',
+  ptvMessage: 'video',
+  audioMessage: 'audio',
+  documentMessage: 'file',
+};
+/** Status updates, broadcast lists and channels are not conversations. */
+const conversationServers = ['s.whatsapp.net', 'c.us', 'lid', 'hosted', 'hosted.lid', 'g.us'];
+
+/** Converts WhatsApp's messages and downloads their files. */
+export class WhatsAppInboundMessages {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Returns undefined for a message that is not meant for the agent, or that it could not answer. */
+  async toEnvelope(
+    message: WhatsAppMessage,
+    socket: WhatsAppSocket,
+  ): Promise<ChannelInboundEnvelope | undefined> {
+    const { key, pushName, messageTimestamp } = message;
+    const remoteJid = normalizeJid(key.remoteJid);
+    const { id: messageId } = key;
+    if (!remoteJid || !messageId || !message.message || !this.#isForUs(message, remoteJid)) {
+      return undefined;
+    }
+    const content = unwrapMessage(message.message, (it) =>
+      this.#deps.library.getMessageContentType(it),
+    );
+    const isDirect = !isGroupJid(remoteJid);
+    if (!isDirect && !this.#isAddressed(content)) return undefined;
+    const media = await this.#download({ ...message, message: content }, socket);
+    const text = [this.#withoutOwnMention(extractMessageText(content)), ...media.notes]
+      .filter(Boolean)
+      .join('\n');
+    if (!text && media.files.length === 0) return undefined;
+
+    const chat = isDirect ? await this.#resolve(remoteJid, key.remoteJidAlt) : { jid: remoteJid };
+    const sender = isDirect
+      ? chat
+      : await this.#resolve(normalizeJid(key.participant) ?? remoteJid, key.participantAlt);
+    const groupSubject = isDirect ? undefined : (await this.#deps.groups.get(remoteJid))?.subject;
+    const replyContext: WhatsAppReplyContext = {
+      chatJid: chat.jid,
+      senderJid: sender.jid,
+      messageId,
+      isDirect,
+      groupSubject,
+      senderE164: toE164(sender.jid),
+      chatE164: toE164(chat.jid),
+      outboundTarget: remoteJid === chat.jid ? undefined : remoteJid,
+      senderPn: sender.phoneJid,
+      senderLid: sender.lidJid,
+    };
+    const { senderE164 } = replyContext;
+    return createChannelInboundEnvelope({
+      channelId: 'whatsapp',
+      messageId,
+      timestamp: Number(messageTimestamp) * 1000 || Date.now(),
+      conversationId: chat.jid,
+      conversationType: isDirect ? 'direct' : 'group',
+      conversationName: groupSubject,
+      sender: { id: sender.jid, name: pushName || senderE164 || t('channels.whatsapp.user') },
+      content: { text, ...(media.files.length > 0 && { media: media.files }) },
+      replyContext,
+    });
+  }
+
+  /** The account's own messages count only in the conversation with oneself. */
+  #isForUs({ key }: WhatsAppMessage, remoteJid: string): boolean {
+    if (!conversationServers.includes(parseJid(remoteJid)!.server)) return false;
+    if (!key.fromMe) return true;
+    return this.#isSelf(remoteJid) && !this.#deps.isOwnMessage(key.id!);
+  }
+
+  /** In a group, the agent answers only those who mention it or reply to it. */
+  #isAddressed(content: MessageContent): boolean {
+    return Object.values(content).some((part) => {
+      const context = isRecord(part) ? part.contextInfo : undefined;
+      if (!isRecord(context)) return false;
+      const { mentionedJid, participant } = context;
+      const addressed = [
+        ...(Array.isArray(mentionedJid) ? (mentionedJid as unknown[]) : []),
+        participant,
+      ];
+      return addressed.some((jid) => typeof jid === 'string' && this.#isSelf(jid));
+    });
+  }
+
+  #isSelf(jid: string): boolean {
+    return this.#deps.getSelfJids().some((own) => normalizeJid(own) === normalizeJid(jid));
+  }
+
+  #withoutOwnMention(text: string): string {
+    const users = this.#deps.getSelfJids().flatMap((jid) => parseJid(jid)?.user ?? []);
+    return users.reduce((rest, user) => rest.replaceAll(`@${user}`, ''), text).trim();
+  }
+
+  /** Prefers the phone number, because WhatsApp writes to the same user under one address or the other. */
+  async #resolve(jid: string, alternative: string | null | undefined): Promise<Address> {
+    const { files, authDir } = this.#deps;
+    const linkedUser = await resolveLinkedSignalUser(files, authDir, jid);
+    const linkedJid = linkedUser && (isLidJid(jid) ? toPhoneJid(linkedUser) : `${linkedUser}@lid`);
+    const other = normalizeJid(alternative) ?? linkedJid;
+    const known = [jid, other].filter((address) => address !== undefined);
+    const phoneJid = known.find(isPhoneJid);
+    const lidJid = known.find(isLidJid);
+    if (!linkedUser && phoneJid && lidJid) {
+      await persistLidMapping(files, authDir, lidJid, phoneJid);
+    }
+    return { jid: phoneJid ?? jid, phoneJid, lidJid };
+  }
+
+  async #download(
+    message: WhatsAppMessage,
+    socket: WhatsAppSocket,
+  ): Promise<{ files: InboundMedia[]; notes: string[] }> {
+    const [contentType, type] =
+      Object.entries(mediaTypes).find(([name]) => isRecord(message.message?.[name])) ?? [];
+    if (!contentType || !type) return { files: [], notes: [] };
+    const content = message.message![contentType] as Record<string, unknown>;
+    const { mimetype, fileName } = content;
+    const mimeType = typeof mimetype === 'string' ? mimetype.split(';')[0] : undefined;
+    const carrier = { ...message, message: { [contentType]: content } };
+    const saved = await downloadInboundMedia(this.#deps, carrier, mimeType, socket);
+    if (!saved) return { files: [], notes: [t('channels.whatsapp.attachmentLost')] };
+    const name = typeof fileName === 'string' ? fileName : undefined;
+    return { files: [{ type, ...saved, fileName: name }], notes: [] };
+  }
+}
