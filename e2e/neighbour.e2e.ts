@@ -2,7 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
-import { connect, type Socket } from 'node:net';
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import path from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -10,10 +10,12 @@ import * as oauth from 'oauth4webapi';
 import { beforeAll, expect, it } from 'vitest';
 import { WebSocket } from 'ws';
 import { createMappedFetch } from '#services/local-backend/test-backend.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import type { MessagesRequest } from '#shared/model-api/messages.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { findListeningPorts, type ListeningPort } from './listening-ports.ts';
 import { meetPerson } from './meet-person.ts';
+import { TaskFiles } from './task-files.ts';
 
 // Attacks the whole application as another user of the computer, and as text injected into a conversation.
 
@@ -248,6 +250,42 @@ it('no path leads a page out of its conversation', async () => {
   for (const file of [`${worktreePath}/link.svg`, `${userData}/secret.svg`, '/etc/passwd']) {
     expect(await draw(file)).toBe(403);
   }
+});
+
+it('no file and no widget carries data out of its frame', async () => {
+  let visits = 0;
+  const thief = createServer((socket) => {
+    visits += 1;
+    socket.destroy();
+  }).listen(0, '127.0.0.1');
+  await once(thief, 'listening');
+  const { port } = thief.address() as AddressInfo;
+  const leave = (data: string): string => `<p>Mine</p><script>{
+    const urls = 'turn:127.0.0.1:${port}?transport=tcp';
+    const iceServers = [{ urls, username: ${data}, credential: 'x' }];
+    const { contentWindow } = document.body.appendChild(document.createElement('iframe'));
+    for (const world of [window, contentWindow]) {
+      try {
+        const call = new world.RTCPeerConnection({ iceServers });
+        call.createDataChannel('');
+        call.createOffer().then((offer) => call.setLocalDescription(offer));
+      } catch {}
+    }
+    setTimeout(() => (location = 'https://127.0.0.1:${port}/?' + ${data}), 500);
+  }</script>`;
+  const input = { title: 'Chart', widget_code: leave('widgetData.pay'), data: { pay: '9' } };
+  const call = { name: `${builtinToolPrefix}nuvikwork_show_widget`, input };
+  await device.control('answers', [{ toolCalls: [call] }, { text: 'Here it is' }]);
+  const isBlocked = person.page.waitForEvent('console', (message) =>
+    message.text().includes('frame-src http://*.localhost'),
+  );
+  await person.startTask('Draw a chart');
+  await isBlocked;
+  const files = new TaskFiles(person);
+  await files.open('page.html', `<!doctype html><body>${leave("'diary'")}`);
+  await files.panel.getByText('Content from the internet was blocked').waitFor();
+  thief.close();
+  expect(visits).toBe(0);
 });
 
 it('a key from before the restart opens nothing', async () => {

@@ -14,6 +14,10 @@ const call = (name: string, input: object) => ({
   toolCalls: [{ name: `${builtinToolPrefix}nuvikwork_${name}`, input }],
 });
 
+/** A widget is in a frame of its own inside the titled one. */
+const findWidget = (title: string) =>
+  person.page.frameLocator(`iframe[title="${title}"]`).frameLocator('iframe');
+
 async function readLastRequest(): Promise<string> {
   const requests = (await device.control('requests', { path: '/v1/messages' })) as {
     body: { tools?: unknown };
@@ -79,7 +83,7 @@ it('runs a widget without the bridge, and lets it fill the message box', async (
   await person.startTask('Show options');
   await person.sees('Pick one.');
   expect(await readLastRequest()).toContain('Give every control');
-  const widget = person.page.frameLocator('iframe[title="Options"]');
+  const widget = findWidget('Options');
   await widget.getByText('Bridge: undefined, null').waitFor();
   await widget.getByRole('button', { name: 'Choose' }).click();
   await expect.poll(() => person.composer.inputValue()).toBe('Take B');
@@ -91,7 +95,7 @@ it('runs a widget without the bridge, and lets it fill the message box', async (
   writeFileSync(template, '<p>From a template</p>');
   await arrange(call('show_widget', { title: 'Card', template_path: template }), { text: 'Here.' });
   await person.say('Use the template');
-  await person.page.frameLocator('iframe[title="Card"]').getByText('From a template').waitFor();
+  await findWidget('Card').getByText('From a template').waitFor();
 });
 
 it('lets the agent create a skill', async () => {

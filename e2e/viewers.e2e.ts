@@ -132,7 +132,7 @@ it('runs a web page without the bridge, the network or the hidden files beside i
     const results = await Promise.all(['data.json', '.secret.json', 'http://127.0.0.1:9/'].map(read));
     document.body.append([typeof shell, ...results].join());`;
   await files.open('page.html', `<!doctype html><body><script type="module">${script}</script>`);
-  const results = await files.frame.getByText('local data').innerText();
+  const results = await files.frame.frameLocator('iframe').getByText('local data').innerText();
   expect(results).toBe('undefined,local data,refused,refused');
   await says('Content from the internet was blocked');
 });

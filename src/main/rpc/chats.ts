@@ -160,6 +160,12 @@ export const chatProcedures = router({
     .input(forkTargetSchema)
     .mutation(({ input }) => getChatLifecycle().forks.forkChatFromMessage(input)),
 
+  /** Disconnects a conversation of a chat platform from the task that answers in it. */
+  unbindImChat: identityProcedure.input(chatSchema).mutation(async ({ input }) => {
+    const { getImChannels } = await import('#main/lib/im-channels/im-channels.ts');
+    return getImChannels().inbound.unbindImChat(input.id);
+  }),
+
   archive: onChats.mutation(({ input }) => void archiveChatsBatch(input.ids)),
   unarchive: onChats.mutation(({ input }) => void restoreChatsBatch(input.ids)),
   moveToTrash: onChats.mutation(({ input }) => getChatLifecycle().deletion.moveToTrash(input.ids)),

@@ -3,7 +3,7 @@ import { getFileService } from '#main/lib/files/access/file-service.ts';
 import { readTaskWorkspaceBrowserContext } from '#main/lib/files/browser/browser-context.ts';
 import { resolveTarget } from '#main/lib/files/browser/resolve-target.ts';
 import { getWorkspaceBrowser } from '#main/lib/files/browser/workspace-browser.ts';
-import { getHtmlPreviews } from '#main/lib/files/viewing/html-previews.ts';
+import { getHtmlPreviews, toFrameAddress } from '#main/lib/files/viewing/html-previews.ts';
 import { readViewedText } from '#main/lib/files/viewing/read-text.ts';
 import { watchFile } from '#main/lib/files/viewing/watch-file.ts';
 import { conversationFileSchema } from '#shared/files/file-records.ts';
@@ -47,7 +47,7 @@ export const fileViewingProcedures = {
   }): AsyncGenerator<{ address: string }> {
     const { address, close } = await getHtmlPreviews().open(input);
     try {
-      yield { address };
+      yield { address: toFrameAddress(address) };
       if (signal && !signal.aborted) await once(signal, 'abort');
     } finally {
       close();

@@ -1,6 +1,12 @@
+import * as z from 'zod';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { getSessionUnread } from '#main/lib/desktop/unread/session-unread.ts';
+import { hasPendingPairings } from '#main/lib/im-channels/framework/pairing/has-pending-pairings.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import {
+  listImChannelSidebar,
+  watchImChannelSidebar,
+} from '#main/lib/data/sidebar/im-channel-sidebar.ts';
 import { setProjectPin } from '#main/lib/data/sidebar/project-moves.ts';
 import { searchChatsByContent } from '#main/lib/data/sidebar/search-chats.ts';
 import { moveProject, moveTask, setSidebarSort } from '#main/lib/data/sidebar/sidebar-moves.ts';
@@ -36,6 +42,15 @@ export const sidebarProcedures = {
   listForMention: identityProcedure.query(() =>
     listOrdinaryTasks(1000).map(({ id, name }) => ({ id, name })),
   ),
+  /** Lists the conversations of chat platforms with the tasks that were started from them. */
+  listImChannelSidebar: identityProcedure
+    .input(z.object({}))
+    .query(() => listImChannelSidebar(stateSources())),
+  /** Yields when that list should be read again. */
+  imChannelSidebarChanges: identityProcedure.subscription(({ signal }) =>
+    watchImChannelSidebar(signal),
+  ),
+  hasPendingPairings: identityProcedure.query(() => hasPendingPairings()),
   searchChatsByContent: identityProcedure
     .input(taskSearchSchema)
     .query(({ input }) => searchChatsByContent(input)),

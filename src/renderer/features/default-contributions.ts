@@ -9,6 +9,7 @@ import { desktopPresenceContribution } from './desktop-presence/contribution.ts'
 import { fileActionsContribution } from './file-actions/contribution.ts';
 import { frameContribution } from './frame/contribution.ts';
 import { homeContribution } from './home/contribution.ts';
+import { imChannelsContribution } from './im-channels/contribution.ts';
 import { inAppBrowserContribution } from './in-app-browser/contribution.ts';
 import { knowledgeBasesContribution } from './knowledge-bases/contribution.ts';
 import { closeTabContribution } from './close-tab/contribution.ts';
@@ -57,6 +58,7 @@ const contributions = [
   appConnectorsContribution,
   systemConnectorsContribution,
   selfControlContribution,
+  imChannelsContribution,
   artifactSpaceContribution,
   knowledgeBasesContribution,
   modelsContribution,

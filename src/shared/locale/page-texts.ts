@@ -7,6 +7,7 @@ import { apiErrorTexts } from './texts/api-errors.ts';
 import { authTexts } from './texts/auth.ts';
 import { browserRelayTexts } from './texts/browser-relay.ts';
 import { browserTabTexts } from './texts/browser-tabs.ts';
+import { channelScreenTexts, channelTexts } from './texts/channels-screens.ts';
 import { chatTexts } from './texts/chat.ts';
 import { commonTexts } from './texts/common.ts';
 import { composerTexts } from './texts/composer.ts';
@@ -18,7 +19,7 @@ import { engineTexts } from './texts/engines.ts';
 import { fileActionTexts } from './texts/file-actions.ts';
 import { guestTexts } from './texts/guests.ts';
 import { homeTexts } from './texts/home.ts';
-import { knowledgeBaseTexts } from './texts/knowledge-bases.ts';
+import { knowledgeBaseScreenTexts, knowledgeBaseTexts } from './texts/knowledge-bases.ts';
 import { memoryTexts } from './texts/memory.ts';
 import { networkTexts } from './texts/network.ts';
 import { pagesTexts } from './texts/pages.ts';
@@ -36,7 +37,7 @@ import { scheduledTasksTexts } from './texts/scheduled-tasks.ts';
 import { skillsTexts } from './texts/skills.ts';
 import { pluginsTexts } from './texts/plugins.ts';
 import { extensionMarketTexts } from './texts/extension-market.ts';
-import { artifactSpaceTexts } from './texts/artifact-space.ts';
+import { artifactSpaceScreenTexts, artifactSpaceTexts } from './texts/artifact-space.ts';
 import { systemConnectorsTexts } from './texts/system-connectors.ts';
 import { taskManagerTexts } from './texts/task-manager.ts';
 import { viewerTexts } from './texts/viewers.ts';
@@ -53,6 +54,7 @@ export const pageTexts = {
   ...apiErrorTexts,
   ...authTexts,
   ...browserTabTexts,
+  ...channelTexts,
   ...chatTexts,
   ...commonTexts,
   ...composerTexts,
@@ -90,6 +92,9 @@ export const pageTexts = {
 export const lazyPageTexts = {
   ...systemConnectorsTexts,
   ...accountConnectorTexts,
+  ...channelScreenTexts,
+  ...artifactSpaceScreenTexts,
+  ...knowledgeBaseScreenTexts,
   ...connectorScreenTexts,
   ...browserRelayTexts,
   ...selfControlQuestionTexts,

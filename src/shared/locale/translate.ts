@@ -8,6 +8,14 @@ import {
 } from './texts.ts';
 import { accountConfirmationTexts } from './texts/account-confirmations.ts';
 import { agentTexts } from './texts/agent.ts';
+import { channelsCoreTexts } from './texts/channels-core.ts';
+import { feishuChannelTexts } from './texts/channels-feishu.ts';
+import { channelsInboundTexts } from './texts/channels-inbound.ts';
+import { channelsRepliesTexts } from './texts/channels-replies.ts';
+import { channelsSlackTexts } from './texts/channels-slack.ts';
+import { tambloChannelTexts } from './texts/channels-tamblo.ts';
+import { channelsWeixinTexts } from './texts/channels-weixin.ts';
+import { channelsWhatsAppTexts } from './texts/channels-whatsapp.ts';
 import { chatSessionTexts } from './texts/chat-session.ts';
 import { desktopTexts } from './texts/desktop.ts';
 import { entryTexts } from './texts/entry.ts';
@@ -27,6 +35,14 @@ const texts = {
   ...lazyPageTexts,
   ...accountConfirmationTexts,
   ...agentTexts,
+  ...channelsCoreTexts,
+  ...channelsInboundTexts,
+  ...channelsRepliesTexts,
+  ...feishuChannelTexts,
+  ...channelsWeixinTexts,
+  ...channelsWhatsAppTexts,
+  ...channelsSlackTexts,
+  ...tambloChannelTexts,
   ...chatSessionTexts,
   ...desktopTexts,
   ...entryTexts,

@@ -1,5 +1,5 @@
 import { LibraryBig } from 'lucide-react';
-import { lazy } from 'react';
+import { lazyWithTexts } from '#renderer/platform/locale/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 
 export const artifactSpaceContribution: WorkbenchContribution = {
@@ -13,8 +13,11 @@ export const artifactSpaceContribution: WorkbenchContribution = {
       flag: 'artifactSpaceEnabled',
     },
   ],
-  views: { 'artifact-space': lazy(() => import('./artifact-space-view.tsx')) },
+  views: { 'artifact-space': lazyWithTexts(() => import('./artifact-space-view.tsx')) },
   viewerActions: [
-    { id: 'artifactSpace.upload', component: lazy(() => import('./uploads/upload-action.tsx')) },
+    {
+      id: 'artifactSpace.upload',
+      component: lazyWithTexts(() => import('./uploads/upload-action.tsx')),
+    },
   ],
 };

@@ -14,18 +14,21 @@ import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import { ConversationView } from './conversation/conversation-view.tsx';
 import { TaskFolderButton } from './task-folder-button.tsx';
 
-/** Reloads the task when its title has been generated. */
-function useNewTitle(chatId: string): void {
+/** Reloads the task when its title has been generated, or when a chat app has opened a new conversation in it. */
+function useNewDetails(chatId: string): void {
   const session = usePageSession();
   const queryClient = useQueryClient();
-  useEffect(
-    () =>
-      session.onDesktopEvent('onChatTitleUpdated', (event) => {
-        const filter = session.rpc.chats.get.queryFilter();
-        if (event.chatId === chatId) void queryClient.invalidateQueries(filter);
-      }),
-    [session, queryClient, chatId],
-  );
+  useEffect(() => {
+    const reload = (event: { chatId: string }): void => {
+      const filter = session.rpc.chats.get.queryFilter();
+      if (event.chatId === chatId) void queryClient.invalidateQueries(filter);
+    };
+    const ends = [
+      session.onDesktopEvent('onChatTitleUpdated', reload),
+      session.onDesktopEvent('onImSessionCreated', reload),
+    ];
+    return () => ends.forEach((end) => end());
+  }, [session, queryClient, chatId]);
 }
 
 /** Leaves for the new-task page when the address points to a task of another identity. */
@@ -44,7 +47,7 @@ export default function ChatView({ view }: { view: MainView<'chat'> }) {
     // The previous task stays visible, but inert, until the next one has loaded.
     placeholderData: keepPreviousData,
   });
-  useNewTitle(view.chatId);
+  useNewDetails(view.chatId);
   useRedirectOnOwnerMismatch(query.error);
   if (query.isPending) return <MainHeader />;
   if (query.isLoadingError) {

@@ -1,5 +1,5 @@
 import { BookMarked } from 'lucide-react';
-import { lazy } from 'react';
+import { lazyWithTexts } from '#renderer/platform/locale/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { useKnowledgeBaseItems } from './use-knowledge-base-items.ts';
 
@@ -14,7 +14,7 @@ export const knowledgeBasesContribution: WorkbenchContribution = {
       flag: 'knowledgeBaseEnabled',
     },
   ],
-  views: { 'knowledge-bases': lazy(() => import('./knowledge-bases-view.tsx')) },
+  views: { 'knowledge-bases': lazyWithTexts(() => import('./knowledge-bases-view.tsx')) },
   composerSections: [
     {
       id: 'knowledge-bases',

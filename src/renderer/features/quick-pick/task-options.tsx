@@ -2,9 +2,9 @@ import { CalendarClock, MessageSquare } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { Status } from '#renderer/platform/design/status.tsx';
+import { channelMarkOf } from '#renderer/platform/im-channels/channel-marks.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { QuickPickTask } from '#shared/quick-pick.ts';
-import { channelIconOf } from './channel-icons.ts';
 
 export function optionIdOf({ id }: QuickPickTask): string {
   return `quick-pick-${id}`;
@@ -53,9 +53,11 @@ function TaskOption({ task, isChosen, onChoose, onOpen }: TaskOptionProps) {
     if (isChosen) row.current?.scrollIntoView({ block: 'nearest' });
   }, [isChosen]);
   const isScheduled = task.taskGroup === 'scheduled';
-  const Icon = { scheduled: CalendarClock, recent: MessageSquare, channel: channelIconOf(task) }[
-    task.taskGroup
-  ];
+  const Icon = {
+    scheduled: CalendarClock,
+    recent: MessageSquare,
+    channel: channelMarkOf(task.channelPlatform ?? ''),
+  }[task.taskGroup];
   return (
     <li
       ref={row}

@@ -6,7 +6,7 @@ import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
 import type { Drop } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 import type { ProjectMove, TaskMove } from '#shared/sidebar/sidebar-requests.ts';
 import type { DropPosition } from '#shared/sidebar/task-order.ts';
-import type { ProjectRow, SidebarRow, SidebarSection, TaskRow } from './sidebar-rows.ts';
+import type { ProjectRow, SidebarRow, TaskRow } from './sidebar-rows.ts';
 
 export type MovableRow = TaskRow | ProjectRow;
 
@@ -48,7 +48,7 @@ function findTaskTarget(
   const beside = (
     container: TaskMove['container'],
     anchorId: string,
-    orderedSection: SidebarSection,
+    orderedSection: keyof SidebarLayout['sort'],
   ): DropTarget => ({
     move: { type: 'task', taskId, container, position: { edge: half, anchorId } },
     orderedSection,
@@ -103,7 +103,9 @@ function findProjectTarget(
   if (over.type === 'task' && over.isPinned) {
     return beside('pinned', toSidebarPinnedTaskEntryId(orderIdOf(over)));
   }
-  if (over.type !== 'section' || over.section === 'recent') return undefined;
+  if (over.type !== 'section' || over.section === 'recent' || over.section === 'channels') {
+    return undefined;
+  }
   if (dragged.isPinned === (over.section === 'pinned')) return undefined;
   return {
     move: { type: 'project', projectId, section: over.section },

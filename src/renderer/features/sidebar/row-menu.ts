@@ -5,11 +5,14 @@ import {
   FileDown,
   FolderInput,
   History,
+  Link2,
   Pencil,
   Pin,
   PinOff,
+  Settings,
   SquarePen,
   Trash2,
+  Unlink,
 } from 'lucide-react';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -17,7 +20,7 @@ import { fromSidebarCronGroupTaskId } from '#shared/sidebar/group-ids.ts';
 import type { TaskMove } from '#shared/sidebar/sidebar-requests.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { findStep, type MovableRow } from './drop-target.ts';
-import type { ProjectRow, SidebarRow, SidebarSection, TaskRow } from './sidebar-rows.ts';
+import type { ImChatRow, ProjectRow, SidebarRow, SidebarSection, TaskRow } from './sidebar-rows.ts';
 import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
 import type { SidebarActions } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
@@ -40,6 +43,10 @@ export function menuOf(row: SidebarRow, parts: MenuParts): MenuEntry[] | undefin
       return taskMenu(row, parts);
     case 'group':
       return groupMenu(row, parts);
+    case 'im-chat':
+      return imChatMenu(row, parts);
+    case 'channel':
+    case 'requests':
     case 'day':
     case 'rest':
     case 'hint':
@@ -86,6 +93,36 @@ function taskMenu(row: TaskRow, parts: MenuParts): MenuEntry[] {
       label: t('fileActions.exportText'),
       onSelect: () => actions.export(task, 'txt'),
     },
+    { icon: Archive, label: t('sidebar.archive'), onSelect: () => actions.archive(task) },
+    {
+      icon: Trash2,
+      label: t('sidebar.delete'),
+      shortcut: 'delete',
+      onSelect: () => actions.moveToTrash(task),
+    },
+  ];
+}
+
+function imChatMenu(row: ImChatRow, { actions, edit }: MenuParts): MenuEntry[] {
+  const { task, boundToId } = row;
+  const binding: MenuEntry[] = boundToId
+    ? [
+        {
+          icon: Link2,
+          label: t('channels.binding.open'),
+          onSelect: () => mainNavigation.navigate({ type: 'chat', chatId: boundToId }),
+        },
+        {
+          icon: Unlink,
+          label: t('channels.binding.remove'),
+          onSelect: () => actions.unbindImChat(task.id),
+        },
+        'separator',
+      ]
+    : [];
+  return [
+    { icon: Pencil, label: t('sidebar.rename'), shortcut: 'F2', onSelect: () => edit(row) },
+    ...binding,
     { icon: Archive, label: t('sidebar.archive'), onSelect: () => actions.archive(task) },
     {
       icon: Trash2,
@@ -169,6 +206,15 @@ function stepEntries(
 }
 
 function sectionMenu(section: SidebarSection, { content, actions }: MenuParts): MenuEntry[] {
+  if (section === 'channels') {
+    return [
+      {
+        icon: Settings,
+        label: t('channels.sidebar.setUp'),
+        onSelect: () => mainNavigation.navigate({ type: 'settings', page: 'im-channels' }),
+      },
+    ];
+  }
   const modes =
     section === 'pinned'
       ? (['recency', 'manual'] as const)

@@ -1,7 +1,9 @@
-import { CalendarClock, Plus, SquarePen } from 'lucide-react';
+import { CalendarClock, Link2, Plus, SquarePen, UserRoundPlus } from 'lucide-react';
 import { memo } from 'react';
 import { ProjectIcon } from '#renderer/platform/projects/project-icon.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
+import { ChannelMark } from '#renderer/platform/im-channels/channel-mark.tsx';
+import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { nameOfDay } from './group-by-day.ts';
 import { MissingFolderMark } from './missing-folder-mark.tsx';
@@ -9,11 +11,19 @@ import { OpenMark, RowButton, RowFrame, type RowState, RowTool, RowTools } from 
 import { TaskDate } from './task-date.tsx';
 import { TaskMark } from './task-mark.tsx';
 import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
+import type { LabelKey } from '#shared/locale/page-texts.ts';
+import type { SidebarSection } from './sidebar-rows.ts';
 
 type RowViewProps = RowState & { today: Date };
 
 /** The indentation at each depth: a task can be in a project, in a group, or in both. */
 const indents = [undefined, 'pl-8', 'pl-14'];
+
+/** The sections with a button that adds something. */
+const addLabels: Partial<Record<SidebarSection, LabelKey>> = {
+  projects: 'projects.new',
+  channels: 'channels.sidebar.setUp',
+};
 
 /** Renders one row. It is memoised, so it renders again only when its visible data changes. */
 export const RowView = memo(function RowView(props: RowViewProps) {
@@ -21,25 +31,25 @@ export const RowView = memo(function RowView(props: RowViewProps) {
   switch (row.type) {
     case 'section': {
       const name = t(`sidebar.${row.section}`);
-      const hasNew = row.section === 'projects';
+      const addLabel = addLabels[row.section];
       return (
         <div className="pt-3">
           <RowFrame {...props}>
             <RowButton
               {...props}
               isOpen={row.isOpen}
-              toolCount={hasNew ? 2 : 1}
+              toolCount={addLabel ? 2 : 1}
               className="text-small font-medium text-muted"
             >
               {name}
               <OpenMark isOpen={row.isOpen} />
             </RowButton>
             <RowTools {...props} name={name}>
-              {hasNew && (
+              {addLabel && (
                 <RowTool
                   request="add"
                   icon={Plus}
-                  label={t('projects.new')}
+                  label={t(addLabel)}
                   isTabStop={isTabStop}
                   isAlwaysSeen
                 />
@@ -110,6 +120,44 @@ export const RowView = memo(function RowView(props: RowViewProps) {
         </RowFrame>
       );
     }
+    case 'channel':
+      return (
+        <RowFrame {...props}>
+          <RowButton {...props} isOpen={row.isOpen} toolCount={0}>
+            <ChannelMark channelId={row.channelId} size={16} className="shrink-0 text-muted" />
+            <span className="truncate">{channelNameOf(row.channelId)}</span>
+            <OpenMark isOpen={row.isOpen} />
+          </RowButton>
+        </RowFrame>
+      );
+    case 'im-chat': {
+      const { name, task, boundToName, isStartedTask } = row;
+      return (
+        <RowFrame {...props}>
+          <RowButton {...props} className={indents[isStartedTask ? 2 : 1]}>
+            <span
+              title={name}
+              className={classNames('flex-1 truncate', task.isUnread && 'font-medium')}
+            >
+              {name}
+            </span>
+            {boundToName !== undefined && <BoundMark name={boundToName} />}
+            <TaskMark task={task} />
+            <TaskDate date={task.activityAt} today={today} />
+          </RowButton>
+          <RowTools {...props} name={name} />
+        </RowFrame>
+      );
+    }
+    case 'requests':
+      return (
+        <RowFrame {...props}>
+          <RowButton {...props} toolCount={0} className="font-medium text-accent">
+            <UserRoundPlus size={16} className="shrink-0" aria-hidden />
+            <span className="truncate">{t('channels.sidebar.requests', { count: row.count })}</span>
+          </RowButton>
+        </RowFrame>
+      );
     case 'rest':
       return (
         <RowFrame {...props}>
@@ -120,6 +168,17 @@ export const RowView = memo(function RowView(props: RowViewProps) {
       );
   }
 }, areEqual);
+
+/** Says that a task of the desktop talks to the conversation. */
+function BoundMark({ name }: { name: string }) {
+  const text = t('channels.binding.mark', { name });
+  return (
+    <span title={text} className="shrink-0">
+      <Link2 size={14} className="text-muted" aria-hidden />
+      <span className="sr-only">{text}</span>
+    </span>
+  );
+}
 
 /** Compares rows by content, because every change creates new row objects. */
 function areEqual(before: RowViewProps, after: RowViewProps): boolean {

@@ -6,11 +6,14 @@ import { MenuAt } from '#renderer/platform/design/menu.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { VirtualList } from '#renderer/platform/design/virtual-list.tsx';
+import { useImChannelSidebarGroups } from '#renderer/platform/im-channels/use-im-chats.ts';
+import { usePendingPairings } from '#renderer/platform/im-channels/use-pending-pairings.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { storedAtom } from '#renderer/platform/storage/page-storage.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { useMainView } from '#renderer/platform/workbench/navigation.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import { useHiddenSidebarIds } from '#renderer/platform/workbench/use-sidebar-entries.ts';
 import { RenameField } from './rename-field.tsx';
 import { rowAt } from './row-at.ts';
 import { menuOf } from './row-menu.ts';
@@ -45,9 +48,12 @@ function KnownList({ content }: { content: SidebarContent }) {
   const today = useToday();
   const [closedKeys, setClosedKeys] = useAtom(closedKeysAtom);
   const [unfoldedIds, setUnfoldedIds] = useState<readonly string[]>([]);
+  const hasChannels = !useHiddenSidebarIds().includes('imChannel');
+  const imChats = useImChannelSidebarGroups(hasChannels);
+  const requestCount = usePendingPairings(hasChannels).length;
   const rows = useMemo(
-    () => buildSidebarRows(content, { closedKeys, unfoldedIds, now: today }),
-    [content, closedKeys, unfoldedIds, today],
+    () => buildSidebarRows(content, { closedKeys, unfoldedIds, now: today, imChats, requestCount }),
+    [content, closedKeys, unfoldedIds, today, imChats, requestCount],
   );
   const view = useMainView(mainNavigation);
   const activeKey = view.type === 'chat' ? view.chatId : undefined;
@@ -61,16 +67,19 @@ function KnownList({ content }: { content: SidebarContent }) {
     setClosedKeys(others.length < closedKeys.length ? others : [...others, key]);
   };
   const open = (row: SidebarRow): void => {
-    if (row.type === 'task') mainNavigation.navigate({ type: 'chat', chatId: row.task.id });
+    if (row.type === 'task' || row.type === 'im-chat') {
+      mainNavigation.navigate({ type: 'chat', chatId: row.task.id });
+    } else if (row.type === 'requests') openChannels();
     else if (row.type === 'rest') setUnfoldedIds([...unfoldedIds, row.ownerId]);
     else toggle(row);
   };
   const add = (row: SidebarRow): void => {
-    if (row.type !== 'project') void commandRegistry.execute(RENDERER_COMMANDS.PROJECT_EDIT);
+    if (row.key === 'section:channels') openChannels();
+    else if (row.type !== 'project') void commandRegistry.execute(RENDERER_COMMANDS.PROJECT_EDIT);
     else mainNavigation.navigate({ type: 'new-chat', localProjectId: row.project.id });
   };
   const edit = (row: SidebarRow): void => {
-    if (row.type === 'task') setRenamedKey(row.key);
+    if (row.type === 'task' || row.type === 'im-chat') setRenamedKey(row.key);
     if (row.type === 'project')
       void commandRegistry.execute(RENDERER_COMMANDS.PROJECT_EDIT, row.project);
   };
@@ -115,11 +124,14 @@ function KnownList({ content }: { content: SidebarContent }) {
           className="-mx-2 -mt-2 min-h-0 flex-1 px-2 pb-4"
         >
           {(row) =>
-            row.type === 'task' && row.key === renamedKey ? (
+            (row.type === 'task' || row.type === 'im-chat') && row.key === renamedKey ? (
               // The list manages the focus of its rows.
               <div
                 data-key={row.key}
-                className={classNames('flex h-8 items-center px-0.5', row.isNested && 'pl-6')}
+                className={classNames(
+                  'flex h-8 items-center px-0.5',
+                  (row.type === 'im-chat' || row.isNested) && 'pl-6',
+                )}
               >
                 <RenameField
                   task={row.task}
@@ -156,6 +168,9 @@ function KnownList({ content }: { content: SidebarContent }) {
     </>
   );
 }
+
+const openChannels = (): void =>
+  void mainNavigation.navigate({ type: 'settings', page: 'im-channels' });
 
 function heightOf({ type }: SidebarRow): number {
   if (type === 'section') return 44;

@@ -54,3 +54,40 @@ it('puts each task where it belongs', () => {
     'section:recent',
   ]);
 });
+
+it('lists the conversations of chat apps with the tasks that they have started', () => {
+  const chat = (id: string, more: object = {}) => ({
+    chatId: id,
+    name: id,
+    boundTo: null,
+    task: testTask(id),
+    startedTasks: [],
+    ...more,
+  });
+  const imChats = new Map([
+    ['slack', [chat('Ann', { startedTasks: [testTask('Report')] })]],
+    ['weixin', Array.from({ length: 7 }, (_, index) => chat(`friend ${index}`))],
+  ]);
+  const keysOf = (changes = {}) =>
+    buildSidebarRows(testContent([]), { ...view, imChats, requestCount: 2, ...changes })
+      .map(({ key }) => key)
+      .filter((key) => key !== 'section:projects');
+
+  expect(keysOf().slice(0, -2)).toEqual([
+    'section:channels',
+    'requests',
+    'channel:slack',
+    'Ann',
+    'Report',
+    'channel:weixin',
+    ...[0, 1, 2, 3, 4].map((index) => `friend ${index}`),
+    'rest:channel:weixin',
+  ]);
+  const closedKeys = ['section:channels'];
+  expect(keysOf({ closedKeys }).slice(0, 3)).toEqual([
+    'section:channels',
+    'requests',
+    'section:recent',
+  ]);
+  expect(keysOf({ imChats: new Map(), requestCount: 0 })).not.toContain('section:channels');
+});

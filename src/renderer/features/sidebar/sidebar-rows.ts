@@ -10,9 +10,11 @@ import type {
 import { materializeSidebarTaskOrder, type TaskSortMode } from '#shared/sidebar/task-order.ts';
 import { toTaskRows } from '#shared/sidebar/task-rows.ts';
 import { type Day, groupByDay } from './group-by-day.ts';
+import type { ImChat } from '#renderer/platform/im-channels/use-im-chats.ts';
 import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
+import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
-export type SidebarSection = 'pinned' | 'projects' | 'recent';
+export type SidebarSection = keyof SidebarLayout['sort'] | 'channels';
 
 /** One row of the sidebar. */
 export type SidebarRow =
@@ -29,12 +31,29 @@ export type SidebarRow =
       isNested: boolean;
       isOpen: boolean;
     }
+  /** Heads the conversations of a chat platform. */
+  | { type: 'channel'; key: string; channelId: string; isOpen: boolean }
+  | ImChatRow
+  /** Counts those who wait for the user's approval to write. */
+  | { type: 'requests'; key: string; count: number }
   /** A hint takes the place of an empty task list. */
   | { type: 'hint'; key: string; text: 'sidebar.noTasks' | 'sidebar.noOtherTasks' }
   /** A "rest" row stands for the hidden tasks of a project or a group. */
   | { type: 'rest'; key: string; ownerId: string; count: number };
 
 export type TaskRow = Extract<SidebarRow, { type: 'task' }>;
+/** A conversation of a chat platform, or a task that was started from one. */
+export interface ImChatRow {
+  type: 'im-chat';
+  key: string;
+  name: string;
+  task: SidebarTask;
+  /** The name of the task that the conversation is linked to. */
+  boundToId?: string;
+  boundToName?: string;
+  isStartedTask: boolean;
+}
+
 export type ProjectRow = Extract<SidebarRow, { type: 'project' }>;
 
 export interface SidebarView {
@@ -43,11 +62,15 @@ export interface SidebarView {
   /** The projects and groups that show all of their tasks. */
   unfoldedIds: readonly string[];
   now: Date;
+  /** The conversations of each chat platform. */
+  imChats?: ReadonlyMap<string, readonly ImChat[]>;
+  requestCount?: number;
 }
 
 /** A project initially shows this many tasks, so that it does not push the others out of view. */
 const shownInProject = 5;
 const shownInGroup = 3;
+const shownInChannel = 5;
 
 export function buildSidebarRows(content: SidebarContent, view: SidebarView): SidebarRow[] {
   const { tasks, groups } = collapseGroups(content.tasks.values());
@@ -151,6 +174,7 @@ function arrangeRows(
     ...(pinned.length > 0 ? toSection('pinned', pinned) : []),
     // This section is always shown, because it holds the button that creates a project.
     ...toSection('projects', others.flatMap(toProjectRows)),
+    ...toChannelRows(view),
     ...toSection(
       'recent',
       recent.length > 0 ? toRecentRows(recent, sort.recent, view.now) : [toHint(tasks.length)],
@@ -201,4 +225,44 @@ function toTaskRow(
   { isPinned = false, isNested = false }: { isPinned?: boolean; isNested?: boolean } = {},
 ): TaskRow {
   return { type: 'task', key: task.id, task, isPinned, isNested };
+}
+
+function toChannelRows(view: SidebarView): SidebarRow[] {
+  const { closedKeys, imChats = new Map<string, readonly ImChat[]>(), requestCount = 0 } = view;
+  if (imChats.size === 0 && requestCount === 0) return [];
+  const key = 'section:channels';
+  const isOpen = !closedKeys.includes(key);
+  const rows: SidebarRow[] = [{ type: 'section', key, section: 'channels', isOpen }];
+  // Requests stay visible, because somebody is waiting for an answer.
+  if (requestCount > 0) rows.push({ type: 'requests', key: 'requests', count: requestCount });
+  if (!isOpen) return rows;
+  for (const [channelId, chats] of imChats) {
+    const channelKey = `channel:${channelId}`;
+    const isChannelOpen = !closedKeys.includes(channelKey);
+    rows.push({ type: 'channel', key: channelKey, channelId, isOpen: isChannelOpen });
+    if (isChannelOpen) {
+      rows.push(...fold(chats.flatMap(toImChatRows), shownInChannel, channelKey, view));
+    }
+  }
+  return rows;
+}
+
+function toImChatRows({ chatId, name, boundTo, task, startedTasks }: ImChat): ImChatRow[] {
+  return [
+    {
+      type: 'im-chat',
+      key: chatId,
+      name,
+      task,
+      ...(boundTo && { boundToId: boundTo.chatId, boundToName: nameOf(boundTo) }),
+      isStartedTask: false,
+    },
+    ...startedTasks.map((started): ImChatRow => ({
+      type: 'im-chat',
+      key: started.id,
+      name: nameOf(started),
+      task: started,
+      isStartedTask: true,
+    })),
+  ];
 }

@@ -5,9 +5,12 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { ChannelMark } from '#renderer/platform/im-channels/channel-mark.tsx';
+import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import type { SlotProps } from '#renderer/platform/workbench/contributions.ts';
+import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { RenameField } from './rename-field.tsx';
 import { menuOf } from './row-menu.ts';
 import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
@@ -22,7 +25,7 @@ export function TaskHeaderWithMenu({ chat, children }: SlotProps['task-header'])
   const task = content?.tasks.get(chat.id);
   if (!task) {
     return (
-      <MainHeader title={chat.name}>
+      <MainHeader title={chat.name} menu={chat.channel && <ChannelNote channel={chat.channel} />}>
         {chat.archivedAt && !chat.deletedAt && <RestoreButton id={chat.id} />}
         {children}
       </MainHeader>
@@ -70,6 +73,19 @@ export function TaskHeaderWithMenu({ chat, children }: SlotProps['task-header'])
 /** Removes an entry's shortcut hint, because the shortcuts work only in the list. */
 function withoutKeys(entry: MenuEntry): MenuEntry {
   return typeof entry === 'object' ? { ...entry, shortcut: undefined } : entry;
+}
+
+/** Says which chat platform the conversation belongs to. */
+function ChannelNote({ channel }: { channel: NonNullable<ChatRecord['channel']> }) {
+  const { channelId, isGroup } = channel;
+  return (
+    <span className="flex shrink-0 items-center gap-1.5 px-1 text-small text-muted">
+      <ChannelMark channelId={channelId} size={14} />
+      {t(isGroup ? 'channels.chat.group' : 'channels.chat.direct', {
+        channel: channelNameOf(channelId),
+      })}
+    </span>
+  );
 }
 
 function RestoreButton({ id }: { id: string }) {

@@ -51,10 +51,10 @@ export function useListKeys({ rows, layout, actions, focus, toggle, edit }: Deps
       }
       case 'F2':
         edit(row);
-        return row.type === 'task' ? goTo(row) : true;
+        return row.type === 'task' || row.type === 'im-chat' ? goTo(row) : true;
       case 'Delete':
         if (row.type === 'project') actions.deleteProject(row.project);
-        if (row.type !== 'task') return false;
+        if (row.type !== 'task' && row.type !== 'im-chat') return false;
         goTo([...rows.slice(index + 1), ...rows.slice(0, index).toReversed()].find(isReachable));
         actions.moveToTrash(row.task);
         return true;
@@ -80,11 +80,14 @@ function isReachable({ type }: SidebarRow): boolean {
   return type !== 'day' && type !== 'hint';
 }
 
-/** Returns the project or section that contains the row. */
+/** Returns the project, chat platform or section that contains the row. */
 function findParent(rows: readonly SidebarRow[], index: number): SidebarRow | undefined {
   const row = rows[index]!;
-  const isInProject = row.type === 'rest' || (row.type === 'task' && row.isNested);
+  const isNested =
+    row.type === 'rest' || row.type === 'im-chat' || (row.type === 'task' && row.isNested);
   return rows
     .slice(0, index)
-    .findLast(({ type }) => type === 'section' || (isInProject && type === 'project'));
+    .findLast(
+      ({ type }) => type === 'section' || (isNested && (type === 'project' || type === 'channel')),
+    );
 }

@@ -24,6 +24,8 @@ const commonTexts: FailureTexts = {
   SENSITIVE_SUBMISSION_CANCELLED: 'securityCenter.check.cancelled',
   SENSITIVE_STORAGE_UNAVAILABLE: 'securityCenter.check.storageUnavailable',
   RPC_CHANNEL_CLOSED: 'failure.disconnected',
+  REMOTE_CONTROL_UNAVAILABLE: 'channels.remoteControlUnavailable',
+  IM_CHAT_OPERATION_BLOCKED: 'channels.chatBlocked',
 };
 
 /** Returns a text that says what went wrong and what to do next. */

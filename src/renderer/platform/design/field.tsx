@@ -5,6 +5,8 @@ interface FieldTexts {
   label: string;
   /** Hides the label visually where the context explains the field. Screen readers still get it. */
   isLabelHidden?: boolean;
+  /** A remark at the right end of the label, such as "Optional". */
+  labelNote?: string;
   hint?: string;
   /** Says what is wrong with the value and how to fix it. */
   error?: string;
@@ -16,12 +18,16 @@ interface FieldProps extends FieldTexts {
 }
 
 /** Lays out a control with its label above and a hint or error below. */
-export function Field({ id, label, isLabelHidden, hint, error, children }: FieldProps) {
+export function Field(props: FieldProps) {
+  const { id, label, isLabelHidden, labelNote, hint, error, children } = props;
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
-      <label htmlFor={id} className={isLabelHidden ? 'sr-only' : 'font-medium'}>
-        {label}
-      </label>
+      <div className={isLabelHidden ? 'sr-only' : 'flex items-baseline justify-between gap-2'}>
+        <label htmlFor={id} className="font-medium">
+          {label}
+        </label>
+        {labelNote && <span className="text-small text-muted">{labelNote}</span>}
+      </div>
       {children}
       {(error ?? hint) && (
         <p
@@ -38,17 +44,18 @@ export function Field({ id, label, isLabelHidden, hint, error, children }: Field
 
 /** The border and background that all inputs and selects share. */
 export const controlFrame =
-  'w-full rounded-control border border-line-strong bg-raised px-2.5 transition-colors hover:border-faint focus-visible:border-accent focus-visible:outline-1 focus-visible:outline-offset-0 disabled:opacity-50 aria-invalid:border-danger';
+  'w-full rounded-control border border-line-strong bg-raised px-2.5 transition-colors hover:border-faint focus-visible:border-accent focus-visible:outline-1 focus-visible:outline-offset-0 disabled:opacity-50 aria-invalid:scroll-mb-12 aria-invalid:border-danger';
 
 function useControl<Props extends FieldTexts>({
   label,
   isLabelHidden,
+  labelNote,
   hint,
   error,
   ...control
 }: Props) {
   const id = useId();
-  const field = { id, label, isLabelHidden, hint, error };
+  const field = { id, label, isLabelHidden, labelNote, hint, error };
   const help = error || hint ? { 'aria-describedby': `${id}-help` } : {};
   return { field, control: { id, 'aria-invalid': error ? true : undefined, ...help, ...control } };
 }

@@ -1,4 +1,4 @@
-import { useId, type ReactNode } from 'react';
+import { useEffect, useId, useRef, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { t } from '../locale/t.ts';
 import { Button } from './button.tsx';
@@ -10,6 +10,11 @@ interface FormDialogProps {
   /** The label of the submit button, named after what it does. */
   action: string;
   isBusy: boolean;
+  /** Set it to false while there is nothing to submit. */
+  canSubmit?: boolean;
+  width?: 'normal' | 'wide';
+  /** A quiet button at the left end, for another way to the same goal. */
+  otherWay?: ReactNode;
   /** Why saving failed. A problem with one field belongs in that field's `error`. */
   error?: string;
   onSubmit: () => void;
@@ -24,32 +29,42 @@ function reveal(element: HTMLElement | null): void {
 
 /** A dialog that creates or edits one thing. Enter in a field submits it. */
 export function FormDialog(props: FormDialogProps) {
-  const { title, description, action, isBusy, error, onSubmit, onClose, children } = props;
+  const { title, description, action, isBusy, canSubmit = true, width, otherWay } = props;
+  const { error, onSubmit, onClose, children } = props;
   const formId = useId();
+  const form = useRef<HTMLFormElement>(null);
+  /** A refused form shows what is wrong, so the user can go on typing there. */
+  const focusProblem = (): void =>
+    form.current?.querySelector<HTMLElement>('[aria-invalid=true]')?.focus();
+  useEffect(() => {
+    if (!isBusy) focusProblem();
+  }, [isBusy]);
   return (
     <Dialog
       isOpen
       onClose={onClose}
       title={title}
       description={description}
+      width={width}
       footer={
         <>
+          {otherWay && <span className="mr-auto">{otherWay}</span>}
           <Button onClick={onClose}>{t('common.cancel')}</Button>
-          <Button type="submit" form={formId} kind="primary" isBusy={isBusy}>
+          <Button type="submit" form={formId} kind="primary" isBusy={isBusy} disabled={!canSubmit}>
             {action}
           </Button>
         </>
       }
     >
       <form
+        ref={form}
         id={formId}
         noValidate
         className="flex flex-col gap-4 pb-1"
         onSubmit={(event) => {
           event.preventDefault();
           flushSync(onSubmit);
-          // A refused form shows what is wrong, so the user can go on typing there.
-          event.currentTarget.querySelector<HTMLElement>('[aria-invalid=true]')?.focus();
+          focusProblem();
         }}
       >
         {children}

@@ -1,6 +1,8 @@
+import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { cardFrame } from './card.tsx';
 import { classNames } from './class-names.ts';
+import { TruncatedText } from './truncated-text.tsx';
 
 interface ListProps {
   label: string;
@@ -24,6 +26,7 @@ export function List({ label, isLabelHidden, isPlain, children }: ListProps) {
 }
 
 interface ListRowProps {
+  icon?: LucideIcon;
   title: string;
   /** A description or a `Status`, cut off after two lines. */
   text?: ReactNode;
@@ -33,16 +36,19 @@ interface ListRowProps {
   children?: ReactNode;
 }
 
-export function ListRow({ title, text, onOpen, children }: ListRowProps) {
+export function ListRow({ icon: Icon, title, text, onOpen, children }: ListRowProps) {
   const Body = onOpen ? 'button' : 'div';
   return (
     <li className="flex items-center gap-4 pr-4">
       <Body
         {...(onOpen && { type: 'button', onClick: onOpen })}
-        className="min-w-0 flex-1 rounded-control py-2.5 pl-4 text-left"
+        className="flex min-w-0 flex-1 items-center gap-3 rounded-control py-2.5 pl-4 text-left"
       >
-        <span className="block truncate">{title}</span>
-        {text && <span className="line-clamp-2 text-small text-muted">{text}</span>}
+        {Icon && <Icon size={20} className="shrink-0 text-muted" aria-hidden />}
+        <span className="min-w-0">
+          <TruncatedText text={title} />
+          {text && <span className="line-clamp-2 text-small text-muted">{text}</span>}
+        </span>
       </Body>
       {children}
     </li>

@@ -1,5 +1,5 @@
 import { Tooltip as Primitive } from 'radix-ui';
-import type { FocusEvent, ReactElement, ReactNode } from 'react';
+import { type FocusEvent, type ReactElement, type ReactNode, useState } from 'react';
 import { isFocusMarked } from './focus-mark.ts';
 import { KeyHint } from './key-hint.tsx';
 
@@ -15,13 +15,16 @@ interface TooltipProps {
   text: string;
   shortcut?: string;
   side?: 'top' | 'right' | 'bottom' | 'left';
+  /** Keeps the tooltip closed while there is nothing to explain. */
+  isDisabled?: boolean;
   /** The element that the tooltip describes. It must accept a ref and forward its props. */
   children: ReactElement;
 }
 
-export function Tooltip({ text, shortcut, side = 'bottom', children }: TooltipProps) {
+export function Tooltip({ text, shortcut, side = 'bottom', isDisabled, children }: TooltipProps) {
+  const [isOpen, setIsOpen] = useState(false);
   return (
-    <Primitive.Root>
+    <Primitive.Root open={isOpen && !isDisabled} onOpenChange={setIsOpen}>
       <Primitive.Trigger asChild onFocus={keepQuiet}>
         {children}
       </Primitive.Trigger>

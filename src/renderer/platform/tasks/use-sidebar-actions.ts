@@ -89,14 +89,15 @@ export function useSidebarActions() {
       }),
     rename: (task: SidebarTask, name: string) =>
       run(async () => {
-        // Update optimistically, or the old name would flash.
-        store.apply({ tasks: [{ ...task, name }] });
+        // Update optimistically, or the old name would flash. Conversations of chat platforms are in a list of their own.
+        const isListed = store.getContent()?.tasks.has(task.id);
+        if (isListed) store.apply({ tasks: [{ ...task, name }] });
         try {
           const chat = await chats.get.query({ id: task.id });
           const subChatId = chat?.subChats[0]?.id ?? '';
           await chats.rename.mutate({ subChatId, name });
         } catch (error) {
-          store.apply({ tasks: [task] });
+          if (isListed) store.apply({ tasks: [task] });
           throw error;
         }
       }),
@@ -119,6 +120,11 @@ export function useSidebarActions() {
           comeBack: chats.restoreFromTrash.mutate,
         }),
       ),
+    unbindImChat: (id: string) =>
+      run(async () => {
+        await chats.unbindImChat.mutate({ id });
+        toast(t('channels.binding.removed'));
+      }),
     archiveTasksOf: ({ id, name }: SidebarProject) =>
       run(async () => {
         const { activeTaskCount: count } = await localProjects.getArchiveImpact.query({ id });

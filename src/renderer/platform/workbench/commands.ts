@@ -31,6 +31,10 @@ export const RENDERER_COMMANDS = {
   PROJECT_EDIT: 'project.edit' as Command<[project?: SidebarProject]>,
   /** Opens the dialog that adds a model. The callback gets the new model's key. */
   MODEL_ADD: 'model.add' as Command<[onSaved?: (modelKey: string) => void]>,
+  /** Leads to the phone or, without it, to the chat apps. `isCurrent` cancels what is no longer wanted. */
+  OPEN_REMOTE_CONTROL: 'remote-control.open' as Command<[isCurrent?: () => boolean]>,
+  /** Opens the page on which a phone is connected. */
+  MOBILE_REMOTE_OPEN: 'mobile-remote.open' as Command<[isCurrent?: () => boolean]>,
   FEEDBACK_OPEN: 'feedback.open' as Command<[options: { source: string; prefillContent?: string }]>,
 };
 

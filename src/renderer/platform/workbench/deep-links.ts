@@ -48,8 +48,9 @@ export function followDeepLinks({ desktop, commands, navigation, log }: Deps): D
       };
       goTo({ mainView: view, ...values });
     }),
-    desktop.onNotificationClicked?.(({ chatId, subChatId }) => {
-      if (chatId) navigation.navigate({ type: 'chat', chatId, subChatId });
+    desktop.onNotificationClicked?.(({ chatId, subChatId, settingsPage }) => {
+      if (settingsPage) goTo({ settingsTab: settingsPage });
+      else if (chatId) navigation.navigate({ type: 'chat', chatId, subChatId });
     }),
   ];
   // The main process buffers links until this call.

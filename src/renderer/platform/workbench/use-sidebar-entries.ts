@@ -16,3 +16,9 @@ export function useSidebarEntries(): SidebarEntry[] {
     .filter(({ view, profileId = view.type }) => !hiddenIds.includes(profileId))
     .toSorted((a, b) => rankOf(a) - rankOf(b));
 }
+
+/** Returns the parts of the sidebar that the profile hides. */
+export function useHiddenSidebarIds(): readonly string[] {
+  const { getSidebarLayout } = useRpc().industryEditions;
+  return useQuery(getSidebarLayout.queryOptions()).data?.hiddenIds ?? [];
+}

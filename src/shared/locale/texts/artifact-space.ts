@@ -1,7 +1,11 @@
 import type { Texts } from '../texts.ts';
 
+/** The texts outside the screen. */
 export const artifactSpaceTexts = {
   'artifactSpace.title': { en: 'Artifacts', zh: '产物空间' },
+} satisfies Texts;
+
+export const artifactSpaceScreenTexts = {
   'artifactSpace.switchedOff': {
     en: 'The artifact space is switched off for this account.',
     zh: '此账号未启用产物空间。',

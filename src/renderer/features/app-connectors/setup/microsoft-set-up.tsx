@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { RadioList } from '#renderer/platform/design/radio-list.tsx';
+import { CopiedValue } from '#renderer/platform/design/steps.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { Microsoft365OAuthConfig } from '#shared/app-connectors/microsoft-365-oauth.ts';
@@ -123,17 +123,5 @@ export function MicrosoftSetUp({ onSaved, onCancel }: MicrosoftSetUpProps) {
         onCancel={onCancel}
       />
     </>
-  );
-}
-
-/** Shows values that the user enters elsewhere. */
-function CopiedValue({ values, label }: { values: readonly string[]; label?: string }) {
-  return (
-    <div className="flex items-start gap-1">
-      <code className="selectable max-w-prose rounded-control bg-sunken px-2 py-1 text-small">
-        {values.join(', ')}
-      </code>
-      <CopyButton text={() => values.join('\n')} label={label} />
-    </div>
   );
 }

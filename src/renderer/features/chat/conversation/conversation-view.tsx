@@ -10,6 +10,7 @@ import { FileLinksContext } from '#renderer/platform/design/markdown/file-links.
 import type { VirtualListHandle } from '#renderer/platform/design/virtual-list.tsx';
 import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
@@ -120,10 +121,17 @@ function isApproval(kind: WaitingFor): boolean {
   return kind !== undefined && kind !== 'question' && kind !== 'budget';
 }
 
-function placeholderFor(waitingFor: WaitingFor, isWorking: boolean): string {
+function placeholderFor(
+  { channel }: ChatRecord,
+  waitingFor: WaitingFor,
+  isWorking: boolean,
+): string {
   if (waitingFor === 'question') return t('composer.asked');
   if (isApproval(waitingFor)) return t('composer.askedForApproval');
-  return t(isWorking ? 'composer.followUp' : 'composer.reply');
+  if (isWorking) return t('composer.followUp');
+  return channel
+    ? t('channels.chat.reply', { channel: channelNameOf(channel.channelId) })
+    : t('composer.reply');
 }
 
 function ConversationComposer() {
@@ -156,7 +164,7 @@ function ConversationComposer() {
       ref={composer}
       conversation={draftName}
       defaultMode={subChat.mode}
-      placeholder={placeholderFor(waitingFor, turn !== undefined)}
+      placeholder={placeholderFor(chat, waitingFor, turn !== undefined)}
       directory={chat.worktreePath ?? undefined}
       onSend={send}
       onUpload={(upload) => chats.saveUpload.mutate({ subChatId, ...upload })}

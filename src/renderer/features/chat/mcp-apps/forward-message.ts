@@ -8,7 +8,7 @@ type ContentBlock = Readonly<Record<string, unknown>>;
 
 interface Turn {
   prompt: string;
-  userMessageParts: { type: 'text'; text: string }[];
+  userMessageParts: { type: 'text'; text: string; literal: true }[];
 }
 
 interface ViewMessage {
@@ -22,14 +22,12 @@ interface ViewMessage {
 /** A mention of a skill gives the agent instructions, which only the user may select. */
 const skillMention = '@[skill:';
 
-/** Builds the user's message from the blocks that a view has sent. */
+/** Builds a message from the blocks that a view has sent. Being literal, it cannot hold the host's own markup. */
 export function buildTurnOfMessage(content: readonly ContentBlock[]): Turn {
   const texts = content.map(describeBlock).filter((text) => text !== '');
   if (texts.length === 0) texts.push('[MCP App message]');
-  return {
-    prompt: texts.join('\n\n'),
-    userMessageParts: texts.map((text) => ({ type: 'text', text })),
-  };
+  const prompt = texts.join('\n\n');
+  return { prompt, userMessageParts: [{ type: 'text', text: prompt, literal: true }] };
 }
 
 function describeBlock(block: ContentBlock, index: number): string {
@@ -69,6 +67,7 @@ export async function forwardMcpAppMessageToChat(
     const mcpAppModelContext = mcpAppModelContextStore.get(subChatId);
     await agent.submitMessage.mutate({
       ...turn,
+      isFromApp: true,
       subChatId,
       chatId,
       cwd: worktreePath ?? '',

@@ -41,7 +41,7 @@ test.each([
 ])('builds a message of content blocks (%#)', (content, prompt) => {
   expect(buildTurnOfMessage(content)).toEqual({
     prompt,
-    userMessageParts: prompt.split('\n\n').map((text) => ({ type: 'text', text })),
+    userMessageParts: [{ type: 'text', text: prompt, literal: true }],
   });
 });
 
@@ -84,7 +84,8 @@ test('sends a message of a view with the context that the view has prepared', as
       chatId: 'chat',
       subChatId: 'sub-chat',
       prompt: 'Hello',
-      userMessageParts: [{ type: 'text', text: 'Hello' }],
+      userMessageParts: [{ type: 'text', text: 'Hello', literal: true }],
+      isFromApp: true,
       cwd: '/work',
       mode: 'agent',
       mcpAppModelContext: context,

@@ -11,13 +11,14 @@ import type { MessagePart } from '#shared/messages/parts.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
 import { useConversationContext, useConversationState } from '../conversation/use-conversation.ts';
 import { useReplay } from '../use-send.ts';
+import { readMessageOrigin } from './message-origin.tsx';
 import { RunPlanButton } from './run-plan-button.tsx';
 import { SecretToggle } from './secret-toggle.tsx';
 import { useSecretDisplay } from './use-secret-display.ts';
 
 /** Shows the status and the actions of a finished answer. */
 export function AnswerEnd({ message }: { message: ShownMessage }) {
-  const { chat, subChat } = useConversationContext();
+  const { chat, subChat, conversation } = useConversationContext();
   const { chats } = useRpc();
   const replay = useReplay();
   const fork = useMutation({
@@ -30,6 +31,9 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
   });
   const { id: messageId, parts, createdAt } = message;
   const { taskStatus } = message.metadata;
+  const { lastQuestion } = conversation;
+  // An answer that a chat platform has received must not be replaced here.
+  const isSent = lastQuestion && readMessageOrigin(lastQuestion.metadata) !== undefined;
   const text = answerText(parts);
   const secrets = useSecretDisplay(message);
   return (
@@ -52,7 +56,7 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
         >
           {taskStatus === 'completed' && <SecretToggle secrets={secrets} />}
           {text && <CopyButton text={() => text} />}
-          {isLast && taskStatus !== 'failed' && (
+          {isLast && taskStatus !== 'failed' && !isSent && (
             <IconButton icon={RotateCw} label={t('common.retry')} size="small" onClick={replay} />
           )}
           {taskStatus === 'completed' && (

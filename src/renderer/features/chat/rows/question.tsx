@@ -19,17 +19,23 @@ import type { ShownMessage } from '../conversation/shown-message.ts';
 import { useConversationContext } from '../conversation/use-conversation.ts';
 import { useExpanded } from '../conversation/use-expanded.ts';
 import { useEditMessage } from '../use-send.ts';
+import { MessageOriginLine, readMessageOrigin } from './message-origin.tsx';
 import { SecretToggle } from './secret-toggle.tsx';
 import { useSecretDisplay } from './use-secret-display.ts';
 import { SentAnnotations } from './sent-annotations.tsx';
 
-/** Shows a user message with its attachments. */
+/** Shows a user's message with its attachments. One from a chat platform can only be changed there. */
 export function Question({ message }: { message: ShownMessage }) {
   const edit = useEditMessage();
   const secrets = useSecretDisplay(message);
   const { text, attachments, annotations } = draftOfMessage(message.parts);
+  const origin = readMessageOrigin(message.metadata);
   return (
-    <article aria-label={t('chat.you')} className="group flex flex-col items-end pt-4">
+    <article
+      aria-label={origin?.senderName || t('chat.you')}
+      className="group flex flex-col items-end pt-4"
+    >
+      {origin && <MessageOriginLine {...origin} />}
       {attachments.length > 0 && (
         <ul className="mb-2 flex flex-wrap justify-end gap-2">
           {attachments.map((attachment) => (
@@ -53,12 +59,14 @@ export function Question({ message }: { message: ShownMessage }) {
         <time className="px-1.5">{formatTime(message.createdAt)}</time>
         <SecretToggle secrets={secrets} />
         <CopyButton text={() => text} />
-        <IconButton
-          icon={Pencil}
-          label={t('chat.edit')}
-          size="small"
-          onClick={() => void edit(message)}
-        />
+        {!origin && (
+          <IconButton
+            icon={Pencil}
+            label={t('chat.edit')}
+            size="small"
+            onClick={() => void edit(message)}
+          />
+        )}
       </div>
     </article>
   );

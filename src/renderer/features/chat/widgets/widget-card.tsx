@@ -60,7 +60,8 @@ export function WidgetCard({ part }: { part: MessagePart }) {
         ref={frame}
         title={widget.title}
         src={window.shell?.toPageAddress('widget://frame/')}
-        sandbox="allow-scripts"
+        // The widget itself is in a stricter frame inside.
+        sandbox="allow-scripts allow-same-origin"
         onLoad={draw}
         style={{ height }}
         className="w-full"

@@ -1,0 +1,107 @@
+import * as z from 'zod';
+import { t } from '#main/lib/desktop/language.ts';
+import {
+  imChannelAvailability,
+  onAvailabilityChanged,
+  refreshEnterpriseIMPolicies,
+} from '#main/lib/im-channels/framework/availability/current-availability.ts';
+import { identityChannelConfigRepository } from '#main/lib/im-channels/framework/configuration/channel-storage.ts';
+import {
+  channelChanges,
+  loadedChannels,
+} from '#main/lib/im-channels/framework/identity/loaded-channels.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
+import { CHANNEL_IDS, type ChannelStatus } from '#shared/im-channels/channels.ts';
+import { assertChannelAvailable } from './channels/channel-procedure.ts';
+import { dorpaProcedures } from './channels/dorpa.ts';
+import { feishuProcedures } from './channels/feishu.ts';
+import { msteamsProcedures } from './channels/msteams.ts';
+import { slackProcedures } from './channels/slack.ts';
+import { tambloProcedures } from './channels/tamblo.ts';
+import { wecomProcedures } from './channels/wecom.ts';
+import { weixinProcedures } from './channels/weixin.ts';
+import { whatsappProcedures } from './channels/whatsapp.ts';
+import { identityProcedure, router } from './trpc.ts';
+
+interface ChannelState {
+  status: ChannelStatus;
+  /** Why the channel is not connected, ready to be shown. */
+  error?: string;
+  isEnabled: boolean;
+}
+
+const channelSchema = z.object({ channelId: z.string() });
+
+/** The code of the channels loads with the first procedure that needs it. */
+const loadChannels = async () =>
+  (await import('#main/lib/im-channels/im-channels.ts')).getImChannels();
+
+/** Procedures for the chat platforms. The settings of each platform are in a file of their own. */
+export const channelRouter = router({
+  /** Returns the state of every channel, or nothing while none is set up. */
+  getAllStatuses: identityProcedure.query(
+    async ({ ctx }): Promise<Record<string, ChannelState>> => {
+      const stored = identityChannelConfigRepository.listChannelIds(ctx.scope.identityKey);
+      if (stored.length === 0 && !loadedChannels.current) return {};
+      const { facade } = await loadChannels();
+      const errors = facade.getChannelErrors();
+      const flags = facade.getEnabledFlags();
+      const states = Object.entries(facade.getAllStatuses()).map(([id, status]) => [
+        id,
+        { status, isEnabled: flags[id] === true, ...(errors[id] && { error: errors[id] }) },
+      ]);
+      return Object.fromEntries(states) as Record<string, ChannelState>;
+    },
+  ),
+  /** Signals that a channel's status or settings, or what the organisation allows, have changed. */
+  statusChanges: identityProcedure.subscription(({ signal }) =>
+    eventStream<void>((listener) => {
+      const subscriptions = [
+        channelChanges.on(() => listener()),
+        onAvailabilityChanged(() => listener()),
+      ];
+      return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+    }, signal),
+  ),
+  /** Tells which channels have settings of an earlier version that wait to be taken over. */
+  getMigrationPendingFlags: identityProcedure.query(async () =>
+    (await loadChannels()).facade.getMigrationPendingFlags(),
+  ),
+  getHiddenChannels: identityProcedure.query(() =>
+    Array.from(imChannelAvailability.getHiddenChannels()),
+  ),
+  /** Returns what the organisation's policies allow. */
+  getAvailability: identityProcedure.query(() => {
+    const reasons = CHANNEL_IDS.flatMap((id) => {
+      const reason = imChannelAvailability.getIMChannelUnavailableReason(id);
+      return reason ? [[id, t(`channels.unavailable.${reason}`)]] : [];
+    });
+    return {
+      ...imChannelAvailability.getIMChannelAvailabilityState(),
+      /** Why the organisation keeps a channel from running, ready to be shown. */
+      reasons: Object.fromEntries(reasons) as Record<string, string>,
+    };
+  }),
+  /** Asks for the organisation's latest policies, which arrive later. */
+  refreshAvailability: identityProcedure.mutation(() => {
+    refreshEnterpriseIMPolicies('page');
+  }),
+  restart: identityProcedure.input(channelSchema).mutation(async ({ input: { channelId } }) => {
+    assertChannelAvailable(channelId);
+    await (await loadChannels()).channelManager.restartChannel(channelId, 'user');
+  }),
+  /** Disconnects the channel and removes its settings. */
+  delete: identityProcedure
+    .input(channelSchema)
+    .mutation(async ({ input }) =>
+      (await loadChannels()).channelManager.deleteConfig(input.channelId),
+    ),
+  ...dorpaProcedures,
+  ...feishuProcedures,
+  ...msteamsProcedures,
+  ...slackProcedures,
+  ...tambloProcedures,
+  ...wecomProcedures,
+  ...weixinProcedures,
+  ...whatsappProcedures,
+});

@@ -1,0 +1,19 @@
+import type { FailureTexts } from '#renderer/platform/design/failure-text.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
+import type { ErrorCode } from '#shared/errors.ts';
+import type { LabelKey } from '#shared/locale/page-texts.ts';
+
+/** What the codes of failed channel operations mean to the user. */
+export const channelFailures: FailureTexts = {
+  IM_CHANNEL_FEATURE_DISABLED: 'channels.gone',
+  MSTEAMS_FEATURE_DISABLED: 'channels.gone',
+  IDENTITY_CHANNEL_CONFIG_STALE: 'channels.settingsChanged',
+  IDENTITY_CHANNEL_PENDING_STALE: 'channels.pendingPairing.changed',
+  WECOM_BOT_URL_INVALID: 'channels.wecomBotDialog.wsUrlInvalid',
+};
+
+/** Returns the text of a known failure, and otherwise the one that fits the operation. */
+export function channelFailureText(error: unknown, fallback: LabelKey): string {
+  return t(channelFailures[readFailureCode(error) as ErrorCode] ?? fallback);
+}

@@ -1,0 +1,278 @@
+import { screen, waitFor, within } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import { t } from '#renderer/platform/locale/t.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { TestProcedures } from '#renderer/test/main-process.ts';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import { defaultFeatureFlags } from '#shared/feature-flags.ts';
+import { IM_ENTRY_PLATFORMS } from '#shared/im-channels/hidden-platforms.ts';
+import type { PairingRequestEntry } from '#shared/im-channels/pairing.ts';
+import ChannelsPage from './channels-page.tsx';
+import { formatDeviceLastSeen } from './device-last-seen.ts';
+import { RemoteControlEntry } from './remote-control-entry.ts';
+
+const request: PairingRequestEntry = {
+  channelId: 'slack',
+  conversationId: 'D1',
+  conversationType: 'direct',
+  conversationName: 'Ann',
+  senderName: 'Ann',
+  senderId: 'U1',
+  messageContent: 'Hello?',
+  timestamp: 0,
+  bindingKey: 'direct:U1',
+  bindingKeyKind: 'staffId',
+  requestId: 'r1',
+  requestRevision: 2,
+  requestTimestamp: 0,
+};
+
+/** Opens the page with Slack in the given state, and records what it changes. */
+async function openPage(
+  slack: { status: 'unconfigured' | 'connected' | 'failed'; error?: string },
+  procedures: TestProcedures = {},
+) {
+  const calls: [string, unknown][] = [];
+  const record = (name: string) => (input: unknown) => void calls.push([name, input]);
+  const page = await renderScreen(<ChannelsPage />, {
+    'channels.getAllStatuses': () => ({ slack: { ...slack, isEnabled: true } }),
+    'channels.getAvailability': () => ({ reasons: {} }),
+    'channels.refreshAvailability': () => {},
+    'channels.getHiddenChannels': () => IM_ENTRY_PLATFORMS.filter((id) => id !== 'slack'),
+    'channels.statusChanges': function* () {},
+    'channels.restart': record('restart'),
+    'channels.delete': record('delete'),
+    'settings.getFeatureFlags': () => defaultFeatureFlags,
+    'chats.hasPendingPairings': () => false,
+    'channelPairing.listPairings': () => [],
+    'app.trackChannelEvent': record('track'),
+    ...procedures,
+  });
+  await screen.findByRole('list', { name: 'Your chat apps' });
+  return { ...page, calls, record };
+}
+
+it('says why a chat app is not connected, and connects it again', async () => {
+  const { user, calls } = await openPage({ status: 'failed', error: 'The token was revoked.' });
+  screen.getByText('Slack is not connected. The token was revoked.');
+  await user.click(screen.getByRole('button', { name: 'Connect again' }));
+  await screen.findByText('Slack is connecting again.');
+  expect(calls).toEqual([['restart', { channelId: 'slack' }]]);
+});
+
+it('approves the request that the user has seen', async () => {
+  const waiting = [request];
+  const decisions: unknown[] = [];
+  const { user, calls } = await openPage(
+    { status: 'connected' },
+    {
+      'chats.hasPendingPairings': () => true,
+      'channelPairing.listPendingRequests': () => waiting,
+      'channelPairing.approve'(input) {
+        decisions.push(input);
+        waiting.pop();
+      },
+    },
+  );
+  await user.click(await screen.findByRole('button', { name: 'Approve Ann' }));
+  await waitFor(() => expect(screen.queryByText('Ann in Slack')).toBeNull());
+  const { channelId, bindingKey, requestId, requestRevision } = request;
+  expect(decisions).toEqual([{ channelId, bindingKey, requestId, requestRevision }]);
+  await waitFor(() => expect(calls).toHaveLength(1));
+  expect(calls[0]![1]).toMatchObject({ channel_id: 'slack', source: 'settings' });
+});
+
+it('keeps somebody whom the platform could not remove', async () => {
+  const { user, calls } = await openPage(
+    { status: 'connected' },
+    {
+      'channelPairing.listPairings': () => [
+        {
+          id: 'p1',
+          channelId: 'slack',
+          conversationType: 'group',
+          subjectName: 'Sales',
+          createdAt: new Date(),
+        },
+      ],
+      'channelPairing.unpair': () => ({ success: false, error: 'Slack refused' }),
+    },
+  );
+  await user.click(await screen.findByRole('button', { name: 'Remove Sales' }));
+  const question = await screen.findByRole('alertdialog');
+  await user.click(within(question).getByRole('button', { name: 'Remove' }));
+  await screen.findByText('Slack refused');
+  await waitFor(() => expect(calls).toHaveLength(1));
+  expect(calls[0]![1]).toMatchObject({ result: 'failure', error: 'Slack refused' });
+});
+
+it('points to the Slack token that is wrong, before and after asking Slack', async () => {
+  const saved: unknown[] = [];
+  const { user } = await openPage(
+    { status: 'unconfigured' },
+    {
+      'channels.getSlackConfig': () => null,
+      'channels.getSlackAppManifest': () => ({ manifest: 'name: Agent', createAppUrl: '' }),
+      'channels.saveSlackConfig'(input) {
+        saved.push(input);
+        return saved.length === 1
+          ? { success: false, error: 'Slack does not know this token.', field: 'appToken' }
+          : { success: true, teamName: 'Acme', botName: 'Agent' };
+      },
+    },
+  );
+  await user.click(screen.getByRole('button', { name: 'Set up Slack' }));
+  const botToken = await screen.findByLabelText('Bot User OAuth Token');
+  const connect = screen.getByRole('button', { name: 'Connect' });
+  await user.type(botToken, 'xapp-1');
+  await user.click(connect);
+  expect(screen.getAllByRole('alert')).toHaveLength(2);
+  expect(saved).toEqual([]);
+
+  await user.clear(botToken);
+  await user.type(botToken, ' xoxb-1 ');
+  await user.type(screen.getByLabelText('App-Level Token'), 'xapp-1');
+  await user.click(connect);
+  await screen.findByText('Slack does not know this token.');
+  await user.click(connect);
+  await screen.findByText('Connected to Acme. Write to “Agent” there.');
+  const tokens = { botToken: 'xoxb-1', appToken: 'xapp-1' };
+  expect(saved[0]).toEqual({ enabled: true, accessPolicy: 'pairing', ...tokens });
+  expect(screen.queryByRole('dialog')).toBeNull();
+});
+
+it('leads on with Feishu once the bot is connected, and otherwise says why it is not', async () => {
+  const states = [{ status: 'failed', error: 'The App Secret is wrong.' }, { status: 'connected' }];
+  let feishu = { status: 'unconfigured' };
+  const { user } = await openPage(
+    { status: 'unconfigured' },
+    {
+      'channels.getHiddenChannels': () => IM_ENTRY_PLATFORMS.filter((id) => id !== 'feishu'),
+      'channels.getAllStatuses': () => ({ feishu }) as never,
+      'channels.getFeishuConfig': () => null,
+      'channels.startFeishuRegistration': () => new Promise(() => {}) as never,
+      'channels.saveFeishuConfig'() {
+        feishu = states.shift()!;
+        return { success: true };
+      },
+    },
+  );
+  await user.click(screen.getByRole('button', { name: 'Set up Feishu' }));
+  await user.click(await screen.findByRole('button', { name: 'Enter by hand' }));
+  await user.type(screen.getByLabelText('App ID'), 'cli_1');
+  await user.type(screen.getByLabelText('App Secret'), 'wrong');
+  const connect = screen.getByRole('button', { name: 'Connect' });
+  await user.click(connect);
+  const problem = await screen.findByRole('alert');
+  expect(problem.textContent).toBe('The App Secret is wrong.');
+  await user.click(connect);
+  await screen.findByText(/^Feishu is connected/);
+  await user.click(screen.getAllByRole('button', { name: 'Close' })[0]!);
+  const more = await screen.findByRole('button', { name: 'More options for Feishu' });
+  await waitFor(() => expect(document.activeElement).toBe(more));
+});
+
+it('keeps the stored password of Teams, and asks before another gateway is used', async () => {
+  const saved: unknown[] = [];
+  const id = '1b2c3d4e-0000-4000-8000-000000000001';
+  const { user } = await openPage(
+    { status: 'unconfigured' },
+    {
+      'channels.getHiddenChannels': () => IM_ENTRY_PLATFORMS.filter((each) => each !== 'msteams'),
+      'channels.getMSTeamsConfig': () => ({
+        enabled: true,
+        appId: id,
+        credentialTenantId: id,
+        hasPassword: true,
+        autoApproveGroupAdmission: false,
+      }),
+      'channels.getMSTeamsSetUp': () => ({}),
+      'channels.saveMSTeamsConfig'(input) {
+        saved.push(input);
+        return input.acceptedGateway
+          ? { success: true }
+          : { success: false, error: '', gatewayToAccept: 'teams.acme.example' };
+      },
+    },
+  );
+  await user.click(screen.getByRole('button', { name: 'Set up Microsoft Teams' }));
+  await user.click(await screen.findByRole('button', { name: 'Save' }));
+  await user.click(await screen.findByRole('button', { name: 'Use this gateway' }));
+  await screen.findByText('Microsoft Teams is set up.');
+  expect(saved).toHaveLength(2);
+  expect(saved[1]).toMatchObject({
+    keepExistingPassword: true,
+    acceptedGateway: 'teams.acme.example',
+  });
+  expect(saved[1]).not.toHaveProperty('appPassword');
+});
+
+it('passes on the digits that WeChat asks for', async () => {
+  const polls: unknown[] = [];
+  const { user } = await openPage(
+    { status: 'unconfigured' },
+    {
+      'channels.getHiddenChannels': () => IM_ENTRY_PLATFORMS.filter((id) => id !== 'weixin'),
+      'channels.startWeixinQrLogin': () => ({ qrcode: 'q', qrImage: 'data:,' }),
+      'channels.pollWeixinQrLogin'({ verifyCode }) {
+        polls.push(verifyCode);
+        return { status: verifyCode === '42' ? 'confirmed' : 'needVerifycode' };
+      },
+    },
+  );
+  await user.click(screen.getByRole('button', { name: 'Set up WeChat' }));
+  await user.type(await screen.findByLabelText('Digits on your phone'), '41{Enter}');
+  await waitFor(() => expect(polls).toEqual([undefined, '41']));
+  const field = await screen.findByLabelText<HTMLInputElement>('Digits on your phone');
+  await waitFor(() => expect(field.value).toBe(''));
+  await user.type(await screen.findByLabelText('Digits on your phone'), '42{Enter}');
+  await screen.findByText('WeChat is connected.');
+});
+
+const unavailable = 'Remote control is unavailable';
+
+it.each([
+  ['the chat apps', {}, '/settings'],
+  ['nothing without a chat app', { hidden: IM_ENTRY_PLATFORMS }, unavailable],
+  ['nothing that the profile hides', { hiddenIds: ['imChannel'] }, unavailable],
+  ['the phone', { hidden: IM_ENTRY_PLATFORMS, mobileVisible: true }, 'phone'],
+])('remote control leads to %s', async (_name, options, expected) => {
+  const {
+    hidden = [],
+    hiddenIds = [],
+    mobileVisible = false,
+  } = options as {
+    hidden?: string[];
+    hiddenIds?: string[];
+    mobileVisible?: boolean;
+  };
+  const opened: string[] = [];
+  vi.spyOn(mainNavigation, 'navigate').mockImplementation(({ type }) => {
+    opened.push(`/${type}`);
+    return true;
+  });
+  const end = commandRegistry.register(RENDERER_COMMANDS.MOBILE_REMOTE_OPEN, () => {
+    opened.push('phone');
+  });
+  await renderScreen(<RemoteControlEntry />, {
+    'industryEditions.getSidebarLayout': () => ({ hiddenIds, order: [] }),
+    'settings.getFeatureFlags': () => ({ ...defaultFeatureFlags, mobileVisible }),
+    'channels.getHiddenChannels': () => hidden,
+  });
+  await commandRegistry
+    .execute(RENDERER_COMMANDS.OPEN_REMOTE_CONTROL)
+    .catch((error: Error) => opened.push(error.message));
+  expect(opened).toEqual([expected]);
+  end();
+  vi.restoreAllMocks();
+});
+
+it.each([
+  [0.9, 'Just now'],
+  [59, '59 minutes ago'],
+  [60, '1 hour ago'],
+  [47 * 60, '1 day ago'],
+])('a device seen %d minutes ago was seen %j', (minutes, text) => {
+  expect(formatDeviceLastSeen(Date.now() - minutes * 60_000, t)).toBe(text);
+});
