@@ -17,7 +17,8 @@ export default {
     // Read by the compiler and by the migration generator rather than imported.
     'src/**/error-codes.ts!',
     'src/main/lib/**/schema.ts!',
-    // Programs that tests start as child processes.
+    // Programs that tests start as child processes or install.
+    'e2e/fixtures/*.mjs',
     'src/main/lib/mcp/test/{doomed-application.ts,*.mjs}',
     'src/main/lib/app-connectors/worker-host/test/*.mjs',
     'src/main/lib/data/db/test/crash-writer.ts',

@@ -20,6 +20,7 @@ import { MarketPages } from './market-pages/market-pages.ts';
 import { MemoryService } from './memories/memory-service.ts';
 import { createModelActivityRoute } from './models/model-activities.ts';
 import { modelAnswerSchema } from './models/model-answer.ts';
+import { imGatewayRoutes } from './im-gateway/im-gateway-routes.ts';
 import { ModelGateway } from './models/model-gateway.ts';
 import type { ModelSettings } from './models/model-server.ts';
 import { NotificationService, pushedEventSchema } from './notifications/notification-service.ts';
@@ -90,6 +91,7 @@ export function createServices(options: ServicesOptions): Services {
   const routes: Route[] = [
     { method: 'HEAD', path: '/algo/api/v1/ping', handle: () => ({}) },
     ...new SignInService(accounts, options.messenger).routes,
+    ...imGatewayRoutes,
     ...configuration.routes,
     ...new AccountService({ accounts, settings, usage, appModes }).routes,
     ...appModes.routes,

@@ -25,6 +25,10 @@ import type {
 } from './desktop-api/window-requests.ts';
 import type { FeatureFlags } from './feature-flags.ts';
 import type { LocalIdentityScope } from './identity.ts';
+import {
+  imChannelWindowEventMembers,
+  type ImChannelWindowEvents,
+} from './im-channels/window-events.ts';
 import type { PendingOrganizationTarget } from './in-app-browser/pending-organization.ts';
 import type { ApplicationLanguage } from './locale/languages.ts';
 import { memoryWindowEventMembers, type MemoryWindowEvents } from './memory/memory-events.ts';
@@ -58,6 +62,8 @@ export interface NotificationClick {
   chatId?: string;
   subChatId?: string;
   requestId?: string;
+  /** The settings page that says more. */
+  settingsPage?: string;
 }
 
 /** Announces a new model list, so that pages fetch it again. */
@@ -144,6 +150,7 @@ export interface DesktopEvents
     AuthWindowEvents,
     ChatWindowEvents,
     HarmonyShareEvents,
+    ImChannelWindowEvents,
     LowerHalfSplitEvents,
     MemoryWindowEvents,
     SelfControlEvents,
@@ -238,5 +245,6 @@ export const desktopApiEvents = {
   onCaptionWidthChanged: 'caption-buttons:width-changed',
   ...authWindowEventMembers,
   ...chatWindowEventMembers,
+  ...imChannelWindowEventMembers,
   ...memoryWindowEventMembers,
 } as const satisfies Record<string, keyof DesktopEvents>;

@@ -16,7 +16,8 @@ export function holdCommand(): HeldCommand {
   const begunFile = path.join(directory, 'begun');
   const endFile = path.join(directory, 'end');
   return {
-    command: `touch ${begunFile}; until test -e ${endFile}; do sleep 0.02; done`,
+    // If the test is killed, the command ends once the directory is removed.
+    command: `touch ${begunFile}; until test -e ${endFile} || ! test -e ${begunFile}; do sleep 0.02; done`,
     begun: () => eventually(() => existsSync(begunFile)).toBe(true),
     end: () => writeFileSync(endFile, ''),
   };

@@ -3,6 +3,7 @@ import type { StartupTask } from '#main/lib/system/lifecycle/startup-tasks.ts';
 import { buildValues } from '#shared/build-values.ts';
 import {
   IS_LOCAL_IDENTITY_CRON_ENABLED,
+  IS_LOCAL_IDENTITY_IM_ENABLED,
   IS_LOCAL_IDENTITY_MEMORY_ENABLED,
 } from '#shared/identity-phase.ts';
 
@@ -284,6 +285,19 @@ export const startupTasks: StartupTask[] = [
         ? undefined
         : 'CronScheduler disabled by feature flag',
     start: async () => (await import('#main/lib/scheduled-tasks/start.ts')).startScheduledTasks(),
+  },
+  {
+    name: 'imChannels',
+    phase: 'post-window',
+    after: ['chatSessions'],
+    messages: {
+      started: 'IM Channels started',
+      failed: 'Failed to start IM Channels',
+      failureLevel: 'warn',
+    },
+    skipReason: () =>
+      IS_LOCAL_IDENTITY_IM_ENABLED ? undefined : 'IM Channels skipped: not enabled',
+    start: async () => (await import('#main/lib/im-channels/start.ts')).startImChannels(),
   },
   {
     name: 'reflection',

@@ -1,5 +1,6 @@
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { isRecord } from '#shared/json.ts';
+import { channelToolNames } from '#shared/mcp/tool-names.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { extractAssistantTextArtifactPaths, getArtifactRelativePath } from './artifact-paths.ts';
@@ -61,7 +62,7 @@ function findInTool(part: ToolPart, reading: PartReading): Finding[] {
   const name = baseToolName(part.type);
   if (reading.isPresentTool(part.type))
     return hasSucceeded ? present(listNamedFiles(input.files)) : [];
-  if (name === 'nuvikwork_channel_send_media') {
+  if (name === channelToolNames.sendMedia) {
     const sent = [...listNamedFiles(input.images), ...listNamedFiles(input.files)];
     return hasSucceeded && reading.channelMediaAsFinalArtifact ? present(sent) : [];
   }

@@ -8,6 +8,13 @@ const mcpAppModelContextSchema = z.object({
   structuredContent: z.record(z.string(), z.unknown()).optional(),
 });
 
+/** The workbench from which a message is sent, for usage statistics. */
+const workbenchTrackingSchema = z.object({
+  workbenchId: z.string().max(200),
+  workbenchVersion: z.string().max(100).optional(),
+  workspaceModeId: z.string().max(200).optional(),
+});
+
 export const restoredFirstTurnSchema = z.object({
   inputId: z.string().min(1),
   expectedVersion: z.int(),
@@ -32,7 +39,11 @@ export const submitMessageSchema = z
     userSelectedDirectories: z.array(z.string()).optional(),
     /** The directory for the files that the user keeps. */
     outputDirectory: z.string().optional(),
+    /** Set if an embedded app sends the message, and not the user. */
+    isFromApp: z.literal(true).optional(),
     mcpAppModelContext: mcpAppModelContextSchema.optional(),
+    workbenchTracking: workbenchTrackingSchema.optional(),
+    builtinWorkbenchTracking: workbenchTrackingSchema.optional(),
     /** Set if the message takes the place of the task's stopped first message. */
     restoredFirstTurn: restoredFirstTurnSchema.optional(),
   })
@@ -48,6 +59,7 @@ export const replayTurnSchema = z.object({
 
 export type ReplayTurnInput = z.infer<typeof replayTurnSchema>;
 export type SubmitMessageInput = z.infer<typeof submitMessageSchema>;
+export type WorkbenchTracking = z.infer<typeof workbenchTrackingSchema>;
 export type McpAppModelContext = z.infer<typeof mcpAppModelContextSchema>;
 
 export interface SubmittedMessage {

@@ -24,6 +24,8 @@ export interface ChatRecord {
   additionalDirectories: string[];
   /** The task that this one was forked from. */
   forkedFrom: { chatId: string; name: string | null } | null;
+  /** The chat platform whose conversation this is. */
+  channel: { channelId: string; isGroup: boolean; boundToChatId: string | null } | null;
   createdAt: Date;
   updatedAt: Date;
   archivedAt: Date | null;

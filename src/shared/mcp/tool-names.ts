@@ -21,6 +21,11 @@ export const taskToolNames = {
   respond: 'nuvikwork_task_respond',
 } as const;
 
+export const channelToolNames = {
+  sendMedia: 'nuvikwork_channel_send_media',
+  delegate: 'nuvikwork_channel_delegate_to_im',
+} as const;
+
 export const pageToolNames = {
   policy: 'nuvikwork_pages_policy',
   publish: 'nuvikwork_pages_publish',

@@ -97,6 +97,8 @@ export const tambloOrigins = {
   docs: 'https://docs.tamblo.test',
   openApi: 'https://api.tamblo.test',
   preReleaseOpenApi: 'https://api.staging.tamblo.test',
+  olderOpenApi: 'https://oapi.tamblo.test',
+  openPlatform: 'https://open.tamblo.test',
   mcpGateway: 'https://mcp.tamblo.test',
   preReleaseMcpGateway: 'https://mcp.staging.tamblo.test',
 } as const;

@@ -93,6 +93,7 @@ function createApplicationChatSessions(): ChatSessions {
     },
     approvePrompt: (message) => getClientApprovals().approvePrompt(message),
     tracking: trackingService,
+    getAccount: () => getAuthManagerV2().getCommittedAuthContextSnapshot(),
     isSteeringEnabled: isAgentMessageSteeringEnabled,
     workspaces: chatWorkspaces,
     apiErrors,

@@ -35,6 +35,7 @@ import { TurnReplays } from './replay/turn-replays.ts';
 import type { ApiErrorOptions } from './sdk-events/api-error-projection.ts';
 import { SteerPresentation } from './steering/steer-presentation.ts';
 import { TurnSteering } from './steering/turn-steering.ts';
+import { WorkbenchSubmissions } from './submission/workbench-submissions.ts';
 import type { SessionTitleService } from './titles/session-title-service.ts';
 import type { AgentTurnEventStream } from './turn-events/agent-turn-event-stream.ts';
 import { createTurnEventFeed } from './turn-events/turn-event-feed.ts';
@@ -76,6 +77,8 @@ export interface ChatSessionsDeps {
   getAgentHome: () => string;
   debug: AgentLoopDebugObserver;
   tracking: Pick<TrackingService, 'track'>;
+  /** Returns the signed-in user, whom some usage events name. */
+  getAccount?: () => { accountId?: string; orgId?: string | null } | null | undefined;
   isSteeringEnabled: () => boolean;
   isPremiumEdition: () => boolean;
   log: CategoryLogger;
@@ -188,6 +191,11 @@ function createIntake(deps: ChatSessionsDeps) {
     latency,
     extensions,
     interactions,
+    workbenchSubmissions: new WorkbenchSubmissions({
+      getAccount: () => deps.getAccount?.(),
+      tracking,
+      log,
+    }),
     log,
   });
   return { extensions, turns, outcomes, volatileAgentTurns, startFailures, dispatcher, sessions };

@@ -5,6 +5,7 @@ import { isIdentityHostScopeCurrent } from '#main/auth/identity/host-scope.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
+import { deeplinkRoutes } from '#main/lib/desktop/deep-links/deep-links.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import {
@@ -39,6 +40,9 @@ import { type TaskActivation, TaskNotifier } from './notifications/task-notifier
 import { findVisibleTask, readDesktopChats, readDesktopRecentChats } from './tray/recent-chats.ts';
 import { TrayNotificationManager } from './tray/tray-notification-manager.ts';
 import { type MetadataTraySource, TrayService } from './tray/tray-service.ts';
+
+/** What a click on a notification opens. */
+type Activation = TaskActivation | { settingsPage: string; scope: LocalIdentityScope };
 
 type DesktopPresence = ReturnType<typeof createDesktopPresence>;
 
@@ -110,18 +114,21 @@ function createDesktopPresence() {
     getMainWindow: () => windowManager.getMainWindow(),
     now: Date.now,
   });
-  const notifications = new TaskSystemNotifications<TaskActivation>({
+  const notifications = new TaskSystemNotifications<Activation>({
     display: createNotificationDisplay({
       notifications: shell.notifications,
       runProgram,
       helperPath: windowsNotificationHelper(),
       platform: process.platform,
     }),
-    open: ({ chatId, subChatId, scope }) => {
-      if (isIdentityHostScopeCurrent(scope)) void tray.openIdentityChat({ chatId, subChatId });
+    open: ({ scope, ...target }) => {
+      if (!isIdentityHostScopeCurrent(scope)) return;
+      if ('chatId' in target) void tray.openIdentityChat(target);
+      else void deeplinkRoutes.deliverNotificationClick('', target, scope);
     },
-    onUnavailable: ({ title, body }, { chatId, subChatId, scope }) =>
-      receivers.receiver(scope)?.emit({ title, body, chatId, subChatId }),
+    onUnavailable: ({ title, body }, { scope, ...target }) => {
+      if ('chatId' in target) receivers.receiver(scope)?.emit({ title, body, ...target });
+    },
     log,
   });
   const notifier = new TaskNotifier({

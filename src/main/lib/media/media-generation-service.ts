@@ -15,7 +15,13 @@ import {
 import type { MaasMediaGenerationGateway } from './gateway/maas-gateway.ts';
 import { type MediaTask, phaseOf } from './gateway/media-task.ts';
 import type { MediaRequest } from './requests.ts';
-import { mediaOutputSettings, publicTaskMetadata, validateDelivery } from './results/delivery.ts';
+import {
+  captureActiveImTurn,
+  deliverToImTurn,
+  mediaOutputSettings,
+  publicTaskMetadata,
+  validateDelivery,
+} from './results/delivery.ts';
 import { saveMediaTaskArtifacts } from './results/save-artifacts.ts';
 import { type FileAccess, inlineReferences } from './router/references.ts';
 import { mediaGenerationTasks as records, type MediaTaskRecord } from './schema.ts';
@@ -26,6 +32,8 @@ interface Deps {
   gateway: MaasMediaGenerationGateway;
   authorize: (file: { subChatId: string; path: string }) => Promise<string>;
   track: (event: { event_type: string; [field: string]: unknown }) => void;
+  /** Returns who submitted the conversation's running turn. It is the same object for the whole turn. */
+  readActiveContext?: (subChatId: string) => Record<string, unknown> | undefined;
   firstPollMs?: number;
 }
 
@@ -76,6 +84,8 @@ export class MediaGenerationService {
   /** Waits for the task and saves its outputs in the conversation's folder. */
   async waitForTask(taskId: string, context: Context): Promise<MediaValues> {
     const record = requireRecord(taskId, context);
+    const { readActiveContext = () => undefined } = this.#deps;
+    const imTurn = captureActiveImTurn(context.subChatId, readActiveContext);
     const task = await this.#tracked(events.WAIT, context, () => this.#poll(record, context));
     if (isUnderWay(task)) return { ...describe(record, task), next_action: nextAction(record) };
     this.#deps.track({
@@ -96,6 +106,7 @@ export class MediaGenerationService {
     );
     // Only "files" become cards in the conversation.
     const key = record.artifactPurpose === 'intermediate' ? 'intermediate_files' : 'files';
+    if (key === 'files') deliverToImTurn(imTurn, context.subChatId, files);
     return { ...describe(record, task), [key]: files };
   }
 

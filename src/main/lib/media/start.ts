@@ -33,6 +33,8 @@ export function startMediaGeneration(): Dispose {
       }),
       authorize: (file) => getFileService().authorize(file),
       track: (event) => trackingService.track(event),
+      readActiveContext: (subChatId) =>
+        getChatSessions().sessions.getRunningTurn(subChatId)?.callerContext,
     }),
     listRoutes: listMediaRoutes,
     getRouter: getMediaRouterBundle,

@@ -12,6 +12,7 @@ import { delay } from '#shared/async/abort.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { delegatedMessage } from '#shared/messages/foreign-messages.ts';
 import { authorizeWorkDirectories, delegate, isStartedBy } from './delegation.ts';
 import { shorten, summarizeMessage, textOf } from './message-summaries.ts';
 import { readSessionMemory } from './session-memory.ts';
@@ -111,6 +112,7 @@ export class McpTaskManager {
       prompt,
       mode,
       callerContext,
+      userMessageMetadata: delegatedMessage,
       userSelectedDirectories: others,
     };
     await this.#deps.submitter.submit({ ...request, source: 'mcp' });
@@ -180,6 +182,7 @@ export class McpTaskManager {
       prompt,
       mode: subChat.mode === 'plan' ? 'plan' : turn.mode,
       callerContext: { delegation: delegate(turn) },
+      userMessageMetadata: delegatedMessage,
     });
     return { success: true, chatId, name: chat.name, queued };
   }

@@ -13,6 +13,7 @@ import {
 import { readLockOwner } from '#main/lib/system/identity-startup/instance-lock.ts';
 import { readIdentityIsolationStartup } from '#main/lib/system/identity-startup/isolation-flag.ts';
 import { readLocalIdentityStartup } from '#main/lib/system/identity-startup/startup-snapshot.ts';
+import { setTemporaryParent } from '#main/lib/system/temporary-directory.ts';
 import type { ShellApp } from '#platform/shell/api.ts';
 import { delay } from '#shared/async/abort.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -39,6 +40,7 @@ export async function loadStages(userData: string): Promise<void> {
       console.info(answer);
       return;
     }
+    setTemporaryParent(app.temporaryDirectory);
     if (readIdentityIsolationStartup()?.active) {
       const { startSelectiveEnvironment } =
         await import('#main/lib/product/selective-migration/selective-environment.ts');

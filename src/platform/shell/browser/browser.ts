@@ -9,6 +9,7 @@ import { CodedError } from '#shared/errors.ts';
 import type { Bounds, BrowserProcess, BrowserProxy, GraphicsAdapterInfo, Screen } from '../api.ts';
 import { appOrigin, blankAddress, browserFlags, type BrowserOptions } from './flags.ts';
 import { BrowserFrame } from './frame.ts';
+import { forbidPredictions } from './preferences.ts';
 import { BrowserPipe, type BrowserEvent, ignoreGone } from './pipe.ts';
 
 interface Running {
@@ -168,6 +169,7 @@ export class Browser {
     await this.#ended;
     const { binary, profileDirectory, temporaryDirectory } = this.#options;
     const proxy = this.#options.getProxy?.();
+    forbidPredictions(profileDirectory);
     const process = spawn(binary, browserFlags(this.#options), {
       // Keep crash reports out of the folder of the user's own browser.
       env: { ...env, TMPDIR: temporaryDirectory, BREAKPAD_DUMP_LOCATION: profileDirectory },

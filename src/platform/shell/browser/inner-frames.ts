@@ -16,6 +16,12 @@ interface FrameEvent {
   reason?: string;
 }
 
+/** Takes calls away from the pages that we serve. No content policy covers these, so they would reach any server. */
+const withoutCalls = `if (!origin.startsWith('https:')) {
+  delete globalThis.RTCPeerConnection;
+  delete globalThis.webkitRTCPeerConnection;
+}`;
+
 /** Follows which documents the frames inside a page show. Frames of other sites have their own sessions. */
 export class InnerFrames {
   readonly #pipe: BrowserPipe;
@@ -35,7 +41,7 @@ export class InnerFrames {
   /** Follows the frames of this session, and those inside them. */
   async follow(sessionId: string): Promise<void> {
     this.#sessions.add(sessionId);
-    const options = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
+    const options = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
     const onlyFrames = { filter: [{ type: 'iframe' }] };
     await Promise.all([
       this.#pipe.send('Page.enable', {}, sessionId),
@@ -67,7 +73,16 @@ export class InnerFrames {
 
   /** Follows a frame that has moved to a process of its own, and may already show its document. */
   async #join(sessionId: string): Promise<void> {
-    await this.follow(sessionId);
+    // The frame waits for the last one.
+    await Promise.all([
+      this.follow(sessionId),
+      this.#pipe.send(
+        'Page.addScriptToEvaluateOnNewDocument',
+        { source: withoutCalls, runImmediately: true },
+        sessionId,
+      ),
+      this.#pipe.send('Runtime.runIfWaitingForDebugger', {}, sessionId),
+    ]);
     const { frameTree } = await this.#pipe.send<{ frameTree: { frame: FrameFacts } }>(
       'Page.getFrameTree',
       {},

@@ -81,7 +81,10 @@ export class SchemeRegistry implements Schemes {
       } as RequestInit),
     );
     const headers = new Headers(reply.headers);
-    headers.append('content-security-policy', `frame-ancestors 'self' ${this.#deps.origin()}`);
+    // A scheme's pages can enclose each other.
+    const siblings = this.toPageAddress(address.replace(/:\/\/.*/s, '://*'));
+    const ancestors = `'self' ${siblings} ${this.#deps.origin()}`;
+    headers.append('content-security-policy', `frame-ancestors ${ancestors}`);
     headers.set('x-content-type-options', 'nosniff');
     headers.set('referrer-policy', 'no-referrer');
     const declared = this.#declared?.find(({ scheme }) => address.startsWith(`${scheme}:`));

@@ -131,6 +131,10 @@ export const channelsInboundTexts = {
     en: 'This channel answers everybody, so tasks can’t be continued here. Let it answer only paired senders first.',
     zh: '此渠道对所有人开放，无法在此继续任务。请先将其设为仅回复已配对的发送者。',
   },
+  'channels.slash.bind.onlyApproved': {
+    en: 'In a group, only people who were approved in person can continue tasks. Write to me in a private chat first.',
+    zh: '在群聊中，只有本人已获批准的成员才能继续任务。请先与我私聊。',
+  },
   'channels.slash.bind.unknownNumber': {
     en: 'There is no task with this number. Send /bind to see the list.',
     zh: '没有此编号的任务。发送 /bind 查看列表。',

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import path from 'node:path';
+import { rm } from 'node:fs/promises';
+import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import type { AgentTransport } from '#platform/agent-sdk/options.ts';
 import type { Query } from '#platform/agent-sdk/query.ts';
 import { withSdkConfigDirectory } from '#platform/agent-sdk/session/transcript-paths.ts';
@@ -29,7 +28,7 @@ export function createSdkCatalogProvider(deps: Deps): CatalogProvider {
     id: sdkCatalogProviderId,
     async fetch({ scope, signal }) {
       // Every query opens a transcript, which must not pile up among those of real conversations.
-      const directory = await mkdtemp(path.join(tmpdir(), 'model-catalog-sync-'));
+      const directory = await createTemporaryDirectory('model-catalog-sync-');
       let query: Query | undefined;
       try {
         const started = await createZezezIziModelCatalogSyncQuery(

@@ -3,6 +3,10 @@ import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 
 const builtinWorkbenchModeIds = new Set(['design', 'slides', 'writing']);
 
+export function isBuiltinWorkbenchMode(workspaceModeId: string | undefined): boolean {
+  return workspaceModeId !== undefined && builtinWorkbenchModeIds.has(workspaceModeId);
+}
+
 export interface WorkbenchPackage {
   enabled: boolean;
   source: string;
@@ -83,7 +87,7 @@ export function resolveBuiltinWorkbenchUsageContext(
   workspaceModeId: string,
   knownServers: readonly { vadavorId?: string; serverName: string }[] = [],
 ): { workspaceModeId: string; workbenchId: string; workbenchVersion: string } | undefined {
-  if (!builtinWorkbenchModeIds.has(workspaceModeId) || !active?.enabled) return undefined;
+  if (!isBuiltinWorkbenchMode(workspaceModeId) || !active?.enabled) return undefined;
   const { source, mcpServerName, manifest } = active;
   if (!manifest.defaultWorkspaceModeIds?.includes(workspaceModeId)) return undefined;
   const isServed = knownServers.some(

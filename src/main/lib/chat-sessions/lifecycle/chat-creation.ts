@@ -41,6 +41,8 @@ export interface ChatCreationInput {
   sourceChatId?: string;
   /** The initial members of the chat's `ext`. */
   ext?: Record<string, unknown>;
+  /** The account and user of a customer-service conversation of WeCom. */
+  legacyWecom?: { accountId: string; userId: string };
   /** The first request. A private directory is named after it. */
   prompt?: string;
 }
@@ -132,7 +134,7 @@ export class ChatCreation {
     input: ChatCreationInput,
     options: Omit<ChatCreationOptions, 'sessionDraft'>,
   ): Promise<SessionDraftTarget> {
-    const { chatType, name, mode = 'agent', modelLevel, localProjectId } = input;
+    const { chatType, name, mode = 'agent', modelLevel, localProjectId, legacyWecom } = input;
     const { checkBeforeInsert, checkBeforeCommit } = options;
     const target = options.resourceIdentity ?? {
       chatId: createRecordId(),
@@ -163,6 +165,11 @@ export class ChatCreation {
           ext: input.ext && JSON.stringify(input.ext),
           localProjectId,
           ...directories,
+          ...(legacyWecom && {
+            source: 'wecom',
+            wecomAccountId: legacyWecom.accountId,
+            wecomUserId: legacyWecom.userId,
+          }),
           ...(otherPaths.length > 0 && { additionalDirectories: JSON.stringify(otherPaths) }),
         },
         subChat: { id: target.subChatId, name, mode, ...route },

@@ -76,11 +76,18 @@ export class TurnQueueService {
     return snapshot;
   }
 
-  /** Starts the inputs that schedules and channels left waiting at the last shutdown. The user's own stay paused. */
-  resumeUnattendedInputs(): void {
+  /**
+   * Starts the inputs that were left waiting at the last shutdown. The user's own stay paused, and those of channels
+   * start with `fromChannels`, once somebody can deliver the answers.
+   */
+  resumeUnattendedInputs({ fromChannels = false } = {}): void {
     const { inputs, dispatcher, log } = this.#deps;
     for (const { subChatId } of inputs.getQueueCounts()) {
-      if (inputs.getSnapshot(subChatId).items.every(({ source }) => source === 'desktop')) continue;
+      const { items } = inputs.getSnapshot(subChatId);
+      const isMeant = items.some(
+        ({ source }) => source !== 'desktop' && (source === 'im') === fromChannels,
+      );
+      if (!isMeant) continue;
       const resumed = dispatcher.runSubChatSerial(subChatId, () => {
         this.#recover(subChatId);
         dispatcher.processNextInQueue(subChatId);

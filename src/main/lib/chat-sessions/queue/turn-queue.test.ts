@@ -166,6 +166,22 @@ test('a closed start gate holds an input and those behind it', async () => {
   expect(chat.messages()).toHaveLength(4);
 });
 
+test('after a restart, messages of chat platforms wait until their answers can be delivered', async () => {
+  const chat = await createTestChat();
+  const open = chat.extensions.startGates.register(() => false);
+  const userMessageParts = [{ type: 'text' as const, text: 'hello', literal: true }];
+  const conversation = { chatId: 'chat', subChatId: 'sub-chat', userMessageId: randomUUID() };
+  const message = { ...conversation, source: 'im' as const, prompt: 'hello', userMessageParts };
+  await chat.asUser(() => chat.submitter.submit(message));
+  open();
+  chat.asUser(() => chat.queue.resumeUnattendedInputs());
+  await chat.idle();
+  expect(chat.messages()).toEqual([]);
+  chat.asUser(() => chat.queue.resumeUnattendedInputs({ fromChannels: true }));
+  await eventually(() => chat.messages()).toHaveLength(2);
+  await chat.idle();
+});
+
 test('a message that is sent repeatedly is accepted once, and its id fits no other', async () => {
   const chat = await createTestChat();
   const accepted: string[] = [];

@@ -1,8 +1,12 @@
+import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { getChatWithDetails, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
 import type { ContextEntry } from '#main/lib/permissions/auto-review/review-context.ts';
 import type { AutoReviewRegistry } from '#main/lib/permissions/auto-review/review-registry.ts';
 import { isRecord } from '#shared/json.ts';
+import { delegatedMessage, embeddedAppMessage } from '#shared/messages/foreign-messages.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import type { ContentBlock } from '#shared/model-api/messages.ts';
 import { executionEnvironmentOf } from '../engine-turns/engine-mode.ts';
@@ -36,14 +40,34 @@ export function registerReviewFeed(
   });
 }
 
+/** Returns the messages that stand in the conversation as the user's, with who has really written them. */
 function readUserEntries(subChatId: string): ContextEntry[] {
-  return listMessagesBySubChat({ subChatId, limit: maxMessages })
-    .messages.filter(({ role, metadata }) => role === 'user' && hasPassedPromptChecks(metadata))
-    .map(({ id, parts }) => ({
+  const { messages } = listMessagesBySubChat({ subChatId, limit: maxMessages });
+  const entries = messages
+    .filter(({ role, metadata }) => role === 'user' && hasPassedPromptChecks(metadata))
+    .map(({ id, parts, metadata }) => ({
       id: `user:${id}`,
-      role: 'user',
+      ...readAuthor(metadata),
       text: getUserMessageText(parts, 'markdown'),
     }));
+  // The wishes behind a task that an agent has started are in the conversation that it was started from.
+  const { startedByChatId } = parseExt(getSubChatById(subChatId)?.chat.ext);
+  const starter =
+    typeof startedByChatId === 'string'
+      ? getChatWithDetails(startedByChatId)?.subChats[0]
+      : undefined;
+  return starter ? [...readUserEntries(starter.id), ...entries] : entries;
+}
+
+/** Only the user's own words can authorise an action. */
+function readAuthor({
+  source,
+  isSystemNotification,
+}: MessageMetadata): Pick<ContextEntry, 'role' | 'untrusted'> {
+  if (source === delegatedMessage.source) return { role: 'assistant' };
+  // A notice quotes what a command has printed.
+  const isForeign = source === embeddedAppMessage.source || isSystemNotification === true;
+  return isForeign ? { role: 'tool', untrusted: true } : { role: 'user' };
 }
 
 function toBlock(event: SessionEvent): ContentBlock | undefined {

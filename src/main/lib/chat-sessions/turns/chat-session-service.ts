@@ -18,6 +18,11 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import type { TurnExecutionOptions } from '../executor/execution-options.ts';
 import { toAttachingMessage } from '../submission/store-user-message.ts';
+import {
+  prepareBuiltinWorkbenchSubmission,
+  prepareWorkbenchSubmission,
+  type WorkbenchSubmissions,
+} from '../submission/workbench-submissions.ts';
 import type { TurnExtensions } from '../turn-extensions.ts';
 import {
   assertApprovedAnnotationSubmission,
@@ -51,6 +56,7 @@ interface Deps {
   latency: Pick<TurnInputLatencyTracker, 'noteTurnInputReceived'>;
   extensions: Pick<TurnExtensions, 'assertAllowed' | 'inputAcceptors'>;
   interactions: { snapshot(subChatId: string): PendingInteraction[] };
+  workbenchSubmissions: Pick<WorkbenchSubmissions, 'track'>;
   log: CategoryLogger;
 }
 
@@ -156,7 +162,11 @@ export class ChatSessionService {
     const receivedAtMs = Date.now();
     const queuedAtMs = this.getRunningTurn(subChatId) && receivedAtMs;
     latency.noteTurnInputReceived({ inputId, subChatId, receivedAtMs, queuedAtMs });
-    return extensions.inputAcceptors.all.reduce((input, accept) => accept(input), identified);
+    const prepared = [prepareWorkbenchSubmission, prepareBuiltinWorkbenchSubmission].reduce(
+      (input, prepare) => prepare(input, source),
+      identified,
+    );
+    return extensions.inputAcceptors.all.reduce((input, accept) => accept(input), prepared);
   }
 
   /** Stores the input in the queue and starts it if nothing is ahead of it. A repeated submission counts once. */
@@ -173,10 +183,15 @@ export class ChatSessionService {
       dispatcher.processNextInQueue(subChatId);
       dispatcher.broadcastQueueState(subChatId);
       const queued = inputs.getSubmission(userMessageId)?.state === 'queued';
+      this.trackWorkbenchSubmission(params, queued);
       const shouldSteer = (mode ?? inputs.getSnapshot(subChatId).followUpMode) === 'steer';
       if (queued && shouldSteer) await dispatcher.runner.steer(subChatId, userMessageId);
       return { queued, queueItemId: userMessageId };
     });
+  }
+
+  trackWorkbenchSubmission(params: TurnInputParams, queued: boolean): void {
+    this.#deps.workbenchSubmissions.track(params, queued);
   }
 
   /** Starts a turn immediately. Throws `SESSION_BUSY` if anything is running or queued. */

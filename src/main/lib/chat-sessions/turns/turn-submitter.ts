@@ -100,7 +100,10 @@ export function createTurnSubmitter({ sessions, queue, inputs, outcomes }: Deps)
       // The waiter comes first, because a turn that cannot start ends before the submission returns.
       const { outcome, forget } = outcomes.expect(params.subChatId, inputId);
       try {
-        const sender = { origin: request.source, isUnattended: request.source === 'cron' };
+        const sender = {
+          origin: request.source,
+          isUnattended: request.source === 'cron' || request.source === 'im',
+        };
         const queued = await submitWithSensitiveCheck(params, sender, async (checked) => {
           if (request.whenBusy !== 'reject') return enqueue(checked, request);
           await sessions.submitExclusive(checked);

@@ -52,6 +52,12 @@ export function getTovuApiBaseUrl(endpoints = getServiceEndpoints()): string {
   return readOverride(endpoints, message, { env }) ?? resolveServiceUrl(endpoints, message);
 }
 
+/** Returns the base URL of the service that connects chat platforms whose bots need a public address. */
+export function getImGatewayBaseUrl(endpoints = getServiceEndpoints()): string {
+  const own = endpoints.getDeploymentServices()?.imGatewayBaseUrl;
+  return own ?? resolveServiceUrl(endpoints, 'Resolved IM gateway base URL', '/im-gateway');
+}
+
 export function getUpgradeQueryUrl(
   endpoints = getServiceEndpoints(),
   isUpgradeTestEnv = endpoints.getDeploymentEnvironment() === 'test',

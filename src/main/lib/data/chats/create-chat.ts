@@ -40,9 +40,9 @@ export function createChatAggregate({ chat, subChat }: NewChatAggregate): void {
       'subChats',
       getDatabase().insert(subChats).values(conversation),
     );
-    // The sidebar lists the runs of a scheduled task under that task, so a run needs no position of its own.
+    // The sidebar lists scheduled runs under their task, and channels' chats apart. Neither has a position of its own.
     const { isCronChat } = parseExt(chat.ext);
-    if (!isCronChat) {
+    if (!isCronChat && chat.chatType !== 'im') {
       const task = { taskId: chat.id, localProjectId: chat.localProjectId ?? null };
       withSessionNamespace(sessionNamespace, () => placeCreatedTaskInSidebarInTransaction(task));
     }

@@ -11,7 +11,7 @@ export function getChatRecord(chatId: string): ChatRecord | null {
   const chat = getChatWithDetails(chatId);
   if (!chat) return null;
   const { worktreePath } = chat;
-  const { fork } = parseExt(chat.ext);
+  const { fork, channelPlatform, conversationType, boundToChatId } = parseExt(chat.ext);
   return {
     id: chat.id,
     name: chat.name,
@@ -23,6 +23,14 @@ export function getChatRecord(chatId: string): ChatRecord | null {
     forkedFrom: isForkLineage(fork)
       ? { chatId: fork.sourceChatId, name: fork.sourceChatName }
       : null,
+    channel:
+      chat.chatType === 'im' && typeof channelPlatform === 'string'
+        ? {
+            channelId: channelPlatform,
+            isGroup: conversationType === 'group',
+            boundToChatId: typeof boundToChatId === 'string' ? boundToChatId : null,
+          }
+        : null,
     createdAt: chat.createdAt,
     updatedAt: chat.updatedAt,
     archivedAt: chat.archivedAt,

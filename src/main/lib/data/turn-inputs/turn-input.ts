@@ -2,7 +2,7 @@ import {
   BACKGROUND_SHELL_COMPLETION_HEADER,
   BACKGROUND_SHELL_COMPLETION_KIND,
 } from '#shared/chat-session/shell-notice.ts';
-import type { SubmitMessageInput } from '#shared/chat-session/submit-message.ts';
+import type { SubmitMessageInput, WorkbenchTracking } from '#shared/chat-session/submit-message.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
 import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
 import type { AnnotationInput } from '#shared/messages/annotations/input.ts';
@@ -11,6 +11,11 @@ import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { TurnInputSource, TurnInputState } from '#shared/turn-inputs.ts';
 import type { agentTurnInputs } from './schema.ts';
+
+interface WorkbenchSubmission {
+  submissionId: string;
+  context: WorkbenchTracking;
+}
 
 /** The parameters of a turn, as they are stored in the queue. */
 export interface TurnInputParams extends Omit<SubmitMessageInput, 'userMessageId'> {
@@ -31,6 +36,9 @@ export interface TurnInputParams extends Omit<SubmitMessageInput, 'userMessageId
   sessionName?: string;
   /** Set only for the sources whose turns get entry-specific tools. */
   agentToolEntrySource?: 'desktop' | 'im' | 'cron';
+  /** Set if the user has sent the message from a workbench whose use is counted. */
+  workbenchSubmission?: WorkbenchSubmission;
+  builtinWorkbenchSubmission?: WorkbenchSubmission;
   /** Set if the input was claimed from the durable queue. */
   turnInputId?: string;
   /** Set on a control turn, which runs a command and stores no user message. */

@@ -15,7 +15,7 @@ import {
   resolveReadableChatUploadSource,
   uploadsDirectoryOf,
 } from './managed-uploads.ts';
-import { prepareUploadsDirectory, saveUpload } from './uploads.ts';
+import { copyToUploads, prepareUploadsDirectory, saveUpload } from './uploads.ts';
 import {
   allocateProjectlessTaskDirectory,
   getTaskFolder,
@@ -58,6 +58,11 @@ export class ChatWorkspaces {
   /** Stores an attachment and returns its path. */
   saveUpload(chatId: string, upload: { name: string; bytes: Uint8Array }): Promise<string> {
     return saveUpload(this.#deps.getRoot(), chatId, upload);
+  }
+
+  /** Stores a copy of a file as an attachment and returns its path. */
+  copyToUploads(chatId: string, upload: { name: string; source: string }): Promise<string> {
+    return copyToUploads(this.#deps.getRoot(), chatId, upload);
   }
 
   /** Returns the chat whose uploads contain the file, or null. */

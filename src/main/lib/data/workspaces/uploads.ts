@@ -1,7 +1,8 @@
-import { mkdir } from 'node:fs/promises';
+import { constants, copyFile, mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { createFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
+import { errorCode } from '#shared/errors.ts';
 import { resolveManagedImageUploadRoot } from './managed-uploads.ts';
 
 const maxNameLength = 120;
@@ -13,10 +14,39 @@ export async function saveUpload(
   upload: { name: string; bytes: Uint8Array },
 ): Promise<string> {
   const directory = await prepareUploadsDirectory(root, chatId);
-  const { name, ext } = path.parse(toFileName(upload.name));
+  return createUnderFreeName(directory, upload.name, (file) =>
+    createFileAtomic(file, upload.bytes),
+  );
+}
+
+/** Stores a copy of a file like `saveUpload`. */
+export async function copyToUploads(
+  root: string,
+  chatId: string,
+  upload: { name: string; source: string },
+): Promise<string> {
+  const directory = await prepareUploadsDirectory(root, chatId);
+  return createUnderFreeName(directory, upload.name, async (file) => {
+    try {
+      await copyFile(upload.source, file, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+      return true;
+    } catch (error) {
+      if (errorCode(error) === 'EEXIST') return false;
+      throw error;
+    }
+  });
+}
+
+/** Calls `create` with one name after the other until it returns true, and returns that file's path. */
+async function createUnderFreeName(
+  directory: string,
+  wanted: string,
+  create: (file: string) => Promise<boolean>,
+): Promise<string> {
+  const { name, ext } = path.parse(toFileName(wanted));
   for (let copy = 1; ; copy++) {
     const file = path.join(directory, copy === 1 ? name + ext : `${name} (${copy})${ext}`);
-    if (await createFileAtomic(file, upload.bytes)) return file;
+    if (await create(file)) return file;
   }
 }
 

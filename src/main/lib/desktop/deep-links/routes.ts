@@ -25,6 +25,7 @@ const SUPPORTED_SETTINGS_TABS = new Set([
   'network',
   'about',
   'experimental',
+  'im-channels',
 ]);
 const mainViews = new Set(['new-chat', 'connectors', 'skills', 'plugins', 'artifact-space']);
 const viewsWithShares = new Set(['skills', 'plugins']);
@@ -113,6 +114,7 @@ export class DeeplinkRoutes {
       hasChatId: Boolean(click.chatId),
       hasSubChatId: Boolean(click.subChatId),
       hasRequestId: Boolean(click.requestId),
+      hasSettingsPage: Boolean(click.settingsPage),
     };
     this.#deps.log.info('Processing notification activation deeplink', present);
     const hasTarget = Object.values(present).includes(true);

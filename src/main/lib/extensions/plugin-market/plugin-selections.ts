@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, mkdtemp, rm, stat } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
 import type { SelectedPluginPackage } from '#shared/extension-market/plugin-records.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -119,7 +119,7 @@ export class PluginSelections {
   ): Promise<SelectedPluginPackage> {
     const { directories } = this.#deps;
     const scope = directories.captureScope();
-    const temporary = await mkdtemp(path.join(tmpdir(), 'plugin-selection-'));
+    const temporary = await createTemporaryDirectory('plugin-selection-');
     try {
       const { pluginRoot } = await findPluginPackageRoot(await fetchPackage(temporary));
       await assertResourceTree(pluginRoot);

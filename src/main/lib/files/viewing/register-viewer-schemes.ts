@@ -10,8 +10,8 @@ export function registerViewerSchemes(schemes: Schemes): Dispose {
     schemes.register('html-preview', async (request) =>
       (await import('./html-previews.ts')).getHtmlPreviews().serve(request),
     ),
-    schemes.register('widget', async () =>
-      (await import('./widget-frame-scheme.ts')).serveWidgetFrame(),
+    schemes.register('widget', async (request) =>
+      (await import('./widget-frame-scheme.ts')).serveWidgetFrame(request),
     ),
   ];
   return () => disposals.forEach((dispose) => dispose());

@@ -1,3 +1,7 @@
+import { serveEnclosingPage } from './enclosing-page.ts';
+
+const widgetPath = '/widget';
+
 /** A widget is written by a model. It gets an opaque origin and may load nothing. */
 const policy = [
   'sandbox allow-scripts',
@@ -35,7 +39,8 @@ const page = `<!doctype html>
   });
 }</script></body>`;
 
-export function serveWidgetFrame(): Response {
+export function serveWidgetFrame({ url }: Pick<Request, 'url'>): Response {
+  if (new URL(url).pathname !== widgetPath) return serveEnclosingPage(widgetPath, 'allow-scripts');
   return new Response(page, {
     headers: {
       'content-type': 'text/html; charset=utf-8',

@@ -1,8 +1,13 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
+import type { Dispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import { firstText, textResult } from '../registry/tool-results.ts';
-import { handlePresent, type PresentDeps } from './present-files-tool.ts';
+import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { createPresentFilesTool, handlePresent, type PresentDeps } from './present-files-tool.ts';
+
+type Deliver = (files: { hostPath: string; fileName?: string }[]) => Promise<unknown>;
+type FindDelivery = (subChatId: string) => Deliver | undefined;
 
 interface NotificationContext {
   subChatId: string;
@@ -13,7 +18,7 @@ interface NotificationContext {
 
 interface DeliveryDeps extends PresentDeps {
   /** Sends the files to the turn's conversation on a chat platform, and returns a status for each. */
-  deliver: (files: { hostPath: string; fileName?: string }[]) => Promise<unknown>;
+  deliver: Deliver;
 }
 
 const instruction =
@@ -33,6 +38,28 @@ export function prepareDefaultNotificationContext(
     hasReplyContext: Boolean(replyContext),
   };
   deps.log.info('ReplyDispatcher watch registered for IM notification', fields);
+}
+
+let findDelivery: FindDelivery = () => undefined;
+
+/** Also sends presented files to the chat platform from which the turn came, until disposed. */
+export function provideChannelDelivery(find: FindDelivery): Dispose {
+  findDelivery = find;
+  return () => {
+    if (findDelivery === find) findDelivery = () => undefined;
+  };
+}
+
+/** Creates the tool that presents files where the user reads the answer. */
+export function createDeliveringPresentTool(deps: PresentDeps): BuiltinTool {
+  const tool = createPresentFilesTool(deps);
+  return {
+    ...tool,
+    run(input, call) {
+      const deliver = findDelivery(call.subChatId);
+      return deliver ? presentAndDeliver(input, call, { ...deps, deliver }) : tool.run(input, call);
+    },
+  };
 }
 
 /** Presents files as cards and then delivers them. `fileNames` maps the agent's paths to names in the channel. */

@@ -52,7 +52,7 @@ export async function trackInventorySnapshot(
         source: 'plugin' as const,
       })),
     ];
-    items.forEach(trackInventoryItem);
+    for (const item of items) trackInventoryItem(item);
   } catch (error) {
     log.warn('Failed to track MCP inventory snapshot', { error: errorMessage(error) });
   }

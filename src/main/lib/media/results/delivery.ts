@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { MediaGenerationInputError } from '../errors.ts';
 import type { MediaTask } from '../gateway/media-task.ts';
@@ -68,6 +69,28 @@ export function publicTaskMetadata(
   const output_settings = readOutputSettings(record);
   const audio_note = output_settings?.format === 'pcm' ? pcmNote : undefined;
   return { description, created_at, updated_at, output_settings, audio_note };
+}
+
+type ImTurn = NonNullable<ReturnType<typeof captureActiveImTurn>>;
+type DeliverResults = (subChatId: string, files: readonly string[]) => void;
+
+let deliverResults: DeliverResults | undefined;
+
+/** Adds results to the answers of turns that came from a chat platform, until disposed. */
+export function provideImResultDelivery(deliver: DeliverResults): Dispose {
+  deliverResults = deliver;
+  return () => {
+    if (deliverResults === deliver) deliverResults = undefined;
+  };
+}
+
+/** Delivers the results of a turn, unless it is over. */
+export function deliverToImTurn(
+  turn: Pick<ImTurn, 'isCurrent'> | null,
+  subChatId: string,
+  files: readonly string[],
+): void {
+  if (turn?.isCurrent()) deliverResults?.(subChatId, files);
 }
 
 /** Captures the chat-platform conversation of the running turn, so that results can be delivered to it. */

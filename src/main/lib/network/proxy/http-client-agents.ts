@@ -23,7 +23,7 @@ interface FollowOptions {
 }
 
 /** Returns the agents that lead such a client through the proxy, or none if there is no valid one. */
-function createHttpClientAgents(
+export function createHttpClientAgents(
   { proxyUrl }: ProxySnapshot,
   log: CategoryLogger,
 ): HttpClientDefaults | undefined {

@@ -53,13 +53,14 @@ export class MainProcessProxy {
     // SOCKS proxies are rare, so the bridge loads on demand.
     const { bridgeHost, SocksHttpBridge } = await import('./socks-bridge.ts');
     const bridge = new SocksHttpBridge({ proxy, log: this.#log });
-    const listenPort = await bridge.start();
+    const address = await bridge.start();
+    const listenPort = Number(address.port);
     const sourceScheme = proxy.protocol.slice(0, -1);
     const summary = { active: true, sourceScheme, listenHost: bridgeHost, listenPort };
     this.#log.info('SOCKS HTTP bridge started', summary);
     return {
       source: proxy.href,
-      runtimeProxyUrl: `http://${bridgeHost}:${listenPort}`,
+      runtimeProxyUrl: address.href,
       summary,
       stop: () => bridge.stop(),
     };

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { connect, createServer, type Socket } from 'node:net';
+import { text } from 'node:stream/consumers';
 import { createSecureContext } from 'node:tls';
 import { expect, it } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
@@ -102,6 +103,25 @@ it('takes the proxy of the environment unless the setting says otherwise', async
   expect(seen).toEqual([1, 1, 2]);
 });
 
+it('serves nobody without the password', async () => {
+  const socks = await startSocksServer();
+  const mainProcessProxy = new MainProcessProxy({ log: silentLogger });
+  const { runtimeProxyUrl = '' } = await mainProcessProxy.configureBridge(socks.url);
+  const { port } = new URL(runtimeProxyUrl);
+  const ask = async (request: string): Promise<string> => {
+    const socket = connect(Number(port), '127.0.0.1');
+    socket.end(
+      `${request} HTTP/1.1\r\nHost: a.test\r\nProxy-Authorization: Basic ZzpnCg==\r\n\r\n`,
+    );
+    return text(socket);
+  };
+  for (const request of ['CONNECT a.test:443', 'GET http://a.test/']) {
+    expect(await ask(request)).toMatch(/^HTTP\/1\.1 407 /);
+  }
+  expect(socks.asked).toEqual([]);
+  await mainProcessProxy.configureBridge(undefined);
+});
+
 it('keeps one bridge for one proxy and none for others', async () => {
   const mainProcessProxy = new MainProcessProxy({ log: silentLogger });
   const configure = (url?: string) => mainProcessProxy.configureBridge(url);
@@ -112,5 +132,5 @@ it('keeps one bridge for one proxy and none for others', async () => {
     runtimeProxyUrl: 'http://proxy:3128/',
     bridge: { active: false },
   });
-  await expect(fetch(first.runtimeProxyUrl ?? '')).rejects.toThrow('fetch failed');
+  await expect(fetch(new URL(first.runtimeProxyUrl!).origin)).rejects.toThrow('fetch failed');
 });

@@ -1,3 +1,4 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import {
   createServer,
@@ -15,9 +16,13 @@ import { bridgeFailureHeader } from './proxy-address.ts';
 import { openSocksConnection, openSocksConnectionTo } from './socks-connection.ts';
 
 export const bridgeHost = '127.0.0.1';
+const username = 'bridge';
+const challenge = 'Basic realm="bridge"';
 
 /** A local HTTP proxy that forwards everything to a SOCKS proxy. */
 export class SocksHttpBridge {
+  /** Keeps the computer's other users out, who must not use the SOCKS proxy with this user's credentials. */
+  readonly #password = randomBytes(24).toString('base64url');
   readonly #proxy: URL;
   readonly #log: CategoryLogger;
   readonly #server: Server;
@@ -29,16 +34,18 @@ export class SocksHttpBridge {
     this.#server = createServer((incoming, outgoing) => void this.#forward(incoming, outgoing));
     this.#server.on('connection', (socket) => this.#track(socket));
     this.#server.on('connect', (incoming: IncomingMessage, client: Duplex, head: Buffer) => {
-      void this.#openTunnel(incoming.url ?? '', client, head);
+      if (this.#isAdmitted(incoming)) void this.#openTunnel(incoming.url ?? '', client, head);
+      else refuse(client, `407 Unauthorized\r\nProxy-Authenticate: ${challenge}`);
     });
     this.#server.on('clientError', (_error, client) => refuse(client, '400 Bad Request'));
   }
 
-  /** Starts listening and returns the port. */
-  async start(): Promise<number> {
+  /** Starts listening. Returns the address, which has the credentials in it. */
+  async start(): Promise<URL> {
     this.#server.listen(0, bridgeHost).unref();
     await once(this.#server, 'listening');
-    return (this.#server.address() as AddressInfo).port;
+    const { port } = this.#server.address() as AddressInfo;
+    return new URL(`http://${username}:${this.#password}@${bridgeHost}:${port}`);
   }
 
   stop(): void {
@@ -46,7 +53,18 @@ export class SocksHttpBridge {
     for (const socket of this.#sockets) socket.destroy();
   }
 
+  #isAdmitted({ headers }: IncomingMessage): boolean {
+    const credentials = Buffer.from(`${username}:${this.#password}`).toString('base64');
+    const expected = Buffer.from(`Basic ${credentials}`);
+    const given = Buffer.from(headers['proxy-authorization'] ?? '');
+    return given.length === expected.length && timingSafeEqual(given, expected);
+  }
+
   async #forward(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
+    if (!this.#isAdmitted(incoming)) {
+      outgoing.writeHead(407, { 'Proxy-Authenticate': challenge, Connection: 'close' }).end();
+      return;
+    }
     const address = incoming.url ?? '';
     if (!/^https?:/i.test(address) || !URL.canParse(address)) {
       outgoing.writeHead(400, { Connection: 'close' }).end();

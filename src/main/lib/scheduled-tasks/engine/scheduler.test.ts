@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { getDatabase } from '#main/lib/data/db/database.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { RunResult } from '../task-repository.ts';
 import { minute, TestScheduler } from '../test/test-scheduler.ts';
@@ -60,6 +61,22 @@ test('a run that a kill cut off is closed, and the task runs at its next time', 
   finish();
   await clock.pass(9 * minute);
   expect(clock.history(id)).toEqual(['08:10 error app_restart', '08:20 running']);
+});
+
+test('a full disk at the end of a run does not block the task', async () => {
+  const clock = new TestScheduler(start);
+  const finish = holdRuns(clock);
+  const id = await clock.create(everyTenMinutes);
+  await clock.pass(11 * minute);
+  const { $client: database } = getDatabase();
+  database.exec(`CREATE TEMP TRIGGER full BEFORE UPDATE ON task_run_logs
+    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
+  finish();
+  await clock.pass(minute);
+  expect(clock.history(id)).toEqual(['08:10 running']);
+  database.exec('DROP TRIGGER full');
+  await clock.pass(9 * minute);
+  expect(clock.history(id)).toEqual(['08:10 ok', '08:20 running']);
 });
 
 test('a long run holds back its own task only, and all but the latest held occurrence are missed', async () => {

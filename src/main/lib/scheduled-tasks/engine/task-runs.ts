@@ -1,5 +1,6 @@
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
+import { delay } from '#shared/async/abort.ts';
 import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { RunTrigger } from '#shared/scheduled-tasks/records.ts';
@@ -10,6 +11,8 @@ import type {
   TaskRow,
 } from '../task-repository.ts';
 import type { CronTracking, RunCapture } from '../tracking/cron-tracking.ts';
+
+const recordRetryMs = 10_000;
 
 export interface RunOptions {
   /** The chat from which the agent asked for the run. */
@@ -93,8 +96,8 @@ export class TaskRuns {
   }
 
   async #executeTask(run: TaskRun): Promise<void> {
-    const { execute, onChanged, log } = this.#deps;
-    const { task, runId } = run;
+    const { execute, now, onChanged, log } = this.#deps;
+    const { task, runId, signal } = run;
     const result = await businessAdmission
       .runTask(() => execute(run))
       .catch((error: unknown): RunResult => {
@@ -102,22 +105,29 @@ export class TaskRuns {
         log.error('Scheduled task execution failed', fields);
         return { status: 'error', error: errorCode(error) ?? errorMessage(error) };
       });
-    try {
-      this.#finish(run, result);
-    } catch (error) {
-      // The next recovery closes the run.
-      log.error('Failed to record the end of a scheduled run', {
-        runId,
-        error: errorMessage(error),
-      });
+    run.tracking.settled(result.status === 'error' ? 'execution_error' : undefined);
+    const endedAt = now();
+    // Until its end is stored, which a full disk prevents, the task counts as running and misses its next times.
+    while (!this.#tryFinish(run, result, endedAt) && !signal.aborted) {
+      await delay(recordRetryMs, signal).catch(() => {});
     }
     this.#controllers.delete(runId);
     onChanged();
   }
 
-  #finish({ task, runId, trigger, tasks, signal, tracking }: TaskRun, result: RunResult): void {
-    const at = this.#deps.now();
-    tracking.settled(result.status === 'error' ? 'execution_error' : undefined);
+  /** Returns whether the end is stored. If it never is, the next recovery closes the run. */
+  #tryFinish(run: TaskRun, result: RunResult, at: number): boolean {
+    try {
+      this.#finish(run, result, at);
+      return true;
+    } catch (error) {
+      const fields = { runId: run.runId, error: errorMessage(error) };
+      this.#deps.log.error('Failed to record the end of a scheduled run', fields);
+      return false;
+    }
+  }
+
+  #finish({ task, runId, trigger, tasks, signal }: TaskRun, result: RunResult, at: number): void {
     if (signal.aborted && result.status !== 'ok') {
       tasks.captureInterruption(task.id, runId)(signal.reason as InterruptionReason, at);
       return;

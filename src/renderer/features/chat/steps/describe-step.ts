@@ -113,12 +113,12 @@ export function describeStep({ part }: Step, state: StepState | 'waiting'): Step
     const { description, name } = part.childRun;
     return { icon: Bot, action: t('chat.step.delegate'), subject: description ?? name };
   }
-  const known = knownTools[part.toolName];
-  if (!known) {
-    const { toolName } = resolveHostMcpPermissionInvocation(part.toolName, readInput(part));
-    return describeOtherTool({ ...part, toolName });
-  }
-  const input = readInput(part);
+  const { toolName, toolInput: input } = resolveHostMcpPermissionInvocation(
+    part.toolName,
+    readInput(part),
+  );
+  const known = knownTools[toolName];
+  if (!known) return describeOtherTool({ ...part, toolName });
   const subject = known.subject(input);
   const output = isRecord(part.output) ? part.output : {};
   const isReplacement = part.toolName === 'Write' && output.type === 'update';
@@ -152,7 +152,8 @@ function describeOtherTool({ toolName, toolMetadata }: ToolPart): StepDescriptio
   // Names that were sanitised for the model end in a digest.
   const names = toolName.replaceAll(/^mcp__(?:nk-builtin__)?|_[\da-f]{8}$/g, '').split('__');
   const action = toolMetadata?.title ?? titleOfTool(names.pop() ?? toolName);
-  return { icon: Plug, action, subject: names.join(' ') || undefined };
+  // Names that were sanitised have hyphens in place of spaces.
+  return { icon: Plug, action, subject: names.join(' ').replaceAll('-', ' ') || undefined };
 }
 
 /** Returns a call's input. While it streams, returns the string fields that are complete. */

@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { get, type IncomingMessage } from 'node:http';
 import { connect as connectSocket } from 'node:net';
+import { promisify } from 'node:util';
 import { expect, it, onTestFinished } from 'vitest';
 import { browserExtensionId } from '#shared/app-connectors/browser-relay.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -50,6 +52,32 @@ it('lets in only the extension itself', async () => {
     return response.resume().statusCode;
   };
   expect([await ask('evil.test'), await ask(`127.0.0.1:${port}`)]).toEqual([403, 204]);
+});
+
+it.runIf(process.getuid?.() === 0)('lets in no program of another user', async () => {
+  const { relay } = await startRelay();
+  const { port } = relay.getStatus();
+  const request = [
+    'GET / HTTP/1.1',
+    `Host: 127.0.0.1:${port}`,
+    `Origin: chrome-extension://${browserExtensionId}`,
+    'Connection: Upgrade',
+    'Upgrade: websocket',
+    'Sec-WebSocket-Version: 13',
+    'Sec-WebSocket-Key: AAAAAAAAAAAAAAAAAAAAAA==',
+    '\r\n',
+  ].join('\r\n');
+  const ask = async (userId: number, host: string): Promise<string> => {
+    const script = `exec 3<>/dev/tcp/${host}/${port}; printf %s "$1" >&3; head -1 <&3`;
+    const options = { uid: userId, gid: userId, cwd: '/' };
+    const { stdout } = await promisify(execFile)('bash', ['-c', script, '', request], options);
+    return stdout;
+  };
+  const nobody = 65_534;
+  expect(await ask(0, '127.0.0.1')).toContain('101');
+  expect(await ask(nobody, '127.0.0.1')).toContain('403');
+  expect(await ask(nobody, '::ffff:127.0.0.1')).toContain('403');
+  expect(relay.getBrowserClients()).toEqual([]);
 });
 
 it.each(['resetAndDestroy', 'pause'] as const)(

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type RawData, type WebSocket, WebSocketServer } from 'ws';
 import type { ClientTransport } from './browser-client.ts';
+import { isFromOtherUser } from '#main/lib/system/peer-user.ts';
 import { MAX_PIPE_FRAME_BYTES } from './pipe-frames.ts';
 import { v2Methods } from './v2-protocol.ts';
 
@@ -32,7 +33,9 @@ export class WebSocketEndpoint {
     );
     this.#http.on('upgrade', (request, socket, head) => {
       const { origin = '' } = request.headers;
-      if (!deps.allowedOrigins.includes(origin) || !hasLocalHost(request)) {
+      const isExtension = deps.allowedOrigins.includes(origin) && hasLocalHost(request);
+      // A page cannot choose its origin, but any program can.
+      if (!isExtension || isFromOtherUser(request.socket)) {
         // The HTTP server does not look after a connection any more that asks for an upgrade.
         socket.on('error', () => {}).once('finish', () => socket.destroy());
         socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');

@@ -1,5 +1,4 @@
 import { getApplicationVersion } from '#main/lib/config/release.ts';
-import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { getPluginService } from '#main/lib/extensions/plugins/plugin-service.ts';
 import { capturePublicConnectorMarketContext } from '#main/lib/extensions/skill-hub/market-context.ts';
@@ -9,13 +8,13 @@ import {
 } from '#main/lib/extensions/skill-market/skill-market.ts';
 import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts';
 import { getMcpTaskManager } from '#main/lib/task-tools/start.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { CapabilityContext, CapabilityProvider } from '../capability.ts';
 import { ImChannelCapabilities } from './channels/channel-capabilities.ts';
-import { WecomBotCreation } from './channels/wecom-bot-creation.ts';
+import { getImChannelServices } from './channels/provided-services.ts';
+import { createWecomBotCreation } from './channels/wecom-bot-service.ts';
 import { registerConnectorCapabilities } from './connectors/register.ts';
 import { PluginCapabilities } from './extensions/plugin-capabilities.ts';
 import { SkillCapabilities } from './extensions/skill-capabilities.ts';
@@ -47,19 +46,9 @@ export function registerScheduledTaskCapabilities(context: CapabilityContext): v
 }
 
 export function registerImChannelCapabilities(context: CapabilityContext): void {
-  const endpoints = getServiceEndpoints();
   new ImChannelCapabilities({
-    // This version has no messaging channels yet.
-    getServices: () => undefined,
-    wecomBots: new WecomBotCreation({
-      endpoints: () => ({
-        generate: endpoints.readVariable('NUVIKWORK_WECOM_BOT_GENERATE_URL'),
-        query: endpoints.readVariable('NUVIKWORK_WECOM_BOT_QUERY_URL'),
-      }),
-      getPlatCode: () => process.platform,
-      fetch: getNetworkRuntime().getFetch(),
-      log,
-    }),
+    getServices: getImChannelServices,
+    wecomBots: createWecomBotCreation(),
     registrationSource: 'NUVIK_WORK',
     appVersion: getApplicationVersion(),
     t,

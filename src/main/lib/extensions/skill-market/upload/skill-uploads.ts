@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { cp, mkdir, mkdtemp, readFile, rm, stat } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { cp, mkdir, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import type { SkillUploadResult, UploadDecision } from '#shared/extension-market/skill-records.ts';
 import { CodedError, hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -51,7 +51,7 @@ export class SkillUploads {
   }
 
   async uploadFrom(source: string, scope = this.#deps.captureScope()): Promise<SkillUploadResult> {
-    const temporary = await mkdtemp(path.join(tmpdir(), 'skill-upload-'));
+    const temporary = await createTemporaryDirectory('skill-upload-');
     try {
       const { skillDir, folderName } = await stage(source, temporary);
       const id = randomUUID();

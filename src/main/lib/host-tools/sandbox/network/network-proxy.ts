@@ -1,10 +1,10 @@
 import { once, setMaxListeners } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
-import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { addAbortSignal, type Duplex, pipeline } from 'node:stream';
+import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import { isLocalHost } from './local-addresses.ts';
 import { formatVzxNetworkPolicyDenial, normalizeHost } from './network-policy.ts';
@@ -57,7 +57,7 @@ export class NetworkProxy {
       await once(this.#server.listen(0, '127.0.0.1'), 'listening');
       return { port: (this.#server.address() as AddressInfo).port };
     }
-    this.#directory = await mkdtemp(path.join(tmpdir(), 'vzx-'));
+    this.#directory = await createTemporaryDirectory('vzx-');
     const socketPath = path.join(this.#directory, 'proxy');
     await once(this.#server.listen(socketPath), 'listening');
     return { socketPath };

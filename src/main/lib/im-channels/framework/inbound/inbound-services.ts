@@ -88,7 +88,7 @@ export function createInboundServices(
     repository,
     bindings,
     imBindings,
-    mayUseTasks,
+    mayChooseTask: (message) => pairingManager.mayChooseTask(message),
     log,
   });
   const commands = new SlashCommands({

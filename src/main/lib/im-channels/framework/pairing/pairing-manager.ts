@@ -162,7 +162,7 @@ export class PairingManager {
   }
 
   /**
-   * Returns whether the sender may see and continue the user's tasks. On a channel that answers everybody, only those
+   * Returns whether the sender may continue the task that the conversation is bound to. On a channel that answers everybody, only those
    * may whom the user has paired, unless the platform knows no pairing because it belongs to the user alone.
    */
   mayUseTasks(message: InboundMessage): boolean {
@@ -170,6 +170,14 @@ export class PairingManager {
     const { security } = this.#deps.channels.getPlugin(channelId) ?? {};
     if (!security?.supportedAccessPolicies.includes('pairing')) return true;
     return this.isPairedForMessage(channelId, this.getRobotId(channelId), message).paired;
+  }
+
+  /**
+   * Returns whether the sender may choose among all of the user's tasks. In a group only those may whom the user has
+   * approved in person: the members of an approved group can change.
+   */
+  mayChooseTask(message: InboundMessage): boolean {
+    return this.mayUseTasks({ ...message, conversationType: 'direct' });
   }
 
   /** Tells whether the chat's conversation has to be paired, and whether it is. */

@@ -103,9 +103,16 @@ test('on a channel that is open to everybody, strangers cannot continue the user
     new Set([expect.stringContaining('Let it answer only paired senders')]),
   );
 
-  // Somebody who was paired, and is no longer, loses the task too.
   const { chat, services } = fixture;
   const { pairingManager, pairings } = services;
+  // An approved group does not open the tasks to each of its members.
+  chat.asUser(() =>
+    pairingManager.addPairing('slack', 'bot', 'group:G1', 'group', 'Team', undefined),
+  );
+  await fixture.deliver({ text: '/bind', conversationId: 'G1', conversationType: 'group' });
+  expect(fixture.sentTexts().at(-1)).toContain('approved in person');
+
+  // Somebody who was paired, and is no longer, loses the task too.
   chat.asUser(() =>
     pairingManager.addPairing('slack', 'bot', 'direct:U1', 'direct', 'Ann', undefined),
   );

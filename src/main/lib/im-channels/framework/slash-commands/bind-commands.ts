@@ -19,8 +19,8 @@ interface Deps {
   repository: Pick<SqliteImChatSessionRepository, 'listBindableChats'>;
   bindings: Pick<BindingRegistry, 'isTaskBound'>;
   imBindings: Pick<ImBindings, 'bind' | 'performUnbind'>;
-  /** Returns whether the sender may see and continue the user's tasks. */
-  mayUseTasks: (message: InboundMessage) => boolean;
+  /** Returns whether the sender may see the user's tasks and continue one of them. */
+  mayChooseTask: (message: InboundMessage) => boolean;
   log: CategoryLogger;
 }
 
@@ -77,8 +77,8 @@ export class BindCommands {
   }
 
   #describeTasks(message: InboundMessage): string {
-    const { repository, bindings, mayUseTasks } = this.#deps;
-    if (!mayUseTasks(message)) return t('channels.slash.bind.onlyPaired');
+    const { repository, bindings, mayChooseTask } = this.#deps;
+    if (!mayChooseTask(message)) return refuse(message);
     const bound = this.#describeBinding(message);
     if (bound) return bound;
     const tasks = repository.listBindableChats(maxListed);
@@ -101,8 +101,8 @@ export class BindCommands {
   }
 
   async #bind(message: InboundMessage, number: number): Promise<string> {
-    const { repository, sessions, imBindings, mayUseTasks } = this.#deps;
-    if (!mayUseTasks(message)) return t('channels.slash.bind.onlyPaired');
+    const { repository, sessions, imBindings, mayChooseTask } = this.#deps;
+    if (!mayChooseTask(message)) return refuse(message);
     const bound = this.#describeBinding(message);
     if (bound) return bound;
     const listed =
@@ -128,4 +128,10 @@ function nameOf(name: string | null | undefined): string {
 
 function conversationKey({ channelId, conversationId }: InboundMessage): string {
   return JSON.stringify([channelId, conversationId]);
+}
+
+function refuse({ conversationType }: InboundMessage): string {
+  return conversationType === 'group'
+    ? t('channels.slash.bind.onlyApproved')
+    : t('channels.slash.bind.onlyPaired');
 }

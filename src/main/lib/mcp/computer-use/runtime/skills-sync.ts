@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { replaceDirectory } from '#main/lib/extensions/skills/skill-directories.ts';
+import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { copyDirRecursive } from './archives.ts';
@@ -39,7 +39,7 @@ async function installSkill(source: string, target: string): Promise<void> {
   if (existsSync(target) && !existsSync(path.join(target, markerName))) {
     throw new Error('The user has a skill of this name');
   }
-  const copy = await mkdtemp(path.join(tmpdir(), 'computer-use-skill-'));
+  const copy = await createTemporaryDirectory('computer-use-skill-');
   try {
     await copyDirRecursive(source, copy);
     await writeFile(path.join(copy, markerName), '');

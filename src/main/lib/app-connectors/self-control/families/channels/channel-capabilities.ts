@@ -18,7 +18,7 @@ import type { WecomBotCreation } from './wecom-bot-creation.ts';
 
 interface Deps {
   /** Returns undefined in an application without messaging channels. */
-  getServices: () => ImChannelServices | undefined;
+  getServices: () => Promise<ImChannelServices | undefined>;
   wecomBots: WecomBotCreation;
   registrationSource: string;
   appVersion: string;
@@ -51,8 +51,8 @@ export class ImChannelCapabilities implements CapabilityProvider {
           request: CapabilityRequest,
         ) => Promise<CapabilityResult> | CapabilityResult,
       ) =>
-      (request: CapabilityRequest) => {
-        const services = this.#deps.getServices();
+      async (request: CapabilityRequest) => {
+        const services = await this.#deps.getServices();
         return services
           ? run(services, request)
           : fail('Messaging channels are not available in this version.');
@@ -137,7 +137,7 @@ export class ImChannelCapabilities implements CapabilityProvider {
       case 'restart':
         return this.restartChannel(services, channelId);
       case 'startQR':
-        return qr.startQRAuth(channelId);
+        return withDetails(await qr.startQRAuth(channelId));
       case 'pollQR':
         return qr.pollQRAuth(channelId, params);
       default:
@@ -169,6 +169,13 @@ export class ImChannelCapabilities implements CapabilityProvider {
       config: config ?? null,
     };
   }
+}
+
+/** Repeats the data in the message, because that is all that agents read of an action. An image would be too long. */
+function withDetails({ message, data, ...result }: CapabilityResult): CapabilityResult {
+  if (!result.success) return result;
+  const { qrcodeImg: _image, ...details } = { qrcodeImg: undefined, ...(data as Params) };
+  return { ...result, data, message: `${message} ${JSON.stringify(details)}` };
 }
 
 function notRegistered(channelId: string): CapabilityResult {

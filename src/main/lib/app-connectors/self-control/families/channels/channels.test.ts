@@ -49,6 +49,8 @@ async function openChannels() {
     },
     pairingManager: {
       findPendingBindingKey: () => undefined,
+      findPendingName: (_channelId, _conversationId, senderId) =>
+        senderId === 'eve' ? 'Eve Lee' : undefined,
       computeBindingKey: (...parts) => parts.join('/'),
       removePendingRequest: (_channelId, key) => void removed.push(key),
       broadcastPendingPairingUpdated() {},
@@ -97,7 +99,7 @@ async function openChannels() {
   const address = `http://127.0.0.1:${port}`;
   const { call, user } = createTestCapabilities((context) =>
     new ImChannelCapabilities({
-      getServices: () => (state.isAvailable ? services : undefined),
+      getServices: async () => (state.isAvailable ? services : undefined),
       wecomBots: new WecomBotCreation({
         endpoints: () => ({ generate: `${address}/generate`, query: `${address}/query` }),
         getPlatCode: () => 'linux',
@@ -135,7 +137,10 @@ test('only the user admits a sender', async () => {
   user.decide = async () => ({ approved: true, reason: 'approved' });
   expect(await execute('lark.pairing', approve)).toEqual({ success: true });
   expect(admitted).toEqual(['eve']);
-  expect(user.questions[0]).toMatchObject({ action: 'approve', name: 'eve (lark)' });
+  expect(user.questions[0]).toMatchObject({ action: 'approve', name: 'Eve Lee (lark)' });
+  expect(await execute('lark.pairing', { ...approve, senderId: 'bob' })).toMatchObject({
+    success: false,
+  });
   expect(await execute('lark.pairing', { ...approve, action: 'ignore' })).toMatchObject({
     success: true,
   });

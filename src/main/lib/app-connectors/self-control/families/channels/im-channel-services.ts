@@ -41,6 +41,12 @@ export interface ImChannelServices {
       conversationId: string,
       senderId: string,
     ): string | undefined;
+    /** Returns the name of the sender or group that waits for permission. */
+    findPendingName(
+      channelId: string,
+      conversationId: string,
+      senderId: string,
+    ): string | undefined;
     computeBindingKey(
       conversationType: string,
       senderId: string,

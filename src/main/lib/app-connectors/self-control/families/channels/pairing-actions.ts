@@ -58,7 +58,10 @@ export class ChannelPairing {
       case 'approve': {
         const { senderId, conversationId } = sender;
         if (!senderId || !conversationId) return missingSender('approve');
-        return this.#admit(services, channelId, request, senderId, () =>
+        // The user knows people by their names. An id, which the agent may have from anybody, says nothing.
+        const name = pairingManager.findPendingName(channelId, conversationId, senderId);
+        if (!name) return fail('There is no pending request of this sender');
+        return this.#admit(services, channelId, request, name, () =>
           pairingManager.approvePendingRequest(channelId, sender),
         );
       }

@@ -1,0 +1,110 @@
+import { and, desc, eq, inArray, isNotNull, isNull, or, type SQL } from 'drizzle-orm';
+import { eventStream } from '#shared/async/event-stream.ts';
+import type { ImSidebarRow } from '#shared/im-channels/sidebar-records.ts';
+import { onConversationChanged } from '../chats/conversation-changes.ts';
+import { parseExt } from '../chats/ext.ts';
+import { chats } from '../chats/schema.ts';
+import { getDatabase } from '../db/database.ts';
+import { chatIdentityCondition } from '../ownership.ts';
+import { type TaskStateSources, showTaskStates } from './task-states.ts';
+
+type ChatRow = typeof chats.$inferSelect;
+
+const maxConversations = 500;
+
+/** Lists the conversations of chat platforms and the tasks started from them, most recently used first. */
+export function listImChannelSidebar(states: TaskStateSources): ImSidebarRow[] {
+  const conversations = readActiveChats(eq(chats.chatType, 'im')).flatMap((chat) => {
+    const { channelPlatform, boundToChatId } = parseExt(chat.ext);
+    return typeof channelPlatform === 'string' ? [{ chat, channelPlatform, boundToChatId }] : [];
+  });
+  const platforms = new Map(
+    conversations.map(({ chat, channelPlatform }) => [chat.id, channelPlatform]),
+  );
+  const started = readActiveChats(
+    and(eq(chats.chatType, 'task'), inArray(chats.sourceChatId, [...platforms.keys()])),
+  );
+  const boundIds = conversations.flatMap(({ boundToChatId }) =>
+    typeof boundToChatId === 'string' ? [boundToChatId] : [],
+  );
+  const bound = new Map(
+    readActiveChats(inArray(chats.id, boundIds)).map(({ id, name }) => [id, { chatId: id, name }]),
+  );
+  const rows: ImSidebarRow[] = [
+    ...conversations.map(({ chat, channelPlatform, boundToChatId }) => ({
+      ...toRow(chat, channelPlatform),
+      boundTo: bound.get(boundToChatId as string) ?? null,
+    })),
+    ...started.map((chat) => ({
+      ...toRow(chat, platforms.get(chat.sourceChatId!)!),
+      sourceChatId: chat.sourceChatId,
+    })),
+  ];
+  showTaskStates(
+    rows.map(({ task }) => task),
+    states,
+  );
+  return rows;
+}
+
+function readActiveChats(condition: SQL | undefined): ChatRow[] {
+  return getDatabase()
+    .select()
+    .from(chats)
+    .where(
+      and(chatIdentityCondition(), isNull(chats.archivedAt), isNull(chats.deletedAt), condition),
+    )
+    .orderBy(desc(chats.lastRoundStartedAt), desc(chats.id))
+    .limit(maxConversations)
+    .all();
+}
+
+function toRow(chat: ChatRow, channelPlatform: string): ImSidebarRow {
+  const { id, name, localProjectId, createdAt, lastRoundStartedAt, ext } = chat;
+  const { taskStatus } = parseExt(ext);
+  const hasFailed = taskStatus === 'failed' || taskStatus === 'interrupted';
+  return {
+    chatId: id,
+    chatName: name,
+    channelPlatform,
+    sourceChatId: null,
+    boundTo: null,
+    task: {
+      id,
+      name,
+      localProjectId,
+      createdAt,
+      activityAt: lastRoundStartedAt,
+      state: hasFailed ? 'failed' : 'idle',
+      isUnread: false,
+    },
+  };
+}
+
+/** Yields whenever `listImChannelSidebar` may return something else. */
+export async function* watchImChannelSidebar(signal?: AbortSignal): AsyncGenerator<void, void> {
+  const updatedIds = new Set<string>();
+  let hasMoved = false;
+  const changes = eventStream<void>(
+    (wake) =>
+      onConversationChanged(({ chatId, type }) => {
+        updatedIds.add(chatId);
+        // The row of a deleted chat can no longer be read.
+        hasMoved ||= type !== 'updated';
+        wake();
+      }),
+    signal,
+  );
+  for await (const _change of changes) {
+    const hasChanged = hasMoved || hasListedChat([...updatedIds]);
+    updatedIds.clear();
+    hasMoved = false;
+    if (hasChanged) yield;
+  }
+}
+
+function hasListedChat(chatIds: readonly string[]): boolean {
+  const isListed = or(eq(chats.chatType, 'im'), isNotNull(chats.sourceChatId));
+  const query = getDatabase().select({ id: chats.id }).from(chats);
+  return query.where(and(inArray(chats.id, chatIds), isListed)).get() !== undefined;
+}

@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest';
+import type { ToolPart } from '#shared/messages/assistant-parts.ts';
+import { describeStep } from './describe-step.ts';
+
+it.each([
+  ['nk__action', { action: 'update' }, 'Changed this application', undefined],
+  ['nk__action', { action: 'open' }, 'Opened a page in this window', undefined],
+  ['Local-folder__list_directory_433563c9', {}, 'List directory', 'Local folder'],
+])(
+  'names what a tool does that was called by its name: %s',
+  (toolName, values, action, subject) => {
+    const part: ToolPart = {
+      type: 'tool-call',
+      toolCallId: 'call',
+      toolName: 'mcp__nk-builtin__nuvikwork_mcp_tool_call',
+      input: { toolName, arguments: values },
+      state: 'output-available',
+    };
+    expect(describeStep({ key: 'call', part, children: [] }, 'done')).toMatchObject({
+      action,
+      subject,
+    });
+  },
+);

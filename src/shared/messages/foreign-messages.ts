@@ -1,0 +1,7 @@
+// Some messages take the user's place in a conversation although somebody else has written them. This metadata tells.
+
+/** An agent has sent the message to another task. */
+export const delegatedMessage = { source: 'task' } as const;
+
+/** An embedded app has sent the message from its frame. */
+export const embeddedAppMessage = { source: 'embedded-app' } as const;
