@@ -25,6 +25,7 @@ const parts = [
   'guests',
   'artifact-space',
   'schedules',
+  'channels',
   'skills',
   'connectors',
   'sandbox',
