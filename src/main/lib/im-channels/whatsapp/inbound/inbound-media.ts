@@ -58,7 +58,8 @@ export async function downloadInboundMedia(
 function assertOnWhatsApp({ message }: WhatsAppMessage): void {
   for (const content of Object.values(message ?? {}).filter(isRecord)) {
     const { url, directPath, thumbnailDirectPath } = content;
-    const { protocol, hostname } = new URL(String(url || 'https://mmg.whatsapp.net'));
+    const address = url || 'https://mmg.whatsapp.net';
+    const { protocol, hostname } = new URL(typeof address === 'string' ? address : '');
     const isOurs = protocol === 'https:' && hostname.endsWith('.whatsapp.net');
     const paths = [directPath, thumbnailDirectPath].filter(Boolean);
     // The client appends the path to the name of the server.
