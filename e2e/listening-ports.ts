@@ -27,6 +27,16 @@ export function findListeningPorts(pids: number[]): ListeningPort[] {
   );
 }
 
+/** Returns the files of the sockets on which the processes listen. */
+export function findSocketFiles(pids: number[]): string[] {
+  const sockets = new Set(pids.flatMap(findSockets));
+  return readFileSync('/proc/net/unix', 'utf8')
+    .split('\n')
+    .map((line) => line.split(/\s+/))
+    .filter(([, , , , , , inode]) => sockets.has(`socket:[${inode}]`))
+    .flatMap(([, , , , , , , file]) => (file?.startsWith('/') ? file : []));
+}
+
 function findSockets(pid: number): string[] {
   const directory = `/proc/${pid}/fd`;
   return readdirSync(directory).flatMap((name) => {

@@ -1,11 +1,13 @@
+import { execFile } from 'node:child_process';
 import { randomBytes, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import path from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { promisify } from 'node:util';
 import * as oauth from 'oauth4webapi';
 import { beforeAll, expect, it } from 'vitest';
 import { WebSocket } from 'ws';
@@ -13,7 +15,7 @@ import { createMappedFetch } from '#services/local-backend/test-backend.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import type { MessagesRequest } from '#shared/model-api/messages.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
-import { findListeningPorts, type ListeningPort } from './listening-ports.ts';
+import { findListeningPorts, findSocketFiles, type ListeningPort } from './listening-ports.ts';
 import { meetPerson } from './meet-person.ts';
 import { TaskFiles } from './task-files.ts';
 
@@ -77,6 +79,22 @@ it('a stranger gets nothing from any port', async () => {
   }
   expect(got).toEqual([]);
   await expectAtWork();
+});
+
+it.runIf(process.getuid?.() === 0)('another user reaches no socket and no file', async () => {
+  const { home } = device;
+  const sockets = findSocketFiles(device.processes().map(({ pid }) => pid));
+  expect(sockets).not.toEqual([]);
+  // Many systems let everybody look into home directories.
+  for (const directory of [path.dirname(home), home]) chmodSync(directory, 0o755);
+  const shared = path.join(home, 'shared.txt');
+  writeFileSync(shared, 'For everybody');
+  // The menu entry holds nothing private.
+  const script = `find "$0" -name applications -prune -o -type f -readable -print 2> /dev/null
+    for socket; do test -w "$socket" && echo "$socket"; done; true`;
+  const nobody = { uid: 65_534, gid: 65_534, cwd: '/' };
+  const found = await promisify(execFile)('sh', ['-c', script, home, ...sockets], nobody);
+  expect(found.stdout).toBe(`${shared}\n`);
 });
 
 it('garbage, endless and dawdling requests hold nobody up', async () => {

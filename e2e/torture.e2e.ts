@@ -1,13 +1,16 @@
 import { expect, it } from 'vitest';
+import { requireTestProgram } from '#test/programs.ts';
 import { Torture } from '../bench/torture/torture.ts';
 
-it('loses nothing and leaves nothing behind, whatever dies while people work', async () => {
+it('loses nothing and leaves nothing behind, whatever dies while people work', async (context) => {
+  // One of the people works with this engine.
+  requireTestProgram('opencode-linux-x64/bin/opencode', context);
   const happened: string[] = [];
   await new Torture({
     seed: 1,
-    accidents: ['start', 'browser', 'services', 'child', 'quit'],
+    accidents: ['start', 'browser', 'services', 'network', 'engine', 'child', 'quit'],
     longestWork: 800,
     say: (text) => void happened.push(text),
   }).run();
-  expect(happened).toHaveLength(5);
+  expect(happened).toHaveLength(7);
 });

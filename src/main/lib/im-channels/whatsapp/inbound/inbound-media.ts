@@ -6,6 +6,7 @@ import { withDeadline } from '#shared/async/deadline.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { readStatusCode } from '../connection/client-log.ts';
 import type {
   WhatsAppLibrary,
   WhatsAppMessage,
@@ -18,6 +19,8 @@ interface Deps {
   log: CategoryLogger;
 }
 
+/** WhatsApp keeps files for some weeks. */
+const expiredCodes = [404, 410];
 const unknownType = 'application/octet-stream';
 const reuploadTimeoutMs = 60_000;
 const largestFileBytes = 100 * 1024 * 1024;
@@ -38,8 +41,15 @@ export async function downloadInboundMedia(
       assertOnWhatsApp(renewed);
       return renewed;
     };
-    const context = { reuploadRequest, maxBytes: largestFileBytes };
-    const bytes = await library.downloadMediaMessage(message, 'buffer', {}, context);
+    const download = (it: WhatsAppMessage): Promise<unknown> => {
+      const context = { reuploadRequest, maxBytes: largestFileBytes };
+      return library.downloadMediaMessage(it, 'buffer', {}, context);
+    };
+    const bytes = await download(message).catch(async (error: unknown) => {
+      // The client does not recognise its own error, and so never asks the sender's phone itself.
+      if (!expiredCodes.includes(readStatusCode(error) ?? 0)) throw error;
+      return download(await reuploadRequest(message));
+    });
     if (!Buffer.isBuffer(bytes) || bytes.length === 0) {
       log.warn('Downloaded media is empty or invalid');
       return undefined;

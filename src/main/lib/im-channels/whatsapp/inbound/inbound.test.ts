@@ -2,8 +2,8 @@ import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
-import type { WhatsAppLibrary } from '../library/whatsapp-library.ts';
-import { WhatsAppStandIn } from '../test/whatsapp-stand-in.ts';
+import type { WhatsAppLibrary, WhatsAppMessage } from '../library/whatsapp-library.ts';
+import { clientError, WhatsAppStandIn } from '../test/whatsapp-stand-in.ts';
 import { buildChannelData, buildReplyContextFromExt } from './channel-data.ts';
 import { CACHE_TTL_MS, GroupMetadataCache, MAX_CACHE_SIZE } from './group-metadata-cache.ts';
 import { downloadInboundMedia } from './inbound-media.ts';
@@ -114,6 +114,20 @@ it.each([
   const socket = { updateMediaMessage: async (message: never) => message };
   const deps = { library: whatsapp.library, mediaDirectory, log };
   expect(await downloadInboundMedia(deps, { key: {} }, 'image/png', socket)).toBeUndefined();
+});
+
+it('asks the sender’s phone for a file that WhatsApp no longer has', async () => {
+  const whatsapp = new WhatsAppStandIn();
+  whatsapp.media = clientError(410);
+  const socket = {
+    async updateMediaMessage(message: WhatsAppMessage) {
+      whatsapp.media = Buffer.from('file');
+      return message;
+    },
+  };
+  const mediaDirectory = await mkdtemp(`${tmpdir()}/media-`);
+  const deps = { library: whatsapp.library, mediaDirectory, log };
+  expect(await downloadInboundMedia(deps, { key: {} }, 'image/png', socket)).toBeDefined();
 });
 
 describe('the address of a file', () => {
