@@ -1,23 +1,53 @@
+import { spawnSync } from 'node:child_process';
 import { parseArgs } from 'node:util';
 import { Random } from './torture/random.ts';
 import { accidents, Torture } from './torture/torture.ts';
 
-// Kills the built application, its browser, its services and its agents' child processes at random moments under
-// load. Fails when data is lost or a process is left behind. `node --import tsx bench/torture.ts [--kills 60]
-// [--seed N]`
+// People work with the built application, alone and through its schedules, connectors and chat apps, while its
+// processes are killed, the network is cut and the disk is full. Fails when anything is lost, doubled or left behind.
+// `node --import tsx bench/torture.ts [--kills 60] [--seed N] [--devices 4]`
 
-const { values } = parseArgs({ options: { kills: { type: 'string' }, seed: { type: 'string' } } });
+const { values } = parseArgs({
+  options: { kills: { type: 'string' }, seed: { type: 'string' }, devices: { type: 'string' } },
+});
+
+// A small disk can be mounted in a mount namespace of our own, which vanishes with this process.
+if (!process.env.TORTURE_NAMESPACE) {
+  const asRoot = process.getuid?.() === 0 ? [] : ['--map-root-user'];
+  const isAvailable = spawnSync('unshare', ['--mount', ...asRoot, 'true']).status === 0;
+  if (isAvailable) {
+    const program = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
+    const env = { ...process.env, TORTURE_NAMESPACE: '1' };
+    const options = { stdio: 'inherit', env } as const;
+    process.exit(spawnSync('unshare', ['--mount', ...asRoot, ...program], options).status ?? 1);
+  }
+  console.log('The disk is never full, because this needs "unshare" and the right to use it.');
+}
+
 const seed = Number(values.seed ?? Date.now() % 1_000_000);
 const kills = Number(values.kills ?? 60);
-console.log(`--seed ${seed} --kills ${kills}`);
-const random = new Random(seed);
+const devices = Number(values.devices ?? 1);
+console.log(`--seed ${seed} --kills ${kills} --devices ${devices}`);
 // The application is listed twice, so that it is killed more often than its children.
-const choice = ['application', ...accidents] as const;
-await new Torture({
-  seed,
-  accidents: Array.from({ length: kills }, () => random.pick(choice)),
-  longestWork: 5000,
-  say: console.log,
-}).run();
-console.log('Nothing was lost, and nothing stayed behind.');
-process.exit();
+const choice = [
+  'application',
+  ...accidents,
+  ...(process.env.TORTURE_NAMESPACE ? (['disk'] as const) : []),
+] as const;
+const results = await Promise.allSettled(
+  Array.from({ length: devices }, (_, device) => {
+    const random = new Random(seed + device);
+    return new Torture({
+      seed: seed + device,
+      accidents: Array.from({ length: Math.ceil(kills / devices) }, () => random.pick(choice)),
+      longestWork: 5000,
+      say: (text) => console.log(devices > 1 ? `${seed + device}: ${text}` : text),
+    }).run();
+  }),
+);
+for (const result of results) {
+  console.log(result.status === 'fulfilled' ? result.value : result.reason);
+}
+const isSound = results.every(({ status }) => status === 'fulfilled');
+if (isSound) console.log('Nothing was lost, and nothing stayed behind.');
+process.exit(isSound ? 0 : 1);

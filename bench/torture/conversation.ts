@@ -1,17 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { delay } from '#shared/async/abort.ts';
-import type { Device } from '../../e2e/device.ts';
-import type { Random } from './random.ts';
-import type { Script } from './script.ts';
-import { type StoredConversation, textOf } from './stored-data.ts';
+import type { Actor, ActorDeps } from './actor.ts';
+import type { Engine } from './script.ts';
+import { type StoredData, textOf } from './stored-data.ts';
 
-interface Deps {
+interface Deps extends ActorDeps {
   name: string;
+  engine: Engine;
   /** Steers messages into the running turn, where they may overtake queued ones. */
   isImpatient: boolean;
-  device: Device;
-  random: Random;
-  script: Script;
 }
 
 interface SentMessage {
@@ -27,15 +24,17 @@ const writeDelay = 3000;
 const longestQueue = 4;
 
 /** Tracks what a simulated user has sent and seen in one conversation. */
-export class Conversation {
+export class Conversation implements Actor {
   readonly #deps: Deps;
   readonly #sent: SentMessage[] = [];
-  readonly #seen: { at: number; messageId: string; text: string }[] = [];
+  #seen: { at: number; messageId: string; text: string }[] = [];
   #ids: { chatId: string; subChatId: string } | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
+
+  begin = (): Promise<void> => this.send(0);
 
   /** Sends messages and reads the answers until the signal fires. */
   async use(signal: AbortSignal): Promise<void> {
@@ -61,14 +60,14 @@ export class Conversation {
 
   /** Queues one more message, or resends the last one if it was never acknowledged. */
   async send(waiting: number): Promise<void> {
-    const { device, script, name, isImpatient } = this.#deps;
+    const { device, script, name, engine, isImpatient } = this.#deps;
     this.#ids ??= await device.rpc.chats.getOrCreateSessionDraft.mutate({ forceNew: true });
     const { chatId, subChatId } = this.#ids;
     let message = this.#sent.at(-1);
     if (!message || message.isAccepted) {
       message = { id: randomUUID(), isAccepted: false, mayOvertake: true };
       this.#sent.push(message);
-      await device.control('answers', script.writeTurn());
+      await device.control('answers', script.writeTurn(engine));
     }
     const userMessageId = message.id;
     const prompt = `${name}, message ${this.#sent.length}`;
@@ -104,10 +103,19 @@ export class Conversation {
     return !running.includes(this.#ids.subChatId);
   }
 
+  /** The user is told when an answer could not be stored. */
+  noteFullDisk(since: number): void {
+    this.#seen = this.#seen.filter(({ at }) => at < since - writeDelay);
+  }
+
+  describe(): string {
+    return `${this.#deps.name} sent ${this.#sent.length}`;
+  }
+
   /** Throws when a message is lost, duplicated or out of order. */
-  check(data: ReadonlyMap<string, StoredConversation>, diedAt: number): void {
+  check({ conversations }: StoredData, endedAt: number): void {
     const { name, isImpatient } = this.#deps;
-    const stored = data.get(this.#ids?.subChatId ?? '');
+    const stored = conversations.get(this.#ids?.subChatId ?? '');
     const found = [...(stored?.history ?? []), ...(stored?.queue ?? [])];
     const last = this.#sent.at(-1);
     if (last && !last.isAccepted && found.includes(last.id)) last.isAccepted = true;
@@ -121,11 +129,11 @@ export class Conversation {
       );
     }
     for (const { at, messageId, text } of this.#seen.splice(0)) {
-      if (at > diedAt - writeDelay) continue;
+      if (at > endedAt - writeDelay) continue;
       const answer = stored?.answers.find(({ id }) => id === messageId);
       if (!answer?.text.startsWith(text)) {
         throw new Error(
-          `${name} has lost words that were read ${diedAt - at} ms before\n${text}\n${answer?.text}`,
+          `${name} has lost words that were read ${endedAt - at} ms before\n${text}\n${answer?.text}`,
         );
       }
     }

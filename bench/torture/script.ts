@@ -2,6 +2,14 @@ import type { ModelAnswerInput } from '#services/local-backend/models/model-answ
 import type { Random } from './random.ts';
 import type { StoredAnswer } from './stored-data.ts';
 
+/** The names under which each engine offers the tools. */
+const tools = {
+  main: { bash: 'Bash', connectors: 'mcp__nk-builtin__' },
+  opencode: { bash: 'nk-builtin_Bash', connectors: 'nk-builtin_' },
+};
+
+export type Engine = keyof typeof tools;
+
 /** Scripts the model's answers. Every piece is numbered, which exposes gaps and duplicates. */
 export class Script {
   readonly #random: Random;
@@ -12,21 +20,29 @@ export class Script {
   }
 
   /** Returns the answers for one turn: a few tool calls, then a closing text. */
-  writeTurn(): ModelAnswerInput[] {
-    const steps = Array.from({ length: this.#random.between(0, 3) }, () => this.#writeStep());
-    return [...steps, this.#say(this.#random.between(20, 120))];
+  writeTurn(engine: Engine = 'main'): ModelAnswerInput[] {
+    const steps = Array.from({ length: this.#random.between(0, 3) }, () => this.#writeStep(engine));
+    // An engine gets only answers that call its own tools.
+    const match = `"${tools[engine].bash}"`;
+    return [...steps, this.#say(this.#random.between(20, 120))].map((one) => ({ ...one, match }));
   }
 
-  #writeStep(): ModelAnswerInput {
+  #writeStep(engine: Engine): ModelAnswerInput {
     const words = this.#say(this.#random.between(1, 10));
     const step = String(this.#lastAnswer);
-    const call = `echo ${step} >> "$HOME/calls"`;
+    const { bash: name, connectors } = tools[engine];
+    const bash = (command: string, more: object = {}) => ({
+      name,
+      input: { command, description: command, ...more },
+    });
+    const call = `echo ${step} >> calls`;
     const toolCalls = this.#random.pick([
       [bash(`${call}; echo done`)],
       [bash(`${call}; sleep 1; (sleep 2 & wait)`)],
       [bash(`${call}; sleep 600`, { run_in_background: true })],
-      [bash(`${call}; sleep 0.3`), bash('cat "$HOME/calls" | tail -1')],
-      [{ name: 'mcp__nk-builtin__echo__echo', input: { text: step } }],
+      [bash(`${call}; sleep 0.3`), bash('tail -1 calls')],
+      [{ name: `${connectors}echo__echo`, input: { text: step } }],
+      [{ name: `${connectors}notes__save`, input: { text: step } }],
     ]);
     return { ...words, toolCalls };
   }
@@ -36,10 +52,6 @@ export class Script {
     const text = Array.from({ length: count }, (_, index) => `[${answer}:${index}]`);
     return { text: [...text, `[${answer}:end]`], pause: this.#random.between(1, 40) };
   }
-}
-
-function bash(command: string, more: object = {}) {
-  return { name: 'Bash', input: { command, description: command, ...more } };
 }
 
 /** Throws when words are missing, reordered or duplicated. Only the end of an answer may be cut off. */
@@ -60,7 +72,7 @@ export function checkWords(answers: readonly StoredAnswer[]): void {
       place = next;
     }
     if (status === 'completed' && current && place !== 'end') {
-      throw new Error(`Message ${id} is complete without its last words`);
+      throw new Error(`Message ${id} is complete without its last words\n${text}`);
     }
   }
 }

@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import Database from 'better-sqlite3';
@@ -17,11 +17,36 @@ export interface StoredConversation {
   answers: StoredAnswer[];
 }
 
+export interface StoredTask {
+  name: string;
+  nextRunAt: number | null;
+  /** The status of each run. */
+  runs: string[];
+}
+
+export interface StoredData {
+  conversations: Map<string, StoredConversation>;
+  /** The texts of all user messages, whoever wrote them, and also of those that wait. */
+  requests: string[];
+  /** The scheduled tasks. */
+  tasks: StoredTask[];
+  /** The paths of all files in the home directory. */
+  files: string[];
+}
+
 /**
- * Reads the database of an application that has exited. It works on a copy, so that the next start finds the
- * files exactly as they were left.
+ * Reads what an application that has exited has stored. It works on a copy of the database, so that the next start
+ * finds the files exactly as they were left.
  */
-export function readStoredData(userData: string): Map<string, StoredConversation> {
+export function readStoredData(home: string, userData: string): StoredData {
+  const entries = readdirSync(home, { recursive: true, withFileTypes: true });
+  const files = entries
+    .filter((entry) => entry.isFile())
+    .map((entry) => path.join(entry.parentPath, entry.name));
+  return { files, ...readDatabase(userData) };
+}
+
+function readDatabase(userData: string): Omit<StoredData, 'files'> {
   const directory = mkdtempSync(path.join(tmpdir(), 'torture-data-'));
   const file = path.join(userData, 'data/agents.identity-v2.db');
   const copy = path.join(directory, 'copy.db');
@@ -37,7 +62,13 @@ export function readStoredData(userData: string): Map<string, StoredConversation
         `The database is damaged: ${String(integrity)} ${JSON.stringify(lostReferences)}`,
       );
     }
-    return readConversations(database);
+    const hasTables = database.prepare('SELECT 1 FROM sqlite_schema').get() !== undefined;
+    if (!hasTables) return { conversations: new Map(), requests: [], tasks: [] };
+    return {
+      conversations: readConversations(database),
+      requests: readRequests(database),
+      tasks: readTasks(database),
+    };
   } finally {
     database.close();
     rmSync(directory, { recursive: true });
@@ -45,8 +76,6 @@ export function readStoredData(userData: string): Map<string, StoredConversation
 }
 
 function readConversations(database: Database.Database): Map<string, StoredConversation> {
-  const hasTables = database.prepare('SELECT 1 FROM sqlite_schema').get() !== undefined;
-  if (!hasTables) return new Map();
   const ids = database.prepare<[], string>('SELECT id FROM sub_chats').pluck().all();
   const history = database.prepare<
     [string],
@@ -80,6 +109,33 @@ function readConversations(database: Database.Database): Map<string, StoredConve
       ];
     }),
   );
+}
+
+function readRequests(database: Database.Database): string[] {
+  const stored = database
+    .prepare<[], string>("SELECT parts FROM messages WHERE role = 'user'")
+    .pluck()
+    .all();
+  const waiting = database
+    .prepare<[string], string>(
+      `SELECT prompt_preview FROM agent_turn_inputs
+       WHERE state IN (SELECT value FROM json_each(?))
+       AND message_id NOT IN (SELECT message_id FROM messages)`,
+    )
+    .pluck()
+    .all(JSON.stringify(VISIBLE_QUEUE_STATES));
+  return [...stored.map((parts) => textOf(JSON.parse(parts))), ...waiting];
+}
+
+function readTasks(database: Database.Database): StoredTask[] {
+  return database
+    .prepare<[], { name: string; nextRunAt: number | null; runs: string }>(
+      `SELECT name, next_run_at AS nextRunAt,
+         (SELECT json_group_array(status) FROM task_run_logs WHERE task_id = task.id) AS runs
+       FROM scheduled_tasks AS task`,
+    )
+    .all()
+    .map((task) => ({ ...task, runs: JSON.parse(task.runs) }));
 }
 
 /** The notice that a background command has ended has the user's role too, but nobody sent it. */

@@ -1,21 +1,39 @@
 import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
+import { requireTestProgram } from '#test/programs.ts';
 import { delay } from '#shared/async/abort.ts';
 import { Device, exitCode, killProcess, type RunningProcess } from '../../e2e/device.ts';
+import type { Actor } from './actor.ts';
+import { Connector } from './connector.ts';
 import { Conversation } from './conversation.ts';
+import { Memory } from './memory.ts';
+import { Plugins } from './plugins.ts';
 import { Random } from './random.ts';
-import { checkWords, Script } from './script.ts';
+import { Schedules } from './schedules.ts';
+import { checkWords, type Engine, Script } from './script.ts';
+import { SlackUser } from './slack-user.ts';
+import { SmallDisk } from './small-disk.ts';
 import { readStoredData } from './stored-data.ts';
 
 /** The failures to inject. With "start" the application is killed twice, the second time during start-up. */
-export const accidents = ['application', 'start', 'quit', 'browser', 'services', 'child'] as const;
+export const accidents = [
+  'application',
+  'start',
+  'quit',
+  'browser',
+  'services',
+  'network',
+  'engine',
+  'child',
+] as const;
 
-type Accident = (typeof accidents)[number];
+type Accident = (typeof accidents)[number] | 'disk';
 
 interface TortureOptions {
   /** The same seed repeats the same choices, though not their exact timing. */
   seed: number;
+  /** For the accident "disk" the process must be allowed to mount one. */
   accidents: Accident[];
   /** The longest time that the users work before each failure. */
   longestWork: number;
@@ -23,33 +41,45 @@ interface TortureOptions {
 }
 
 const echoServer = path.resolve(import.meta.dirname, '../../src/main/lib/mcp/test/echo-server.mjs');
-/** The start-up diagnostics log, which is expected to stay in the temporary directory. */
-const keptFile = 'devizovev-userdata-diagnostics.log';
+/** What is expected to stay in the temporary directory: the start-up diagnostics, and what OpenCode unpacks once. */
+const keptFiles = /^(?:devizovev-userdata-diagnostics\.log|opencode|\.bun-0-\w+\.(?:node|so))$/;
 
 const isServices = ({ command }: RunningProcess): boolean => command.includes('/local-backend/');
 const isApplication = ({ command }: RunningProcess): boolean => command.includes('/main/index.js');
 const isBrowser = ({ command }: RunningProcess): boolean => command.includes('chrom');
+const isEngine = ({ command }: RunningProcess): boolean => command.includes('opencode');
 /** Returns whether this is the browser's main process rather than one of its children. */
 const isMainBrowser = ({ command }: RunningProcess): boolean =>
   command.includes('--remote-debugging-pipe') && !command.includes('--type=');
 
-/** Simulates users who keep working while processes are killed. Throws as soon as any data is lost. */
+/** Simulates users who keep working while accidents happen. Throws as soon as any data is lost. */
 export class Torture {
   readonly #options: TortureOptions;
   readonly #device = new Device();
   readonly #random: Random;
-  readonly #conversations: Conversation[];
+  readonly #engineUser: Actor;
+  readonly #actors: Actor[];
+  #disk: SmallDisk | undefined;
 
   constructor(options: TortureOptions) {
     this.#options = options;
     this.#random = new Random(options.seed);
-    const parts = { device: this.#device, random: this.#random, script: new Script(this.#random) };
-    this.#conversations = ['Ada', 'Bo', 'Cleo'].map(
-      (name) => new Conversation({ ...parts, name, isImpatient: name === 'Cleo' }),
-    );
+    const deps = { device: this.#device, random: this.#random, script: new Script(this.#random) };
+    const converse = (name: string, engine: Engine = 'main'): Conversation =>
+      new Conversation({ ...deps, name, engine, isImpatient: name === 'Cleo' });
+    this.#engineUser = converse('Dora', 'opencode');
+    this.#actors = [
+      ...['Ada', 'Bo', 'Cleo'].map((name) => converse(name)),
+      new SlackUser(deps),
+      new Schedules(deps),
+      new Memory(deps),
+      new Connector(deps),
+      new Plugins(deps),
+    ];
   }
 
-  async run(): Promise<void> {
+  /** Returns what was done meanwhile. */
+  async run(): Promise<string> {
     try {
       await this.#begin();
       for (const [index, accident] of this.#options.accidents.entries()) {
@@ -59,34 +89,67 @@ export class Torture {
         });
       }
       await this.#finish();
+      return this.#actors.map((actor) => actor.describe()).join(', ');
     } catch (error) {
       const logs = `dist/failed/torture-${this.#options.seed}`;
       this.#device.keepLogs(logs);
+      cpSync(path.join(this.#device.userData, 'data'), path.join(logs, 'data'), {
+        recursive: true,
+      });
       this.#options.say(`What the programs said: ${logs}`);
       throw error;
     } finally {
+      for (const actor of this.#actors) await actor.dispose?.();
+      this.#disk?.dispose();
       await this.#device.dispose();
     }
   }
 
   async #begin(): Promise<void> {
+    const { home, rpc } = this.#device;
+    if (this.#options.accidents.includes('disk')) this.#disk = new SmallDisk(home);
+    this.#installEngine();
+    for (const actor of this.#actors) await actor.prepare?.();
     await this.#device.startServices();
     // The first start does the most work, so it has the most to leave half done.
     await this.#killStart();
     await this.#device.startApplication();
     await this.#device.signIn();
-    const { agent, mcp } = this.#device.rpc;
-    await agent.setMode.mutate({ mode: 'full_access' });
+    await rpc.agent.setMode.mutate({ mode: 'full_access' });
     const config = { command: process.execPath, args: [echoServer, 'stubborn'] };
-    await mcp.createCustomMcpServer.mutate({ serverName: 'echo', config });
+    await rpc.mcp.createCustomMcpServer.mutate({ serverName: 'echo', config });
+    await this.#beginOnEngine();
+    for (const actor of this.#actors) await actor.begin();
+    this.#actors.push(this.#engineUser);
   }
 
-  /** Injects the failure while all conversations are busy. */
+  #installEngine(): void {
+    const directory = path.join(this.#device.home, '.opencode/bin');
+    const skip = (hint: unknown): never => {
+      throw new Error(String(hint));
+    };
+    mkdirSync(directory, { recursive: true });
+    const program = requireTestProgram('opencode-linux-x64/bin/opencode', { skip });
+    symlinkSync(program, path.join(directory, 'opencode'));
+  }
+
+  /** A conversation stays on the engine on which it began. */
+  async #beginOnEngine(): Promise<void> {
+    const { engines, settings } = this.#device.rpc;
+    const modelKey = 'standard';
+    // Scripted answers have no signed thinking, which the strict test gateway would demand back.
+    await settings.setModelPreference.mutate({ modelLevel: modelKey, thinkingLevel: 'off' });
+    await engines.choose.mutate({ modelKey, engine: 'opencode' });
+    await this.#engineUser.begin();
+    await engines.choose.mutate({ modelKey, engine: 'dovri-cli' });
+  }
+
+  /** Injects the failure while everybody is busy. */
   async #workUntil(accident: () => Promise<void>): Promise<void> {
     const end = new AbortController();
     const failures: unknown[] = [];
-    const work = this.#conversations.map((conversation) =>
-      conversation.use(end.signal).catch((error: unknown) => {
+    const work = this.#actors.map((actor) =>
+      actor.use(end.signal).catch((error: unknown) => {
         if (!end.signal.aborted) failures.push(error);
       }),
     );
@@ -113,19 +176,37 @@ export class Torture {
       await this.#restart();
     },
     browser: async () => {
-      const { application } = this.#device;
       this.#killOne(isMainBrowser);
-      // The application exits when its browser crashes too often.
-      await Promise.race([this.#device.connect(), exitCode(application)]);
-      if (application.exitCode !== null) await this.#restart();
+      await this.#reconnect();
     },
     services: async () => {
       this.#device.services.kill('SIGKILL');
       await once(this.#device.services, 'exit');
       await this.#device.startServices();
     },
+    /** Nothing answers for a while, and open connections to the outside are lost. */
+    network: async () => {
+      this.#device.services.kill('SIGSTOP');
+      for (const actor of this.#actors) actor.disconnect?.();
+      await delay(this.#random.between(100, 3000));
+      this.#device.services.kill('SIGCONT');
+    },
+    engine: async () => this.#killOne(isEngine),
     child: async () =>
       this.#killOne((one) => !isServices(one) && !isApplication(one) && !isBrowser(one)),
+    /** Everybody goes on for a while, though much fails. Sometimes the application dies before there is space again. */
+    disk: async () => {
+      this.#disk?.fill();
+      const filledAt = Date.now();
+      const end = AbortSignal.timeout(this.#random.between(500, 3000));
+      await Promise.all(this.#actors.map((actor) => actor.use(end).catch(() => {})));
+      const dies = this.#random.next() < 0.5;
+      if (dies) this.#device.application.kill('SIGKILL');
+      this.#disk?.free();
+      for (const actor of this.#actors) actor.noteFullDisk?.(filledAt);
+      if (dies) await this.#restart();
+      else await this.#reconnect();
+    },
   };
 
   async #killStart(): Promise<void> {
@@ -133,6 +214,13 @@ export class Torture {
     await delay(this.#random.between(0, 1500));
     this.#device.application.kill('SIGKILL');
     await this.#checkEnd();
+  }
+
+  /** Waits for the page. The application exits when its browser crashes too often. */
+  async #reconnect(): Promise<void> {
+    const { application } = this.#device;
+    await Promise.race([this.#device.connect(), exitCode(application)]);
+    if (application.exitCode !== null) await this.#restart();
   }
 
   #killOne(isMeant: (one: RunningProcess) => boolean): void {
@@ -150,6 +238,9 @@ export class Torture {
     await this.#device.startApplication();
     const files = this.#temporaryFiles();
     if (files.length > 1) throw new Error(`Temporary files stay behind: ${files.join(' ')}`);
+    // Some people use the sandbox, and some do not.
+    const enabled = this.#random.next() < 0.7;
+    await this.#device.rpc.sandbox.setEnabled.mutate({ enabled });
   }
 
   /**
@@ -166,20 +257,23 @@ export class Torture {
       }
       await delay(20);
     }
-    const stored = readStoredData(this.#device.userData);
-    for (const conversation of this.#conversations) conversation.check(stored, endedAt);
-    checkWords([...stored.values()].flatMap(({ answers }) => answers));
-    const callsFile = path.join(this.#device.home, 'calls');
-    const calls = existsSync(callsFile) ? readFileSync(callsFile, 'utf8').trim().split('\n') : [];
+    const stored = readStoredData(this.#device.home, this.#device.userData);
+    for (const actor of this.#actors) actor.check(stored, endedAt);
+    checkWords([...stored.conversations.values()].flatMap(({ answers }) => answers));
+    const calls = stored.files
+      .filter((file) => path.basename(file) === 'calls')
+      .flatMap((file) => readFileSync(file, 'utf8').trim().split('\n'));
     if (new Set(calls).size < calls.length) throw new Error(`A tool ran twice: ${calls.join(' ')}`);
   }
 
-  /** Lets every conversation finish, then checks that only their data remains. */
+  /** Lets everybody finish, then checks that only their data remains. */
   async #finish(): Promise<void> {
-    const deadline = Date.now() + 120_000;
-    for (const conversation of this.#conversations) {
-      while (!(await conversation.isDone())) {
-        if (Date.now() > deadline) throw new Error('A conversation does not come to its end');
+    const deadline = Date.now() + 300_000;
+    // Messages that could not be accepted come again with the next connection.
+    for (const actor of this.#actors) actor.disconnect?.();
+    for (const actor of this.#actors) {
+      while (!(await actor.isDone())) {
+        if (Date.now() > deadline) throw new Error(`${actor.constructor.name} does not end`);
         await delay(100);
       }
     }
@@ -191,6 +285,6 @@ export class Torture {
   }
 
   #temporaryFiles(): string[] {
-    return readdirSync(this.#device.temporary).filter((name) => name !== keptFile);
+    return readdirSync(this.#device.temporary).filter((name) => !keptFiles.test(name));
   }
 }

@@ -73,6 +73,9 @@ it('navigates, and asks before each document', async () => {
   await eventually(() => icon).toMatch(/^data:image\/png;base64,/);
   expect(guest).toMatchObject({ title: 'Home', address: `${site}/`, canGoBack: false });
 
+  // The browser drops clicks on a document that it has not drawn yet.
+  const readDrawings = 'performance.getEntriesByName("first-contentful-paint").length';
+  await eventually(() => guest.evaluate(readDrawings)).toBe(1);
   view.click(20, 50);
   await eventually(() => asked.length).toBe(3);
   expect(asked.slice(1)).toEqual([

@@ -1,0 +1,34 @@
+/** Knows what the application has confirmed, and what it may have done without being able to say so. */
+export class Ledger {
+  #confirmed = new Set<string>();
+  readonly #doubtful = new Set<string>();
+
+  get items(): string[] {
+    return [...this.#confirmed];
+  }
+
+  /** Records that `change` replaces some items by others. If it fails, either may be there. */
+  async replace(before: string[], after: string[], change: () => Promise<unknown>): Promise<void> {
+    for (const item of [...before, ...after]) this.#doubtful.add(item);
+    for (const item of before) this.#confirmed.delete(item);
+    await change();
+    for (const item of [...before, ...after]) this.#doubtful.delete(item);
+    for (const item of after) this.#confirmed.add(item);
+  }
+
+  /** Throws unless exactly the confirmed items are there. Doubtful ones are settled by what is found. */
+  settle(what: string, found: readonly string[]): void {
+    const faults = [
+      ...this.items.filter((item) => !found.includes(item)).map((item) => `${item} is lost`),
+      ...found
+        .filter((item, index) => found.indexOf(item) !== index)
+        .map((item) => `${item} is there twice`),
+      ...found
+        .filter((item) => !this.#confirmed.has(item) && !this.#doubtful.has(item))
+        .map((item) => `${item} should not be there`),
+    ];
+    if (faults.length > 0) throw new Error(`${what}: ${faults.join(', ')}`);
+    this.#confirmed = new Set(found);
+    this.#doubtful.clear();
+  }
+}
