@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { Composer } from '#renderer/platform/composer/composer.tsx';
 import { newTaskDraft } from '#renderer/platform/composer/draft.ts';
 import { ModelMenu } from '#renderer/platform/composer/model-menu.tsx';
@@ -7,6 +7,7 @@ import { PermissionMenu } from '#renderer/platform/composer/permission-menu.tsx'
 import { useIdentityReading, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import { Starters } from './starters.tsx';
 import { useSuggestedText } from './suggested-text.ts';
@@ -40,6 +41,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
     composer.current?.focus();
   });
   const start = useStartTask(workplace, modelLevel);
+  useEffect(() => mainNavigation.onRevisited(() => composer.current?.focus()), []);
   return (
     <>
       <MainHeader />

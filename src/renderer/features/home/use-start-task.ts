@@ -5,6 +5,7 @@ import type { OutgoingMessage } from '#renderer/platform/composer/message-parts.
 import type { PageSession } from '#renderer/platform/identity/page-session.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { readStored, writeStored } from '#renderer/platform/storage/page-storage.ts';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { Workplace } from './use-workplace.ts';
 
@@ -40,9 +41,12 @@ export function useStartTask(
       ...message,
       modelLevel,
     });
-    // Prefetch the task, so that its screen appears without a loading state.
+    // Load the task and its screen first, so that the message box is there without a loading state.
     const { chats } = session.rpc;
-    await queryClient.prefetchQuery(chats.get.queryOptions({ id: target.chatId }));
+    await Promise.all([
+      queryClient.prefetchQuery(chats.get.queryOptions({ id: target.chatId })),
+      contributionRegistry.preloadView('chat'),
+    ]);
     // Carry over anything that the user typed while the task was being created.
     moveDraft(newTaskDraft, draftInTask(target.chatId, target.subChatId), message.userMessageId);
     const isCurrent = (): boolean => session.isCurrent();

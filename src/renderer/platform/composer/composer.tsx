@@ -1,7 +1,7 @@
 import { ArrowUp, Square } from 'lucide-react';
 import {
-  useEffect,
   useImperativeHandle,
+  useLayoutEffect,
   useRef,
   type ClipboardEvent,
   type KeyboardEvent,
@@ -63,7 +63,8 @@ export function Composer(props: ComposerProps) {
   useImperativeHandle(props.ref, () => box.current!);
   const picker = useRef<HTMLInputElement>(null);
 
-  useEffect(() => focusAtEnd(box.current), [conversation]);
+  // Before the next key, which would be lost otherwise.
+  useLayoutEffect(() => focusAtEnd(box.current), [conversation]);
 
   const attach = (files: readonly File[]): void => {
     composed.attach(files);

@@ -1,6 +1,6 @@
 import { lazy, useState, type ComponentType } from 'react';
 
-interface LazyView<Props> {
+export interface LazyView<Props> {
   (props: Props): React.ReactNode;
   /** Starts loading the component before it is needed. */
   preload: () => Promise<unknown>;

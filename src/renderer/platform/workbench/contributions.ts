@@ -4,6 +4,7 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import type { FeatureFlags } from '#shared/feature-flags.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
+import type { LazyView } from '../design/lazy-view.tsx';
 import type { FileViewer, ViewerAction } from '../viewers/viewer-types.ts';
 import type { ComposerSection } from './composer-sections.ts';
 import type { InteractionCardProps } from './interaction-card.tsx';
@@ -138,6 +139,14 @@ export class ContributionRegistry {
       if (component) return { component: component as ComponentType<{ view: MainView }> };
     }
     return undefined;
+  }
+
+  /** Loads a view, so that showing it takes no time in which typed characters would be lost. */
+  async preloadView(type: MainViewType): Promise<void> {
+    const component = this.view(type)?.component;
+    if (component && 'preload' in component) {
+      await (component as LazyView<{ view: MainView }>).preload();
+    }
   }
 
   /** Returns the items that all features have contributed to one list. */

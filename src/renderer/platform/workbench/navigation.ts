@@ -61,12 +61,16 @@ interface Deps {
 export class MainNavigation {
   readonly #deps: Deps;
   readonly #changed = new Emitter();
+  readonly #revisited = new Emitter();
   #hash: string | undefined;
   #current: MainView = home;
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
+
+  /** Fires when the user asks for the view that is already there. */
+  readonly onRevisited = this.#revisited.on;
 
   readonly subscribe = (listener: () => void): Dispose => {
     const unlisten = this.#changed.on(listener);
@@ -100,7 +104,10 @@ export class MainNavigation {
   ): boolean {
     if (!this.#deps.canShow(view.type) || !isCurrent()) return false;
     const address = addressOf(view);
-    if (address === addressOf(this.getCurrent())) return true;
+    if (address === addressOf(this.getCurrent())) {
+      this.#revisited.emit();
+      return true;
+    }
     if (replace) window.history.replaceState(null, '', address);
     else window.history.pushState(null, '', address);
     this.#changed.emit();

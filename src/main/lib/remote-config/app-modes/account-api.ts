@@ -107,7 +107,7 @@ export function waitForIndustryEditionIdentity(
     let scheduled: NodeJS.Immediate | undefined;
     const finish = (settle: () => void): void => {
       clearImmediate(scheduled);
-      unsubscribe();
+      for (const unsubscribe of subscriptions) unsubscribe();
       signal.removeEventListener('abort', onAbort);
       settle();
     };
@@ -120,9 +120,11 @@ export function waitForIndustryEditionIdentity(
       const isCurrent = manager.captureStrictAuthOperationIdentity();
       if (isCurrent) finish(() => resolve(isCurrent));
     };
-    const unsubscribe = manager.onLocalIdentityStatusChanged(() => {
-      scheduled ??= setImmediate(check);
-    });
+    const schedule = (): void => void (scheduled ??= setImmediate(check));
+    const subscriptions = [
+      manager.onLocalIdentityStatusChanged(schedule),
+      manager.onIdentityCalibrated(schedule),
+    ];
     signal.addEventListener('abort', onAbort);
     check();
   });
