@@ -2,6 +2,7 @@ import { createRequire } from 'node:module';
 import path from 'node:path';
 import type * as Canvas from '@napi-rs/canvas';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
+import { keepBuiltIns } from '#shared/keep-built-ins.ts';
 import { damagedError, encryptedError, readPdfFile } from './pdf-file.ts';
 
 /** The folder of the installed `pdfjs-dist`, set by the build. Only rendering needs it. */
@@ -26,7 +27,7 @@ export async function openForReading(
   canvas?: typeof Canvas,
 ): Promise<PDFDocumentProxy> {
   const data = readPdfFile(file);
-  const { getDocument } = await importReader(canvas);
+  const { getDocument } = await keepBuiltIns(() => importReader(canvas));
   try {
     return await getDocument({
       data,
