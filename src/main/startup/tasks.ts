@@ -467,4 +467,10 @@ export const startupTasks: StartupTask[] = [
     start: async () =>
       (await import('#main/lib/data/messages/legacy-backfill.ts')).startLegacyBackfill(),
   },
+  {
+    name: 'unfinishedWrites',
+    phase: 'idle',
+    start: async () =>
+      (await import('#main/lib/data/paths/unfinished-writes.ts')).removeUnfinishedWrites(),
+  },
 ];

@@ -336,7 +336,7 @@ test('a crash before the first words of an answer shows as an interrupted one', 
   ]);
 });
 
-test('an answer that cannot be stored still ends, with an error', async () => {
+test('an answer that cannot be stored ends with an error, and is stored once there is space', async () => {
   let isDiskFull = false;
   const chat = await createTestChat({
     messages: {
@@ -357,16 +357,18 @@ test('an answer that cannot be stored still ends, with an error', async () => {
     { payload: { chunk: { type: 'error', errorText: expect.stringContaining('disk') } } },
     { channel: 'chat:stream-complete', payload: { taskStatus: 'failed' } },
   ]);
+  chat.failedWrites.retry();
+  expect(JSON.stringify(chat.messages())).not.toContain('Done.');
   isDiskFull = false;
   await chat.submit('And now?');
   await chat.asUser(() => chat.queue.resumeQueue('sub-chat'));
   await chat.idle();
-  expect(chat.messages().map(({ metadata }) => metadata.taskStatus)).toEqual([
-    undefined,
-    'interrupted',
-    undefined,
-    'completed',
-  ]);
+  const statuses = () => chat.messages().map(({ metadata }) => metadata.taskStatus);
+  expect(statuses()).toEqual([undefined, 'interrupted', undefined, 'completed']);
+  chat.failedWrites.retry();
+  expect(statuses()).toEqual([undefined, 'completed', undefined, 'completed']);
+  expect(JSON.stringify(chat.messages()[1])).toContain('Done.');
+  expect(chat.events.at(-1)?.channel).toBe('chat:messages-invalidated');
 });
 
 test('signing out stops the turn and its runtime', async () => {

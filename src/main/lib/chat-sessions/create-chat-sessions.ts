@@ -29,6 +29,7 @@ import type { RuntimeMediaAssetStore } from './media/runtime-media-asset-store.t
 import type { TurnProjectorDependencies } from './projection/projector-dependencies.ts';
 import type { ManagedUploads } from './prompt/managed-image.ts';
 import { TurnQueueService } from './queue/turn-queue-service.ts';
+import { FailedWrites } from './recovery/failed-writes.ts';
 import { SessionTranscripts } from './replay/session-transcripts.ts';
 import type { TranscriptReader } from './replay/transcript-reader.ts';
 import { TurnReplays } from './replay/turn-replays.ts';
@@ -97,6 +98,7 @@ export interface ChatSessions {
   replays: TurnReplays;
   applicationTurns: ApplicationTurns;
   startFailures: StartFailures;
+  failedWrites: FailedWrites;
   /** Recovers from the last shutdown and follows identity changes. The returned function stops every turn. */
   start: (accounts: Accounts) => AsyncDispose;
 }
@@ -108,7 +110,8 @@ export function createChatSessions(deps: ChatSessionsDeps): ChatSessions {
   const { inputs, windows, interactions, tracking, approvePrompt, checkPrompt, workspaces, log } =
     deps;
   const intake = createIntake(deps);
-  const { extensions, turns, outcomes, volatileAgentTurns, dispatcher, sessions } = intake;
+  const { extensions, turns, outcomes, volatileAgentTurns, dispatcher, sessions, failedWrites } =
+    intake;
   extensions.consumers.register(createTurnEventFeed(deps.turnEvents));
   followTurns(deps.turnEvents, deps.debug);
   const { engines, executor, replays } = createExecution(deps, intake);
@@ -157,7 +160,8 @@ export function createChatSessions(deps: ChatSessionsDeps): ChatSessions {
       log,
     }),
     startFailures: intake.startFailures,
-    start: (accounts) => start(accounts, { sessions, queue, engines }, deps.debug),
+    failedWrites,
+    start: (accounts) => start(accounts, { sessions, queue, engines, failedWrites }, deps.debug),
   };
 }
 
@@ -169,6 +173,7 @@ function createIntake(deps: ChatSessionsDeps) {
   const outcomes = new TurnOutcomes();
   const latency = new TurnInputLatencyTracker();
   const volatileAgentTurns = new VolatileAgentTurns();
+  const failedWrites = new FailedWrites();
   const startFailures = new StartFailures({ inputs, windows, tracking, isPremiumEdition });
   const dispatcher = new TurnDispatcher({
     inputs,
@@ -180,6 +185,7 @@ function createIntake(deps: ChatSessionsDeps) {
     latency,
     events: deps.turnEvents,
     windows,
+    failedWrites,
     log,
   });
   const sessions = new ChatSessionService({
@@ -198,13 +204,22 @@ function createIntake(deps: ChatSessionsDeps) {
     }),
     log,
   });
-  return { extensions, turns, outcomes, volatileAgentTurns, startFailures, dispatcher, sessions };
+  return {
+    extensions,
+    turns,
+    outcomes,
+    volatileAgentTurns,
+    startFailures,
+    dispatcher,
+    sessions,
+    failedWrites,
+  };
 }
 
 /** Builds the executor and registers the in-process engine. */
 function createExecution(
   deps: ChatSessionsDeps,
-  { extensions, turns, dispatcher, sessions }: ReturnType<typeof createIntake>,
+  { extensions, turns, dispatcher, sessions, failedWrites }: ReturnType<typeof createIntake>,
 ): Pick<ChatSessions, 'engines' | 'executor' | 'replays'> {
   const { windows, workspaces, approvePrompt, checkPrompt, apiErrors, log } = deps;
   const { routes, tracking, projection, prechecks, completions, debug } = deps;
@@ -253,7 +268,16 @@ function createExecution(
       windows,
     }),
     createAnswer: (turn) =>
-      new TurnAnswer(turn, { projection, windows, prechecks, consumers, completions, debug, log }),
+      new TurnAnswer(turn, {
+        projection,
+        windows,
+        prechecks,
+        consumers,
+        completions,
+        failedWrites,
+        debug,
+        log,
+      }),
     extensions,
     approvals: deps.approvals,
     mediaStore: deps.mediaStore,
@@ -269,7 +293,12 @@ function createExecution(
 
 function start(
   accounts: Accounts,
-  { sessions, queue, engines }: Pick<ChatSessions, 'sessions' | 'queue' | 'engines'>,
+  {
+    sessions,
+    queue,
+    engines,
+    failedWrites,
+  }: Pick<ChatSessions, 'sessions' | 'queue' | 'engines' | 'failedWrites'>,
   debug: Pick<AgentLoopDebugObserver, 'flushWrites'>,
 ): AsyncDispose {
   const recover = (): void => {
@@ -290,7 +319,10 @@ function start(
   recover();
   return async () => {
     unsubscribe();
-    await sessions.dispose();
+    // An idle engine, or one that takes long to end, need not wait for the slowest answer.
+    await Promise.allSettled([sessions.dispose(), engines.releaseAll('shutdown')]);
+    failedWrites.dispose();
+    // A turn that was just starting may have opened its engine meanwhile.
     await engines.releaseAll('shutdown');
     await debug.flushWrites();
   };

@@ -223,6 +223,32 @@ describe('OpenCode', { timeout: 120_000 }, () => {
     expect(chat.lastRequest()).toMatch(/began earlier.*Apple/);
   });
 
+  test('an answer whose connection breaks off fails, and is not followed by a second one', async (context) => {
+    const chat = await createEngineChat('opencode', context);
+    chat.arrange([{ text: 'Half an', end: 'cut' }, { text: 'Whole.' }]);
+    await chat.ask('First');
+    const { parts, metadata } = chat.lastAnswer();
+    expect(parts).toMatchObject([{ type: 'text', text: 'Half an' }, { type: 'api-error' }]);
+    expect(metadata.taskStatus).toBe('failed');
+    await chat.ask('Go on');
+    expect(saidIn(chat).at(-1)).toBe('Whole.');
+  });
+
+  test('a quit ends it in the middle of a command, and keeps what it has said', async (context) => {
+    const chat = await createEngineChat('opencode', context);
+    const quit = chat.start(chat.account.manager);
+    chat.guards.setMode('full_access');
+    chat.arrange([{ text: 'Going.', ...chat.call('Bash', { command: 'touch on; sleep 600' }) }]);
+    await chat.submit('Go');
+    await expect.poll(() => existsSync(path.join(chat.work, 'on')), startTimeout).toBe(true);
+    await quit();
+    expect(processesIn(chat.work)).toEqual([]);
+    expect(chat.lastAnswer()).toMatchObject({
+      parts: [{ type: 'text', text: 'Going.' }, { type: 'tool-Bash' }],
+      metadata: { taskStatus: 'interrupted' },
+    });
+  });
+
   test('refuses a turn whose sub-agents it cannot run', async (context) => {
     const chat = await createEngineChat('opencode', context);
     const subAgents = { auditor: { description: 'Audits', prompt: 'Audit' } };

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { updateChatTaskStatus } from '#main/lib/data/chats/chat-records.ts';
 import { t } from '#main/lib/desktop/language.ts';
+import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { bindLocalUnreadTurn } from '#main/lib/desktop/unread/unread-repository.ts';
 import {
   artifactDeliveryChanges,
@@ -23,18 +24,20 @@ import { TurnStream } from '../fan-out/turn-stream.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import type { TurnProjectorDependencies } from '../projection/projector-dependencies.ts';
 import { SessionMessageTurnProjector } from '../projection/turn-projector.ts';
+import type { FailedWrites } from '../recovery/failed-writes.ts';
 import { toRemoteApiErrorDescriptor } from '../sdk-events/api-error-projection.ts';
 import type { TurnConsumer } from '../turn-extensions.ts';
 import type { FinalTaskStatus, RunningTurn } from '../turns/running-turn.ts';
-import { updateSessionRecord } from './session-record.ts';
+import { readSessionRecord, updateSessionRecord } from './session-record.ts';
 import type { TurnTrace } from './turn-metrics.ts';
 
 interface Deps {
   projection: TurnProjectorDependencies;
-  windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows'>;
+  windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows' | 'broadcastChatMessagesInvalidated'>;
   prechecks: StreamErrorPrechecks;
   consumers: Pick<Contributions<TurnConsumer>, 'all'>;
   completions: Pick<IdentityCompletions, 'add'>;
+  failedWrites: Pick<FailedWrites, 'add'>;
   debug: AgentLoopDebugObserver;
   log: CategoryLogger;
 }
@@ -144,8 +147,10 @@ export class TurnAnswer {
     this.#turn.storedStatus = finalStatus;
   }
 
-  /** Fails a turn whose message could not be stored. Open windows keep the text; others will see an interruption. */
+  /** Fails a turn whose message could not be stored. The message is kept in memory and stored as soon as possible. */
   markUnstored(): void {
+    const { identityScope, finalStatus } = this.#turn;
+    this.#deps.failedWrites.add(identityScope, () => this.#storeLate(finalStatus));
     const errorText = t('chatSession.answerNotStored');
     this.#turn.failure ??= { message: errorText };
     this.#turn.storedStatus = 'failed';
@@ -198,6 +203,19 @@ export class TurnAnswer {
         this.log.warn('Failed to notify a turn consumer', { error: errorMessage(error) });
       }
     }
+  }
+
+  #storeLate(taskStatus: FinalTaskStatus): void {
+    const { chatId, subChatId, assistantMessageId } = this.#turn;
+    // The user may have deleted it, or asked the question again.
+    if (!getMessageById(subChatId, assistantMessageId)) return;
+    this.#storeMessage(taskStatus);
+    if (readSessionRecord(subChatId).streamId === assistantMessageId) {
+      updateSessionRecord(subChatId, { streamId: null });
+      updateChatTaskStatus(chatId, taskStatus);
+    }
+    const change = { subChatIds: [subChatId], reason: 'external' };
+    this.#deps.windows.broadcastChatMessagesInvalidated(change);
   }
 
   #storeMessage(taskStatus: FinalTaskStatus): void {

@@ -16,6 +16,7 @@ import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { TurnExecutionOptions } from '../executor/execution-options.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
+import type { FailedWrites } from '../recovery/failed-writes.ts';
 import type { AgentTurnEventStream } from '../turn-events/agent-turn-event-stream.ts';
 import type { TurnExtensions } from '../turn-extensions.ts';
 import type { TurnInputLatencyTracker } from './input-latency.ts';
@@ -47,6 +48,7 @@ interface Deps {
     | 'claimNext'
     | 'pauseForFailedTurn'
     | 'requestResume'
+    | 'markStartFailed'
   >;
   turns: RunningTurns;
   volatileAgentTurns: Pick<VolatileAgentTurns, 'take' | 'pause'>;
@@ -56,6 +58,7 @@ interface Deps {
   latency: Pick<TurnInputLatencyTracker, 'noteTurnInputDispatched' | 'find'>;
   events: Pick<AgentTurnEventStream, 'begin' | 'complete' | 'fail' | 'cancel'>;
   windows: Pick<ChatWindowBroadcast, 'broadcastToAllWindows'>;
+  failedWrites: Pick<FailedWrites, 'add'>;
   log: CategoryLogger;
 }
 
@@ -206,7 +209,8 @@ export class TurnDispatcher {
   }
 
   async #completeRunningTurn(turn: RunningTurn, work: Promise<void>): Promise<void> {
-    const { chatId, subChatId, hostTurnId } = turn;
+    const { subChatId, hostTurnId, identityScope } = turn;
+    const { turns, outcomes, failedWrites } = this.#deps;
     const log = conversationLogger(this.#deps.log, subChatId, hostTurnId);
     try {
       await work;
@@ -214,18 +218,32 @@ export class TurnDispatcher {
       turn.failure ??= { message: errorMessage(error) };
       log.warn('Failed to settle turn', { error: errorMessage(error) });
     }
-    this.#deps.turns.remove(turn);
+    turns.remove(turn);
     const outcome = this.#emitTerminalEvent(turn) ?? { type: 'turn.cancelled', turnId: hostTurnId };
-    this.#deps.outcomes.settle(outcome, ({ inputId }) => turn.inputIds.has(inputId));
+    outcomes.settle(outcome, ({ inputId }) => turn.inputIds.has(inputId));
+    const revision = turns.getExecutionEnvironmentRevision(subChatId);
     try {
-      notifyManagedConversationChanged(chatId, 'updated', subChatId);
-      this.#pauseOrResumeQueue(turn);
-      this.processNextInQueue(subChatId);
-      this.broadcastQueueState(subChatId);
+      this.#moveQueueOn(turn);
     } catch (error) {
-      // Usually the user signed out mid-turn. The queue is still there at the next sign-in.
+      // If the user signed out mid-turn, the queue is still there at the next sign-in.
       log.warn('Failed to start the next queued input', { error: errorMessage(error) });
+      failedWrites.add(identityScope, () => {
+        // The end of a later turn moves the queue on itself.
+        if (turns.getExecutionEnvironmentRevision(subChatId) !== revision) return;
+        for (const id of turn.inputIds) {
+          this.#deps.inputs.markStartFailed(id, t('chatSession.startFailed'));
+        }
+        this.#moveQueueOn(turn);
+      });
     }
+  }
+
+  #moveQueueOn(turn: RunningTurn): void {
+    const { chatId, subChatId } = turn;
+    notifyManagedConversationChanged(chatId, 'updated', subChatId);
+    this.#pauseOrResumeQueue(turn);
+    this.processNextInQueue(subChatId);
+    this.broadcastQueueState(subChatId);
   }
 
   #emitTerminalEvent(turn: RunningTurn): TerminalAgentTurnEvent | undefined {

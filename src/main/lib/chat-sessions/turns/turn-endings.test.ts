@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { getDatabase } from '#main/lib/data/db/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { holdCommand } from '#test/held-command.ts';
 import { arrangeLongTurn } from '../test/long-turn.ts';
@@ -43,6 +44,29 @@ test('a stop ends a turn whose scope is still being entered, and the late scope 
   await chat.asUser(() => chat.executor.stopTaskByUser('sub-chat'));
   expect(lifecycle).toEqual(['turn.started', 'turn.cancelled']);
   await new Promise<void>((release) => enter?.(release));
+});
+
+test('the next message starts as soon as the database can be written again', async () => {
+  const chat = await createTestChat();
+  const { begun, end } = arrangeLongTurn(chat, ['One.', 'Two.']);
+  await submit(chat);
+  await begun();
+  const next = await submit(chat);
+  const database = getDatabase().$client;
+  database.pragma('query_only = on');
+  end();
+  await chat.idle();
+  chat.failedWrites.retry();
+  expect(chat.messages()).toHaveLength(2);
+  database.pragma('query_only = off');
+  chat.failedWrites.retry();
+  expect(await next.outcome).toMatchObject({ type: 'turn.completed' });
+  expect(chat.messages().map(({ metadata }) => metadata.taskStatus)).toEqual([
+    undefined,
+    'completed',
+    undefined,
+    'completed',
+  ]);
 });
 
 test('a submitter can cancel its running turn although the queue may not be edited', async () => {

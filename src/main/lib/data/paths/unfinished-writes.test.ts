@@ -1,0 +1,24 @@
+import { mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { removeUnfinishedWrites } from './unfinished-writes.ts';
+
+test('removes what a kill during an atomic write has left, and nothing else', async () => {
+  const root = temporaryDirectory();
+  for (const name of ['identities', 'workspace']) mkdirSync(path.join(root, name));
+  let temporary = '';
+  await writeFileAtomic(path.join(root, 'settings.json'), '{}', {
+    beforePublish: () => (temporary = readdirSync(root).find((name) => name.endsWith('.tmp'))!),
+  });
+  const fresh = temporary.replace('settings', 'fresh');
+  const old = ['notes.tmp', temporary, `identities/${temporary}`, `workspace/${temporary}`];
+  for (const name of [...old, fresh]) writeFileSync(path.join(root, name), '');
+  for (const name of old) utimesSync(path.join(root, name), 1, 1);
+  await removeUnfinishedWrites([root, path.join(root, 'missing')]);
+  const kept = [fresh, 'identities', 'notes.tmp', 'settings.json', 'workspace'];
+  expect(new Set(readdirSync(root, { recursive: true, encoding: 'utf8' }))).toEqual(
+    new Set([...kept, `workspace/${temporary}`]),
+  );
+});
