@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { modelApiFormats } from '#shared/model-api/model-api-format.ts';
+import { finishBrokenAnswer } from './messages-stream.ts';
 import type { UpstreamTarget } from './model-upstreams.ts';
 import { pipeResponse } from './pipe-response.ts';
 import { chargeAuxiliaryCall, type ProxyRoute } from './proxy-route.ts';
@@ -47,7 +48,9 @@ export async function forwardRequest(exchange: Exchange, deps: ForwardDeps): Pro
   const call = new UpstreamCall(exchange, { endpoint, attribution }, deps);
   const isOwnChat = !route.upstream.isGateway && endpoint === modelApiFormats.openai.path;
   const response = isOwnChat ? await exchangeWithOwnChat(route, body, call) : await call.post(body);
-  await pipeResponse(response, reply, signal, tap);
+  const isMessages = endpoint === modelApiFormats.anthropic.path;
+  const answer = isMessages ? finishBrokenAnswer(response, call) : response;
+  await pipeResponse(answer, reply, signal, tap);
 }
 
 async function exchangeWithOwnChat(
@@ -94,7 +97,8 @@ class UpstreamCall {
   }
 
   reportBrokenAnswer(reason: string): string {
-    const body = JSON.stringify({ error: { message: redact(reason, this.#token) } });
+    const error = { type: 'api_error', message: redact(reason, this.#token) };
+    const body = JSON.stringify({ type: 'error', error });
     this.#exchange.route.lastFailure = { status: 500, body };
     return body;
   }

@@ -131,6 +131,30 @@ test('streams each chunk at once, and breaks both connections when the route clo
   await vi.waitFor(() => expect(upstreamClosed).toHaveBeenCalled());
 });
 
+test('ends an answer that breaks off after its first words with a final error', async () => {
+  const engines = await createTestEngines();
+  const connection = await connect(engines);
+  const ask = () => post(connection, 'messages', { body: { stream: true } });
+  engines.account.backend.models.arrange([
+    { text: 'Half', end: 'cut' },
+    { text: 'Half', end: 'error' },
+    { thinking: 'Hm', text: '', end: 'cut' },
+    { text: 'Whole' },
+  ]);
+  for (const reason of ['', 'Overloaded']) {
+    const text = await (await ask()).text();
+    expect(text).toContain('"text":"Half"');
+    expect(text).toMatch(
+      /\nevent: error\ndata: {"type":"error","error":{"type":"api_error".*}}\n\n$/,
+    );
+    const failure = { status: 500, body: expect.stringContaining(reason) };
+    expect(connection.takeLastFailure()).toEqual(failure);
+  }
+  // The engine asks again, and nobody has read anything yet.
+  await expect((await ask()).text()).rejects.toThrow('terminated');
+  expect(await (await ask()).text()).toMatch(/Whole.*message_stop"}\n\n$/s);
+});
+
 test('forwards a compressed body decoded, and limits the calls of an auxiliary execution', async () => {
   const proxy = await proxyTo((request, reply) => {
     reply
