@@ -95,6 +95,8 @@ it('says why it is not connected, and connects when asked', async () => {
   slack.refuse('apps.connections.open', 'token_revoked');
   slack.cut();
   await person.sees(/Slack is not connected\..*token_revoked/);
+  // The sidebar says so too.
+  await person.page.getByTitle(/^Slack is not connected\..*token_revoked/).waitFor();
   slack.accept('apps.connections.open');
   await person.button('Connect again').click();
   await expect.poll(() => slack.connections, patience).toBe(1);

@@ -43,7 +43,8 @@ it('runs a command only if the member who asked allows it', async () => {
   const command = { command: 'echo chart > chart.png', description: 'Draw a chart' };
   await device.control('answers', [
     { text: ['I draw it.'], toolCalls: [{ name: 'Bash', input: command }] },
-    { text: ['It is ', 'there.'], pause: 700 },
+    // Long enough for the answer to be shown while it grows, on a card.
+    { text: ['It is ', 'there.'], pause: 1500 },
   ]);
   tamblo.say('Draw a chart', { from: 'ann', group: 'team' });
   const question = () => tamblo.messages.find(({ variables }) => variables?.status);

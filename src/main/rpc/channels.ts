@@ -10,6 +10,7 @@ import {
   channelChanges,
   loadedChannels,
 } from '#main/lib/im-channels/framework/identity/loaded-channels.ts';
+import { lacksServers } from '#main/lib/im-channels/missing-servers.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { CHANNEL_IDS, type ChannelStatus } from '#shared/im-channels/channels.ts';
 import { assertChannelAvailable } from './channels/channel-procedure.ts';
@@ -36,6 +37,17 @@ const channelSchema = z.object({ channelId: z.string() });
 const loadChannels = async () =>
   (await import('#main/lib/im-channels/im-channels.ts')).getImChannels();
 
+async function readStates(): Promise<Record<string, ChannelState>> {
+  const { facade } = await loadChannels();
+  const errors = facade.getChannelErrors();
+  const flags = facade.getEnabledFlags();
+  const states = Object.entries(facade.getAllStatuses()).map(([id, status]) => [
+    id,
+    { status, isEnabled: flags[id] === true, ...(errors[id] && { error: errors[id] }) },
+  ]);
+  return Object.fromEntries(states) as Record<string, ChannelState>;
+}
+
 /** Procedures for the chat platforms. The settings of each platform are in a file of their own. */
 export const channelRouter = router({
   /** Returns the state of every channel, or nothing while none is set up. */
@@ -43,15 +55,12 @@ export const channelRouter = router({
     async ({ ctx }): Promise<Record<string, ChannelState>> => {
       const stored = identityChannelConfigRepository.listChannelIds(ctx.scope.identityKey);
       if (stored.length === 0 && !loadedChannels.current) return {};
-      const { facade } = await loadChannels();
-      const errors = facade.getChannelErrors();
-      const flags = facade.getEnabledFlags();
-      const states = Object.entries(facade.getAllStatuses()).map(([id, status]) => [
-        id,
-        { status, isEnabled: flags[id] === true, ...(errors[id] && { error: errors[id] }) },
-      ]);
-      return Object.fromEntries(states) as Record<string, ChannelState>;
+      return readStates();
     },
+  ),
+  /** Returns the same if a channel is in use. Otherwise it loads no code and returns nothing. */
+  getStatusesInUse: identityProcedure.query(async (): Promise<Record<string, ChannelState>> =>
+    loadedChannels.current ? readStates() : {},
   ),
   /** Signals that a channel's status or settings, or what the organisation allows, have changed. */
   statusChanges: identityProcedure.subscription(({ signal }) =>
@@ -70,15 +79,17 @@ export const channelRouter = router({
   getHiddenChannels: identityProcedure.query(() =>
     Array.from(imChannelAvailability.getHiddenChannels()),
   ),
-  /** Returns what the organisation's policies allow. */
+  /** Returns what the organisation's policies allow, and which channels cannot run. */
   getAvailability: identityProcedure.query(() => {
     const reasons = CHANNEL_IDS.flatMap((id) => {
-      const reason = imChannelAvailability.getIMChannelUnavailableReason(id);
+      const reason = lacksServers(id)
+        ? 'no-servers'
+        : imChannelAvailability.getIMChannelUnavailableReason(id);
       return reason ? [[id, t(`channels.unavailable.${reason}`)]] : [];
     });
     return {
       ...imChannelAvailability.getIMChannelAvailabilityState(),
-      /** Why the organisation keeps a channel from running, ready to be shown. */
+      /** Why a channel cannot run, ready to be shown. */
       reasons: Object.fromEntries(reasons) as Record<string, string>,
     };
   }),

@@ -10,6 +10,9 @@ export const channelFailures: FailureTexts = {
   MSTEAMS_FEATURE_DISABLED: 'channels.gone',
   IDENTITY_CHANNEL_CONFIG_STALE: 'channels.settingsChanged',
   IDENTITY_CHANNEL_PENDING_STALE: 'channels.pendingPairing.changed',
+  TAMBLO_ENDPOINTS_INCOMPLETE: 'channels.noServers',
+  TAMBLO_PRE_ENDPOINTS_INCOMPLETE: 'channels.noServers',
+  TAMBLO_SERVERS_UNKNOWN: 'channels.noServers',
   WECOM_BOT_URL_INVALID: 'channels.wecomBotDialog.wsUrlInvalid',
 };
 

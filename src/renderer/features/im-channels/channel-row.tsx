@@ -17,7 +17,7 @@ export interface ListedChannel {
   status: ChannelStatus;
   /** Why the channel is not connected. */
   error?: string;
-  /** Why the organisation keeps the channel from running. */
+  /** Why the channel cannot run, for example because the organisation does not allow it. */
   denial?: string;
 }
 

@@ -83,6 +83,29 @@ it('approves the request that the user has seen', async () => {
   expect(calls[0]![1]).toMatchObject({ channel_id: 'slack', source: 'settings' });
 });
 
+it('leads the keyboard from a decided request to the next one, and then on', async () => {
+  const waiting = ['Ann', 'Bob'].map((name) => ({
+    ...request,
+    requestId: name,
+    conversationName: name,
+  }));
+  const { user } = await openPage(
+    { status: 'connected' },
+    {
+      'chats.hasPendingPairings': () => waiting.length > 0,
+      'channelPairing.listPendingRequests': () => waiting,
+      'channelPairing.approve': () => void waiting.shift(),
+    },
+  );
+  (await screen.findByRole('button', { name: 'Approve Ann' })).focus();
+  await user.keyboard('{Enter}');
+  await waitFor(() => expect(document.activeElement?.textContent).toContain('Bob in Slack'));
+  await user.tab();
+  await user.tab();
+  await user.keyboard('{Enter}');
+  await waitFor(() => expect(document.activeElement?.textContent).toBe('Your chat apps'));
+});
+
 it('keeps somebody whom the platform could not remove', async () => {
   const { user, calls } = await openPage(
     { status: 'connected' },

@@ -5,6 +5,7 @@ import { classNames } from '#renderer/platform/design/class-names.ts';
 import { ChannelMark } from '#renderer/platform/im-channels/channel-mark.tsx';
 import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { ChannelFailureMark } from './channel-failure-mark.tsx';
 import { nameOfDay } from './group-by-day.ts';
 import { MissingFolderMark } from './missing-folder-mark.tsx';
 import { OpenMark, RowButton, RowFrame, type RowState, RowTool, RowTools } from './row-parts.tsx';
@@ -127,6 +128,7 @@ export const RowView = memo(function RowView(props: RowViewProps) {
             <ChannelMark channelId={row.channelId} size={16} className="shrink-0 text-muted" />
             <span className="truncate">{channelNameOf(row.channelId)}</span>
             <OpenMark isOpen={row.isOpen} />
+            <ChannelFailureMark channelId={row.channelId} />
           </RowButton>
         </RowFrame>
       );

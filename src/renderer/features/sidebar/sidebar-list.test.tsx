@@ -1,5 +1,6 @@
 import { fireEvent, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
@@ -14,7 +15,7 @@ beforeEach(() => {
 });
 
 /** Renders the sidebar against a fake main process that applies every change. */
-async function openSidebar(tasks: readonly SidebarTask[]) {
+async function openSidebar(tasks: readonly SidebarTask[], procedures: TestProcedures = {}) {
   const changes = new Emitter<SidebarChange>();
   const content = testContent(tasks, [testProject('Taxes')]);
   const { projects, layout } = content;
@@ -43,6 +44,7 @@ async function openSidebar(tasks: readonly SidebarTask[]) {
       return { ...layout, sort: preferences, revision: 2 };
     }),
     'chats.moveTask': does('moveTask', () => ({ ...layout, revision: 3 })),
+    ...procedures,
   });
   return { ...page, calls };
 }
@@ -89,4 +91,26 @@ it('keeps a dragged task where it was dropped', async () => {
       },
     ],
   ]);
+});
+
+it('says that a chat app is not connected, and why', async () => {
+  const chatIn = (channelPlatform: string) => ({
+    chatId: channelPlatform,
+    chatName: 'Ann',
+    channelPlatform,
+    sourceChatId: null,
+    boundTo: null,
+    task: testTask(channelPlatform),
+  });
+  const error = 'The token was revoked.';
+  await openSidebar([], {
+    'industryEditions.getSidebarLayout': () => ({ hiddenIds: [], order: [] }),
+    'chats.listImChannelSidebar': () => [chatIn('slack'), chatIn('weixin')],
+    'channels.getStatusesInUse': () => ({
+      slack: { status: 'failed', error },
+      weixin: { status: 'connected' },
+    }),
+  });
+  await screen.findByTitle(`Slack is not connected. ${error}`);
+  expect(screen.getByRole('button', { name: 'WeChat' })).toBeTruthy();
 });

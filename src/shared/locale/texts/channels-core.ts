@@ -14,6 +14,10 @@ export const channelsCoreTexts = {
     en: 'We could not check whether your organisation allows this chat app. It connects once that is possible.',
     zh: '暂时无法确认您的组织是否允许使用此聊天应用，确认后会自动连接。',
   },
+  'channels.unavailable.no-servers': {
+    en: 'This package does not include the provider’s servers, so this chat app cannot be used.',
+    zh: '此安装包不包含该服务商的服务器，因此无法使用此聊天应用。',
+  },
   'channels.failure.encryption': {
     en: 'The stored sign-in cannot be read, because your system’s keyring is locked. Unlock it, and the channel connects.',
     zh: '系统密钥环已锁定，无法读取已保存的登录信息。解锁后渠道会自动连接。',

@@ -1,4 +1,5 @@
 import type { Texts } from '../texts.ts';
+import { channelsCoreTexts } from './channels-core.ts';
 
 /** Texts of the chat apps that the main window shows at any time. */
 export const channelTexts = {
@@ -21,6 +22,14 @@ export const channelTexts = {
     zh: '{count} 个聊天请求',
   },
   'channels.sidebar.setUp': { en: 'Set up chat apps', zh: '设置聊天应用' },
+  'channels.failed': {
+    en: '{name} is not connected. {reason}',
+    zh: '{name} 未连接。{reason}',
+  },
+  'channels.failed.unknown': {
+    en: '{name} cannot be reached. The agent keeps trying.',
+    zh: '无法连接 {name}，助手会继续尝试。',
+  },
   'channels.binding.mark': { en: 'Linked to “{name}”', zh: '已关联到“{name}”' },
   'channels.binding.open': { en: 'Open the linked task', zh: '打开关联的任务' },
   'channels.binding.remove': { en: 'Unlink from the task', zh: '取消与任务的关联' },
@@ -80,14 +89,6 @@ export const channelScreenTexts = {
   'channels.status.connecting': { en: 'Connecting', zh: '正在连接' },
   'channels.status.connected': { en: 'Connected', zh: '已连接' },
   'channels.status.failed': { en: 'Not connected', zh: '未连接' },
-  'channels.failed': {
-    en: '{name} is not connected. {reason}',
-    zh: '{name} 未连接。{reason}',
-  },
-  'channels.failed.unknown': {
-    en: '{name} cannot be reached. The agent keeps trying.',
-    zh: '无法连接 {name}，助手会继续尝试。',
-  },
   'channels.retrying': {
     en: 'Not reached yet, trying again. {reason}',
     zh: '暂时无法连接，正在重试。{reason}',
@@ -190,6 +191,7 @@ export const channelScreenTexts = {
     en: 'This chat app is not available for your account.',
     zh: '您的账号无法使用此聊天应用。',
   },
+  'channels.noServers': channelsCoreTexts['channels.unavailable.no-servers'],
   'channels.settingsChanged': {
     en: 'The settings have just changed. Try again.',
     zh: '设置刚刚发生了变化，请重试。',
@@ -545,10 +547,7 @@ export const channelScreenTexts = {
     en: 'Your account belongs to no employee.',
     zh: '您的账号未关联员工身份。',
   },
-  'channels.dorpaDialog.service-unavailable': {
-    en: 'Tiroo cannot be reached at the moment. Try again later.',
-    zh: '暂时无法连接 Tiroo，请稍后重试。',
-  },
+  'channels.dorpaDialog.service-unavailable': channelsCoreTexts['channels.unavailable.no-servers'],
 
   'connections.mobileFlow.manageDevices.timeJustNow': { en: 'Just now', zh: '刚刚' },
   'connections.mobileFlow.manageDevices.timeMinutes': {

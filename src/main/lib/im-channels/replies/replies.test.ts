@@ -112,6 +112,28 @@ test('a conversation learns after a restart that its answer was cut off', async 
   expect(after.platform.finals).toHaveLength(1);
 });
 
+test('a conversation that has gone on after a restart is not told about the earlier answer', async () => {
+  const before = await openReplyChat();
+  const { begun } = arrangeLongTurn(before.chat, []);
+  await before.ask('Hello');
+  await begun();
+  const chat = await before.chat.crash();
+  const { platform, ask, replies, state } = await openReplyChat(undefined, {
+    chat,
+    state: before.state,
+  });
+  chat.account.backend.models.arrange([{ text: 'Later' }]);
+  let release = (): void => {};
+  platform.held = new Promise((resolve) => (release = resolve));
+  await (
+    await ask('Are you there?')
+  ).outcome;
+  const reported = chat.asUser(() => replies.replyDispatcher.reportInterruptedReplies('slack'));
+  release();
+  await reported;
+  expect([platform.texts, state.size]).toEqual([['Later'], 0]);
+});
+
 test('files that the agent presents follow the answer, each once, and none from outside the task', async () => {
   const { chat, platform, ask, replies } = await openReplyChat();
   const folder = path.join(chat.directory, 'task');

@@ -14,6 +14,8 @@ declare module '#shared/errors.ts' {
       | 'TAMBLO_ENDPOINTS_INCOMPLETE'
       | 'TAMBLO_PRE_ENDPOINTS_INCOMPLETE'
       /** The page sent back a masked secret, but the secret itself is not known (any more). */
-      | 'TAMBLO_SECRET_MISSING';
+      | 'TAMBLO_SECRET_MISSING'
+      /** The product has only placeholders for the platform's addresses. */
+      | 'TAMBLO_SERVERS_UNKNOWN';
   }
 }

@@ -12,6 +12,7 @@ import type { PairingRequestEntry } from '#shared/im-channels/pairing.ts';
 import { IM_CHANNEL_EVENTS } from '#shared/tracking-events/im-channels.ts';
 import { channelFailures } from '../channel-failures.ts';
 import { useChannelTracking } from './use-channel-tracking.ts';
+import { useDecidedRequestFocus } from './use-decided-request-focus.ts';
 
 /** Lists who has written to the agent and waits for the user's approval. */
 export function PendingRequests() {
@@ -35,6 +36,7 @@ function RequestRow({ request }: { request: PairingRequestEntry }) {
   const { channelPairing } = useRpc();
   const queryClient = useQueryClient();
   const track = useChannelTracking();
+  const row = useDecidedRequestFocus();
   const refresh = async (): Promise<void> => {
     await queryClient.invalidateQueries(channelPairing.listPendingRequests.queryFilter());
     await queryClient.invalidateQueries(channelPairing.listPairings.queryFilter());
@@ -72,6 +74,7 @@ function RequestRow({ request }: { request: PairingRequestEntry }) {
   const isGroup = conversationType === 'group';
   return (
     <ListRow
+      ref={row}
       icon={channelMarkOf(channelId)}
       title={t(isGroup ? 'channels.pendingPairing.group' : 'channels.pendingPairing.direct', {
         name,

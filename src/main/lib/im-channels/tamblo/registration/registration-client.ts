@@ -1,9 +1,8 @@
 import * as z from 'zod';
-import { getTambloRegistrationBaseUrl } from '#main/lib/config/endpoints/service-urls.ts';
-import { errorMessage } from '#shared/errors.ts';
-import { readStandInOrigin } from '../api/endpoints.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 import { postJSON } from '../api/post-json.ts';
 import { resolveTambloGlobalEnvironment } from '../variants/global-environment.ts';
+import { findRegistrationServer } from './registration-server.ts';
 
 const seconds = z.number().positive().optional().catch(undefined);
 const text = z.string().min(1).optional().catch(undefined);
@@ -63,9 +62,11 @@ export class TambloRegistrationClient {
 
 export const registrationSource = 'NUVIK_WORK';
 
-export const openRegistration = new TambloRegistrationClient(
-  () => readStandInOrigin() ?? getTambloRegistrationBaseUrl(),
-);
+export const openRegistration = new TambloRegistrationClient(() => {
+  const server = findRegistrationServer();
+  if (!server) throw new CodedError('TAMBLO_SERVERS_UNKNOWN');
+  return server;
+});
 export const globalRegistration = new TambloRegistrationClient(
   () => resolveTambloGlobalEnvironment().registrationBaseUrl,
 );

@@ -4,7 +4,7 @@ import { runWithTestIdentity } from '#test/identity.ts';
 import { ChannelRegistrations } from '../../framework/identity/registrations.ts';
 import { startTamblo } from '../test/start-stand-in.ts';
 import { TambloChannelSettings } from './channel-settings.ts';
-import { TambloRegistrationClient } from './registration-client.ts';
+import { openRegistration, TambloRegistrationClient } from './registration-client.ts';
 
 async function openSettings() {
   const tamblo = await startTamblo();
@@ -63,4 +63,8 @@ it('keeps the stored secret, but not for another application', async () => {
     await settings.save('tamblo', { ...input, clientId: 'app-2', clientSecret: 'new' });
     expect(configs.get('tamblo')).not.toHaveProperty('robotCode');
   });
+});
+
+it('does not ask a placeholder for a robot', async () => {
+  await expect(openRegistration.init('test')).rejects.toThrow('TAMBLO_SERVERS_UNKNOWN');
 });

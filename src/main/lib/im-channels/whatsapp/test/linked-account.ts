@@ -28,7 +28,7 @@ export async function createTestAuth(
     isIdentityIsolated: true,
     ...options,
   });
-  const auth = new WhatsAppAuth({ files, log: silentLogger, queueTimeoutMs: 50 });
+  const auth = new WhatsAppAuth({ files, log: silentLogger, queueTimeoutMs: 2000 });
   return { root, files, auth, authDir: files.getAuthDir() };
 }
 
