@@ -47,8 +47,6 @@ it('answers a question about an uploaded PDF from the right page', async () => {
   await device.control('answers', [{ toolCalls: [search] }, { text: 'You get 27 days.' }]);
   await page.getByLabel('Ask a question about these documents').fill('How much leave do I get?');
   await person.button('Ask').click();
-  await expect.poll(() => person.composer.inputValue()).toContain('@Staff');
-  await person.composer.press('Enter');
   await person.sees('You get 27 days.');
   const requests = await readModelRequests();
   expect(requests).toContain('用户显式指定了知识库「Staff」');

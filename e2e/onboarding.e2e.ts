@@ -28,15 +28,12 @@ it('greets a new user with a short tour that the keyboard can finish', async () 
   await person.composer.waitFor();
 });
 
-it('does not come back, also after it was skipped', async () => {
-  const { page } = person;
-  await page.reload();
-  await person.composer.waitFor();
+it('does not come back, also in another browser', async () => {
+  const { page, device } = person;
   await page.evaluate(() => localStorage.removeItem('onboarding-seen'));
-  await page.reload();
-  await person.button('Skip').click();
-  await person.composer.waitFor();
+  await expect.poll(() => device.rpc.settings.isTourSeen.query()).toBe(true);
   await page.reload();
   await person.composer.waitFor();
+  await person.openFromAccountMenu('Settings');
   expect(await person.button('Skip').count()).toBe(0);
 });

@@ -14,6 +14,7 @@ import {
 import { readProxySetting, writeProxySetting } from '#main/lib/data/settings/proxy-choice.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { questionAutoSelectSetting } from '#main/lib/permissions/interactions/question-settings.ts';
+import { tourSeenSetting } from '#main/lib/data/settings/tour-seen.ts';
 import { getTaskFolder, setTaskFolder } from '#main/lib/data/workspaces/task-folder.ts';
 import { getProxyController } from '#main/lib/network/proxy/proxy-controller.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
@@ -71,6 +72,9 @@ export const settingsProcedures = router({
   setQuestionAutoSelect: identityProcedure
     .input(z.object({ enabled: z.boolean() }))
     .mutation(({ input }) => setSetting(questionAutoSelectSetting, input.enabled)),
+
+  isTourSeen: identityProcedure.query(() => getSetting(tourSeenSetting)),
+  rememberTour: identityProcedure.mutation(() => setSetting(tourSeenSetting, true)),
 
   getVmBackend: identityProcedure.query(
     () => shellEnvironmentChoice.getShellExecutionEnvironment() === 'vm',

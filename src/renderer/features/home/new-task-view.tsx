@@ -9,6 +9,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
+import { useFirstMessage } from './first-message.ts';
 import { Starters } from './starters.tsx';
 import { useSuggestedText } from './suggested-text.ts';
 import { useStartTask } from './use-start-task.ts';
@@ -41,6 +42,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
     composer.current?.focus();
   });
   const start = useStartTask(workplace, modelLevel);
+  useFirstMessage(suggest);
   useEffect(() => mainNavigation.onRevisited(() => composer.current?.focus()), []);
   return (
     <>

@@ -1,7 +1,8 @@
-import { cleanup, screen, waitFor } from '@testing-library/react';
-import { Provider } from 'jotai';
+import { act, cleanup, screen, waitFor } from '@testing-library/react';
+import { createStore, Provider } from 'jotai';
 import { expect, it, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
+import { firstMessageAtom } from './first-message.ts';
 import { NewTaskView } from './new-task-view.tsx';
 
 it('makes one task of a message that is sent again after a reload, in the folder that it is about', async () => {
@@ -76,4 +77,31 @@ it('offers the suggestions of the active mode in place of the standard ones', as
     'Work out my margin',
   );
   expect(screen.queryByText('Tidy up a folder')).toBeNull();
+});
+
+it('starts a task with a question from elsewhere, and leaves the draft alone', async () => {
+  localStorage.clear();
+  const begin = vi.fn<(input: object) => never>(() => {
+    throw new Error('offline');
+  });
+  const store = createStore();
+  const { user } = await renderScreen(
+    <Provider store={store}>
+      <NewTaskView view={{ type: 'new-chat' }} />
+    </Provider>,
+    {
+      'localProjects.list': () => ({ items: [] }),
+      'chats.getOrCreateSessionDraft': () => ({ chatId: 'chat', subChatId: 'sub' }),
+      'chats.submitSessionDraftFirstTurn': begin,
+    },
+  );
+  const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+  await user.type(box, 'Half a letter');
+  const question = '@[knowledge-base:n1:Staff] How much leave?';
+  act(() => store.set(firstMessageAtom, question));
+  await waitFor(() => expect(begin).toHaveBeenCalledOnce());
+  expect(begin.mock.lastCall?.[0]).toMatchObject({ cwd: '', mode: 'agent' });
+  expect(JSON.stringify(begin.mock.lastCall?.[0])).not.toContain('Half a letter');
+  // The message could not be sent, so it is not lost either.
+  await waitFor(() => expect(box.value).toMatch(/How much leave\?\s+Half a letter$/));
 });

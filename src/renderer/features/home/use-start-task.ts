@@ -16,10 +16,16 @@ const attemptSchema = z.object({
 });
 const attemptKey = 'new-task-attempt';
 
+interface StartOptions {
+  /** False for messages that do not come from the composer of new tasks. Its draft then stays there. */
+  isDraft?: boolean;
+}
+
 /** Returns a function that creates a task from its first message and opens it. */
 export function useStartTask(
   workplace: Workplace,
   modelLevel: string | undefined,
+  { isDraft = true }: StartOptions = {},
 ): (message: OutgoingMessage) => Promise<void> {
   const session = usePageSession();
   const queryClient = useQueryClient();
@@ -47,8 +53,10 @@ export function useStartTask(
       queryClient.prefetchQuery(chats.get.queryOptions({ id: target.chatId })),
       contributionRegistry.preloadView('chat'),
     ]);
-    // Carry over anything that the user typed while the task was being created.
-    moveDraft(newTaskDraft, draftInTask(target.chatId, target.subChatId), message.userMessageId);
+    if (isDraft) {
+      // Carry over anything that the user typed while the task was being created.
+      moveDraft(newTaskDraft, draftInTask(target.chatId, target.subChatId), message.userMessageId);
+    }
     const isCurrent = (): boolean => session.isCurrent();
     mainNavigation.navigate({ type: 'chat', ...target }, { isCurrent });
   };

@@ -1,8 +1,8 @@
-import { act, screen } from '@testing-library/react';
+import { act, screen, waitFor } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { processFoldingAtom } from '#renderer/platform/workbench/process-folding.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
-import { getDefaultStore } from 'jotai';
+import { getDefaultStore, Provider } from 'jotai';
 import { resolveOnboardingCopy } from './copy.ts';
 import { OnboardingGate } from './onboarding-gate.tsx';
 import { OnboardingPages } from './onboarding-pages.tsx';
@@ -43,13 +43,30 @@ it('leads through the features to the reading set-up, and reports each step', as
   ]);
 });
 
-it('is shown until it is skipped or finished, and never again', async () => {
+it('is shown until it is skipped or finished, and never again, also in another browser', async () => {
   onTestFinished(() => localStorage.clear());
-  const first = await renderScreen(<OnboardingGate />);
+  let isSeen = false;
+  const isTourSeen = vi.fn<() => boolean>(() => isSeen);
+  const open = () =>
+    renderScreen(
+      <Provider>
+        <OnboardingGate />
+      </Provider>,
+      { 'settings.isTourSeen': isTourSeen, 'settings.rememberTour': () => void (isSeen = true) },
+    );
+  const first = await open();
   await first.user.click(await screen.findByRole('button', { name: 'Skip' }));
   expect(screen.queryByRole('dialog')).toBeNull();
+  await waitFor(() => expect(isSeen).toBe(true));
   first.unmount();
-  await renderScreen(<OnboardingGate />);
+  const second = await open();
+  expect(screen.queryByRole('dialog')).toBeNull();
+  second.unmount();
+  expect(isTourSeen).toHaveBeenCalledOnce();
+
+  localStorage.clear();
+  await open();
+  await waitFor(() => expect(isTourSeen).toHaveBeenCalledTimes(2));
   expect(screen.queryByRole('dialog')).toBeNull();
   expect(getDefaultStore().get(processFoldingAtom)).toBe('result');
 });

@@ -9,12 +9,21 @@ import {
 import { findMentionTokens, type MentionToken } from '#shared/messages/mention-tokens.ts';
 import type { MessagePart, UserMessagePart } from '#shared/messages/parts.ts';
 import { recordOf, toAnnotation, toReference } from '../annotations/reference.ts';
-import { emptyDraft, type Attachment, type Draft, type Mention } from './draft.ts';
+import { emptyDraft, type Attachment, type Draft, type Mention, type Outgoing } from './draft.ts';
 
 /** A message in the form that is submitted. */
 export type OutgoingMessage = Required<
   Pick<SubmitMessageInput, 'userMessageId' | 'prompt' | 'userMessageParts' | 'mode'>
 >;
+
+export function toMessage({ userMessageId, mode, ...written }: Outgoing): OutgoingMessage {
+  return {
+    userMessageId,
+    prompt: written.text.trim(),
+    userMessageParts: buildMessageParts(written),
+    mode,
+  };
+}
 
 export function buildMessageParts({
   text,

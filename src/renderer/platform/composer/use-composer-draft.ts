@@ -9,9 +9,8 @@ import {
   useDraftAtom,
   type Attachment,
   type Draft,
-  type Outgoing,
 } from './draft.ts';
-import { buildMessageParts, type OutgoingMessage } from './message-parts.ts';
+import { type OutgoingMessage, toMessage } from './message-parts.ts';
 
 interface Options {
   conversation: string;
@@ -78,13 +77,4 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
     await deliver();
   };
   return { draft, mode: draft.mode ?? defaultMode, edit, add, attach, attachingCount, send };
-}
-
-function toMessage({ userMessageId, mode, ...written }: Outgoing): OutgoingMessage {
-  return {
-    userMessageId,
-    prompt: written.text.trim(),
-    userMessageParts: buildMessageParts(written),
-    mode,
-  };
 }

@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { ReactNode, Ref } from 'react';
 import { cardFrame } from './card.tsx';
 import { classNames } from './class-names.ts';
 import { TruncatedText } from './truncated-text.tsx';
@@ -34,12 +34,13 @@ interface ListRowProps {
   onOpen?: () => void;
   /** The controls at the right end. */
   children?: ReactNode;
+  ref?: Ref<HTMLLIElement>;
 }
 
-export function ListRow({ icon: Icon, title, text, onOpen, children }: ListRowProps) {
+export function ListRow({ icon: Icon, title, text, onOpen, children, ref }: ListRowProps) {
   const Body = onOpen ? 'button' : 'div';
   return (
-    <li className="flex items-center gap-4 pr-4">
+    <li ref={ref} className="flex items-center gap-4 pr-4">
       <Body
         {...(onOpen && { type: 'button', onClick: onOpen })}
         className="flex min-w-0 flex-1 items-center gap-3 rounded-control py-2.5 pl-4 text-left"

@@ -10,6 +10,8 @@ export type Command<Args extends unknown[] = []> = string & { readonly args?: Ar
 export const RENDERER_COMMANDS = {
   /** Opens a new task, optionally with text in the composer. Mentions are written as tokens. */
   TASK_NEW: 'task.new' as Command<[text?: string]>,
+  /** Starts a task with a message that the user has written elsewhere. Mentions are written as tokens. */
+  TASK_START: 'task.start' as Command<[text: string]>,
   SEARCH_OPEN: 'search.open' as Command,
   SIDEBAR_TOGGLE: 'sidebar.toggle' as Command,
   /** Shows or hides the panel beside the open conversation. */

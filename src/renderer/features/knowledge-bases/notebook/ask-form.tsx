@@ -7,12 +7,13 @@ import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench
 import type { Notebook } from '#shared/knowledge-bases/records.ts';
 import { toKnowledgeBaseToken } from '#shared/knowledge-bases/titles.ts';
 
-/** Takes a question to a new task that mentions the notebook. */
+/** Starts a task that asks the notebook. Without a question, the user writes it in the message box. */
 export function AskForm({ notebook }: { notebook: Notebook }) {
   const [question, setQuestion] = useState('');
   const ask = (): void => {
+    const { TASK_NEW, TASK_START } = RENDERER_COMMANDS;
     const text = `${toKnowledgeBaseToken(notebook)} ${question.trim()}`;
-    void commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW, text);
+    void commandRegistry.execute(question.trim() ? TASK_START : TASK_NEW, text);
   };
   return (
     <form
