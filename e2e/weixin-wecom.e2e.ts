@@ -49,8 +49,10 @@ it('answers a voice message on WeChat after a login with the phone', async () =>
   await answerSlowly('Tomorrow ', 'at nine.');
   wechat.send([{ type: 3, voice_item: { text: 'When is the meeting?' } }]);
   await expect.poll(() => wechat.shown(), patience).toEqual(['Tomorrow at nine.']);
-  const typing = wechat.calls.filter(({ name }) => name === 'sendtyping');
-  expect(typing.map(({ body }) => body.status)).toEqual([1, 2]);
+  // The indicator is renewed every few seconds, and ends with the answer.
+  const typing = () => wechat.calls.filter(({ name }) => name === 'sendtyping');
+  const readStatuses = () => typing().map(({ body }) => body.status);
+  await expect.poll(() => readStatuses().join(''), patience).toMatch(/^1+2$/);
 });
 
 it('answers on WeCom in a message that grows', async () => {

@@ -13,9 +13,9 @@ it('keeps the latest value over a restart, readable only with the same key', asy
   const text = `Password 密码 ${'x'.repeat(300_000)}`;
   writePrivate('sent', { text: 'Gone' });
   writePrivate('sent', undefined);
-  writePrivate('draft', { text: 'Pass' });
+  writePrivate('draft', { text: 'Password' });
   writePrivate('draft', { text });
-  expect(await stored('draft')).not.toContain('Pass');
+  expect(await stored('draft')).not.toContain('Password');
 
   await restart();
   expect(readPrivate('draft', schema)).toEqual({ text });

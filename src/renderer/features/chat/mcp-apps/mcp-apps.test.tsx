@@ -1,6 +1,6 @@
 import { render } from '@testing-library/react';
 import { createRef } from 'react';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import { connectTestProcedures } from '#renderer/test/main-process.ts';
 import { installWindowOpenCompat } from '#shared/embedded-apps/page-client.ts';
@@ -139,6 +139,11 @@ test("hands a document's links to the page, except those within it", () => {
   const { document: page } = window;
   // The test environment follows a link before its listeners run.
   const location = { href: window.location.href };
+  const { happyDOM } = window as unknown as { happyDOM: { setURL: (url: string) => void } };
+  onTestFinished(() => {
+    happyDOM.setURL(location.href);
+    page.body.replaceChildren();
+  });
   const frame = { document: page, location, open: window.open, parent };
   installWindowOpenCompat(frame, 'test');
   page.body.innerHTML = '<a href="#part">Here</a><a href="https://c.example/"><b>There</b></a>';
