@@ -33,6 +33,8 @@ it('moves the memory to the cloud with consent, although the application is kill
   await device.control('configuration', gate);
   await person.sees('Keep your memory in the cloud?');
   expect(await awareness.getCloudMemoryStatus.query()).toMatchObject({ status: 'waiting' });
+  // The move takes long enough for the kill to come in its middle.
+  await device.control('faults', [{ path: service, wait: 100, times: 30 }]);
   await person.button('Move to the cloud').click();
   await vi.waitUntil(async () => (await countRequests(service)) > 10, timeout);
   device.application.kill('SIGKILL');
