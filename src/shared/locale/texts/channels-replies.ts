@@ -69,8 +69,8 @@ export const channelsRepliesTexts = {
   'channels.reply.failed': { en: 'The task failed', zh: '任务失败' },
   'channels.reply.stopped': { en: 'The task was stopped.', zh: '任务已停止。' },
   'channels.reply.interrupted': {
-    en: 'Your last message was not answered, because the app was closed or lost its connection. Send the message again to continue.',
-    zh: '由于应用已关闭或失去了连接，您的上一条消息未能得到回复。请重新发送消息以继续。',
+    en: 'An earlier message of yours was not answered, because the app was closed or lost its connection. Send it again to continue.',
+    zh: '由于应用已关闭或失去了连接，您之前的一条消息未能得到回复。请重新发送该消息以继续。',
   },
   'channels.reply.empty': { en: 'Done.', zh: '已完成。' },
   'channels.reply.discarded': {

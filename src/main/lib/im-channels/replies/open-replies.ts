@@ -27,10 +27,6 @@ interface OpenTurn {
   target: ReplyTarget;
 }
 
-interface AnsweredTurn extends Pick<OpenTurn, 'lane' | 'target'> {
-  deliveryPurpose?: 'proactive';
-}
-
 /**
  * Remembers across restarts which conversations wait for an answer, so that one whose turn was cut off is told. It
  * writes as the current identity.
@@ -51,22 +47,12 @@ export class OpenReplies {
     }));
   }
 
-  has({ lane, target }: Pick<OpenTurn, 'lane' | 'target'>): boolean {
-    return lane in this.#read(target.channelId);
-  }
-
-  /** An answer also ends the wait for those to earlier messages, unless the agent has written of its own accord. */
-  remove({ lane, target, deliveryPurpose }: AnsweredTurn): void {
-    this.#change(target.channelId, (replies) => {
-      const answered = replies[lane];
-      if (!answered) return replies;
-      const isEarlier = ({ conversationId, startedAt }: OpenReply): boolean =>
-        conversationId === answered.conversationId && startedAt < answered.startedAt;
-      const rest = Object.entries(replies).filter(
-        ([key, reply]) => key !== lane && (deliveryPurpose === 'proactive' || !isEarlier(reply)),
-      );
-      return Object.fromEntries(rest);
-    });
+  remove({ lane, target }: Pick<OpenTurn, 'lane' | 'target'>): void {
+    this.#change(target.channelId, (replies) =>
+      lane in replies
+        ? Object.fromEntries(Object.entries(replies).filter(([key]) => key !== lane))
+        : replies,
+    );
   }
 
   list(channelId: string): OpenTurn[] {

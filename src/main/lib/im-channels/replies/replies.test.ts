@@ -112,26 +112,19 @@ test('a conversation learns after a restart that its answer was cut off', async 
   expect(after.platform.finals).toHaveLength(1);
 });
 
-test('a conversation that has gone on after a restart is not told about the earlier answer', async () => {
+test('a conversation that has gone on meanwhile learns it too', async () => {
   const before = await openReplyChat();
   const { begun } = arrangeLongTurn(before.chat, []);
   await before.ask('Hello');
   await begun();
   const chat = await before.chat.crash();
-  const { platform, ask, replies, state } = await openReplyChat(undefined, {
-    chat,
-    state: before.state,
-  });
+  const { platform, ask, report } = await openReplyChat(undefined, { chat, state: before.state });
   chat.account.backend.models.arrange([{ text: 'Later' }]);
-  let release = (): void => {};
-  platform.held = new Promise((resolve) => (release = resolve));
-  await (
-    await ask('Are you there?')
-  ).outcome;
-  const reported = chat.asUser(() => replies.replyDispatcher.reportInterruptedReplies('slack'));
-  release();
-  await reported;
-  expect([platform.texts, state.size]).toEqual([['Later'], 0]);
+  await ask('Are you there?');
+  await vi.waitFor(() => expect(platform.texts).toEqual(['Later']));
+  report('connected');
+  const notice = expect.stringContaining('An earlier message');
+  await vi.waitFor(() => expect(platform.texts).toEqual(['Later', notice]));
 });
 
 test('files that the agent presents follow the answer, each once, and none from outside the task', async () => {

@@ -137,7 +137,7 @@ export class ReplyDispatcher {
   async sendStandaloneNotice(
     target: NoticeTarget,
     notice: string,
-    { id = randomUUID(), isWanted = () => true }: { id?: string; isWanted?: () => boolean } = {},
+    id: string = randomUUID(),
   ): Promise<boolean> {
     const { channels, delivery, log } = this.#deps;
     const { channelId } = target;
@@ -156,7 +156,7 @@ export class ReplyDispatcher {
         idempotencyKey: id,
         deliveryHints: { purpose: 'system', turnComplete: !isAnswering },
       }),
-      isWanted,
+      () => true,
     );
     if (status !== 'failed') return true;
     log.error('Standalone notice delivery failed', { channelId, error: error?.message });
@@ -175,15 +175,9 @@ export class ReplyDispatcher {
       for (const reply of openReplies.list(channelId)) {
         if (unsettled.has(reply.lane)) continue;
         const { opaqueRoute: replyContext, ...target } = reply.target;
-        // Once a later message has been answered, the notice would seem to be about that one.
-        await this.#untilAnswersAreOut(target);
-        const isWanted = (): boolean => openReplies.has(reply);
-        if (!isWanted()) continue;
         const notice = t('channels.reply.interrupted');
-        const isSent = await this.sendStandaloneNotice({ ...target, replyContext }, notice, {
-          id: `${reply.lane}:interrupted`,
-          isWanted,
-        });
+        const id = `${reply.lane}:interrupted`;
+        const isSent = await this.sendStandaloneNotice({ ...target, replyContext }, notice, id);
         if (isSent) openReplies.remove(reply);
       }
     });
@@ -212,14 +206,6 @@ export class ReplyDispatcher {
     for (const watch of this.#unsettled) watch.dispose();
     this.#disposedWatchCount += this.#watches.size;
     this.#watches.clear();
-  }
-
-  /** Waits for the answers that are being sent to the conversation, but not for those that the agent still writes. */
-  async #untilAnswersAreOut(target: Pick<ReplyTarget, 'channelId' | 'conversationId'>) {
-    const ending = Array.from(this.#unsettled).filter(
-      (watch) => watch.completing && keyOf(watch.target) === keyOf(target),
-    );
-    await Promise.all(ending.map(({ settled }) => settled));
   }
 
   /** The platform shows the new answer below everything that belongs to the last one. */
