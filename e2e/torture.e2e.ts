@@ -3,8 +3,6 @@ import { requireTestProgram } from '#test/programs.ts';
 import { Torture } from '../bench/torture/torture.ts';
 
 it('loses nothing and leaves nothing behind, whatever dies while people work', async (context) => {
-  // One of the people sometimes waits for ever at the end. Until that is understood, ask for this run.
-  context.skip(!process.env.TORTURE, 'Set TORTURE=1 to run it');
   // One of the people works with this engine.
   requireTestProgram('opencode-linux-x64/bin/opencode', context);
   const happened: string[] = [];

@@ -88,7 +88,7 @@ export class SlackUser implements Actor {
   }
 }
 
-/** Returns whether this only says that a message waits, or is the beginning of a scripted answer. */
+/** Returns whether this only says that a message waits, or breaks off within a scripted answer. */
 function isUnfinished(text: string): boolean {
-  return text.startsWith('Your message is waiting') || /^\[\d+:0\].*(?<!:end\])$/s.test(text);
+  return text.startsWith('Your message is waiting') || /^\[\d+:0\](?!.*:end\])/s.test(text);
 }

@@ -268,7 +268,7 @@ export class Torture {
 
   /** Lets everybody finish, then checks that only their data remains. */
   async #finish(): Promise<void> {
-    const deadline = Date.now() + 300_000;
+    const deadline = Date.now() + 120_000;
     // Messages that could not be accepted come again with the next connection.
     for (const actor of this.#actors) actor.disconnect?.();
     for (const actor of this.#actors) {
