@@ -90,5 +90,5 @@ async function startLocalServices(folder) {
 
 function dataHome() {
   if (process.platform === 'win32') return process.env.LOCALAPPDATA ?? homedir();
-  return process.env.XDG_DATA_HOME ?? path.join(homedir(), '.local', 'share');
+  return process.env.XDG_DATA_HOME || path.join(homedir(), '.local', 'share');
 }

@@ -10,7 +10,7 @@ import { registerLinkScheme } from './register-scheme.ts';
 /** Lets links in other programs open the application. */
 export async function startLinkRegistration(): Promise<void> {
   const { env, platform, execPath } = process;
-  const dataHome = env.XDG_DATA_HOME ?? path.join(homedir(), '.local/share');
+  const dataHome = env.XDG_DATA_HOME || path.join(homedir(), '.local/share');
   const directory = applicationDirectory();
   await registerLinkScheme({
     platform,
