@@ -219,7 +219,7 @@ export interface Page {
   /** True until the page's own scripts have run. */
   readonly isLoading: boolean;
   load(address: string): Promise<void>;
-  reload(): Promise<void>;
+  reload(options?: { ignoreCache?: boolean }): Promise<void>;
   /** Sends a message to the current document. It is dropped while no document is connected. */
   send(channel: string, ...args: unknown[]): void;
   /** Runs a script in the page and returns its value. Unavailable in any-browser mode. */

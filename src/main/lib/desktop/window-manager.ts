@@ -168,6 +168,7 @@ export function activateMainWorkspaceWindow(source: string, requestMainWindow: (
   const data = { source, targetWindowId: target?.id ?? null, windows };
   log.info('Activating main workspace window', data);
   if (target) {
+    windowManager.closePolicy?.cancelHide(target);
     bringToFront(target, { retry: true });
     return;
   }

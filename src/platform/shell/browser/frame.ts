@@ -99,8 +99,8 @@ export class BrowserFrame {
     await this.#send('Page.resetNavigationHistory');
   }
 
-  async reload(): Promise<void> {
-    await this.#send('Page.reload');
+  async reload({ ignoreCache = false } = {}): Promise<void> {
+    await this.#send('Page.reload', { ignoreCache });
   }
 
   /**

@@ -79,9 +79,9 @@ export class HostPage implements Page {
     else this.send('~load', address);
   }
 
-  async reload(): Promise<void> {
+  async reload(options?: { ignoreCache?: boolean }): Promise<void> {
     this.isLoading = true;
-    if (this.#frame) await this.#frame.reload();
+    if (this.#frame) await this.#frame.reload(options);
     else this.send('~reload');
   }
 

@@ -145,6 +145,30 @@ it.each<{
   expect([await mayClose(), calls.includes('hide')]).toEqual(options.expected);
 });
 
+it.each([
+  { name: 'hides', isAskedFor: false },
+  { name: 'stays if the user asks for it meanwhile', isAskedFor: true },
+])('leaves full screen before the main window $name', async ({ isAskedFor }) => {
+  const { window, state, calls, mayClose } = createWindow();
+  await window.setState('fullscreen');
+  const policy = new ClosePolicy({
+    windows: { all: () => [window], onOpened: () => () => {} },
+    dialogs: { message: async () => expect.fail('Nothing was to be asked') },
+    platform: 'darwin',
+    isQuitting: () => false,
+    readAction: () => 'ask',
+    countRunningTasks: async () => 0,
+    log,
+  });
+  policy.watch();
+  state.setState = async (next) => {
+    calls.push(next);
+    if (isAskedFor) policy.cancelHide(window);
+  };
+  expect(await mayClose()).toBe(false);
+  expect(calls).toEqual(isAskedFor ? ['normal'] : ['normal', 'hide']);
+});
+
 it.each<
   [status: CloudDiscardPreflight['status'], isSaved: boolean, answer: number, isReloaded: boolean]
 >([

@@ -37,6 +37,8 @@ export class ClosePolicy {
   /** Set by the tray. Without its icon the user could not come back to a hidden window. */
   isTrayShown = (): boolean => false;
   readonly #deps: Deps;
+  /** The windows that are about to hide. A full-screen window has to leave full screen first. */
+  readonly #hiding = new Set<ShellWindow>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -49,6 +51,11 @@ export class ClosePolicy {
     };
     windows.all().forEach(guard);
     windows.onOpened(guard);
+  }
+
+  /** Leaves a window in sight that the user asks for again before it has hidden. */
+  cancelHide(window: ShellWindow): void {
+    this.#hiding.delete(window);
   }
 
   async #mayClose(window: ShellWindow): Promise<boolean> {
@@ -92,11 +99,15 @@ export class ClosePolicy {
 
   /** Hides the window instead of closing it, unless the application begins to quit meanwhile. */
   async #hide(window: ShellWindow): Promise<boolean> {
-    // A full-screen window has to leave full screen first.
-    if ((await window.getState()) === 'fullscreen') await window.setState('normal');
-    if (this.#deps.isQuitting()) return true;
-    if (!window.isClosed) await window.hide();
-    return false;
+    this.#hiding.add(window);
+    try {
+      if ((await window.getState()) === 'fullscreen') await window.setState('normal');
+      if (this.#deps.isQuitting()) return true;
+      if (this.#hiding.has(window) && !window.isClosed) await window.hide();
+      return false;
+    } finally {
+      this.#hiding.delete(window);
+    }
   }
 
   async #confirmQuit(window: ShellWindow): Promise<boolean> {

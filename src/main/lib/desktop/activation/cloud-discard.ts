@@ -70,21 +70,22 @@ export class CloudAwareReload {
     const preflight = await this.confirmCloudWindowDiscard(window, { flushSideLayouts: true });
     if (!preflight) return;
     try {
-      if (!window.isClosed && (await beforeReload()) && !window.isClosed) await reload(window);
+      if (!window.isClosed && (await beforeReload()) && !window.isClosed)
+        await reloadWindowContents(window);
     } finally {
       preflight.release();
     }
   }
 }
 
-/** Resolves when the new document has loaded or the window has closed. */
-async function reload(window: ShellWindow): Promise<void> {
+/** Loads the page anew from its source. Resolves when it has loaded or the window has closed. */
+async function reloadWindowContents(window: ShellWindow): Promise<void> {
   const disposals: Dispose[] = [];
   const settled = new Promise<void>((resolve) => {
     disposals.push(window.page.onLoaded(resolve), window.onClosed(resolve));
   });
   try {
-    await window.page.reload();
+    await window.page.reload({ ignoreCache: true });
     await settled;
   } finally {
     disposals.forEach((dispose) => dispose());
