@@ -124,8 +124,9 @@ export class AccountConnector {
   }
 
   async enableSubConnector(id: string): Promise<void> {
-    const { lifecycle, provider } = this.deps;
+    const { lifecycle, provider, label, log } = this.deps;
     this.assertAllowed('enable');
+    log.info(`Enabling ${label} sub-connector`, { id });
     lifecycle.markInstalled();
     this.assertSubConnector(id);
     this.#setSubConnector(id, true);

@@ -1,6 +1,6 @@
 import type { Tool } from '@modelcontextprotocol/client';
 import { isIdentityHostScopeCurrent } from '#main/auth/identity/host-scope.ts';
-import { assertLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { IdentityConnectorConfigStore } from '#main/lib/mcp/connectors/connector-store.ts';
 import type { McpClientPool } from '#main/lib/mcp/servers/client-pool.ts';
 import type { ToolCallOptions } from '#main/lib/mcp/servers/pool-client.ts';
@@ -10,9 +10,7 @@ import {
   registerProviderClient,
 } from '#main/lib/mcp/servers/provider-clients.ts';
 import type { EffectiveProxy } from '#main/lib/network/proxy/proxy-snapshot.ts';
-import { summarizeProxy } from '#main/lib/network/transport/proxy-address.ts';
 import { workerTools } from '#shared/app-connectors/worker-protocol.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
@@ -21,8 +19,7 @@ import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 import { ensureProviderRecord } from '../provider-record.ts';
 import type { ConnectorWorker } from './connector-worker.ts';
 import type { ProviderCredentials } from './provider-credentials.ts';
-
-type ProxySnapshot = EffectiveProxy['current'] & { reason: string };
+import { WorkerProxy } from './worker-proxy.ts';
 
 /** What tells one worker connector from another. */
 export interface WorkerDefinition {
@@ -56,8 +53,6 @@ interface Deps {
   log: CategoryLogger;
 }
 
-const proxyTimeoutMs = 10_000;
-
 /**
  * Runs a connector's worker for one identity at a time, keeps its sign-in stored, and offers its tools to agents. A
  * worker that has ended comes back with the next call.
@@ -65,14 +60,16 @@ const proxyTimeoutMs = 10_000;
 export class WorkerProvider {
   readonly #deps: Deps;
   readonly #starting = new SingleFlight<AbortSignal, ConnectorWorker>();
-  readonly #syncing = new SingleFlight<'auth', void>();
+  readonly #syncing = new SingleFlight<ConnectorWorker, void>();
+  readonly #proxy: WorkerProxy;
   #active: ConnectorWorker | undefined;
   /** Ends with `unregister`, and with it the workers that are still starting and the calls that come too late. */
   #lifetime = new AbortController();
-  #stopFollowingProxy: Dispose | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
+    const { definition, effectiveProxy, log } = deps;
+    this.#proxy = new WorkerProxy({ ...definition, effectiveProxy, log });
   }
 
   isRegistered(scope: LocalIdentityScope): boolean {
@@ -83,7 +80,7 @@ export class WorkerProvider {
   async ensureReady(scope: LocalIdentityScope): Promise<void> {
     assertLocalIdentityScope(scope);
     if (this.#active && !this.isRegistered(scope)) await this.unregister();
-    this.#followProxy(scope);
+    this.#proxy.ensureProxySubscription(scope);
     await this.#ensureWorker(scope, this.#lifetime.signal);
   }
 
@@ -117,11 +114,13 @@ export class WorkerProvider {
     const { definition, log } = this.#deps;
     const worker = this.#active;
     if (!worker || worker.isLost) throw new Error(`${definition.label} worker is not available`);
+    log.debug(`Calling ${definition.label} internal worker tool`, { name });
     try {
       const { reply, isError } = await worker.callInternalTool(name, input, options);
       if (this.#active !== worker || !isIdentityHostScopeCurrent(worker.scope)) {
         throw new CodedError('IDENTITY_PROVIDER_INSTANCE_STALE');
       }
+      log.debug(`${definition.label} internal worker tool completed`, { name });
       if (isError && definition.internalFailure) throw definition.internalFailure();
       return reply;
     } catch (error) {
@@ -136,10 +135,11 @@ export class WorkerProvider {
     const { definition, log } = this.#deps;
     const worker = this.#active;
     if (!worker) {
-      log.debug(`Skipping ${definition.label} auth sync because worker is not active`, { reason });
+      const message = 'post tool-call auth sync because worker is not active';
+      log.debug(`Skipping ${definition.label} ${message}`, { reason });
       return Promise.resolve();
     }
-    return this.#syncing.run('auth', async () => {
+    return this.#syncing.run(worker, async () => {
       const snapshot = await this.callInternalTool(workerTools.EXPORT_AUTH_SNAPSHOT, {
         consume: false,
       });
@@ -166,8 +166,7 @@ export class WorkerProvider {
     this.#active = undefined;
     this.#lifetime.abort(new CodedError('IDENTITY_PROVIDER_INSTANCE_STALE'));
     this.#lifetime = new AbortController();
-    this.#stopFollowingProxy?.();
-    this.#stopFollowingProxy = undefined;
+    this.#proxy.stop();
     await pool.instances.removeExternalClient(definition.name);
     if (!worker) return;
     await worker.close();
@@ -183,7 +182,7 @@ export class WorkerProvider {
   }
 
   async #start(scope: LocalIdentityScope, lifetime: AbortSignal): Promise<ConnectorWorker> {
-    const { definition, store, startWorker, readRuntime, effectiveProxy, log } = this.#deps;
+    const { definition, store, startWorker, log } = this.#deps;
     // Agents see this name in front of each tool. A blank would lengthen it by a digest.
     const displayName = definition.label.replaceAll(' ', '');
     const record = ensureProviderRecord(store, scope, definition.name, displayName);
@@ -191,30 +190,35 @@ export class WorkerProvider {
     const worker = await startWorker(scope, record, lifetime);
     try {
       assertLocalIdentityScope(scope);
-      if (definition.followsProxy()) {
-        await this.#applyProxy(worker, { ...effectiveProxy.current, reason: 'start' });
-      }
-      const token = this.getStoredAuth(scope);
-      const hydration = { ...readRuntime(scope), token };
-      const { reply } = await worker.callInternalTool(workerTools.HYDRATE_RUNTIME, hydration, {
-        signal: lifetime,
-      });
-      if (reply.success === false) {
-        const reason = typeof reply.error === 'string' && reply.error;
-        throw new Error(reason || `Failed to hydrate ${definition.label} worker runtime`);
-      }
+      await this.#proxy.attach(worker);
+      await this.#hydrateWorkerRuntime(worker, lifetime);
       assertLocalIdentityScope(scope);
       lifetime.throwIfAborted();
       this.#active = worker;
       if (!isRestart) await this.#register(scope, record, worker, lifetime);
       lifetime.throwIfAborted();
-      log.info(`${definition.label} worker ready`, { isRestart, isSignedIn: token !== null });
+      log.info(`${definition.label} worker ready`, { isRestart });
       return worker;
     } catch (error) {
       if (this.#active === worker) this.#active = undefined;
       await worker.close();
       throw error;
     }
+  }
+
+  /** Gives a new worker the stored sign-in and what else it needs for its requests. */
+  async #hydrateWorkerRuntime(worker: ConnectorWorker, signal: AbortSignal): Promise<void> {
+    const { definition, readRuntime, log } = this.#deps;
+    const token = this.getStoredAuth(worker.scope);
+    const hydration = { ...readRuntime(worker.scope), token };
+    const { reply } = await worker.callInternalTool(workerTools.HYDRATE_RUNTIME, hydration, {
+      signal,
+    });
+    if (reply.success === false) {
+      const reason = typeof reply.error === 'string' && reply.error;
+      throw new Error(reason || `Failed to hydrate ${definition.label} worker runtime`);
+    }
+    log.info(`${definition.label} worker runtime hydrated`, { hasToken: token !== null });
   }
 
   #register(
@@ -269,38 +273,6 @@ export class WorkerProvider {
       store,
       pool,
     });
-  }
-
-  #followProxy(scope: LocalIdentityScope): void {
-    const { definition, effectiveProxy, log } = this.#deps;
-    this.#stopFollowingProxy?.();
-    this.#stopFollowingProxy = undefined;
-    if (!definition.followsProxy()) return;
-    this.#stopFollowingProxy = effectiveProxy.onChange((snapshot) => {
-      const worker = this.#active;
-      if (!worker || worker.isLost || !isIdentityHostScopeCurrent(scope)) return;
-      runWithChatIdentityScope(scope, () => this.#applyProxy(worker, snapshot)).catch(
-        (error: unknown) => {
-          const data = { error: errorMessage(error) };
-          log.warn(`Failed to update ${definition.label} worker proxy`, data);
-        },
-      );
-    });
-  }
-
-  async #applyProxy(worker: ConnectorWorker, snapshot: ProxySnapshot): Promise<void> {
-    const { definition, log } = this.#deps;
-    const { source, proxyUrl, noProxy, reason } = snapshot;
-    const summary = { reason, source, ...summarizeProxy(proxyUrl) };
-    log.debug(`Applying ${definition.label} worker proxy snapshot`, summary);
-    const { reply } = await worker.callInternalTool(
-      workerTools.APPLY_PROXY,
-      { source, proxyUrl, noProxy, reason },
-      { timeoutMs: proxyTimeoutMs },
-    );
-    if (reply.success !== false) return;
-    const failure = typeof reply.error === 'string' && reply.error;
-    throw new Error(failure || `Failed to apply ${definition.label} worker proxy`);
   }
 }
 

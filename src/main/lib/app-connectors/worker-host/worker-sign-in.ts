@@ -61,6 +61,7 @@ export class WorkerSignIn {
     const callback = await openCallback();
     try {
       signal.throwIfAborted();
+      log.info('Starting PKCE Authorization Code Flow through worker', { label });
       const { authUrl, state, error } = await provider.callInternalTool(
         workerTools.START_PKCE,
         { redirectUri: callback.redirectUri, scopes: getScopes() },
