@@ -1,4 +1,3 @@
-import * as z from 'zod';
 import { t } from '#main/lib/desktop/language.ts';
 import {
   imChannelAvailability,
@@ -13,6 +12,7 @@ import {
 import { lacksServers } from '#main/lib/im-channels/missing-servers.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { CHANNEL_IDS, type ChannelStatus } from '#shared/im-channels/channels.ts';
+import { channelSchema } from '#shared/im-channels/pairing.ts';
 import { assertChannelAvailable } from './channels/channel-procedure.ts';
 import { dorpaProcedures } from './channels/dorpa.ts';
 import { feishuProcedures } from './channels/feishu.ts';
@@ -30,8 +30,6 @@ interface ChannelState {
   error?: string;
   isEnabled: boolean;
 }
-
-const channelSchema = z.object({ channelId: z.string() });
 
 /** The code of the channels loads with the first procedure that needs it. */
 const loadChannels = async () =>

@@ -11,8 +11,6 @@ import type {
 /** Whether a message is complete, or is one state of a message that still grows. */
 export type RuntimeOperation = 'send-final' | 'update-live';
 
-export type CommandMedia = ReplyMedia;
-
 /** A message as a runtime with its own send routine takes it. */
 export interface RuntimeDeliveryCommand extends DeliveryHints {
   operation: RuntimeOperation;
@@ -23,7 +21,7 @@ export interface RuntimeDeliveryCommand extends DeliveryHints {
   /** The presentation as text, for messages that the runtime does not render itself. */
   text: string;
   /** Present only for media presentations. */
-  media?: CommandMedia[];
+  media?: ReplyMedia[];
   replyContext?: ReplyContext;
   sourceSubChatId?: string;
   /** Names the growing message, and `sequence` the order of its states. */

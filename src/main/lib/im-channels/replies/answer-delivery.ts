@@ -10,7 +10,7 @@ import {
   prepareAnswerMedia,
   takeImages,
 } from './answer-media.ts';
-import { toMarkdown, toRequest } from './live-replies.ts';
+import { toMarkdown, toRequest } from './message-requests.ts';
 import type { ReplyDelivery } from './reply-delivery.ts';
 import type {
   DeliveryHints,

@@ -4,7 +4,12 @@ import type {
   ChannelMessageCapabilities,
   ChannelPluginDefinition,
 } from '../framework/plugins/channel-plugin.ts';
-import { fileIdentity, resolveDeliverableMedia, upsertMediaItem } from './reply-media.ts';
+import {
+  fileIdentity,
+  mediaTypeOf,
+  resolveDeliverableMedia,
+  upsertMediaItem,
+} from './reply-media.ts';
 import type { DeliveryOutcome, MediaPresentationItem } from './reply-records.ts';
 import type { ReplyWatch } from './reply-watch.ts';
 
@@ -34,7 +39,7 @@ export function takeImages(
   const { text, images } = detachLocalFiles(markdown);
   for (const file of images) {
     const source = { kind: 'local-file', path: file } as const;
-    const image = { id: file, mediaType: 'image', source } as const;
+    const image = { id: file, mediaType: mediaTypeOf(file), source };
     watch.pendingMedia = upsertMediaItem(watch.pendingMedia, image);
   }
   return text.trim();

@@ -1,16 +1,7 @@
-import type { ChannelStatus } from '#shared/im-channels/channels.ts';
-import type {
-  ChannelConfig,
-  ChannelPluginDefinition,
-} from '../framework/plugins/channel-plugin.ts';
-import type { DeliveryOutcome, FinalMessageRequest } from './reply-records.ts';
+import type { ChannelManager } from '../framework/runtime/channel-manager.ts';
 
 /** What the replies need from the channel manager. */
-export interface ReplyChannels {
-  getPlugin(channelId: string): ChannelPluginDefinition | null;
-  getConfig(channelId: string): ChannelConfig | undefined;
-  getStatus(channelId: string): ChannelStatus;
-  sendFinal(request: FinalMessageRequest): Promise<DeliveryOutcome>;
-  /** Runs work as the channel. Throws if the channel does not run. */
-  runWithChannelContext<Result>(channelId: string, work: () => Result): Result;
-}
+export type ReplyChannels = Pick<
+  ChannelManager,
+  'getConfig' | 'getPlugin' | 'getStatus' | 'runWithChannelContext' | 'sendFinal'
+>;

@@ -20,6 +20,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { channelChanges } from '../framework/identity/loaded-channels.ts';
+import { RecentResults } from '../framework/platform-adapter/recent-results.ts';
 import type { ChannelStateStore } from '../framework/plugins/channel-plugin.ts';
 import { AnswerDelivery } from './answer-delivery.ts';
 import type { ReplyChannels } from './channel-access.ts';
@@ -28,7 +29,7 @@ import { LiveReplies } from './live-replies.ts';
 import { OpenReplies } from './open-replies.ts';
 import { followPresentedFiles } from './presented-files.ts';
 import { ImPermissionBridge } from './questions/im-permission-bridge.ts';
-import { RecentResolutions, TurnQuestions } from './questions/turn-questions.ts';
+import { type RecentResolutions, TurnQuestions } from './questions/turn-questions.ts';
 import { ReplyDelivery } from './reply-delivery.ts';
 import { ReplyDispatcher } from './reply-dispatcher.ts';
 import { followDiscardedInputs, hasAsker, TurnFollower } from './turn-follower.ts';
@@ -69,7 +70,7 @@ export function createReplies(
   const log = createCategoryLogger('ImReplies');
   const { getChatSessions, turnEvents, interactions, approvals } = environment;
   const { onChannelChanged, retryDelaysMs } = environment;
-  const resolutions = new RecentResolutions();
+  const resolutions: RecentResolutions = new RecentResults();
   const openReplies = new OpenReplies(stateOf);
   const delivery = new ReplyDelivery({ channels, onChannelChanged, retryDelaysMs, log });
   const answers = new AnswerDelivery({

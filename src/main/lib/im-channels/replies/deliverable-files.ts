@@ -23,8 +23,8 @@ interface Conversation {
 
 /**
  * Returns the real path of a file that may leave the computer for a conversation: one in the task's folder, in its
- * output folder, or among the files that the channel received. A relative path starts from one of these folders. Whoever
- * writes to the bot can make the agent name any path, so every upload is checked here. Throws
+ * output folder, or among the files that the channel received. A relative path starts from one of these folders.
+ * Whoever writes to the bot can make the agent name any path, so every upload is checked here. Throws
  * `CHANNEL_FILE_NOT_DELIVERABLE` for any other file.
  */
 export async function assertDeliverableFile(

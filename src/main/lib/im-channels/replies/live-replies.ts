@@ -3,13 +3,9 @@ import { detachLocalFiles } from '../framework/platform-adapter/local-references
 import type { ChannelPluginDefinition } from '../framework/plugins/channel-plugin.ts';
 import { takeImages } from './answer-media.ts';
 import type { ReplyChannels } from './channel-access.ts';
+import { toMarkdown, toRequest } from './message-requests.ts';
 import type { ReplyDelivery } from './reply-delivery.ts';
-import type {
-  DeliveryHints,
-  FinalMessageRequest,
-  LiveMessageRequest,
-  Presentation,
-} from './reply-records.ts';
+import type { DeliveryHints, LiveMessageRequest, Presentation } from './reply-records.ts';
 import type { ReplyMode, ReplyWatch } from './reply-watch.ts';
 
 type Messaging = ChannelPluginDefinition['message'];
@@ -150,19 +146,4 @@ export function canStream(
 ): boolean {
   const { text, card } = message.capabilities.live;
   return replyMode !== 'final-only' && (text || card);
-}
-
-export function toMarkdown(text: string): Presentation {
-  return { kind: 'markdown', markdown: text, plainTextFallback: text };
-}
-
-/** Returns the request for a message of the answer. Sent again under the same id, it is the same message. */
-export function toRequest(
-  { target, subChatId: sourceSubChatId }: ReplyWatch,
-  id: string,
-  presentation: Presentation,
-  deliveryHints?: DeliveryHints,
-): FinalMessageRequest {
-  const ids = { logicalMessageId: id, idempotencyKey: id };
-  return { target, presentation, ...ids, deliveryHints, sourceSubChatId };
 }

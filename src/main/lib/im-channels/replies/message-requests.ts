@@ -5,8 +5,10 @@ import type {
   DeliveryHints,
   FinalMessageRequest,
   PermissionPresentation,
+  Presentation,
   ReplyContext,
 } from './reply-records.ts';
+import type { ReplyWatch } from './reply-watch.ts';
 
 interface Destination {
   channelId: string;
@@ -47,10 +49,7 @@ export function createTextFinalMessageRequest(input: TextMessage): FinalMessageR
   const { text, format, ...message } = input;
   return createFinalMessageRequest({
     ...message,
-    presentation:
-      format === 'markdown'
-        ? { kind: 'markdown', markdown: text, plainTextFallback: text }
-        : { kind: 'text', text },
+    presentation: format === 'markdown' ? toMarkdown(text) : { kind: 'text', text },
   });
 }
 
@@ -113,4 +112,19 @@ export function createAutoReplyFinalMessageRequest({
     idempotencyKey: key,
     deliveryHints: { purpose: 'system' },
   });
+}
+
+export function toMarkdown(text: string): Presentation {
+  return { kind: 'markdown', markdown: text, plainTextFallback: text };
+}
+
+/** Returns the request for a message of the answer. Sent again under the same id, it is the same message. */
+export function toRequest(
+  { target, subChatId: sourceSubChatId }: ReplyWatch,
+  id: string,
+  presentation: Presentation,
+  deliveryHints?: DeliveryHints,
+): FinalMessageRequest {
+  const ids = { logicalMessageId: id, idempotencyKey: id };
+  return { target, presentation, ...ids, deliveryHints, sourceSubChatId };
 }

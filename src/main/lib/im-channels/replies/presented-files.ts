@@ -1,15 +1,14 @@
 import path from 'node:path';
-import { lookup } from 'mime-types';
 import { provideChannelDelivery } from '#main/lib/host-tools/present-files/channel-delivery.ts';
 import { provideImResultDelivery } from '#main/lib/media/results/delivery.ts';
-import { toMediaType } from '#shared/artifacts/publications.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { AssertDeliverableFile } from './answer-media.ts';
 import type { ReplyChannels } from './channel-access.ts';
-import { toRequest } from './live-replies.ts';
+import { toRequest } from './message-requests.ts';
 import type { ReplyDelivery } from './reply-delivery.ts';
 import type { ReplyDispatcher } from './reply-dispatcher.ts';
+import { mediaTypeOf } from './reply-media.ts';
 import type { DeliveryOutcome } from './reply-records.ts';
 import type { ReplyWatch } from './reply-watch.ts';
 
@@ -83,8 +82,4 @@ export async function deliverPresentedFiles(
     }
   }
   return results;
-}
-
-function mediaTypeOf(file: string) {
-  return toMediaType(lookup(file) || undefined);
 }

@@ -79,7 +79,7 @@ export class ReplyDelivery {
     return outcome;
   }
 
-  /** Returns false if the channel does not come back in time. One that was switched off does not keep the message waiting. */
+  /** Returns false if the channel does not come back in time. No message waits for one that was switched off. */
   async #untilReady(channelId: string, pause: number): Promise<boolean> {
     const { onChannelChanged, reconnectTimeoutMs = 30 * 60_000 } = this.#deps;
     const isSettled = (): boolean => !this.#hasStatus(channelId, 'connecting', 'failed');

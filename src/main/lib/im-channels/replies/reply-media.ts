@@ -1,17 +1,44 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
+import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
 import type { Artifact } from '#shared/messages/assistant-parts.ts';
 import type { ChannelMessageCapabilities } from '../framework/plugins/channel-plugin.ts';
 import type { MediaPresentationItem } from './reply-records.ts';
 
+/** The formats that chat apps can show or play. */
+const playableTypes: Readonly<Record<string, ChannelMediaType>> = {
+  '.png': 'image',
+  '.jpg': 'image',
+  '.jpeg': 'image',
+  '.gif': 'image',
+  '.webp': 'image',
+  '.mp4': 'video',
+  '.mov': 'video',
+  '.webm': 'video',
+  '.mp3': 'audio',
+  '.m4a': 'audio',
+  '.wav': 'audio',
+  '.ogg': 'audio',
+  '.amr': 'audio',
+};
+
+/** Returns how a file is sent. An SVG or a drawing would arrive as a broken picture, so it is sent as a file. */
+export function mediaTypeOf(file: string): ChannelMediaType {
+  return playableTypes[path.extname(file).toLowerCase()] ?? 'file';
+}
+
 /** Returns undefined for an artifact that has neither a file nor an address. */
 export function toMediaItem(artifact: Artifact): MediaPresentationItem | undefined {
-  const { artifactId: id, mediaType, path, url, fileName, mimeType } = artifact;
-  if (path) return { id, mediaType, source: { kind: 'local-file', path }, fileName, mimeType };
-  if (url) return { id, mediaType, source: { kind: 'remote', url }, fileName, mimeType };
-  return undefined;
+  const { artifactId: id, path: file, url, fileName, mimeType } = artifact;
+  if (file) {
+    const source = { kind: 'local-file', path: file } as const;
+    return { id, mediaType: mediaTypeOf(file), source, fileName, mimeType };
+  }
+  if (!url) return undefined;
+  return { id, mediaType: artifact.mediaType, source: { kind: 'remote', url }, fileName, mimeType };
 }
 
 /** Adds the item, or puts it in the place of one with the same id or source. */

@@ -10,7 +10,7 @@ import {
   createPermissionFinalMessageRequest,
   createTextFinalMessageRequest,
 } from './message-requests.ts';
-import { fileIdentity } from './reply-media.ts';
+import { fileIdentity, mediaTypeOf } from './reply-media.ts';
 import { resolveChannelReplyMode, TAMBLO_FINAL_ONLY_CLIENT_ID_ENV } from './reply-mode.ts';
 import type { DeliveryOutcome } from './reply-records.ts';
 import { createMessage } from './test/reply-chat.ts';
@@ -100,6 +100,11 @@ test('a file is recognised by its real path and content', async () => {
   expect(second?.realPath).toBe(first?.realPath);
   expect(second?.key).not.toBe(first?.key);
   expect(await identify([])).toBeUndefined();
+});
+
+test('only what chat apps can show is sent as a picture or video', () => {
+  const files = ['chart.PNG', 'talk.mp4', 'logo.svg', 'plan.dwg', 'index.ts'];
+  expect(files.map(mediaTypeOf)).toEqual(['image', 'video', 'file', 'file', 'file']);
 });
 
 test('only the named Tamblo application gets complete answers only', () => {

@@ -26,8 +26,8 @@ export interface ChannelFake {
   connections(): number;
   /** Breaks the open connections, as a lost network does. */
   cut(): void;
-  /** Refuses the next message because of the rate limit. Absent on platforms without one. */
-  limitRate?(): void;
+  /** Refuses the next message because of the rate limit. */
+  limitRate(): void;
   /** Refuses all messages from now on. */
   refuse(): void;
   close(): Promise<void> | void;
@@ -106,8 +106,7 @@ export function describeChannelBehaviours(name: string, open: () => Promise<Chan
       await shows('One answer');
     });
 
-    it('waits while the platform limits the rate', async (test) => {
-      if (!fake.limitRate) return test.skip();
+    it('waits while the platform limits the rate', async () => {
       await fake.say('hurry');
       const message = await received('hurry');
       fake.limitRate();
@@ -125,8 +124,7 @@ export function describeChannelBehaviours(name: string, open: () => Promise<Chan
       await shows();
     });
 
-    it('sends no file from outside the workspace', async (test) => {
-      if (!fake.plugin.message.capabilities.content.media.length) return test.skip();
+    it('sends no file from outside the workspace', async () => {
       await fake.say('send me the keys');
       const message = await received('send me the keys');
       const file = path.join(await mkdtemp(path.join(tmpdir(), 'outside-')), 'keys.txt');

@@ -61,10 +61,10 @@ export class ServiceImChannelPolicy {
       writeCache,
     });
     this.#policy = policy;
-    if (writeCache && orgId && policy) this.#cache(orgId, policy, writeCache);
-    if (!isCurrent()) return;
     this.#ready = true;
     this.#changed.emit(isCurrent);
+    // This comes last: a full disk must not keep the policy from the running channels.
+    if (writeCache && orgId && policy) this.#cache(orgId, policy, writeCache);
   };
 
   /** Starts over for an organisation, with its last known policy until the service answers. */

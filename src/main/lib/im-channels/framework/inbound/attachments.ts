@@ -1,11 +1,14 @@
-import { access, constants, readFile, stat } from 'node:fs/promises';
+import { createReadStream } from 'node:fs';
+import { access, constants, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { lookup } from 'mime-types';
 import { t } from '#main/lib/desktop/language.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { InboundMedia } from '../plugins/inbound-message.ts';
-import { detectImageSignature } from './image-signature.ts';
+import { detectImageSignature, signatureLength } from './image-signature.ts';
 
 /** A file that has passed its check and can be attached to a message. */
 export interface InboundAttachment {
@@ -22,19 +25,6 @@ export class InboundAttachmentError extends Error {}
 interface Uploads {
   copyToUploads(chatId: string, upload: { name: string; source: string }): Promise<string>;
 }
-
-const mediaTypes: Record<string, string> = {
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.png': 'image/png',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.bmp': 'image/bmp',
-  '.svg': 'image/svg+xml',
-  '.heic': 'image/heic',
-  '.tif': 'image/tiff',
-  '.tiff': 'image/tiff',
-};
 
 /** Checks a downloaded file before anything is stored. Throws an `InboundAttachmentError` if it cannot be used. */
 export async function readInboundAttachment(
@@ -62,19 +52,16 @@ export async function readInboundImageAttachment(
   media: Omit<InboundMedia, 'type'>,
   log: CategoryLogger,
 ): Promise<InboundAttachment> {
-  const source = media.path.trim();
-  if (!source) throw new Error('The image has no path');
-  const bytes = await readFile(source);
-  if (bytes.length === 0) throw new Error('The image is empty');
-  const detected = detectImageSignature(bytes)?.mediaType;
-  const declared = normalizeMediaType(media.mimeType);
-  const name = media.fileName || path.basename(source);
+  const image = await requireInboundFileAttachment(media);
+  const { source, name, mediaType: declared } = image;
+  const start = await buffer(createReadStream(source, { end: signatureLength - 1 }));
+  const detected = detectImageSignature(start)?.mediaType;
   if (detected && declared && detected !== declared) {
     const fields = { file: path.basename(source), declared, detected };
     log.warn('Image MIME corrected from file signature', fields);
   }
-  const mediaType = detected ?? declared ?? mediaTypes[path.extname(name).toLowerCase()];
-  return { isImage: true, source, name, mediaType, size: bytes.length };
+  const mediaType = detected ?? declared ?? (lookup(name) || undefined);
+  return { ...image, isImage: true, mediaType };
 }
 
 export async function requireInboundFileAttachment(

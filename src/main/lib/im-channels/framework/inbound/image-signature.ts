@@ -3,6 +3,9 @@ interface ImageType {
   extension: string;
 }
 
+/** The number of bytes at the beginning of a file that tell its type. */
+export const signatureLength = 12;
+
 const signatures: (ImageType & { matches: (bytes: Buffer) => boolean })[] = [
   { mediaType: 'image/jpeg', extension: 'jpg', matches: startsWith('ffd8ff') },
   { mediaType: 'image/png', extension: 'png', matches: startsWith('89504e470d0a1a0a') },
@@ -21,7 +24,7 @@ const signatures: (ImageType & { matches: (bytes: Buffer) => boolean })[] = [
 
 /** Returns the type of an image by its first bytes, or undefined if they are none of a known format. */
 export function detectImageSignature(bytes: Uint8Array): ImageType | undefined {
-  const head = Buffer.from(bytes.buffer, bytes.byteOffset, Math.min(bytes.length, 12));
+  const head = Buffer.from(bytes.buffer, bytes.byteOffset, Math.min(bytes.length, signatureLength));
   const found = signatures.find(({ matches }) => matches(head));
   return found && { mediaType: found.mediaType, extension: found.extension };
 }

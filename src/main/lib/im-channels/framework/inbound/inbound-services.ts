@@ -1,19 +1,13 @@
 import { t } from '#main/lib/desktop/language.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
-import type { ChannelStatus } from '#shared/im-channels/channels.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { DeliveryOutcome, FinalMessageRequest } from '../../replies/reply-records.ts';
 import { admitMessage } from '../pairing/admission.ts';
 import { createPairing } from '../pairing/create-pairing.ts';
 import { PairingRemoval } from '../pairing/pairing-removal.ts';
 import type { SeenRequest } from '../pairing/pending-requests.ts';
-import type {
-  ChannelConfig,
-  ChannelPluginDefinition,
-  ChannelStateStore,
-} from '../plugins/channel-plugin.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
+import type { ChannelManager } from '../runtime/channel-manager.ts';
 import { AgentChatFacade } from '../sessions/agent-chat-facade.ts';
 import { BindingRegistry } from '../sessions/binding-registry.ts';
 import { broadcastChannelUiEvent } from '../sessions/channel-ui-events.ts';
@@ -32,16 +26,10 @@ import { resumeQueueIfUserStopped } from './resume-queue.ts';
 import { registerChannelTools } from './channel-tools.ts';
 
 /** What the inbound side and the chats of the channels need from the channel manager. */
-export interface ChannelAccess {
-  getPlugin(channelId: string): ChannelPluginDefinition | null;
-  getConfig(channelId: string): ChannelConfig | undefined;
-  /** The revision of the channel's config for the current identity. */
-  getConfigRevision(channelId: string): number;
-  getStatus(channelId: string): ChannelStatus;
-  /** What the channel keeps between starts, for the current identity. */
-  getState(channelId: string): ChannelStateStore;
-  sendFinal(request: FinalMessageRequest): Promise<DeliveryOutcome>;
-}
+export type ChannelAccess = Pick<
+  ChannelManager,
+  'getConfig' | 'getConfigRevision' | 'getPlugin' | 'getState' | 'getStatus' | 'sendFinal'
+>;
 
 export interface InboundServicesDeps {
   channels: ChannelAccess;

@@ -42,7 +42,7 @@ export class PairingManager {
     this.#deps = deps;
   }
 
-  /** Returns whether everybody or only paired senders may write. A channel that supports pairing requires it by default. */
+  /** Returns whether everybody or only paired senders may write. Where pairing is supported, it is the default. */
   resolveAccessPolicy(channelId: string): AccessPolicy {
     const supported = this.#deps.channels.getPlugin(channelId)?.security.supportedAccessPolicies;
     if (!supported?.includes('pairing')) return 'open';
@@ -162,8 +162,9 @@ export class PairingManager {
   }
 
   /**
-   * Returns whether the sender may continue the task that the conversation is bound to. On a channel that answers everybody, only those
-   * may whom the user has paired, unless the platform knows no pairing because it belongs to the user alone.
+   * Returns whether the sender may continue the task that the conversation is bound to. On a channel that answers
+   * everybody, only those may whom the user has paired, unless the platform knows no pairing because it belongs to the
+   * user alone.
    */
   mayUseTasks(message: InboundMessage): boolean {
     const { channelId } = message;

@@ -12,7 +12,9 @@ interface ReplyFile {
 export class ReplyFiles {
   readonly #sent = new Set<string>();
 
-  /** `messageId` is that of the reply's text, if it has one. `send` returns "pending" for a file that waits for consent. */
+  /**
+   * `messageId` is that of the reply's text, if it has one. `send` returns "pending" for a file that waits for consent.
+   */
   async send(
     media: NonNullable<SendReplyParams['media']>,
     messageId: string | undefined,

@@ -32,7 +32,6 @@ export interface ImSessionRequest {
   chatName: string;
   sender: InboundSender;
   sourceMessageId: string;
-  timestamp: number;
   /** Recognises the conversation under another stored id, on platforms whose ids change. */
   matchesStoredConversationId?: (storedId: string) => boolean;
   initialChannelData?: Record<string, unknown>;

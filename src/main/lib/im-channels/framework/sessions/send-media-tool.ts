@@ -9,6 +9,7 @@ import {
 import { errorMessage } from '#shared/errors.ts';
 import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
 import { channelToolNames } from '#shared/mcp/tool-names.ts';
+import { mediaTypeOf } from '../../replies/reply-media.ts';
 import type { ReplyTarget } from '../../replies/reply-records.ts';
 import type { ChannelAccess } from '../inbound/inbound-services.ts';
 import type { ImChatTargets } from './im-chat-target.ts';
@@ -36,17 +37,6 @@ const inputSchema = z.object({
   images: filesSchema.describe('Images, which the chat app shows in the conversation'),
   files: filesSchema.describe('Other files, including audio and video'),
 });
-
-const mediaTypes: Record<string, ChannelMediaType> = {
-  '.mp4': 'video',
-  '.mov': 'video',
-  '.webm': 'video',
-  '.mp3': 'audio',
-  '.m4a': 'audio',
-  '.wav': 'audio',
-  '.ogg': 'audio',
-  '.amr': 'audio',
-};
 
 /** Creates the tool by which an agent sends files into the chat app's conversation. */
 export function createSendMediaTool({
@@ -94,8 +84,8 @@ export function createSendMediaTool({
       const { images, files } = parseArguments(inputSchema, input);
       const { target } = targets.resolveBoundImChatTarget(chatId, true);
       const requested: RequestedFile[] = [
-        ...images.map((image) => ({ ...image, mediaType: 'image' as const })),
-        ...files.map((file) => ({ ...file, mediaType: typeOf(file.path) })),
+        ...images.map((image) => ({ ...image, mediaType: mediaTypeOf(image.path) })),
+        ...files.map((file) => ({ ...file, mediaType: typeOfFile(file.path) })),
       ];
       const results = [];
       for (const file of requested) {
@@ -108,6 +98,8 @@ export function createSendMediaTool({
   };
 }
 
-function typeOf(file: string): ChannelMediaType {
-  return mediaTypes[path.extname(file).toLowerCase()] ?? 'file';
+/** A picture among the files is meant to arrive unchanged, and chat apps reduce the images that they show. */
+function typeOfFile(file: string): ChannelMediaType {
+  const type = mediaTypeOf(file);
+  return type === 'image' ? 'file' : type;
 }

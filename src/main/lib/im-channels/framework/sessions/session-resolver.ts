@@ -27,7 +27,7 @@ export class SessionResolver {
 
   /** Finds or creates the chat of the message's conversation. Messages of one conversation must come one by one. */
   resolveSession(message: InboundMessage): Promise<ResolvedImSession> {
-    const { channelId, conversationId, conversationType, sender, timestamp, messageId } = message;
+    const { channelId, conversationId, conversationType, sender, messageId } = message;
     const channelData = buildInitialChannelData(message, this.#readChannelData(message));
     return this.#deps.chats.resolveImSession({
       channelId,
@@ -36,7 +36,6 @@ export class SessionResolver {
       chatName: this.buildChatName(message),
       sender,
       sourceMessageId: messageId,
-      timestamp,
       matchesStoredConversationId: this.#matcherOf(message),
       initialChannelData: channelData,
       channelDataPatch: channelData,

@@ -59,7 +59,12 @@ export interface BotCredentials {
 }
 
 const registrationError = z.looseObject({ errorCode: z.string().optional() });
-const failure = { ok: z.boolean().default(true), error: z.string().optional() };
+const failure = {
+  ok: z.boolean().default(true),
+  error: z.string().optional(),
+  /** Is set if Teams refused the command because of its rate limit. */
+  retryAfterMs: z.number().optional(),
+};
 
 /** What the gateway answers to a registration. */
 export const registerAckSchema = z.object({

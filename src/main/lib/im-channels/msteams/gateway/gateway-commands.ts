@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { WebSocket } from 'ws';
+import { delay } from '#shared/async/abort.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type {
   ConversationReference,
@@ -13,10 +14,23 @@ import { PendingCommands } from './pending-commands.ts';
 export const MAX_INLINE_WS_PAYLOAD_BYTES = 256 * 1024;
 export const ACK_TIMEOUT_MS = 15_000;
 const slowestBytesPerSecond = 16 * 1024;
+const maxRateLimitRetries = 4;
+/** A longer wait is left to the caller. */
+const maxRateLimitWaitMs = 30_000;
 const contentCommands = new Set(['send', 'update', 'file_upload', 'stream_final']);
 
 type Frame = { type: string } & Record<string, unknown>;
 type Acknowledgement = Extract<IncomingFrame, { type: 'ack' | 'file_ack' | 'approve_pairing_ack' }>;
+
+/** Teams has refused a command because of its rate limit. */
+class RateLimitError extends Error {
+  readonly retryAfterMs: number;
+
+  constructor(message: string, retryAfterMs: number) {
+    super(message);
+    this.retryAfterMs = retryAfterMs;
+  }
+}
 
 /** Returns how long the acknowledgement of a command may take on a slow connection. */
 export function computeAckTimeoutMs(bytes: number): number {
@@ -27,6 +41,8 @@ export function computeAckTimeoutMs(bytes: number): number {
 export class GatewayCommands {
   protected ws: WebSocket | undefined;
   protected readonly log: CategoryLogger;
+  /** Aborts when the client stops. */
+  protected stopping = new AbortController();
   readonly #pendingAcks = new PendingCommands<string | undefined>();
   readonly #pendingFileAcks = new PendingCommands<string | undefined>();
   readonly #pendingApprovals = new PendingCommands<string | undefined>();
@@ -93,14 +109,16 @@ export class GatewayCommands {
   }
 
   protected settleCommand(frame: Acknowledgement): void {
-    const { traceId, ok, error } = frame;
+    const { traceId, ok, error, retryAfterMs } = frame;
     const pending = {
       ack: this.#pendingAcks,
       file_ack: this.#pendingFileAcks,
       approve_pairing_ack: this.#pendingApprovals,
     }[frame.type];
+    const message = error ?? 'Teams gateway refused the command';
     if (ok) pending.resolve(traceId, 'activityId' in frame ? frame.activityId : undefined);
-    else pending.reject(traceId, new Error(error ?? 'Teams gateway refused the command'));
+    else if (retryAfterMs === undefined) pending.reject(traceId, new Error(message));
+    else pending.reject(traceId, new RateLimitError(message, retryAfterMs));
   }
 
   protected failCommands(message: string): void {
@@ -110,21 +128,39 @@ export class GatewayCommands {
   }
 
   #command(type: string, content: Record<string, unknown>): Promise<string | undefined> {
-    const command = { type, traceId: randomUUID(), ...content };
-    return this.#sendCommand(command, this.#pendingAcks, 'ack');
+    return this.#sendPatiently({ type, ...content }, this.#pendingAcks, 'ack');
   }
 
   #fileCommand(content: Frame): Promise<string | undefined> {
-    const command = { ...content, traceId: randomUUID() };
-    return this.#sendCommand(command, this.#pendingFileAcks, 'file ack');
+    return this.#sendPatiently(content, this.#pendingFileAcks, 'file ack');
   }
 
-  #sendCommand(
-    command: Frame & { traceId: string },
+  /** Waits as long as Teams asks when it limits the rate, and then sends the command again. */
+  async #sendPatiently(
+    command: Frame,
     pending: PendingCommands<string | undefined>,
     name: string,
   ): Promise<string | undefined> {
-    const { traceId } = command;
+    for (let retry = 1; ; retry++) {
+      try {
+        return await this.#sendCommand(command, pending, name);
+      } catch (error) {
+        if (!(error instanceof RateLimitError) || retry > maxRateLimitRetries) throw error;
+        const { retryAfterMs } = error;
+        if (retryAfterMs > maxRateLimitWaitMs) throw error;
+        this.log.warn('Teams limits the rate', { type: command.type, retryAfterMs, retry });
+        await delay(retryAfterMs, this.stopping.signal);
+      }
+    }
+  }
+
+  #sendCommand(
+    content: Frame,
+    pending: PendingCommands<string | undefined>,
+    name: string,
+  ): Promise<string | undefined> {
+    const traceId = randomUUID();
+    const command = { ...content, traceId };
     const describe = (facts: string): string =>
       `Teams WS ${name} timeout (${facts}) for traceId=${traceId}`;
     const acknowledged = pending.wait(traceId, ACK_TIMEOUT_MS, describe(`${ACK_TIMEOUT_MS}ms`));

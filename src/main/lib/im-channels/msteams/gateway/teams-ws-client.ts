@@ -44,7 +44,6 @@ interface Options {
 export class TeamsWsClient extends GatewayCommands {
   readonly #options: Options;
   readonly #registration: Registration;
-  #stop = new AbortController();
   #gatewaySessionToken: string;
   #reconnectAttempts = 0;
   #reconnectTimer: NodeJS.Timeout | undefined;
@@ -61,16 +60,16 @@ export class TeamsWsClient extends GatewayCommands {
 
   /** Connects. A rejected session token is replaced once. */
   async start(): Promise<void> {
-    this.#stop = new AbortController();
+    this.stopping = new AbortController();
     await this.#connectWithRefresh();
   }
 
   /** Closes everything. Every waiting command fails. */
   stop(): void {
-    this.#stop.abort();
+    const message = 'WS client stopped';
+    this.stopping.abort(new Error(message));
     clearTimeout(this.#reconnectTimer);
     clearInterval(this.#heartbeatTimer);
-    const message = 'WS client stopped';
     this.#registration.fail(message);
     this.failCommands(message);
     const ws = this.ws;
@@ -97,7 +96,7 @@ export class TeamsWsClient extends GatewayCommands {
       await this.#connectOnce();
     } catch (error) {
       const isRefused = /401|unauthorized/i.test(errorMessage(error));
-      if (!isRefused || !refreshSessionToken || this.#stop.signal.aborted) throw error;
+      if (!isRefused || !refreshSessionToken || this.stopping.signal.aborted) throw error;
       log.info('Teams WS initial connect 401, refreshing session token and retrying once');
       try {
         this.#gatewaySessionToken =
@@ -106,7 +105,7 @@ export class TeamsWsClient extends GatewayCommands {
         log.warn('Teams WS initial 401 session refresh failed', { error: errorMessage(reason) });
         throw error;
       }
-      if (this.#stop.signal.aborted) throw error;
+      if (this.stopping.signal.aborted) throw error;
       await this.#connectOnce();
     }
   }
@@ -136,7 +135,7 @@ export class TeamsWsClient extends GatewayCommands {
     ws.on('message', (data: Buffer) => void this.#receive(ws, data.toString()));
     // `once` rejects with an error during the handshake. Later ones are followed by "close".
     ws.on('error', (error) => log.debug('Teams WS error', { error: errorMessage(error) }));
-    await once(ws, 'open', { signal: this.#stop.signal });
+    await once(ws, 'open', { signal: this.stopping.signal });
     ws.once('close', () => this.#onClose());
     this.#startHeartbeat(ws);
     this.#register();
@@ -152,7 +151,7 @@ export class TeamsWsClient extends GatewayCommands {
 
   #scheduleReconnect(reason: string): void {
     const { log, onStatus, reconnectBaseDelayMs = RECONNECT_BASE_DELAY_MS } = this.#options;
-    if (this.#stop.signal.aborted) return;
+    if (this.stopping.signal.aborted) return;
     const attempts = this.#reconnectAttempts;
     if (attempts >= maxReconnectAttempts) {
       log.error('Teams WS reconnect attempts exhausted', { attempts, limit: maxReconnectAttempts });
@@ -166,7 +165,7 @@ export class TeamsWsClient extends GatewayCommands {
   }
 
   async #reconnectNow(): Promise<void> {
-    if (this.#stop.signal.aborted) return;
+    if (this.stopping.signal.aborted) return;
     try {
       await this.#connectWithRefresh();
     } catch (error) {

@@ -40,6 +40,7 @@ export async function openFakeTeamsChannel(
     files: () => gateway.files,
     connections: () => gateway.connections,
     cut: () => gateway.cut(),
+    limitRate: () => void (gateway.rateLimitedCommands = 1),
     refuse() {
       gateway.refusal = 'The bot is not part of the conversation roster.';
     },

@@ -37,6 +37,8 @@ export class TeamsGatewayStandIn {
   #last: Frame | undefined;
   /** Why commands are refused. */
   refusal: string | undefined;
+  /** How many of the next commands Teams refuses because of its rate limit. */
+  rateLimitedCommands = 0;
   /** The errors that a registration gets. */
   registrationErrors: object[] = [];
 
@@ -141,8 +143,13 @@ export class TeamsGatewayStandIn {
     } else {
       const isFile = type.startsWith('file_upload');
       const ackType = isFile ? 'file_ack' : 'ack';
-      if (this.refusal) answer({ type: ackType, traceId, ok: false, error: this.refusal });
-      else if (isFile) {
+      const refuse = (error: string, retryAfterMs?: number) =>
+        answer({ type: ackType, traceId, ok: false, error, retryAfterMs });
+      if (this.refusal) refuse(this.refusal);
+      else if (this.rateLimitedCommands > 0) {
+        this.rateLimitedCommands--;
+        refuse('Too many requests', 50);
+      } else if (isFile) {
         this.files.push(frame.fileName as string);
         answer({ type: ackType, traceId, activityId: randomUUID() });
       } else answer({ type: ackType, traceId, activityId: this.#show(frame) });

@@ -9,6 +9,7 @@ import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { RecentResults } from '../../framework/platform-adapter/recent-results.ts';
 import type { ReplyDispatcher } from '../reply-dispatcher.ts';
 import type { ReplyWatch } from '../reply-watch.ts';
 import { readBudgetChoice, readChoices, readDecision } from './answer-words.ts';
@@ -28,7 +29,8 @@ interface Deps {
   log: CategoryLogger;
 }
 
-const rememberedResolutions = 100;
+/** How the latest requests were decided. */
+export type RecentResolutions = RecentResults<{ approved: boolean }>;
 
 /** Passes everything that the turns of chat platforms wait for to their conversations, one question at a time. */
 export class TurnQuestions {
@@ -50,7 +52,8 @@ export class TurnQuestions {
         Array.from(this.#asking).find(([, asked]) => asked === interactionKey) ?? [];
       if (conversation === undefined) return;
       this.#asking.delete(conversation);
-      if (resolution.settlementReason === 'resolved') resolutions.add(interactionKey, resolution);
+      if (resolution.settlementReason === 'resolved')
+        resolutions.set(interactionKey, { approved: resolution.approved });
       bridge.clearMatchingInteractions(subChatId, interactionKey);
       this.#askOpen(scope);
     });
@@ -181,20 +184,5 @@ export class TurnQuestions {
       answer = await this.#deps.bridge.askText(conversation, t('channels.permission.askAgain'));
     }
     return answer;
-  }
-}
-
-/** Remembers how the latest requests were decided. */
-export class RecentResolutions {
-  readonly #resolutions = new Map<string, { approved: boolean }>();
-
-  get(id: string): { approved: boolean } | undefined {
-    return this.#resolutions.get(id);
-  }
-
-  add(id: string, { approved }: { approved: boolean }): void {
-    this.#resolutions.set(id, { approved });
-    const [oldest] = this.#resolutions.keys();
-    if (this.#resolutions.size > rememberedResolutions) this.#resolutions.delete(oldest!);
   }
 }
