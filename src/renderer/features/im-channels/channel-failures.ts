@@ -1,7 +1,4 @@
-import type { FailureTexts } from '#renderer/platform/design/failure-text.ts';
-import { t } from '#renderer/platform/locale/t.ts';
-import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
-import type { ErrorCode } from '#shared/errors.ts';
+import { type FailureTexts, failureText } from '#renderer/platform/design/failure-text.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 
 /** What the codes of failed channel operations mean to the user. */
@@ -18,5 +15,5 @@ export const channelFailures: FailureTexts = {
 
 /** Returns the text of a known failure, and otherwise the one that fits the operation. */
 export function channelFailureText(error: unknown, fallback: LabelKey): string {
-  return t(channelFailures[readFailureCode(error) as ErrorCode] ?? fallback);
+  return failureText(error, channelFailures, fallback);
 }

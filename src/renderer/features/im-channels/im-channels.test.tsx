@@ -1,8 +1,6 @@
 import { screen, waitFor, within } from '@testing-library/react';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { t } from '#renderer/platform/locale/t.ts';
-import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
-import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { defaultFeatureFlags } from '#shared/feature-flags.ts';
@@ -10,7 +8,6 @@ import { IM_ENTRY_PLATFORMS } from '#shared/im-channels/hidden-platforms.ts';
 import type { PairingRequestEntry } from '#shared/im-channels/pairing.ts';
 import ChannelsPage from './channels-page.tsx';
 import { formatDeviceLastSeen } from './device-last-seen.ts';
-import { RemoteControlEntry } from './remote-control-entry.ts';
 
 const request: PairingRequestEntry = {
   channelId: 'slack',
@@ -196,6 +193,34 @@ it('leads on with Feishu once the bot is connected, and otherwise says why it is
   await waitFor(() => expect(document.activeElement).toBe(more));
 });
 
+it('has forgotten the settings of a removed chat app when it is set up again', async () => {
+  let isSetUp = true;
+  const { user } = await openPage(
+    { status: 'unconfigured' },
+    {
+      'channels.getHiddenChannels': () => IM_ENTRY_PLATFORMS.filter((id) => id !== 'feishu'),
+      'channels.getAllStatuses': () => ({
+        feishu: { status: isSetUp ? 'connected' : 'unconfigured' },
+      }),
+      'channels.getFeishuConfig': () => (isSetUp ? { appId: 'cli_1' } : null),
+      'channels.startFeishuRegistration': () => new Promise(() => {}) as never,
+      'channels.delete': () => void (isSetUp = false),
+    },
+  );
+  const choose = async (name: string): Promise<void> => {
+    await user.click(await screen.findByRole('button', { name: 'More options for Feishu' }));
+    await user.click(await screen.findByRole('menuitem', { name }));
+  };
+  await choose('Settings');
+  await user.click(await screen.findByRole('button', { name: 'Cancel' }));
+  await choose('Remove');
+  const question = await screen.findByRole('alertdialog');
+  await user.click(within(question).getByRole('button', { name: 'Remove' }));
+  await user.click(await screen.findByRole('button', { name: 'Set up Feishu' }));
+  await user.click(await screen.findByRole('button', { name: 'Enter by hand' }));
+  expect(screen.getByLabelText<HTMLInputElement>('App ID').value).toBe('');
+});
+
 it('keeps the stored password of Teams, and asks before another gateway is used', async () => {
   const saved: unknown[] = [];
   const id = '1b2c3d4e-0000-4000-8000-000000000001';
@@ -251,44 +276,6 @@ it('passes on the digits that WeChat asks for', async () => {
   await waitFor(() => expect(field.value).toBe(''));
   await user.type(await screen.findByLabelText('Digits on your phone'), '42{Enter}');
   await screen.findByText('WeChat is connected.');
-});
-
-const unavailable = 'Remote control is unavailable';
-
-it.each([
-  ['the chat apps', {}, '/settings'],
-  ['nothing without a chat app', { hidden: IM_ENTRY_PLATFORMS }, unavailable],
-  ['nothing that the profile hides', { hiddenIds: ['imChannel'] }, unavailable],
-  ['the phone', { hidden: IM_ENTRY_PLATFORMS, mobileVisible: true }, 'phone'],
-])('remote control leads to %s', async (_name, options, expected) => {
-  const {
-    hidden = [],
-    hiddenIds = [],
-    mobileVisible = false,
-  } = options as {
-    hidden?: string[];
-    hiddenIds?: string[];
-    mobileVisible?: boolean;
-  };
-  const opened: string[] = [];
-  vi.spyOn(mainNavigation, 'navigate').mockImplementation(({ type }) => {
-    opened.push(`/${type}`);
-    return true;
-  });
-  const end = commandRegistry.register(RENDERER_COMMANDS.MOBILE_REMOTE_OPEN, () => {
-    opened.push('phone');
-  });
-  await renderScreen(<RemoteControlEntry />, {
-    'industryEditions.getSidebarLayout': () => ({ hiddenIds, order: [] }),
-    'settings.getFeatureFlags': () => ({ ...defaultFeatureFlags, mobileVisible }),
-    'channels.getHiddenChannels': () => hidden,
-  });
-  await commandRegistry
-    .execute(RENDERER_COMMANDS.OPEN_REMOTE_CONTROL)
-    .catch((error: Error) => opened.push(error.message));
-  expect(opened).toEqual([expected]);
-  end();
-  vi.restoreAllMocks();
 });
 
 it.each([

@@ -21,7 +21,7 @@ export function useChannelActions(channelId: string) {
     ...channels.restart.mutationOptions(),
     ...common,
     async onSuccess() {
-      await refresh('none');
+      await refresh();
       toast.success(t('channels.restartSuccess', { name }));
     },
   });

@@ -7,25 +7,25 @@ const configQueries = [
   'getCorpTambloConfig',
   'getFeishuConfig',
   'getLarkConfig',
-  'getWeixinConfig',
   'getWecomBotConfig',
   'getMSTeamsConfig',
   'getSlackConfig',
-  'getWhatsAppConfig',
   'getDorpaConfig',
 ] as const;
 
-type ConfigQuery = (typeof configQueries)[number];
-
-/** Returns a function that reads the named settings again, or those of all channels, and then the states. */
-export function useRefreshChannels() {
+/** Returns a function that reads the settings and the states of the chat apps again. */
+export function useRefreshChannels(): () => Promise<void> {
   const { channels } = useRpc();
   const queryClient = useQueryClient();
-  return async (changed?: ConfigQuery | 'none'): Promise<void> => {
-    const names = changed === undefined ? configQueries : changed === 'none' ? [] : [changed];
+  return async () => {
+    for (const name of configQueries) {
+      // A dialog takes over the settings when it opens, so it must not find old ones.
+      queryClient.removeQueries({ ...channels[name].queryFilter(), type: 'inactive' });
+    }
     await Promise.all(
-      names.map((name) => queryClient.invalidateQueries(channels[name].queryFilter())),
+      [...configQueries, 'getAllStatuses' as const].map((name) =>
+        queryClient.invalidateQueries(channels[name].queryFilter()),
+      ),
     );
-    await queryClient.invalidateQueries(channels.getAllStatuses.queryFilter());
   };
 }

@@ -50,7 +50,7 @@ function KnownList({ content }: { content: SidebarContent }) {
   const [unfoldedIds, setUnfoldedIds] = useState<readonly string[]>([]);
   const hasChannels = !useHiddenSidebarIds().includes('imChannel');
   const imChats = useImChannelSidebarGroups(hasChannels);
-  const requestCount = usePendingPairings(hasChannels).length;
+  const requestCount = usePendingPairings(hasChannels)?.length;
   const rows = useMemo(
     () => buildSidebarRows(content, { closedKeys, unfoldedIds, now: today, imChats, requestCount }),
     [content, closedKeys, unfoldedIds, today, imChats, requestCount],

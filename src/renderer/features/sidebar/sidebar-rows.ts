@@ -42,13 +42,14 @@ export type SidebarRow =
   | { type: 'rest'; key: string; ownerId: string; count: number };
 
 export type TaskRow = Extract<SidebarRow, { type: 'task' }>;
+
 /** A conversation of a chat platform, or a task that was started from one. */
 export interface ImChatRow {
   type: 'im-chat';
   key: string;
   name: string;
   task: SidebarTask;
-  /** The name of the task that the conversation is linked to. */
+  /** The task that the conversation is linked to. */
   boundToId?: string;
   boundToName?: string;
   isStartedTask: boolean;

@@ -28,12 +28,14 @@ const commonTexts: FailureTexts = {
   IM_CHAT_OPERATION_BLOCKED: 'channels.chatBlocked',
 };
 
-/** Returns a text that says what went wrong and what to do next. */
-export function failureText(error: unknown, texts: FailureTexts = {}): string {
+/** Returns a text that says what went wrong and what to do next. `fallback` is for a failure without a text. */
+export function failureText(
+  error: unknown,
+  texts: FailureTexts = {},
+  fallback: LabelKey = 'failure.unknown',
+): string {
   // The specific code may have no text, although the general one has.
   const codes = [readFailureCode(error), errorMessage(error)] as ErrorCode[];
-  const [text = 'failure.unknown'] = codes.flatMap(
-    (code) => texts[code] ?? commonTexts[code] ?? [],
-  );
+  const [text = fallback] = codes.flatMap((code) => texts[code] ?? commonTexts[code] ?? []);
   return t(text);
 }

@@ -1,20 +1,23 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
+import type { PairingRequestEntry } from '#shared/im-channels/pairing.ts';
 import { usePageSession } from '../identity/page-context.ts';
 
-/** Returns the senders and groups that wait for the user's approval. */
-export function usePendingPairings(enabled = true) {
+const nobody: readonly PairingRequestEntry[] = [];
+
+/** Returns the senders and groups that wait for the user's approval, or undefined until that is known. */
+export function usePendingPairings(enabled = true): readonly PairingRequestEntry[] | undefined {
   const session = usePageSession();
   const queryClient = useQueryClient();
   const { chats, channelPairing } = session.rpc;
   // Only the second question loads the code of the channels.
-  const { data: hasAny = false } = useQuery({
+  const { data: hasAny } = useQuery({
     ...chats.hasPendingPairings.queryOptions(),
     enabled,
   });
   const requests = useQuery({
     ...channelPairing.listPendingRequests.queryOptions({}),
-    enabled: enabled && hasAny,
+    enabled: enabled && hasAny === true,
   });
   useEffect(
     () =>
@@ -26,5 +29,5 @@ export function usePendingPairings(enabled = true) {
       }),
     [session, queryClient],
   );
-  return (enabled && hasAny && requests.data) || [];
+  return enabled && hasAny !== false ? requests.data : nobody;
 }

@@ -1,12 +1,12 @@
 import { useMutation, useSuspenseQuery } from '@tanstack/react-query';
-import { toast } from 'sonner';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
-import { channelFailureText } from '../channel-failures.ts';
+import { channelFailures } from '../channel-failures.ts';
 import { useRefreshChannels } from '../use-refresh-channels.ts';
 
 /** Switches the robot for employees on and off, or says why it is not available. */
@@ -18,8 +18,8 @@ export function DorpaDialog({ onClose }: { onClose: () => void }) {
   const save = useMutation({
     ...channels.saveDorpaConfig.mutationOptions(),
     meta: { showsFailure: true },
-    onSuccess: () => refresh('getDorpaConfig'),
-    onError: (error) => toast.error(channelFailureText(error, 'failure.unknown')),
+    onSuccess: refresh,
+    onError: (error) => showErrorToast(error, channelFailures),
   });
   const isOn = save.isPending ? save.variables.enabled : (config?.enabled ?? false);
   const title = t('channels.dorpaDialog.on');

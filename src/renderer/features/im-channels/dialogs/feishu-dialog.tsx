@@ -50,7 +50,7 @@ function ScanDialog(props: FeishuDialogProps & FeishuAccess & { onEnter: () => v
         pollInterval = code.pollInterval,
       } = await channels.pollFeishuRegistration.mutate(input);
       setDenial(error);
-      if (status === 'confirmed') await refresh(feishuVariants[channelId].config);
+      if (status === 'confirmed') await refresh();
       return { answer: status, pauseMs: pollInterval * 1000 };
     },
     finalAnswers: ['confirmed', 'expired', 'denied'],

@@ -6,13 +6,14 @@ import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { CopiedValue, Step, Steps } from '#renderer/platform/design/steps.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { AccessPolicy } from '#shared/im-channels/channels.ts';
 import { feishuEvents, feishuPermissions } from '#shared/im-channels/feishu-app.ts';
 import { AccessChoice } from '../access-choice.tsx';
-import { channelFailureText } from '../channel-failures.ts';
+import { channelFailures } from '../channel-failures.ts';
 import { useRefreshChannels } from '../use-refresh-channels.ts';
 
 export const feishuVariants = {
@@ -55,12 +56,12 @@ export function FeishuManualDialog(
     ...channels[saveName].mutationOptions(),
     meta: { showsFailure: true },
     async onSuccess() {
-      await refresh(configQuery);
+      await refresh();
       if (!wasSetUp) return;
       toast.success(t('channels.feishuDialog.saved', { name }));
       onClose();
     },
-    onError: (error) => toast.error(channelFailureText(error, 'failure.unknown')),
+    onError: (error) => showErrorToast(error, channelFailures),
   });
   const submit = (): void => {
     setIsChecked(true);

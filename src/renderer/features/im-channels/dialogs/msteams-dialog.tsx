@@ -51,7 +51,7 @@ export function TeamsDialog({ onClose }: { onClose: () => void }) {
     meta: { showsFailure: true },
     async onSuccess(result, input) {
       if (result.success) {
-        await refresh('getMSTeamsConfig');
+        await refresh();
         toast.success(t('channels.msteams.dialog.saveSuccess'));
         onClose();
         return;

@@ -5,10 +5,11 @@ import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { Step, Steps } from '#renderer/platform/design/steps.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { AccessChoice } from '../access-choice.tsx';
-import { channelFailureText } from '../channel-failures.ts';
+import { channelFailures } from '../channel-failures.ts';
 import { useRefreshChannels } from '../use-refresh-channels.ts';
 
 const tokenPrefixes = { botToken: 'xoxb-', appToken: 'xapp-' };
@@ -34,13 +35,13 @@ export function SlackDialog({ onClose }: { onClose: () => void }) {
         else toast.error(result.error);
         return;
       }
-      await refresh('getSlackConfig');
+      await refresh();
       toast.success(t('channels.slack.saved', { team: result.teamName, bot: result.botName }), {
         description: accessPolicy === 'pairing' ? t('channels.slack.savedPairingHint') : undefined,
       });
       onClose();
     },
-    onError: (error) => toast.error(channelFailureText(error, 'failure.unknown')),
+    onError: (error) => showErrorToast(error, channelFailures),
   });
   const submit = (): void => {
     const wrong = (['botToken', 'appToken'] as const).filter((name) => {

@@ -40,7 +40,7 @@ export function TambloDialog(props: { channelId: TambloChannelId; onClose: () =>
     ...channels[variant.save].mutationOptions(),
     meta: { showsFailure: true },
     async onSuccess() {
-      await refresh(variant.config);
+      await refresh();
       toast.success(t(`${variant.texts}.saved`), {
         description:
           accessPolicy === 'pairing' ? t('channels.tambloDialog.savedPairingHint') : undefined,

@@ -15,8 +15,9 @@ export function useQrLogin(onConfirmed: () => void) {
     },
     async poll({ qrcode }: { qrcode: string; qrImage: string }) {
       const verifyCode = await digits.current;
-      digits.current = undefined;
       const { status } = await channels.pollWeixinQrLogin.mutate({ qrcode, verifyCode });
+      // Not earlier: if the question fails, it is asked again with the same digits.
+      digits.current = undefined;
       setIsVerifying(false);
       if (status === 'needVerifycode') {
         digits.current = new Promise((resolve) => (passOn.current = resolve));
@@ -31,7 +32,7 @@ export function useQrLogin(onConfirmed: () => void) {
   });
   return {
     ...flow,
-    state: isVerifying ? ('scanned' as const) : flow.state,
+    state: isVerifying && flow.state === 'needVerifycode' ? ('scanned' as const) : flow.state,
     verify: (code: string) => {
       setIsVerifying(true);
       passOn.current?.(code);

@@ -36,7 +36,7 @@ function ScanDialog({ onClose, onEnter }: { onClose: () => void; onEnter: () => 
     },
     async poll({ scode }) {
       const { status } = await channels.pollWecomBotQr.mutate({ scode });
-      if (status === 'success') await refresh('getWecomBotConfig');
+      if (status === 'success') await refresh();
       return { answer: status, pauseMs: pollPauseMs };
     },
     finalAnswers: ['success', 'timeout'],
@@ -86,7 +86,7 @@ function ManualDialog({ onClose, onScan }: { onClose: () => void; onScan: () => 
     ...channels.saveWecomBotConfig.mutationOptions(),
     meta: { showsFailure: true },
     async onSuccess() {
-      await refresh('getWecomBotConfig');
+      await refresh();
       toast.success(t('channels.wecomBotDialog.saved'));
       onClose();
     },

@@ -20,7 +20,7 @@ const texts: Partial<Record<QrState, LabelKey>> = {
 /** Signs in to WeChat with the user's phone. */
 export function WeixinDialog({ onClose }: { onClose: () => void }) {
   const refresh = useRefreshChannels();
-  const login = useQrLogin(() => void refresh('getWeixinConfig'));
+  const login = useQrLogin(() => void refresh());
   const text = texts[login.state];
   return (
     <QrDialog

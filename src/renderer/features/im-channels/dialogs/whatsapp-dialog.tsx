@@ -38,15 +38,12 @@ function AddOnDialog({ addOn, onClose }: AddOnDialogProps) {
   const { channels } = useRpc();
   const queryClient = useQueryClient();
   const refresh = () => queryClient.invalidateQueries(channels.getWhatsAppAddOn.queryFilter());
-  const meta = { showsFailure: true };
   const install = useMutation({
     ...channels.installWhatsAppAddOn.mutationOptions(),
-    meta,
     onSettled: refresh,
   });
   const cancel = useMutation({
     ...channels.cancelWhatsAppAddOn.mutationOptions(),
-    meta,
     onSettled: refresh,
   });
   const progress = addOn?.state === 'installing' ? addOn.progress : undefined;
@@ -123,7 +120,7 @@ function LinkDialog({ onClose }: { onClose: () => void }) {
     },
     async poll() {
       const { status, qrDataUrl: image } = await channels.pollWhatsAppLogin.mutate();
-      if (status === 'connected') await refresh('getWhatsAppConfig');
+      if (status === 'connected') await refresh();
       // WhatsApp replaces the code every few seconds.
       return { answer: answers[status], pauseMs: pollMs, code: { image } };
     },
@@ -156,11 +153,10 @@ function RemoveAddOn({ onRemoved }: { onRemoved: () => void }) {
   const queryClient = useQueryClient();
   const remove = useMutation({
     ...channels.removeWhatsAppAddOn.mutationOptions(),
-    meta: { showsFailure: true },
     async onSuccess() {
       onRemoved();
       await queryClient.invalidateQueries(channels.getWhatsAppAddOn.queryFilter());
-      await refresh('getWhatsAppConfig');
+      await refresh();
     },
   });
   const ask = async (): Promise<void> => {

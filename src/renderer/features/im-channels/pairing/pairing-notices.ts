@@ -10,6 +10,7 @@ export function PairingNotices(): null {
   const requests = usePendingPairings();
   const known = useRef<ReadonlySet<string>>(undefined);
   useEffect(() => {
+    if (!requests) return;
     const before = known.current;
     known.current = new Set(requests.map(({ requestId }) => requestId));
     const page = mainNavigation.getCurrent();

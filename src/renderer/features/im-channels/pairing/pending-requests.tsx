@@ -16,7 +16,7 @@ import { useDecidedRequestFocus } from './use-decided-request-focus.ts';
 
 /** Lists who has written to the agent and waits for the user's approval. */
 export function PendingRequests() {
-  const requests = usePendingPairings();
+  const requests = usePendingPairings() ?? [];
   if (requests.length === 0) return null;
   return (
     <div className="mb-8">
