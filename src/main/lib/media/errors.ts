@@ -126,11 +126,15 @@ export async function readMediaHttpError(response: Response): Promise<MaasTaskEr
   return parseMaasTaskError(findError(body) ?? body);
 }
 
-/** Returns the error that a task or a response carries, as one redacted text. */
-export function readErrorText(body: unknown): string | undefined {
+/** Returns the error that a task or a response carries. */
+export function readTaskError(body: unknown): MaasTaskError | undefined {
   const error = findError(body);
-  const { title, detail, code } =
-    parseMaasTaskError(typeof error === 'string' ? { detail: error } : error) ?? {};
+  return parseMaasTaskError(typeof error === 'string' ? { detail: error } : error);
+}
+
+/** Returns that error as one text. */
+export function readErrorText(body: unknown): string | undefined {
+  const { title, detail, code } = readTaskError(body) ?? {};
   return [title, detail].filter(Boolean).join(': ') || code?.toString();
 }
 

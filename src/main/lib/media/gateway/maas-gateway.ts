@@ -12,6 +12,7 @@ import {
   MediaTaskHttpError,
   readErrorBody,
   readMediaHttpError,
+  readTaskError,
 } from '../errors.ts';
 import type { MediaTaskRecord } from '../schema.ts';
 import { type MediaTask, parseTask, phaseOf } from './media-task.ts';
@@ -81,8 +82,9 @@ export class MaasMediaGenerationGateway {
   }
 
   async getTask(record: MediaTaskRecord, context: MediaGenerationContext): Promise<MediaTask> {
-    const task = parseTask(await this.#requestTask('GET', record, context), record.mediaType);
-    if (task.error) this.#logTaskFailure(task, record, context);
+    const { body, response } = await this.#requestTask('GET', record, context);
+    const task = parseTask(body, record.mediaType);
+    if (task.error) this.#logTaskFailure(task, record, context, response);
     return task;
   }
 
@@ -115,7 +117,7 @@ export class MaasMediaGenerationGateway {
     method: string,
     record: MediaTaskRecord,
     context: MediaGenerationContext,
-  ): Promise<unknown> {
+  ): Promise<{ body: unknown; response: Response }> {
     const route = `${mediaTasksPath}/${encodeURIComponent(record.upstreamTaskId ?? '')}`;
     return this.#withDeadline(context, async (signal) => {
       const response = await this.#send(
@@ -125,7 +127,7 @@ export class MaasMediaGenerationGateway {
       );
       if (!response.ok)
         throw new MediaGenerationGatewayError(response.status, await readErrorBody(response));
-      return readJson(response);
+      return { body: await readJson(response), response };
     });
   }
 
@@ -155,9 +157,10 @@ export class MaasMediaGenerationGateway {
   }
 
   #logTaskFailure(
-    { status, error }: MediaTask,
+    { status, error, raw }: MediaTask,
     record: MediaTaskRecord,
     context: MediaGenerationContext,
+    { status: httpStatus, headers }: Response,
   ): void {
     const { id: taskId, upstreamTaskId, sessionId, route, mediaType, model } = record;
     const { turnId, toolCallId, subChatId: runtimeScopeId, traceId } = context;
@@ -170,6 +173,9 @@ export class MaasMediaGenerationGateway {
       toolCallId,
       runtimeScopeId,
       traceId,
+      httpStatus,
+      upstreamRequestId: headers.get('x-request-id') ?? undefined,
+      upstreamError: readTaskError(raw),
     });
   }
 }

@@ -71,7 +71,18 @@ export function publicTaskMetadata(
   return { description, created_at, updated_at, output_settings, audio_note };
 }
 
-type ImTurn = NonNullable<ReturnType<typeof captureActiveImTurn>>;
+/** The chat-platform conversation of a running turn. */
+interface ImTurnCapture {
+  /** The turn's context, which says who has submitted it. */
+  scope: Record<string, unknown>;
+  channelId: string;
+  conversationId: string;
+  conversationType: 'group' | 'direct';
+  replyContext: Record<string, unknown>;
+  /** Returns whether the turn still runs. */
+  isCurrent: () => boolean;
+}
+
 type DeliverResults = (subChatId: string, files: readonly string[]) => void;
 
 let deliverResults: DeliverResults | undefined;
@@ -86,7 +97,7 @@ export function provideImResultDelivery(deliver: DeliverResults): Dispose {
 
 /** Delivers the results of a turn, unless it is over. */
 export function deliverToImTurn(
-  turn: Pick<ImTurn, 'isCurrent'> | null,
+  turn: Pick<ImTurnCapture, 'isCurrent'> | null,
   subChatId: string,
   files: readonly string[],
 ): void {
@@ -97,11 +108,12 @@ export function deliverToImTurn(
 export function captureActiveImTurn(
   key: string | undefined,
   getActiveContext: (key: string) => Record<string, unknown> | undefined,
-) {
+): ImTurnCapture | null {
   const scope = key ? getActiveContext(key) : undefined;
   const { source, channelId, conversationId, conversationType, replyContext } = scope ?? {};
   if (
     !key ||
+    !scope ||
     source !== 'im' ||
     !isText(channelId) ||
     !isText(conversationId) ||

@@ -43,13 +43,7 @@ export function saveMediaTaskArtifacts(
     const saved = await readMediaResultManifest(manifestPath, task, fingerprint);
     if (saved) return { files: saved, reused: true };
     const files = await publishOutputs({ ...request, directory });
-    const manifest = {
-      version: MEDIA_RESULT_MANIFEST_VERSION,
-      taskId: task.taskId,
-      fingerprint,
-      files,
-    };
-    await writeFileAtomic(manifestPath, JSON.stringify(manifest));
+    await writeMediaResultManifest(manifestPath, { taskId: task.taskId, fingerprint, files });
     return { files, reused: false };
   });
 }
@@ -116,6 +110,16 @@ async function readMediaResultManifest(file: string, task: MediaTask, fingerprin
     ({ length }) => length === task.artifacts.length,
   );
   return isComplete ? manifest.files : undefined;
+}
+
+function writeMediaResultManifest(
+  file: string,
+  manifest: Omit<z.infer<typeof manifestSchema>, 'version'>,
+): Promise<void> {
+  return writeFileAtomic(
+    file,
+    JSON.stringify({ version: MEDIA_RESULT_MANIFEST_VERSION, ...manifest }),
+  );
 }
 
 function isPlainFile(file: string): Promise<boolean> {

@@ -9,7 +9,7 @@ import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AppEdition } from '#shared/profile/app-edition.ts';
 import { mergeRuntime } from '#shared/profile/merge.ts';
-import type { RemoteModeResult } from '../profile-override/app-mode-ports.ts';
+import type { AppModeRemoteProfile } from '../profile-override/app-mode-ports.ts';
 import type { AccountRequest, AccountResponse } from './account-api.ts';
 
 type Fields = Record<string, unknown>;
@@ -31,7 +31,7 @@ export class AppModeRemote {
     this.#deps = deps;
   }
 
-  async fetchProfile(): Promise<RemoteModeResult> {
+  async fetchProfile(): Promise<AppModeRemoteProfile> {
     const { request, getEdition, mockScenario } = this.#deps;
     const isPersonal = getEdition()?.tier === 'personal';
     if (mockScenario) return normalizeAppModeRemoteProfile(this.#mock('fetch'), isPersonal);
@@ -43,7 +43,7 @@ export class AppModeRemote {
     return normalizeAppModeRemoteProfile(profile, isPersonal);
   }
 
-  async patchPreferences(wanted: Fields): Promise<RemoteModeResult> {
+  async patchPreferences(wanted: Fields): Promise<AppModeRemoteProfile> {
     const { request, getEdition, mockScenario } = this.#deps;
     const edition = getEdition();
     const isPersonal = edition?.tier === 'personal';
@@ -92,7 +92,10 @@ export function unwrapAppModeRemoteResponse(response: AccountResponse, label: st
   throw remoteFailure(parts.join(''));
 }
 
-export function normalizeAppModeRemoteProfile(profile: unknown, personal = true): RemoteModeResult {
+export function normalizeAppModeRemoteProfile(
+  profile: unknown,
+  personal = true,
+): AppModeRemoteProfile {
   const fields = fieldsOf(profile);
   const preferences = { ...fieldsOf(fields.preferences) };
   const tags: Record<string, string> = {};

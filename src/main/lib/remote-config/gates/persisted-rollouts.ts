@@ -66,8 +66,12 @@ class PersistedRollout {
     this.#changed.emit();
 
     const accept = (value: unknown, context?: { localOverride: boolean }): void => {
+      if (this.#current !== record || !scope.isCurrent()) return;
       const enabled = rule(value);
-      if (enabled === undefined || this.#current !== record || !scope.isCurrent()) return;
+      if (enabled === undefined) {
+        log.warn(`${label} gate payload is not valid, ignoring`);
+        return;
+      }
       if (changeMessage && enabled !== record.isEnabled) log.info(changeMessage, { enabled });
       record.isEnabled = enabled;
       this.#changed.emit();

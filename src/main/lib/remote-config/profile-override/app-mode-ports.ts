@@ -15,15 +15,17 @@ export interface OverrideIdentity {
   edition: AppEdition;
 }
 
-export interface RemoteModeResult {
+/** The app-mode profile that the account service keeps. */
+export interface AppModeRemoteProfile {
+  /** The mode that the server has chosen, or null if it leaves the choice to the application. */
   effectiveModeId: string | null;
   context: ModeContext;
 }
 
 /** Reads and changes the mode that the server keeps for the account. Both operations throw on failure. */
 export interface RemoteModeClient {
-  fetch: () => Promise<RemoteModeResult>;
-  patch: (preferences: Record<string, unknown>) => Promise<RemoteModeResult>;
+  fetch: () => Promise<AppModeRemoteProfile>;
+  patch: (preferences: Record<string, unknown>) => Promise<AppModeRemoteProfile>;
 }
 
 /** The industry edition last observed from the server or the user, at a monotonic time. */

@@ -10,7 +10,7 @@ import type {
   ModeSwitchResult,
 } from '#shared/profile/override-payload.ts';
 import type { ProfileRuntime } from '#shared/profile/runtime-schema.ts';
-import type { OverrideIdentity, RemoteModeClient, RemoteModeResult } from './app-mode-ports.ts';
+import type { AppModeRemoteProfile, OverrideIdentity, RemoteModeClient } from './app-mode-ports.ts';
 import { OverridePublisher, type OverridePublisherDeps } from './override-publisher.ts';
 
 export interface ProfileOverrideDeps extends OverridePublisherDeps {
@@ -261,7 +261,7 @@ export class ProfileOverrideService extends OverridePublisher {
     return () => sequence === this.#remoteOperationSeq;
   }
 
-  async #ask(request: () => Promise<RemoteModeResult>, action: string) {
+  async #ask(request: () => Promise<AppModeRemoteProfile>, action: string) {
     try {
       return await request();
     } catch (error) {
@@ -271,7 +271,7 @@ export class ProfileOverrideService extends OverridePublisher {
   }
 
   #recordRemoteResult(
-    { context, effectiveModeId }: RemoteModeResult,
+    { context, effectiveModeId }: AppModeRemoteProfile,
     observedAt = this.#deps.monotonicNow(),
   ): void {
     this.modeContext = context;

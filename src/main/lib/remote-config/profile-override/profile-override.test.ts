@@ -3,7 +3,7 @@ import type { ProfileRuntime } from '#shared/profile/runtime-schema.ts';
 import { SECURITY_POLICY_MODE_DOCUMENTS } from '#shared/profile/security-policy.ts';
 import { signInTestAccount } from '#test/account.ts';
 import { createTestOverrideService } from '../test/override-service.ts';
-import type { OverrideIdentity, RemoteModeResult } from './app-mode-ports.ts';
+import type { AppModeRemoteProfile, OverrideIdentity } from './app-mode-ports.ts';
 import type { ProfileOverrideDeps } from './profile-override-service.ts';
 import { createRendererSafeProjection } from './renderer-projection.ts';
 import { captureRendererTrackingGuard } from './tracking-guard.ts';
@@ -32,7 +32,7 @@ function start(deps?: Partial<ProfileOverrideDeps>) {
 function connectServer({ overrides }: ReturnType<typeof start>) {
   const requests: { patch?: unknown; answer: (modeId: string) => void }[] = [];
   const ask = (patch?: unknown) =>
-    new Promise<RemoteModeResult>((resolve) => {
+    new Promise<AppModeRemoteProfile>((resolve) => {
       const answer = (effectiveModeId: string) =>
         resolve({ effectiveModeId, context: { tags: {}, preferences: {} } });
       requests.push({ patch, answer });
