@@ -33,8 +33,7 @@ it('searches the web only once a server is set, and shows the sources', async ()
   await startTask('Hello');
   expect(await readLastRequest('Hello')).not.toMatch(/nuvikwork_web_search|nuvikwork_media_read/);
 
-  await person.openFromAccountMenu('Settings');
-  await person.button('Web search').click();
+  await person.openSettings('Web search');
   await person.page.getByRole('combobox', { name: 'Search service' }).click();
   await person.page.getByRole('option', { name: 'SearXNG' }).click();
   await person.page.getByLabel('Server address').fill(`http://127.0.0.1:${port}`);

@@ -23,8 +23,7 @@ async function readModelRequests(): Promise<string> {
 }
 
 it('offers automatic review once the sandbox is on', async () => {
-  await person.openFromAccountMenu('Settings');
-  await person.button('Permissions').click();
+  await person.openSettings('Permissions');
   await person.sees('Auto-review needs the sandbox');
   await person.button('Security').click();
   await person.page.getByRole('switch', { name: 'Sandbox' }).click();

@@ -1,44 +1,31 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, expect, it } from 'vitest';
 import { SlackStandIn } from '#main/lib/im-channels/slack/test/slack-stand-in.ts';
 import { meetPerson } from './meet-person.ts';
 
 // Somebody whose colleagues reach the agent from Slack. A stand-in on this machine takes Slack's place.
 
+const slack = await SlackStandIn.start();
 const person = meetPerson();
 const { device } = person;
-const patience = { timeout: 30_000 };
-let slack: SlackStandIn;
+device.variables = { NUVIKWORK_SLACK_ORIGIN: slack.origin };
+afterAll(() => slack.close());
 
 const answerSlowly = (...text: string[]) => device.control('answers', [{ text, pause: 700 }]);
 const listTexts = () => slack.shown().map(({ text }) => text);
 
-/** Opens the settings page with the chat apps. */
-async function openChannels(): Promise<void> {
-  await person.openFromAccountMenu('Settings');
-  await person.button('Chat apps').click();
-}
-
-beforeAll(async () => {
-  slack = await SlackStandIn.start();
-  await device.quit();
-  device.variables = { NUVIKWORK_SLACK_ORIGIN: slack.origin };
-  await device.startApplication();
-});
-afterAll(() => slack.close());
-
 it('answers an approved colleague with a message that grows', async () => {
-  await openChannels();
+  await person.openSettings('Chat apps');
   await person.button('Set up Slack').click();
   await person.page.getByLabel('Bot User OAuth Token').fill(slack.botToken);
   await person.page.getByLabel('App-Level Token').fill(slack.appToken);
   await person.button('Connect').click();
   await person.sees('Connected to Office');
-  await expect.poll(() => slack.connections, patience).toBe(1);
+  await expect.poll(() => slack.connections).toBe(1);
 
   await slack.say('ann', 'hello');
-  await expect.poll(listTexts, patience).toHaveLength(1);
+  await expect.poll(listTexts).toHaveLength(1);
   const [notice = ''] = listTexts();
   await answerSlowly('Good morning, ', 'Ann. ', 'What can I do ', 'for you?');
   await person.button('Approve ann').click();
@@ -48,13 +35,13 @@ it('answers an approved colleague with a message that grows', async () => {
       const [, answer = ''] = listTexts();
       if (answer) seen.add(answer);
       return answer;
-    }, patience)
+    })
     .toContain('Good morning, Ann. What can I do for you?');
   expect(seen.size).toBeGreaterThan(1);
   expect(listTexts()).toHaveLength(2);
 
   await slack.say('bob', 'Give me the files');
-  await expect.poll(listTexts, patience).toHaveLength(3);
+  await expect.poll(listTexts).toHaveLength(3);
   expect(listTexts()[2]).toBe(notice);
   await person.button('Ignore bob').click();
 });
@@ -70,10 +57,10 @@ it('obeys in a group only the one who has asked, and sends no file from elsewher
   ]);
   await slack.say('ann', 'Sort the list', { channel: 'general', mention: true });
   await person.button(/^Approve /).click();
-  await expect.poll(() => slack.shown('general').at(-1)?.buttons, patience).toContain('Allow');
+  await expect.poll(() => slack.shown('general').at(-1)?.buttons).toContain('Allow');
   await slack.press('bob', 'Deny');
   await slack.press('ann', 'Allow');
-  await expect.poll(() => listTexts().at(-1), patience).toMatch(/could not be sent: keys\.png/);
+  await expect.poll(() => listTexts().at(-1)).toMatch(/could not be sent: keys\.png/);
   expect(listTexts().at(-2)).toContain('Sorted. Keys');
   expect(existsSync(list)).toBe(true);
   expect(slack.shown().flatMap(({ files }) => files)).toEqual([]);
@@ -85,10 +72,10 @@ it('disconnects what the organisation does not allow, and says so', async () => 
     return device.control('configuration', { namespace: 'im-channel', key: 'policy', value });
   };
   await setPolicy(false);
-  await expect.poll(() => slack.connections, patience).toBe(0);
+  await expect.poll(() => slack.connections).toBe(0);
   await person.sees('Your organisation does not allow this chat app. Ask your administrator.');
   await setPolicy(true);
-  await expect.poll(() => slack.connections, patience).toBe(1);
+  await expect.poll(() => slack.connections).toBe(1);
 });
 
 it('says why it is not connected, and connects when asked', async () => {
@@ -99,7 +86,7 @@ it('says why it is not connected, and connects when asked', async () => {
   await person.page.getByTitle(/^Slack is not connected\..*token_revoked/).waitFor();
   slack.accept('apps.connections.open');
   await person.button('Connect again').click();
-  await expect.poll(() => slack.connections, patience).toBe(1);
+  await expect.poll(() => slack.connections).toBe(1);
   await expect.poll(() => person.page.getByText('Slack is not connected').count()).toBe(0);
 });
 
@@ -114,7 +101,7 @@ it('answers later what it was asked while the user had to sign in again', async 
   await slack.say('ann', 'When is lunch?');
   const signInPage = await person.openSignInPage();
   await signInPage.getByRole('button', { name: /^Continue as/ }).click();
-  await expect.poll(() => listTexts().at(-1), patience).toContain('At noon');
+  await expect.poll(() => listTexts().at(-1)).toContain('At noon');
   expect(listTexts().at(-2)).toContain('Yes, I am');
 });
 
@@ -122,22 +109,22 @@ it('answers once after a lost connection, and nobody after the user has left', a
   slack.cut();
   await answerSlowly('Still ', 'here');
   await slack.say('ann', 'Are you there?');
-  await expect.poll(() => listTexts().at(-1), patience).toContain('Still here');
+  await expect.poll(() => listTexts().at(-1)).toContain('Still here');
   expect(listTexts().filter((text) => text.includes('Still here'))).toHaveLength(1);
 
   await device.signIn('robin');
-  await expect.poll(() => slack.connections, patience).toBe(0);
+  await expect.poll(() => slack.connections).toBe(0);
   expect(await device.rpc.channels.getAllStatuses.query()).toMatchObject({
     slack: { status: 'unconfigured' },
   });
   await device.signIn();
-  await expect.poll(() => slack.connections, patience).toBe(1);
+  await expect.poll(() => slack.connections).toBe(1);
 
   await answerSlowly('One, ', ...Array.from({ length: 40 }, () => 'and one, '));
   await slack.say('ann', 'Count');
-  await expect.poll(() => listTexts().at(-1), patience).toContain('and one');
+  await expect.poll(() => listTexts().at(-1)).toContain('and one');
   expect(await device.quit()).toBe(0);
   expect(slack.connections).toBe(0);
   await device.startApplication();
-  await expect.poll(() => listTexts().at(-1), patience).toContain('was not answered');
+  await expect.poll(() => listTexts().at(-1)).toContain('was not answered');
 });

@@ -46,8 +46,7 @@ it("offers OpenCode once it is installed, and runs the user's own model on it wi
   });
   await page.reload();
 
-  await person.openFromAccountMenu('Settings');
-  await person.button('Models').click();
+  await person.openSettings('Models');
   const row = page
     .getByRole('list', { name: 'Engines' })
     .getByRole('listitem')

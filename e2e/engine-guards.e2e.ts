@@ -114,8 +114,7 @@ describe.for([
     const hooks = { PreToolUse: [{ matcher: 'Bash', hooks: [{ command }] }] };
     mkdirSync(path.dirname(file), { recursive: true });
     writeFileSync(file, JSON.stringify({ hooks }));
-    await person.openFromAccountMenu('Settings');
-    await person.button('Security').click();
+    await person.openSettings('Security');
     await person.page.getByRole('switch', { name: 'Sandbox' }).click();
     await person.page.getByRole('switch', { name: 'Restrict reading' }).waitFor();
     await person.page.keyboard.press('Escape');

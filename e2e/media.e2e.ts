@@ -39,8 +39,7 @@ it('offers image generation once a server is connected, and shows the picture', 
   await person.sees('Not yet.');
   expect(await readModelRequests()).not.toContain('nuvikwork_image_generate');
 
-  await person.openFromAccountMenu('Settings');
-  await person.button('Models').click();
+  await person.openSettings('Models');
   await person.button('Connect a media server').click();
   await field('Address').fill(await startImageServer());
   await field('Image model').fill('painter');

@@ -84,8 +84,7 @@ it('offers the same memory on another engine', async (context) => {
 
 it('shows the user what is remembered, who remembered it, and lets them correct it', async () => {
   const { page } = person;
-  await person.openFromAccountMenu('Settings');
-  await person.button('Memory').click();
+  await person.openSettings('Memory');
   const about = page.getByRole('list', { name: 'About you' });
   await about.getByText(fact).waitFor();
   await about.getByRole('button', { name: /^From “/ }).waitFor();

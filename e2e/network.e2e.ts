@@ -10,8 +10,7 @@ const password = '密码пароль';
 
 async function setProxy(url: string): Promise<void> {
   const { page } = person;
-  await person.openFromAccountMenu('Settings');
-  await person.button('Network').click();
+  await person.openSettings('Network');
   await page.getByRole('combobox', { name: 'Proxy' }).click();
   await page.getByRole('option', { name: 'Manual' }).click();
   await page.getByLabel('Address', { exact: true }).fill(url);

@@ -92,8 +92,7 @@ it('connects a Chat Completions server in the window and works with it, also aft
   expect([device.home, device.temporary].flatMap(findFilesWithKey)).toEqual([]);
 
   await device.startApplication();
-  await person.openFromAccountMenu('Settings');
-  await person.button('Models').click();
+  await person.openSettings('Models');
   await person.button('Remove served').click();
   await person.button('Remove').click();
   await person.sees('You are using the practice model');

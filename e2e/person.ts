@@ -45,6 +45,12 @@ export class Person {
     await this.page.getByRole('menuitem', { name }).click();
   }
 
+  /** Opens a page of the settings, such as "Models". */
+  async openSettings(name: string): Promise<void> {
+    await this.openFromAccountMenu('Settings');
+    await this.button(name).click();
+  }
+
   /**
    * Opens a main view from the sidebar, or from the menu that holds those that do not fit there. Entries move between
    * the two until the feature flags have loaded, so a click that fails is repeated.

@@ -20,8 +20,7 @@ async function readModelRequests(): Promise<string> {
 }
 
 it('switches the sandbox on in the settings', async () => {
-  await person.openFromAccountMenu('Settings');
-  await person.button('Security').click();
+  await person.openSettings('Security');
   await person.page.getByRole('switch', { name: 'Sandbox' }).click();
   await person.page.getByRole('switch', { name: 'Restrict reading' }).waitFor();
   expect((await device.rpc.sandbox.getStatus.query()).environment).toBe('vzx');

@@ -32,8 +32,7 @@ device.variables = {
 const expectScreen = expectScreenOf(person);
 
 async function openChannels(): Promise<void> {
-  await person.openFromAccountMenu('Settings');
-  await person.button('Chat apps').click();
+  await person.openSettings('Chat apps');
   await person.page.getByRole('list', { name: 'Your chat apps' }).waitFor();
 }
 

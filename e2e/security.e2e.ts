@@ -155,8 +155,7 @@ it('asks before 60 files are deleted, whichever way', async () => {
 });
 
 it('shows what was protected and approved in the settings', async () => {
-  await person.openFromAccountMenu('Settings');
-  await person.button('Security').click();
+  await person.openSettings('Security');
   for (const record of [
     'Kept a secret from the model',
     'Withheld a result',

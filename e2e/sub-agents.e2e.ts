@@ -11,8 +11,7 @@ const { device } = person;
 
 it("shows a sub-agent's steps, replays the turn, and records both without their text", async () => {
   const { page } = person;
-  await person.openFromAccountMenu('Settings');
-  await person.button('Troubleshooting').click();
+  await person.openSettings('Troubleshooting');
   await person.sees('No recordings yet');
   await page.getByRole('switch', { name: 'Record how the agent works' }).click();
   await page.keyboard.press('Escape');
@@ -39,8 +38,7 @@ it("shows a sub-agent's steps, replays the turn, and records both without their 
   await person.sees('The ledger is in order.');
   expect(await person.reads()).not.toContain('The ledger is sound.');
 
-  await person.openFromAccountMenu('Settings');
-  await person.button('Troubleshooting').click();
+  await person.openSettings('Troubleshooting');
   const recordings = page.getByRole('button', { name: /Completed/ });
   await expect.poll(() => recordings.count(), { timeout: 15_000 }).toBe(2);
   await expectAccessible(page, 'recordings');

@@ -48,8 +48,7 @@ afterEach(async ({ task }) => {
 });
 
 test('opens with a code from the support staff', async () => {
-  await person.openFromAccountMenu('Settings');
-  await person.button('About').click();
+  await person.openSettings('About');
   await person.button('Enter code').click();
   const code = person.page.getByRole('textbox', { name: 'Code' });
   await code.fill(issueCode(1));

@@ -1,13 +1,14 @@
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, expect, it } from 'vitest';
 import { TeamsGatewayStandIn } from '#main/lib/im-channels/msteams/test/teams-gateway-stand-in.ts';
 import { meetPerson } from './meet-person.ts';
 
 // Somebody who works with the agent from Microsoft Teams. A gateway on this machine takes the product's place.
 
+const gateway = await TeamsGatewayStandIn.start();
 const person = meetPerson();
 const { device } = person;
-const patience = { timeout: 30_000 };
-let gateway: TeamsGatewayStandIn;
+device.variables = { NUVIKWORK_TEAMS_GATEWAY: gateway.origin };
+afterAll(() => gateway.close());
 
 interface CardContent {
   actions?: object[];
@@ -22,36 +23,27 @@ const findCard = (part: keyof CardContent) =>
     .flatMap(({ attachments }) => attachments.map(({ content }) => content as CardContent))
     .find((content) => content[part]);
 
-beforeAll(async () => {
-  gateway = await TeamsGatewayStandIn.start();
-  await device.quit();
-  device.variables = { NUVIKWORK_TEAMS_GATEWAY: gateway.origin };
-  await device.startApplication();
-  const gate = { namespace: 'feature', key: 'msteams.visible', value: true };
-  await device.control('configuration', gate);
-});
-afterAll(() => gateway.close());
-
 it('connects a bot, and answers whoever has a pairing code', async () => {
   const { page } = person;
-  await person.openFromAccountMenu('Settings');
-  await person.button('Chat apps').click();
+  const gate = { namespace: 'feature', key: 'msteams.visible', value: true };
+  await device.control('configuration', gate);
+  await person.openSettings('Chat apps');
   await person.button('Set up Microsoft Teams').click();
   await page.getByLabel('Microsoft App ID').fill('11111111-2222-3333-4444-555555555555');
   await page.getByLabel('App Tenant ID').fill('11111111-2222-3333-4444-666666666666');
   await page.getByLabel('Value of the client secret').fill('very-secret');
   await person.button('Connect').click();
-  await expect.poll(() => gateway.connections, patience).toBe(1);
+  await expect.poll(() => gateway.connections).toBe(1);
 
   say('hello');
-  await expect.poll(listTexts, patience).toEqual([expect.stringContaining('pairing code')]);
+  await expect.poll(listTexts).toEqual([expect.stringContaining('pairing code')]);
   const { code } = await device.rpc.channelPairing.generateCode.mutate({ channelId: 'msteams' });
   say(code);
-  await expect.poll(listTexts, patience).toHaveLength(2);
+  await expect.poll(listTexts).toHaveLength(2);
   await device.control('answers', [{ text: ['Good morning, ', 'Ann.'], pause: 1500 }]);
   say('hello');
-  await expect.poll(() => listTexts()[2], patience).toBe('Good morning,');
-  await expect.poll(() => listTexts()[2], patience).toBe('Good morning, Ann.');
+  await expect.poll(() => listTexts()[2]).toBe('Good morning,');
+  await expect.poll(() => listTexts()[2]).toBe('Good morning, Ann.');
 });
 
 it('sends a file once the person has allowed the command and accepted the file', async () => {
@@ -63,16 +55,16 @@ it('sends a file once the person has allowed the command and accepted the file',
     { text: 'Here it is.' },
   ]);
   say('Write the report');
-  await expect.poll(() => findCard('actions'), patience).toBeDefined();
+  await expect.poll(() => findCard('actions')).toBeDefined();
   const [allow] = findCard('actions')!.actions!;
   gateway.deliver('invoke', { name: 'adaptiveCard/action', value: { action: allow } });
 
-  await expect.poll(() => findCard('acceptContext'), patience).toBeDefined();
+  await expect.poll(() => findCard('acceptContext')).toBeDefined();
   const { acceptContext: context } = findCard('acceptContext')!;
   const uploadUrl = 'https://office-my.sharepoint.com/upload';
   const uploadInfo = { uploadUrl, contentUrl: uploadUrl, uniqueId: '1', fileType: 'txt' };
   const value = { action: 'accept', context, uploadInfo };
   gateway.deliver('invoke', { name: 'fileConsent/invoke', value });
-  await expect.poll(() => gateway.files, patience).toEqual(['report.txt']);
-  await expect.poll(listTexts, patience).toContain('Here it is.');
+  await expect.poll(() => gateway.files).toEqual(['report.txt']);
+  await expect.poll(listTexts).toContain('Here it is.');
 });

@@ -1,9 +1,9 @@
 import { once } from 'node:events';
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, expect, it } from 'vitest';
 import { meetPerson } from './meet-person.ts';
 
 // Somebody who installs the WhatsApp add-on, links a phone and lets a friend reach the agent. This test plays WhatsApp,
@@ -19,7 +19,6 @@ interface ClientRecord {
 
 const person = meetPerson();
 const { device } = person;
-const patience = { timeout: 30_000 };
 const account = '4915199999:3@s.whatsapp.net';
 const programs = path.join(device.temporary, 'programs');
 const connections = new Map<Socket, string>();
@@ -45,30 +44,25 @@ function tell(event: string, data: object, creds?: object): void {
 
 const listAccounts = () => [...connections.values()];
 
-beforeAll(async () => {
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  mkdirSync(programs);
-  const client = path.join(import.meta.dirname, 'fixtures/whatsapp-client.mjs');
-  const npm = `#!/bin/sh
+await once(server.listen(0, '127.0.0.1'), 'listening');
+afterAll(() => void server.close());
+
+const client = path.join(import.meta.dirname, 'fixtures/whatsapp-client.mjs');
+const npm = `#!/bin/sh
 test -e '${programs}/online' || exit 1
 mkdir -p node_modules/baileys
 cp '${client}' node_modules/baileys/client.mjs
 echo '{"main":"client.mjs"}' > node_modules/baileys/package.json
 `;
-  writeFileSync(path.join(programs, 'npm'), npm);
-  chmodSync(path.join(programs, 'npm'), 0o755);
-  await device.quit();
-  device.variables = {
-    PATH: `${programs}:${process.env.PATH}`,
-    WHATSAPP_PORT: String((server.address() as AddressInfo).port),
-  };
-  await device.startApplication();
-});
-afterAll(() => void server.close());
+mkdirSync(programs);
+writeFileSync(path.join(programs, 'npm'), npm, { mode: 0o755 });
+device.variables = {
+  PATH: `${programs}:${process.env.PATH}`,
+  WHATSAPP_PORT: String((server.address() as AddressInfo).port),
+};
 
 it('links a phone after the user has accepted the licence of the client', async () => {
-  await person.openFromAccountMenu('Settings');
-  await person.button('Chat apps').click();
+  await person.openSettings('Chat apps');
   await person.button('Set up WhatsApp').click();
   await person.sees('GPL-3.0');
   await person.button('Accept and install').click();
@@ -76,7 +70,7 @@ it('links a phone after the user has accepted the licence of the client', async 
   writeFileSync(path.join(programs, 'online'), '');
   await person.button('Accept and install').click();
 
-  await expect.poll(listAccounts, patience).toEqual(['']);
+  await expect.poll(listAccounts).toEqual(['']);
   tell('connection.update', { qr: 'code-1' });
   await person.page.getByRole('img', { name: 'Code to scan with WhatsApp' }).waitFor();
   tell('creds.update', {}, { me: { id: account } });
@@ -84,17 +78,17 @@ it('links a phone after the user has accepted the licence of the client', async 
   tell('connection.update', { connection: 'close', lastDisconnect: { error } });
   await person.sees('WhatsApp is connected.');
   await person.button('Close').last().click();
-  await expect.poll(listAccounts, patience).toContain(account);
+  await expect.poll(listAccounts).toContain(account);
 });
 
 it('answers a friend whom the user has approved', async () => {
   const key = { id: 'M1', remoteJid: '4915112345@s.whatsapp.net', fromMe: false };
   const messages = [{ key, message: { conversation: 'hello' }, pushName: 'Ann' }];
   tell('messages.upsert', { messages });
-  await expect.poll(() => texts, patience).toHaveLength(1);
+  await expect.poll(() => texts).toHaveLength(1);
   await device.control('answers', [{ text: ['Good morning, ', 'Ann.'] }]);
   await person.button('Approve Ann').click();
-  await expect.poll(() => texts.slice(1), patience).toEqual(['Good morning, Ann.']);
+  await expect.poll(() => texts.slice(1)).toEqual(['Good morning, Ann.']);
 });
 
 it('removes this computer from the linked devices with the channel', async () => {
@@ -103,6 +97,6 @@ it('removes this computer from the linked devices with the channel', async () =>
   await person.button('Remove').last().click();
   await person.sees('WhatsApp was removed.');
   expect(loggedOut).toBe(true);
-  await expect.poll(listAccounts, patience).toEqual([]);
+  await expect.poll(listAccounts).toEqual([]);
   await person.button('Set up WhatsApp').waitFor();
 });
