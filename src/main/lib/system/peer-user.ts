@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import type { Socket } from 'node:net';
 
 /** Returns whether another user of this computer has opened the connection to 127.0.0.1. Only Linux tells. */
@@ -7,10 +7,10 @@ export function isFromOtherUser({
   remotePort,
 }: Pick<Socket, 'localPort' | 'remotePort'>): boolean {
   if (process.platform !== 'linux') return false;
-  // A program can reach an IPv4 address through a socket of either family.
-  const lines = ['tcp', 'tcp6'].flatMap((family) =>
-    readFileSync(`/proc/net/${family}`, 'utf8').split('\n'),
-  );
+  // A program can reach an IPv4 address through a socket of either family. The second is missing without IPv6.
+  const lines = ['/proc/net/tcp', '/proc/net/tcp6']
+    .filter((file) => existsSync(file))
+    .flatMap((file) => readFileSync(file, 'utf8').split('\n'));
   return lines.some((line) => {
     const [, local = '', remote = '', , , , , userId] = line.trim().split(/\s+/);
     const isPeer = portOf(local) === remotePort && portOf(remote) === localPort;

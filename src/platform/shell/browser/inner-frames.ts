@@ -16,8 +16,8 @@ interface FrameEvent {
   reason?: string;
 }
 
-/** Takes calls away from the pages that we serve. No content policy covers these, so they would reach any server. */
-const withoutCalls = `if (!origin.startsWith('https:')) {
+/** Removes WebRTC from the pages that we serve, because no content policy keeps it from connecting to any server. */
+const removeWebRtc = `if (!origin.startsWith('https:')) {
   delete globalThis.RTCPeerConnection;
   delete globalThis.webkitRTCPeerConnection;
 }`;
@@ -73,12 +73,12 @@ export class InnerFrames {
 
   /** Follows a frame that has moved to a process of its own, and may already show its document. */
   async #join(sessionId: string): Promise<void> {
-    // The frame waits for the last one.
+    // The frame loads nothing until the last command.
     await Promise.all([
       this.follow(sessionId),
       this.#pipe.send(
         'Page.addScriptToEvaluateOnNewDocument',
-        { source: withoutCalls, runImmediately: true },
+        { source: removeWebRtc, runImmediately: true },
         sessionId,
       ),
       this.#pipe.send('Runtime.runIfWaitingForDebugger', {}, sessionId),

@@ -61,7 +61,7 @@ export function indexPendingMessages(maxMs: number): boolean {
   }
 }
 
-/** Lists the index's terms that begin with `prefix`, or returns undefined if there are more than a query should name. */
+/** Lists the index's terms with the prefix, or returns undefined if there are more than a query should name. */
 export function findIndexTerms(prefix: string): string[] | undefined {
   getDatabase().$client.exec(
     'CREATE VIRTUAL TABLE IF NOT EXISTS temp.message_terms USING fts5vocab(main, messages_fts, instance)',
