@@ -4,6 +4,12 @@ import { t } from '../locale/t.ts';
 
 export type InstallState = 'available' | 'installing' | 'installed' | 'update';
 
+/** Returns the state of an item whose installation is not under way. */
+export function installStateOf(item: { installed?: boolean; hasUpdate?: boolean }): InstallState {
+  if (item.hasUpdate) return 'update';
+  return item.installed ? 'installed' : 'available';
+}
+
 interface InstallButtonProps {
   /** The item's name, which tells screen readers one button from the next. */
   name: string;

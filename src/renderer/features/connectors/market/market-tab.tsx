@@ -8,7 +8,7 @@ import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { CategoryBar } from '#renderer/platform/market/category-bar.tsx';
+import { allCategories, CategoryFilter } from '#renderer/platform/market/category-filter.tsx';
 import { InstallButton } from '#renderer/platform/market/install-button.tsx';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketCard } from '#renderer/platform/market/market-card.tsx';
@@ -21,8 +21,6 @@ import {
   sortConnectorMarketItems,
 } from './presentation.ts';
 
-const allCategories = 'all';
-
 /** Lets the user find and install connectors of the public market. */
 export function MarketTab() {
   const { mcp } = useRpc();
@@ -32,7 +30,7 @@ export function MarketTab() {
   const [category, setCategory] = useState(allCategories);
   const [openedId, setOpenedId] = useState<string>();
   const keyword = useDeferredValue(search.trim()) || undefined;
-  const query = { keyword, category: category === allCategories ? undefined : category };
+  const query = { keyword, category: category || undefined };
   const categories = useQuery(mcp.listConnectorCategories.queryOptions());
   const catalog = useQuery({
     ...mcp.listPublicConnectorCatalog.queryOptions({ query }),
@@ -57,22 +55,7 @@ export function MarketTab() {
       <div className="mb-3">
         <SearchField label={t('connectors.market.search')} value={search} onChange={setSearch} />
       </div>
-      {categories.data && categories.data.length > 0 && (
-        <CategoryBar
-          label={t('market.categories')}
-          value={category}
-          onChange={setCategory}
-          categories={[
-            { id: allCategories, label: t('market.all') },
-            ...categories.data
-              .filter(({ itemCount }) => itemCount !== 0)
-              .map(({ code, displayNameI18n: { en, zh } }) => ({
-                id: code,
-                label: localized(en, zh) || code,
-              })),
-          ]}
-        />
-      )}
+      <CategoryFilter categories={categories.data} value={category} onChange={setCategory} />
       {catalog.isPending && <ConnectorListSkeleton />}
       {catalog.isError && (
         <ErrorState error={catalog.error} onRetry={() => void catalog.refetch()} />

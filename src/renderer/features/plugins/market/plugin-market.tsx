@@ -1,15 +1,12 @@
 import { useQuery } from '@tanstack/react-query';
-import { useAtomValue } from 'jotai';
 import { Puzzle } from 'lucide-react';
 import { useState } from 'react';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { CategoryBar } from '#renderer/platform/market/category-bar.tsx';
-import { describeCategory } from '#renderer/platform/market/category-label.ts';
+import { allCategories, CategoryFilter } from '#renderer/platform/market/category-filter.tsx';
 import { extensionFailures } from '#renderer/platform/market/extension-failures.ts';
 import { useIndustryCode } from '#renderer/platform/market/industry.ts';
-import { InstallButton } from '#renderer/platform/market/install-button.tsx';
+import { InstallButton, installStateOf } from '#renderer/platform/market/install-button.tsx';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketCard } from '#renderer/platform/market/market-card.tsx';
 import { MarketGrid } from '#renderer/platform/market/market-grid.tsx';
@@ -20,7 +17,6 @@ import type { MarketPluginCard } from '#shared/extension-market/plugin-records.t
 import { useInstallMarketPlugin } from './use-install-plugin.ts';
 
 const pageSize = 30;
-const allCategories = '';
 
 interface PluginMarketProps {
   search: string;
@@ -30,9 +26,10 @@ interface PluginMarketProps {
 /** Shows the public market's plugins, by category. */
 export function PluginMarket({ search, onOpen }: PluginMarketProps) {
   const { plugins } = useRpc();
-  const language = useAtomValue(languageAtom);
   const industryCode = useIndustryCode();
-  const categoryList = useQuery(plugins.listMarketCategories.queryOptions({ industryCode })).data;
+  const { data: categories } = useQuery(
+    plugins.listMarketCategories.queryOptions({ industryCode }),
+  );
   const [selected, setSelected] = useState({ industryCode, category: allCategories });
   const category = selected.industryCode === industryCode ? selected.category : allCategories;
   const input = {
@@ -45,22 +42,14 @@ export function PluginMarket({ search, onOpen }: PluginMarketProps) {
     queryKey: plugins.listMarketPaginated.queryKey(input),
     load: (page, signal) => plugins.listMarketPaginated.query({ ...input, page }, { signal }),
   });
-  const offered = categoryList?.filter(({ itemCount }) => itemCount !== 0) ?? [];
-  const categories = offered.map((entry) => ({
-    id: entry.code,
-    label: describeCategory(entry, language),
-  }));
   const isFiltered = input.keyword !== undefined || category !== allCategories;
   return (
     <>
-      {categories.length > 1 && (
-        <CategoryBar
-          label={t('market.categories')}
-          categories={[{ id: allCategories, label: t('market.all') }, ...categories]}
-          value={category}
-          onChange={(next) => setSelected({ industryCode, category: next })}
-        />
-      )}
+      <CategoryFilter
+        categories={categories}
+        value={category}
+        onChange={(next) => setSelected({ industryCode, category: next })}
+      />
       <MarketGrid
         label={t('plugins.marketTab')}
         list={list}
@@ -112,21 +101,12 @@ export function MarketPluginButton({
 }) {
   const localized = useLocalized();
   const { install, dialog } = useInstallMarketPlugin();
-  const { installed, hasUpdate } = plugin;
   return (
     <>
       <InstallButton
         name={localized(plugin.name, plugin.nameCn)}
         isPrimary={isPrimary}
-        state={
-          install.isPending
-            ? 'installing'
-            : hasUpdate
-              ? 'update'
-              : installed
-                ? 'installed'
-                : 'available'
-        }
+        state={install.isPending ? 'installing' : installStateOf(plugin)}
         onInstall={() => install.mutate(plugin)}
       />
       {dialog}

@@ -1,13 +1,9 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { Dialog } from '#renderer/platform/design/dialog.tsx';
-import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import {
-  downloadFailureText,
-  extensionFailureText,
-} from '#renderer/platform/market/extension-failures.ts';
+import { extensionFailureText } from '#renderer/platform/market/extension-failures.ts';
 import { InstallPreviewDialog } from '#renderer/platform/market/install-preview-dialog.tsx';
+import { SharedPackageLoading } from '#renderer/platform/market/shared-package-loading.tsx';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { toReadableName } from '#renderer/platform/skills/skill-list.ts';
 import { useRefreshSkills } from '../use-skill-changes.ts';
@@ -48,19 +44,7 @@ export function SharedSkillDialog(props: SharedSkillDialogProps) {
     // The preview is used up.
     onError: () => preview.refetch(),
   });
-  if (!preview.data) {
-    return (
-      <Dialog isOpen onClose={onClose} title={t('skills.link.title')}>
-        {preview.isError ? (
-          <p role="alert" className="text-danger">
-            {downloadFailureText(preview.error, 'extensions.refused.link')}
-          </p>
-        ) : (
-          <SkeletonLines label={t('design.loading')} />
-        )}
-      </Dialog>
-    );
-  }
+  if (!preview.data) return <SharedPackageLoading error={preview.error} onClose={onClose} />;
   const { name, nameCn, description, descriptionCn, version, author } = preview.data;
   const isReplacing = conflict.data && conflict.data.type !== 'no_conflict';
   return (

@@ -1,15 +1,12 @@
-import { useAtomValue } from 'jotai';
 import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { CategoryBar } from '#renderer/platform/market/category-bar.tsx';
-import { describeCategory } from '#renderer/platform/market/category-label.ts';
+import { allCategories, CategoryFilter } from '#renderer/platform/market/category-filter.tsx';
 import { extensionFailures } from '#renderer/platform/market/extension-failures.ts';
 import { useIndustryCode } from '#renderer/platform/market/industry.ts';
-import { InstallButton } from '#renderer/platform/market/install-button.tsx';
+import { InstallButton, installStateOf } from '#renderer/platform/market/install-button.tsx';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketCard } from '#renderer/platform/market/market-card.tsx';
 import { MarketGrid } from '#renderer/platform/market/market-grid.tsx';
@@ -24,7 +21,6 @@ import { resolveMarketSkillInstallState } from './install-state.ts';
 import { useInstallMarketSkill, useUpdateMarketSkill } from './use-install-skill.ts';
 
 const pageSize = 30;
-const allCategories = '';
 
 interface SkillMarketProps {
   search: string;
@@ -34,7 +30,6 @@ interface SkillMarketProps {
 /** Shows the public market's skills, by category. */
 export function SkillMarket({ search, onOpen }: SkillMarketProps) {
   const { skills } = useRpc();
-  const language = useAtomValue(languageAtom);
   const industryCode = useIndustryCode();
   const { data: dictionary, selectionKey } = useSkillCategoryDictionary();
   const [selected, setSelected] = useState({ selectionKey, category: allCategories });
@@ -50,25 +45,17 @@ export function SkillMarket({ search, onOpen }: SkillMarketProps) {
     load: (page, signal) => skills.listMarket.query({ ...input, page }, { signal }),
   });
   const pages = list.data?.pages ?? [];
-  const offered = dictionary?.categories.filter(({ itemCount }) => itemCount !== 0) ?? [];
-  const categories = offered.map((entry) => ({
-    id: entry.code,
-    label: describeCategory(entry, language),
-  }));
   const isFiltered = input.keyword !== undefined || category !== allCategories;
   return (
     <>
       {pages.some(({ isOffline }) => isOffline) && (
         <Notice tone="warning">{t('skills.market.offline')}</Notice>
       )}
-      {categories.length > 1 && (
-        <CategoryBar
-          label={t('market.categories')}
-          categories={[{ id: allCategories, label: t('market.all') }, ...categories]}
-          value={category}
-          onChange={(next) => setSelected({ selectionKey, category: next })}
-        />
-      )}
+      <CategoryFilter
+        categories={dictionary?.categories}
+        value={category}
+        onChange={(next) => setSelected({ selectionKey, category: next })}
+      />
       <MarketGrid
         label={t('skills.tabs.skillSquare')}
         list={list}
@@ -128,15 +115,7 @@ export function MarketSkillButton({
     <InstallButton
       name={name}
       isPrimary={isPrimary}
-      state={
-        isBusy
-          ? 'installing'
-          : state.hasUpdate
-            ? 'update'
-            : state.installed
-              ? 'installed'
-              : 'available'
-      }
+      state={isBusy ? 'installing' : installStateOf(state)}
       onInstall={() => {
         if (state.hasUpdate && folderName) update.mutate({ folderName, name });
         else install.mutate({ folderName: skill.id, name, industryCode });
