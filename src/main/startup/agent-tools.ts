@@ -37,6 +37,8 @@ import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { webSearchToolName } from '#shared/mcp/tool-names.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { SEARCH_TOOLS } from '#shared/profile/manifest/feature-defaults.ts';
 
 const log = createCategoryLogger('AgentTools');
 
@@ -51,12 +53,13 @@ export function startAgentTools(): Dispose {
   const disposals = [
     ...createTools().map((tool) => registry.registerTool(tool)),
     getAgentServices().onChanged(() => registry.announceVisibilityChange()),
+    AppProfile.onRuntimeChange(() => registry.announceVisibilityChange()),
     historyEvidenceOffered.on(() => registry.announceVisibilityChange()),
     provideShellServices({
       condenseOutput: (subChatId, output) => summaries.condense(subChatId, output),
     }),
     getChatSessions().extensions.policies.register(async (policy) => {
-      if (!(await hasSearchServer())) return policy;
+      if (!(await canSearchWeb())) return policy;
       const rules = buildWebSearchResponseRulesSection(webSearchToolName);
       return { ...policy, systemPromptAppend: [...policy.systemPromptAppend, rules] };
     }),
@@ -64,7 +67,9 @@ export function startAgentTools(): Dispose {
   return () => disposals.forEach((dispose) => dispose());
 }
 
-async function hasSearchServer(): Promise<boolean> {
+/** Returns whether a search server is set up and the organisation permits its use. */
+async function canSearchWeb(): Promise<boolean> {
+  if (AppProfile.policy.disallowedSearchTools().includes(SEARCH_TOOLS.webSearch)) return false;
   return (await getAgentServices().getOffer()).search !== null;
 }
 
@@ -91,7 +96,7 @@ function createTools(): BuiltinTool[] {
       openUrl: (url) => getShell().app.openExternal(url),
     }),
     ...buildWebSearchToolDefinitions({
-      isEnabled: hasSearchServer,
+      isEnabled: canSearchWeb,
       search: (request, context) => services.search(request, context),
     }),
     ...buildMediaReadToolDefinitions({

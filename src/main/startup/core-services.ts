@@ -1,42 +1,28 @@
-import { setImmediate } from 'node:timers/promises';
 import { whenFirstDrawn } from '#main/lib/system/lifecycle/first-drawing.ts';
 import type { StartupRunner } from '#main/lib/system/lifecycle/startup-tasks.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
 import type { RpcCall } from '#shared/rpc/channel.ts';
 
-/** A service that waits for something, such as a server that does not answer, must not keep others waiting. */
-const longestStepMs = 100;
-const longestWaitMs = 3000;
+/** A service that waits for something, such as a program that hangs, must not keep the user waiting. */
+const longestWaitMs = 10_000;
 
 /**
- * Starts the core services without keeping the first page waiting, because loading them blocks its requests: one by
- * one while the browser starts, none while the page loads, and then all others.
+ * Starts the core services after the first page. Loading one can block the process for some hundred milliseconds, in
+ * which neither the browser nor the page gets an answer.
  */
 export class CoreServices {
   #markStarted = (): void => {};
-  readonly #started = new Promise<void>((resolve) => (this.#markStarted = resolve));
-  #drawn: Promise<void> | undefined;
-  #isDrawn = false;
+  /** Resolves when the services have started, or when that takes unusually long. */
+  readonly started = new Promise<void>((resolve) => (this.#markStarted = resolve));
 
-  start(runner: Pick<StartupRunner, 'run'>): void {
-    void runner.run('core', (step) => this.#pauseAfter(step)).then(this.#markStarted);
-  }
-
-  /** Starts no further service until the first page is there. */
-  pauseForPage(): void {
-    this.#drawn = whenFirstDrawn().then(() => void (this.#isDrawn = true));
+  async start(runner: Pick<StartupRunner, 'run'>): Promise<void> {
+    await whenFirstDrawn();
+    await waitAtMost(longestWaitMs, runner.run('core'));
+    this.#markStarted();
   }
 
   /** Holds back what the user changes or sends until the services that take part in it have started. */
   async admit({ type, path }: Pick<RpcCall, 'type' | 'path'>): Promise<void> {
-    if (type === 'mutation' && !/^(app|auth)\./.test(path)) {
-      await waitAtMost(longestWaitMs, this.#started);
-    }
-  }
-
-  async #pauseAfter(step: Promise<unknown>): Promise<void> {
-    if (this.#isDrawn) return setImmediate();
-    await waitAtMost(longestStepMs, step);
-    await this.#drawn;
+    if (type === 'mutation' && !/^(app|auth)\./.test(path)) await this.started;
   }
 }

@@ -56,10 +56,6 @@ export async function startMain(): Promise<void> {
   AppProfile.bootstrap(applyLocalAuthOverride(profileDefinition));
   // Many services read the device's `.env` file, so an unreadable one fails the start here, with its name.
   loadDovriDotEnv();
-  // The browser takes longest to start. `openMainWindow` waits for it, and reports its failure.
-  getShell()
-    .app.start()
-    .catch(() => {});
   registerErrorHandlers({ process, log, crashLog: getCrashLogger() });
   log.info('Starting', { version: getApplicationVersion(), node: process.version });
   allocateHiddenConsoleOnWindows(log);
@@ -128,12 +124,13 @@ function servePages(core: CoreServices): void {
 async function openMainWindow(runner: StartupRunner, core: CoreServices): Promise<void> {
   await applyProxySetting();
   await getLogger().init();
-  core.start(runner);
+  void runner.run('first-page');
   await getShell().app.start();
-  core.pauseForPage();
+  void core.start(runner);
   await openObservedMainWindow(() => windowManager.showMainWindow());
   console.info(`${describeMainWindow()}\n${t('desktop.howToQuit')}`);
-  await whenFirstDrawn();
+  // The later phases would delay the core services, and a scheduled task could start without the agent's tools.
+  await Promise.all([whenFirstDrawn(), core.started]);
   await initPostWindowServices(runner);
 }
 
@@ -148,7 +145,7 @@ function applyStoredSettings(): void {
   getServiceEndpoints().initializeCustomDomain(getSetting(customDomainSetting));
 }
 
-/** Runs before the browser or any service starts, so that no request bypasses the user's proxy. */
+/** Runs before a page loads or any service starts, so that no request bypasses the user's proxy. */
 async function applyProxySetting(): Promise<void> {
   await (await import('./proxy.ts')).applyStoredProxySetting();
 }

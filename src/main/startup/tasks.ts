@@ -16,24 +16,25 @@ const isMacOrWindows = (): boolean => ['darwin', 'win32'].includes(process.platf
 export const startupTasks: StartupTask[] = [
   {
     name: 'tracking',
-    phase: 'core',
+    phase: 'first-page',
     start: async () =>
       (await import('#main/lib/observability/tracking-service.ts')).startTracking(),
   },
   {
     name: 'postLoginHooks',
-    phase: 'core',
+    phase: 'first-page',
     start: async () => (await import('#main/auth/post-login/start.ts')).startPostLoginHooks(),
   },
   {
     name: 'accounts',
-    phase: 'core',
+    phase: 'first-page',
     after: ['postLoginHooks'],
     start: async () => (await import('#main/auth/accounts.ts')).initAuthManager(),
   },
   {
     name: 'configService',
-    phase: 'core',
+    // The page would show for a moment what the organisation hides.
+    phase: 'first-page',
     after: ['accounts'],
     messages: {
       started: 'Config Service SDK started',
@@ -426,6 +427,14 @@ export const startupTasks: StartupTask[] = [
     phase: 'idle',
     after: ['desktopPresence'],
     start: async () => (await import('#main/lib/desktop-presence/start.ts')).startTrayIcon(),
+  },
+  {
+    name: 'diskSpace',
+    phase: 'idle',
+    start: async () =>
+      (
+        await import('#main/lib/desktop-presence/notifications/disk-space-monitor.ts')
+      ).startDiskSpaceMonitor(),
   },
   {
     name: 'globalShortcuts',

@@ -1,17 +1,25 @@
 import type { ToolContent } from './tools/tool.ts';
 
-/** Marks text as coming from the host and not from the user. */
+/** Marks text as coming from the host and not from the user. Names and paths in it cannot end the mark early. */
 export function asReminder(text: string): string {
-  return `<system-reminder>\n${text}\n</system-reminder>`;
+  return `<system-reminder>\n${defuse(text)}\n</system-reminder>`;
 }
 
 /** Defuses reminder tags in tool output, so that a page or file cannot pose as the host. */
 export function escapeReminderTags(content: ToolContent): ToolContent {
-  const clean = (text: string): string => text.replaceAll(/<(\/?system-reminder)/gi, '< $1');
-  if (typeof content === 'string') return clean(content);
+  if (typeof content === 'string') return defuse(content);
   return content.map((block) =>
-    block.type === 'text' ? { ...block, text: clean(block.text) } : block,
+    block.type === 'text' ? { ...block, text: defuse(block.text) } : block,
   );
+}
+
+/** Does the same for all texts of a JSON value, such as the description of a tool. */
+export function escapeReminderTagsIn<Value extends object>(value: Value): Value {
+  return JSON.parse(defuse(JSON.stringify(value))) as Value;
+}
+
+function defuse(text: string): string {
+  return text.replaceAll(/<(\s*\/?\s*system-reminder)/gi, '< $1');
 }
 
 /** Separates the user's own text from the reminders that the host has added. */

@@ -14,6 +14,8 @@ export interface ShellOptions {
   dataDirectory: string;
   /** The folder of the built pages. */
   pagesDirectory: string;
+  /** The Content-Security-Policy of the pages. */
+  pagePolicy?: string;
   /** Defaults to the best mode that the machine supports. */
   mode?: ShellMode;
   /** Returns the current language for dialogs. */
@@ -107,6 +109,8 @@ export interface ShellApp {
    * Fires when the last window other than panels has closed. The process keeps running until `quit`.
    */
   readonly onAllClosed: Listen;
+  /** Whether the browser's developer tools are open for one of our own pages. */
+  readonly isInspected: boolean;
   /** Fires when the browser exits unexpectedly. Its windows are reopened automatically. */
   readonly onBrowserLost: Listen;
   readonly onBrowserBack: Listen;

@@ -43,6 +43,7 @@ interface Deps {
 }
 
 const signInWindowSize = { width: 460, height: 600 };
+const startTimeoutMs = 10_000;
 
 /** Starts and stops the server, browser and instance lock that the rest of the shell depends on. */
 export class ShellApplication implements ShellApp {
@@ -75,6 +76,10 @@ export class ShellApplication implements ShellApp {
 
   get temporaryDirectory(): string {
     return this.#deps.lock.temporaryDirectory;
+  }
+
+  get isInspected(): boolean {
+    return this.#browser?.isInspected === true;
   }
 
   requestSingleInstance(): boolean {
@@ -112,7 +117,10 @@ export class ShellApplication implements ShellApp {
     }
     const reachable = this.#toReachable(url);
     if (this.#mode === 'any-browser') return this.#deps.openInPage(reachable);
-    if (this.#mode === 'headless') return this.#browser?.openOutside(reachable);
+    if (this.#mode === 'headless') {
+      await this.#browser?.openOutside(reachable);
+      return;
+    }
     try {
       await openOutside(reachable);
     } catch (error) {
@@ -120,6 +128,12 @@ export class ShellApplication implements ShellApp {
       if (!this.#browser || !reachable.startsWith('http')) throw error;
       await this.#browser.openOutside(reachable);
     }
+  }
+
+  /** Shows developer tools, and returns the function that closes their window. */
+  async openDevToolsWindow(url: string): Promise<() => Promise<void>> {
+    if (this.#browser) return this.#browser.openOutside(url);
+    throw new CodedError('ANY_BROWSER_MODE', { details: { kind: 'shell' } });
   }
 
   async openApplicationLink(url: string): Promise<void> {
@@ -205,6 +219,9 @@ export class ShellApplication implements ShellApp {
 
   async #end(): Promise<void> {
     const { desktop, guests, lock, server, windows } = this.#deps;
+    // A browser that is just starting would stay behind with an empty window.
+    const started = this.#starting?.catch(() => {});
+    if (started) await waitAtMost(startTimeoutMs, started);
     await Promise.all([this.#browser?.close(), guests.close(), waitAtMost(1000, desktop.close())]);
     for (const window of windows.all()) window.finishClosing();
     server.close();

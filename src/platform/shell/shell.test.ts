@@ -231,6 +231,14 @@ it('brings a page back after a crash, and all windows after the end of the brows
   expect(await window.page.evaluate('location.href')).toBe('http://app.localhost/index.html?crash');
 });
 
+it('ends a browser that is still starting when the application quits', async () => {
+  const starting = createTestShell('headless', {});
+  const started = starting.shell.app.start();
+  await starting.stop();
+  await started;
+  expect(await starting.shell.app.browserProcesses()).toEqual([]);
+});
+
 it('lets the person choose files and answer questions', async () => {
   const folder = path.join(test.dataDirectory, 'pages');
   const { window, page } = await openWindow('/index.html?dialogs');

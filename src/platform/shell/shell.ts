@@ -1,5 +1,4 @@
 import path from 'node:path';
-import { translate } from '#shared/locale/translate.ts';
 import type { Notifications, Shell, ShellMode, ShellOptions } from './api.ts';
 import { ShellApplication } from './application.ts';
 import { Browser } from './browser/browser.ts';
@@ -26,6 +25,7 @@ import { PowerWatch } from './native/power-watch.ts';
 import { SleepWatch } from './native/sleep-watch.ts';
 import { openKeyringEntry, SecretBox } from './native/secret-box.ts';
 import { createCodec } from './page/codec.ts';
+import { translate } from './texts.ts';
 
 /** Assembles the shell. Nothing starts until one of its services is called. */
 export function createShell(
@@ -67,6 +67,7 @@ export function createShell(
   const schemes = new SchemeRegistry({ secret: () => memory.read().schemeSecret, origin });
   const site = new AppSite({
     pagesDirectory: options.pagesDirectory,
+    pagePolicy: options.pagePolicy,
     admission,
     ipc,
     schemeKeys: () => schemes.keys,
@@ -94,6 +95,7 @@ export function createShell(
       return addressMap ? toReachable(url, addressMap) : url;
     },
     isServicePort: (port) => Object.values(options.readAddressMap?.()?.hosts ?? {}).includes(port),
+    openDevToolsWindow: (url) => app.openDevToolsWindow(url),
     log,
   });
   const app = new ShellApplication({

@@ -33,8 +33,8 @@ import { settingsTexts } from './texts/settings.ts';
 import { sidebarTexts } from './texts/sidebar.ts';
 import { mediaTexts } from './texts/media.ts';
 import { recordingsTexts } from './texts/recordings.ts';
-import { scheduledTasksTexts } from './texts/scheduled-tasks.ts';
-import { skillsTexts } from './texts/skills.ts';
+import { scheduledTasksScreenTexts, scheduledTasksTexts } from './texts/scheduled-tasks.ts';
+import { skillScreenTexts, skillsTexts } from './texts/skills.ts';
 import { pluginsTexts } from './texts/plugins.ts';
 import { extensionMarketTexts } from './texts/extension-market.ts';
 import { artifactSpaceScreenTexts, artifactSpaceTexts } from './texts/artifact-space.ts';
@@ -66,7 +66,6 @@ export const pageTexts = {
   ...homeTexts,
   ...knowledgeBaseTexts,
   ...memoryTexts,
-  ...networkTexts,
   ...pagesTexts,
   ...publishedPagesTexts,
   ...preferenceTexts,
@@ -80,7 +79,6 @@ export const pageTexts = {
   ...fileActionTexts,
   ...scheduledTasksTexts,
   ...skillsTexts,
-  ...pluginsTexts,
   ...extensionMarketTexts,
   ...artifactSpaceTexts,
   ...taskManagerTexts,
@@ -98,6 +96,10 @@ export const lazyPageTexts = {
   ...connectorScreenTexts,
   ...browserRelayTexts,
   ...selfControlQuestionTexts,
+  ...networkTexts,
+  ...pluginsTexts,
+  ...scheduledTasksScreenTexts,
+  ...skillScreenTexts,
 };
 
 type AllPageTexts = typeof pageTexts & typeof lazyPageTexts;

@@ -4,11 +4,10 @@ import { deleteSetting, getSetting, setSetting } from '#main/lib/data/settings/s
 import { Emitter } from '#shared/async/emitter.ts';
 import {
   type ApplicationLanguage,
-  detectApplicationLanguage,
   SUPPORTED_APPLICATION_LANGUAGES,
 } from '#shared/locale/languages.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
-import { getPreferredSystemLanguages } from './system-languages.ts';
+import { currentLanguage, detectSystemLanguage } from './current-language.ts';
 
 const languageSchema = z.enum(SUPPORTED_APPLICATION_LANGUAGES);
 const definition = {
@@ -24,20 +23,16 @@ const legacyLanguageSetting = defineSetting({ ...definition, key: 'language' });
 
 const choices = new Emitter<ApplicationLanguage>();
 const changes = new Emitter();
-let applicationLanguage: ApplicationLanguage | undefined;
 
 /** Fires when the user has chosen a language. */
 export const onApplicationLanguageChanged = choices.on;
 /** Fires when `t` answers in another language, whether the user has chosen it or the system has it. */
 export const onTextLanguageChanged = changes.on;
 
-export function getLanguage(): ApplicationLanguage {
-  applicationLanguage ??= detectSystemLanguage();
-  return applicationLanguage;
-}
+export const getLanguage = currentLanguage.get;
 
 /** Applies the stored choice, or else the system's language. Returns whether there was a choice. */
-export function initializeApplicationLanguage(preferred = getPreferredSystemLanguages()): {
+export function initializeApplicationLanguage(preferred?: string[]): {
   language: ApplicationLanguage;
   persisted: boolean;
 } {
@@ -48,8 +43,9 @@ export function initializeApplicationLanguage(preferred = getPreferredSystemLang
     deleteSetting(legacyLanguageSetting);
   }
   const chosen = current ?? legacy;
-  applicationLanguage = chosen ?? detectSystemLanguage(preferred);
-  return { language: applicationLanguage, persisted: chosen !== undefined };
+  const language = chosen ?? detectSystemLanguage(preferred);
+  currentLanguage.set(language);
+  return { language, persisted: chosen !== undefined };
 }
 
 /** Stores and applies the user's choice. Returns false if the application does not have the language. */
@@ -69,13 +65,9 @@ export function followSystemLanguage(language: ApplicationLanguage): void {
 }
 
 function applyLanguage(language: ApplicationLanguage): void {
-  const hasChanged = language !== applicationLanguage;
-  applicationLanguage = language;
+  const hasChanged = language !== getLanguage();
+  currentLanguage.set(language);
   if (hasChanged) changes.emit();
-}
-
-function detectSystemLanguage(preferred = getPreferredSystemLanguages()): ApplicationLanguage {
-  return detectApplicationLanguage(preferred[0] ?? 'en');
 }
 
 /** Returns a text in the language of the interface. */

@@ -6,8 +6,9 @@ import { resolveLocalIdentitySourcePath } from '#main/lib/data/paths/source-dire
 import type { Shell } from '#platform/shell/api.ts';
 import { createShell } from '#platform/shell/shell.ts';
 import { resolveProductDisplayName } from '#shared/profile/product.ts';
+import { currentLanguage } from './current-language.ts';
 import { initGpuGuard } from './gpu/gpu-guard.ts';
-import { getLanguage } from './language.ts';
+import { pagePolicy } from './page-policy.ts';
 
 let shell: Shell | undefined;
 
@@ -17,8 +18,9 @@ export function getShell(): Shell {
     id: 'nuvikwork',
     dataDirectory: resolveLocalIdentitySourcePath(),
     pagesDirectory: path.join(applicationDirectory(), 'dist/renderer'),
-    language: getLanguage,
-    name: () => resolveProductDisplayName(getLanguage()),
+    pagePolicy,
+    language: currentLanguage.get,
+    name: () => resolveProductDisplayName(currentLanguage.get()),
     canUseGpu: () => initGpuGuard(),
     log: createCategoryLogger('Shell'),
     readAddressMap: () => readAddressMap(process.env),

@@ -151,8 +151,9 @@ export const windowManager = new WindowManager({
 });
 
 /** Puts a window in front of the user. Without one, it takes the oldest. */
-export const { bringToFront } = new WindowActivation<ShellWindow>({
+export const { bringToFront, markWindowMinimizeRequested } = new WindowActivation<ShellWindow>({
   getWindows: () => windowManager.getAll(),
+  cancelHide: (window) => windowManager.closePolicy?.cancelHide(window),
   platform: process.platform,
   log,
 });
@@ -168,7 +169,6 @@ export function activateMainWorkspaceWindow(source: string, requestMainWindow: (
   const data = { source, targetWindowId: target?.id ?? null, windows };
   log.info('Activating main workspace window', data);
   if (target) {
-    windowManager.closePolicy?.cancelHide(target);
     bringToFront(target, { retry: true });
     return;
   }

@@ -1,8 +1,13 @@
-import { createHash } from 'node:crypto';
+import { createHash, timingSafeEqual } from 'node:crypto';
 import { canonicalJson } from '#shared/json.ts';
 
 export function sha256Hex(data: string | Uint8Array): string {
   return createHash('sha256').update(data).digest('hex');
+}
+
+/** Compares in a time that tells nothing about the secret. */
+export function isSameSecret(expected: string, given: string): boolean {
+  return timingSafeEqual(Buffer.from(sha256Hex(expected)), Buffer.from(sha256Hex(given)));
 }
 
 /** Returns a digest that is equal for equal values, whatever the order of their keys. */

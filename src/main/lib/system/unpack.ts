@@ -3,8 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { Transform, type Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import * as tar from 'tar';
-import { fromBufferPromise, openPromise, type Entry, type ZipFile } from 'yauzl';
+import type { Entry, ZipFile } from 'yauzl';
 import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { decodeEntryFileName } from './zip-entry-names.ts';
@@ -27,7 +26,9 @@ export async function unpackZip(
   directory: string,
   limits: UnpackLimits,
 ): Promise<string[]> {
-  const opening = typeof archive === 'string' ? openPromise(archive) : fromBufferPromise(archive);
+  const { default: yauzl } = await import('yauzl');
+  const opening =
+    typeof archive === 'string' ? yauzl.openPromise(archive) : yauzl.fromBufferPromise(archive);
   const zip = await opening.catch(refuseDamaged);
   try {
     if (zip.entryCount > limits.maxEntries) throw refused('too many files');
@@ -51,6 +52,7 @@ export async function unpackTar(
   directory: string,
   limits: UnpackLimits & { strip?: number },
 ): Promise<void> {
+  const tar = await import('tar');
   let entries = 0;
   let bytes = 0;
   let failure: Error | undefined;

@@ -47,6 +47,9 @@ export async function loadStages(userData: string): Promise<void> {
       startSelectiveEnvironment();
     }
     ipc.handleSync('local-identity:startup-snapshot', () => readLocalIdentityStartup());
+    // The browser takes longest to start, so the rest loads meanwhile. `startMain` waits for it, and reports its
+    // failure.
+    app.start().catch(() => {});
     const { startMain } = await import('../main.ts');
     await startMain();
   } catch (error) {

@@ -9,6 +9,7 @@ import {
 import { StdioClientTransport } from '@modelcontextprotocol/client/stdio';
 import { errorMessage } from '#shared/errors.ts';
 import type { QueryOptions } from '../options.ts';
+import { escapeReminderTagsIn } from '../reminder.ts';
 import type { McpServerConfig, McpServerStatus } from './mcp-config.ts';
 
 export type McpEnvironment = Pick<
@@ -56,7 +57,8 @@ export class McpConnection {
     try {
       await client.connect(await this.#openTransport(), { timeout: connectTimeoutMs });
       if (client.getServerCapabilities()?.tools) {
-        this.tools = (await client.listTools(undefined, { timeout: connectTimeoutMs })).tools;
+        const { tools } = await client.listTools(undefined, { timeout: connectTimeoutMs });
+        this.tools = escapeReminderTagsIn(tools);
       }
       client.onclose = () => {
         if (this.#client === client) this.#client = undefined;
@@ -98,7 +100,7 @@ export class McpConnection {
         listChanged: {
           tools: {
             onChanged: (_error, tools) => {
-              if (tools) this.tools = tools;
+              if (tools) this.tools = escapeReminderTagsIn(tools);
             },
           },
         },

@@ -7,15 +7,17 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { Bounds, BrowserProcess, BrowserProxy, GraphicsAdapterInfo, Screen } from '../api.ts';
+import { DevToolsWatch } from './dev-tools.ts';
 import { appOrigin, blankAddress, browserFlags, type BrowserOptions } from './flags.ts';
 import { BrowserFrame } from './frame.ts';
-import { forbidPredictions } from './preferences.ts';
+import { restrictBrowser } from './preferences.ts';
 import { BrowserPipe, type BrowserEvent, ignoreGone } from './pipe.ts';
 
 interface Running {
   process: ChildProcess;
   pipe: BrowserPipe;
   proxy: BrowserProxy | undefined;
+  devTools: DevToolsWatch;
 }
 
 interface Target {
@@ -94,11 +96,22 @@ export class Browser {
     return frame ? frame.screens() : [];
   }
 
-  /** Opens a third-party URL in a context that is isolated from the application's storage. */
-  async openOutside(url: string): Promise<void> {
+  /** Whether the developer tools are open for one of our pages. */
+  get isInspected(): boolean {
+    return this.#running?.devTools.isOpen === true;
+  }
+
+  /**
+   * Opens a URL that is not ours in a context that is isolated from the application's storage. Returns the function that
+   * closes the context's windows.
+   */
+  async openOutside(url: string): Promise<() => Promise<void>> {
     const pipe = await this.#queue.run('', () => this.#ensureRunning());
     const context = await pipe.send<{ browserContextId: string }>('Target.createBrowserContext');
     await pipe.send('Target.createTarget', { url, newWindow: true, ...context });
+    return async () => {
+      await pipe.send('Target.disposeBrowserContext', context);
+    };
   }
 
   /** Shows the URL in a small window, centred on the first window, until `signal` aborts. */
@@ -169,7 +182,7 @@ export class Browser {
     await this.#ended;
     const { binary, profileDirectory, temporaryDirectory } = this.#options;
     const proxy = this.#options.getProxy?.();
-    forbidPredictions(profileDirectory);
+    restrictBrowser(profileDirectory);
     const process = spawn(binary, browserFlags(this.#options), {
       // Keep crash reports out of the folder of the user's own browser.
       env: { ...env, TMPDIR: temporaryDirectory, BREAKPAD_DUMP_LOCATION: profileDirectory },
@@ -193,12 +206,16 @@ export class Browser {
     const pipe = new BrowserPipe(process.stdio[3] as Writable, process.stdio[4] as Readable);
     pipe.onEvent((event) => this.#receive(pipe, event));
     pipe.onClosed(() => this.#forget(pipe));
-    const running = { process, pipe, proxy };
+    const running = { process, pipe, proxy, devTools: new DevToolsWatch(pipe) };
     this.#running = running;
     try {
       const [first] = await Promise.all([
         this.#options.isHeadless ? createTarget(pipe) : nextTarget(pipe, blankAddress),
-        pipe.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
+        pipe.send('Target.setDiscoverTargets', {
+          discover: true,
+          // The developer tools are of the other type.
+          filter: [{ type: 'page' }, { type: 'other' }],
+        }),
         ...grantPermissions(pipe),
       ]);
       this.#spare = await BrowserFrame.attach(pipe, first);

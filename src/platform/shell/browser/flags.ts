@@ -41,6 +41,16 @@ export const callingFeatures = [
   'Translate',
 ];
 
+/** Our windows show no address bar, but the browser would load its pop-ups at every start, in a process of their own. */
+const addressBarFeatures = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'];
+
+const disabledFeatures = [
+  // It compiles module scripts again at every start, although their compiled code is in the browser's cache.
+  'BackgroundResourceFetch',
+  ...addressBarFeatures,
+  ...callingFeatures,
+];
+
 export function browserFlags(options: BrowserOptions): string[] {
   const flags = [
     `--user-data-dir=${options.profileDirectory}`,
@@ -54,7 +64,7 @@ export function browserFlags(options: BrowserOptions): string[] {
     '--hide-crash-restore-bubble',
     '--disable-quic',
     ...offlineFlags,
-    `--disable-features=${callingFeatures.join()}`,
+    `--disable-features=${disabledFeatures.join()}`,
     '--password-store=basic',
     // Pages must keep running in the background.
     '--disable-background-timer-throttling',

@@ -1,6 +1,7 @@
 import { delay } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { Bounds, PageFrame, PageInput, Screen, WindowState } from '../api.ts';
+import { isDevToolsUrl } from './dev-tools.ts';
 import { toInputEvents } from './input-events.ts';
 import { InnerFrames } from './inner-frames.ts';
 import { type BrowserEvent, type BrowserPipe, ignoreGone } from './pipe.ts';
@@ -69,7 +70,8 @@ export class BrowserFrame {
       pipe.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId }),
     ]);
     const frame = new BrowserFrame(pipe, { targetId, sessionId, windowId });
-    await frame.#innerFrames.follow(sessionId);
+    // The answer waits for the page's process. Later commands run in their order, so they need not wait for it.
+    frame.#innerFrames.follow(sessionId).catch(ignoreGone);
     return frame;
   }
 
@@ -138,7 +140,7 @@ export class BrowserFrame {
     const { targetInfos } = await this.#pipe.send<{ targetInfos: { url: string }[] }>(
       'Target.getTargets',
     );
-    return targetInfos.some(({ url }) => url.startsWith('devtools:'));
+    return targetInfos.some(({ url }) => isDevToolsUrl(url));
   }
 
   /** Returns the path of the `File` that the expression evaluates to. */

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { isRecord, parseJson } from '#shared/json.ts';
 
@@ -6,16 +6,32 @@ const never = 2;
 
 /**
  * Keeps the browser from connecting ahead to where a frame wants to go. It would do so even for addresses that the
- * window's policy refuses, and their names could carry data. Call it while the browser is not running.
+ * window's policy refuses, and their names could carry data. Also keeps it from recording the windows' titles, which
+ * name the user's tasks, in a history of its own, and from offering to save the keys and addresses that are typed into
+ * our forms. Call it while the browser is not running.
  */
-export function forbidPredictions(profileDirectory: string): void {
+export function restrictBrowser(profileDirectory: string): void {
   const file = path.join(profileDirectory, 'Default', 'Preferences');
   const preferences = readPreferences(file);
   const net = isRecord(preferences.net) ? preferences.net : {};
-  if (net.network_prediction_options === never) return;
+  const history = isRecord(preferences.history) ? preferences.history : {};
+  const autofill = isRecord(preferences.autofill) ? preferences.autofill : {};
+  const isRestricted =
+    net.network_prediction_options === never &&
+    history.saving_disabled === true &&
+    preferences.credentials_enable_service === false;
+  if (isRestricted) return;
   mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
-  const changed = { ...preferences, net: { ...net, network_prediction_options: never } };
+  const changed = {
+    ...preferences,
+    net: { ...net, network_prediction_options: never },
+    history: { ...history, saving_disabled: true },
+    credentials_enable_service: false,
+    autofill: { ...autofill, profile_enabled: false, credit_card_enabled: false },
+  };
   writeFileSync(file, JSON.stringify(changed), { mode: 0o600 });
+  // Earlier versions have let the browser record them.
+  rmSync(path.join(profileDirectory, 'Default', 'History'), { force: true });
 }
 
 function readPreferences(file: string): Record<string, unknown> {

@@ -6,6 +6,8 @@ import type { Listen, Page } from '../api.ts';
  * The page shows a guest with the component `GuestView` (src/renderer/platform/guests) and the same `slot`.
  */
 export interface Guests {
+  /** Fires for each new guest. */
+  readonly onOpened: Listen<Guest>;
   /** Opens a guest. Throws "GUESTS_UNAVAILABLE" if no browser for it can start. */
   create(options: GuestOptions): Promise<Guest>;
   /** Returns the storage of a partition. Reading one that was never used does not start the browser. */
@@ -76,6 +78,11 @@ export interface Guest {
   evaluate(script: string): Promise<unknown>;
   /** Returns a PNG screenshot of what the guest shows. */
   capture(): Promise<Uint8Array>;
+  /** Whether the developer tools show the guest. */
+  readonly isInspected: boolean;
+  /** Opens the browser's developer tools for the guest in a window of their own. Unavailable in any-browser mode. */
+  openDevTools(): Promise<void>;
+  closeDevTools(): void;
   /** Runs a script in the main frame of each later document, before the page's own scripts. */
   addScript(script: string): Promise<Dispose>;
 
@@ -104,6 +111,8 @@ export interface Guest {
   readonly onLeaveAnswered: Listen<{ hasLeft: boolean }>;
   /** Fires when the page's process or the whole browser of the guests has ended. `reload` brings the guest back. */
   readonly onCrashed: Listen;
+  /** Fires when the page has not taken the user's input for a long time. */
+  readonly onUnresponsive: Listen;
   readonly onClosed: Listen;
   /** Fires when the page opens a window. It is closed unless a listener calls `accept`. */
   readonly onNewWindow: Listen<GuestWindowRequest>;

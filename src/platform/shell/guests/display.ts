@@ -21,11 +21,14 @@ interface ScreencastFrame {
 /** While nobody uses the guest, animations are shown at no more than this pace, which halves their cost. */
 const calmIntervalMs = 33;
 const inputCalmsAfterMs = 500;
+/** A site that is busy for longer has probably hung. */
+const inputTimeoutMs = 30_000;
 
 /** Shows a site as pictures, and passes the user's input to it. */
 export class GuestDisplay {
   readonly #target: GuestTarget;
   readonly #setWindowState: (state: 'normal' | 'minimized') => Promise<unknown>;
+  readonly #onInputTimeout: () => void;
   readonly #stop: Dispose;
   #draw: Draw | undefined;
   #size: DisplaySize | undefined;
@@ -34,13 +37,17 @@ export class GuestDisplay {
   #applied = '';
   #lastInputAt = Number.NEGATIVE_INFINITY;
   #lastDrawnAt = 0;
+  #inputTimer: NodeJS.Timeout | undefined;
 
   constructor(
     target: GuestTarget,
     setWindowState: (state: 'normal' | 'minimized') => Promise<unknown>,
+    /** Called when the site has not taken the user's input for a long time. */
+    onInputTimeout: () => void = () => {},
   ) {
     this.#target = target;
     this.#setWindowState = setWindowState;
+    this.#onInputTimeout = onInputTimeout;
     this.#stop = target.on<ScreencastFrame>('Page.screencastFrame', ({ data, sessionId }) => {
       if (this.#draw) this.#draw(sessionId, new Uint8Array(Buffer.from(data, 'base64')));
       else this.#acknowledge(sessionId);
@@ -145,11 +152,19 @@ export class GuestDisplay {
   dispose(): void {
     this.#stop();
     this.#draw = undefined;
+    clearTimeout(this.#inputTimer);
   }
 
   #dispatch(method: string, event: object, isInput = true): void {
     if (isInput) this.#lastInputAt = performance.now();
-    this.#target.send(method, event).catch(ignoreGone);
+    const taken = this.#target.send(method, event).catch(ignoreGone);
+    // One event at a time is watched, because a site takes them in order.
+    if (!isInput || this.#inputTimer) return;
+    this.#inputTimer = setTimeout(this.#onInputTimeout, inputTimeoutMs).unref();
+    void taken.finally(() => {
+      clearTimeout(this.#inputTimer);
+      this.#inputTimer = undefined;
+    });
   }
 
   #acknowledge(sessionId: number): void {

@@ -172,7 +172,8 @@ function guestFlags(options: GuestBrowserOptions): string[] {
     '--disable-extensions',
     ...offlineFlags,
     `--disable-features=${disabledFeatures.join()}`,
-    '--password-store=basic',
+    // On Linux, the system keyring protects the cookies of the user's sites. Without one, a fixed key does.
+    '--password-store=gnome-libsecret',
     '--disable-gpu',
   ];
   // The browser refuses to start as root with its sandbox.

@@ -11,6 +11,7 @@ import type {
   GuestNavigation,
   GuestWindowRequest,
 } from './api.ts';
+import { GuestDevTools, type OpenDevToolsWindow } from './dev-tools.ts';
 import { GuestDisplay } from './display.ts';
 import { GuestState } from './guest-state.ts';
 import { NavigationGuard } from './navigation-guard.ts';
@@ -34,6 +35,7 @@ export interface GuestPageDeps {
   toReachable: (url: string) => string;
   chooseFiles: (host: Page, many: boolean) => Promise<string[]>;
   writeClipboard: (content: ClipboardContent) => Promise<void>;
+  openDevToolsWindow: OpenDevToolsWindow;
   /** Runs a script in our own page beside the guests. */
   runTool: (script: string) => Promise<unknown>;
 }
@@ -82,9 +84,11 @@ export class GuestPage implements Guest {
   readonly #deps: GuestPageDeps;
   readonly #opening = new SingleFlight<'', GuestTarget>();
   readonly #scripts = new GuestScripts();
+  readonly #devTools: GuestDevTools;
   readonly #navigationHandlers = new Set<(navigation: GuestNavigation) => 'allow' | 'block'>();
   readonly #keyHandlers = new Set<(key: GuestKey) => boolean>();
   readonly #crashed = new Emitter();
+  readonly #unresponsive = new Emitter();
   readonly #closed = new Emitter();
   readonly #equipped = new Emitter();
   readonly newWindows = new Emitter<GuestWindowRequest>();
@@ -104,6 +108,7 @@ export class GuestPage implements Guest {
   readonly onFavicon: Guest['onFavicon'];
   readonly onLeaveAnswered = this.questions.onLeaveAnswered;
   readonly onCrashed = this.#crashed.on;
+  readonly onUnresponsive = this.#unresponsive.on;
   readonly onClosed = this.#closed.on;
   readonly onNewWindow = this.newWindows.on;
   /** Fires when the guest has a new page, which a view has to show again. */
@@ -114,6 +119,7 @@ export class GuestPage implements Guest {
     this.host = deps.host;
     this.slot = deps.slot;
     this.partition = deps.partition;
+    this.#devTools = new GuestDevTools(deps.openDevToolsWindow);
     this.state = new GuestState((url) => deps.gate.failureOf(url));
     this.onNavigationStarted = this.state.started.on;
     this.onNavigated = this.state.navigated.on;
@@ -234,6 +240,18 @@ export class GuestPage implements Guest {
     }
   }
 
+  get isInspected(): boolean {
+    return this.#devTools.isOpen;
+  }
+
+  async openDevTools(): Promise<void> {
+    await this.#devTools.open(await this.#ready());
+  }
+
+  closeDevTools(): void {
+    this.#devTools.close();
+  }
+
   async addScript(source: string): Promise<Dispose> {
     await this.#ready();
     return this.#scripts.add(source);
@@ -269,7 +287,10 @@ export class GuestPage implements Guest {
     const setState = (state: 'normal' | 'minimized'): Promise<unknown> =>
       setWindowState(target, state);
     this.target = target;
-    this.display = new GuestDisplay(target, setState);
+    this.display = new GuestDisplay(target, setState, () => {
+      // A question and a breakpoint also hold the site up.
+      if (!this.questions.current && !this.isInspected) this.#unresponsive.emit();
+    });
     const guard = new NavigationGuard({
       mainFrameId: target.targetId,
       decide: (navigation) => this.#decide(navigation),
@@ -299,6 +320,7 @@ export class GuestPage implements Guest {
   /** Called when the whole browser has ended. */
   lose(): void {
     this.target = undefined;
+    this.#devTools.close();
     this.display?.dispose();
     this.display = undefined;
     this.#crash();
@@ -307,6 +329,7 @@ export class GuestPage implements Guest {
   /** Called when the page is gone for good. */
   end(): void {
     this.target = undefined;
+    this.#devTools.close();
     this.display?.dispose();
     this.display = undefined;
     if (this.#isClosed) return;

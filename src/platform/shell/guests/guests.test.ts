@@ -5,6 +5,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { WebSocket } from 'ws';
 import { eventually } from '#test/eventually.ts';
 import type { Guest, GuestDownload, GuestNavigation, GuestWindowRequest } from './api.ts';
 import { TestGuests } from './test/guest-browser-test.ts';
@@ -285,5 +286,35 @@ it('brings a crashed guest back', async () => {
   await eventually(() => view.pictures).toBeGreaterThan(pictures);
   await eventually(() => guest.evaluate('document.title')).toBe('Next');
   expect(guest.address).toBe(`${site}/next`);
+  await guest.close();
+});
+
+it('lets developer tools debug a site, and nobody else', async () => {
+  const guest = await openSite('debugged');
+  await guest.openDevTools();
+  const address = `ws://${new URL(test.devToolsUrl!).searchParams.get('ws')}`;
+  const connect = async (url: string, origin: string): Promise<WebSocket> => {
+    const socket = new WebSocket(url, { origin });
+    await once(socket, 'open');
+    return socket;
+  };
+  await expect(connect(address, 'http://site.localhost')).rejects.toThrow('401');
+  await expect(connect(`${address}x`, 'devtools://devtools')).rejects.toThrow('400');
+
+  const tools = await connect(address, 'devtools://devtools');
+  const messages: { id?: number; method?: string; result?: unknown; error?: unknown }[] = [];
+  tools.on('message', (data: Buffer) => messages.push(JSON.parse(data.toString())));
+  const expression = 'document.title';
+  tools.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression } }));
+  tools.send(JSON.stringify({ id: 2, method: 'Runtime.enable' }));
+  tools.send(JSON.stringify({ id: 3, method: 'No.such' }));
+  await eventually(() => messages.find(({ id }) => id === 3)?.error).toMatchObject({
+    message: expect.stringContaining('No.such'),
+  });
+  expect(messages.find(({ id }) => id === 1)?.result).toMatchObject({ result: { value: 'Home' } });
+  expect(messages.map(({ method }) => method)).toContain('Runtime.executionContextCreated');
+  expect(guest.isInspected).toBe(true);
+  tools.close();
+  await eventually(() => [guest.isInspected, test.devToolsUrl]).toEqual([false, undefined]);
   await guest.close();
 });

@@ -8,6 +8,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { Channel } from '#shared/rpc/channel.ts';
 import type { Dialogs, Ipc, Sender, Windows } from '../api.ts';
 import type { Guest, GuestOptions, Guests, GuestSession } from './api.ts';
+import type { OpenDevToolsWindow } from './dev-tools.ts';
 import type { GuestPage } from './guest-page.ts';
 import { GuestView } from './guest-view.ts';
 import type { GuestProxyRoute } from './network-gate.ts';
@@ -29,6 +30,7 @@ interface Deps {
   toReachable: (url: string) => string;
   /** Says whether a hosted service runs on a loopback port of this machine, as in development. */
   isServicePort: (port: number) => boolean;
+  openDevToolsWindow: OpenDevToolsWindow;
   log: CategoryLogger;
 }
 
@@ -39,9 +41,12 @@ export class ShellGuests implements Guests {
   readonly #sessions = new Map<string, GuestSession>();
   readonly #guests = new Set<GuestPage>();
   readonly #guestsChanged = new Emitter();
+  readonly #opened = new Emitter<Guest>();
   readonly #ownPorts = new OwnPorts();
   readonly #certificateHandlers = new Set<(url: string) => 'refuse'>();
   #route: GuestProxyRoute = () => undefined;
+
+  readonly onOpened = this.#opened.on;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -81,7 +86,7 @@ export class ShellGuests implements Guests {
     const existing = this.#partitions.get(name);
     if (existing) return existing;
     const { binary, directory, temporaryDirectory, dialogs, windows, log } = this.#deps;
-    const { language, toReachable, isServicePort } = this.#deps;
+    const { language, toReachable, isServicePort, openDevToolsWindow } = this.#deps;
     if (!binary) throw new CodedError('GUESTS_UNAVAILABLE', { details: { kind: 'shell' } });
     const folder = createHash('sha256').update(name).digest('hex').slice(0, 32);
     const isKept = name.startsWith('persist:');
@@ -95,6 +100,7 @@ export class ShellGuests implements Guests {
       isServicePort,
       language,
       toReachable,
+      openDevToolsWindow,
       async chooseFiles(host, many) {
         const window = windows.all().find(({ page }) => page === host) ?? null;
         return dialogs.open(window, { kind: 'file', many });
@@ -120,6 +126,7 @@ export class ShellGuests implements Guests {
       for (const decide of this.#certificateHandlers) decide(url);
     });
     this.#guestsChanged.emit();
+    this.#opened.emit(guest);
   }
 
   #connect(channel: Channel, { page: host }: Sender): void {

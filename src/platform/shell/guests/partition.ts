@@ -9,6 +9,7 @@ import type { Page } from '../api.ts';
 import { ignoreGone } from '../browser/pipe.ts';
 import { GuestClipboard } from './clipboard.ts';
 import type { BrowserCookie } from './cookies.ts';
+import type { OpenDevToolsWindow } from './dev-tools.ts';
 import { GuestDownloads } from './downloads.ts';
 import { GuestBrowser, type GuestPopup } from './guest-browser.ts';
 import { GuestPage } from './guest-page.ts';
@@ -28,6 +29,7 @@ export interface PartitionDeps {
   language: () => string;
   toReachable: (url: string) => string;
   chooseFiles: (host: Page, many: boolean) => Promise<string[]>;
+  openDevToolsWindow: OpenDevToolsWindow;
   onPageOpened: (page: GuestPage) => void;
   log: CategoryLogger;
 }
@@ -212,6 +214,7 @@ export class GuestPartition {
       preparePermissions: (url) => this.permissions.prepare(url),
       toReachable: this.#deps.toReachable,
       chooseFiles: this.#deps.chooseFiles,
+      openDevToolsWindow: this.#deps.openDevToolsWindow,
       writeClipboard: async (content) => this.#running?.clipboard.write(content),
       runTool: async (script) => this.#running?.tools.evaluate(script),
     });

@@ -10,17 +10,17 @@ type Listener = (params: never) => void;
 export class GuestTarget {
   readonly targetId: string;
   readonly sessionId: string;
-  readonly #pipe: BrowserPipe;
+  readonly pipe: BrowserPipe;
   readonly #listeners = new Map<string, Set<Listener>>();
 
   constructor(pipe: BrowserPipe, ids: { targetId: string; sessionId: string }) {
-    this.#pipe = pipe;
+    this.pipe = pipe;
     this.targetId = ids.targetId;
     this.sessionId = ids.sessionId;
   }
 
   send<Result = unknown>(method: string, params?: object): Promise<Result> {
-    return this.#pipe.send<Result>(method, params, this.sessionId);
+    return this.pipe.send<Result>(method, params, this.sessionId);
   }
 
   on<Params>(method: string, listener: (params: Params) => void): Dispose {
@@ -34,7 +34,7 @@ export class GuestTarget {
   }
 
   async close(): Promise<void> {
-    await this.#pipe.send('Target.closeTarget', { targetId: this.targetId });
+    await this.pipe.send('Target.closeTarget', { targetId: this.targetId });
   }
 
   /** Evaluates an expression in the main frame. */

@@ -35,6 +35,7 @@ const protections = {
 
 interface Deps {
   pagesDirectory: string;
+  pagePolicy: string | undefined;
   admission: Admission<HostWindow>;
   ipc: IpcHub;
   schemeKeys: () => Record<string, string>;
@@ -59,7 +60,11 @@ export class AppSite implements Site {
     this.#deps = deps;
     const version = createHash('sha256').update(this.#script).digest('hex').slice(0, 16);
     this.#scriptTag = `<script src="/~bridge.js?${version}"></script>`;
-    this.#files = new PageFiles({ root: deps.pagesDirectory, scriptTag: this.#scriptTag });
+    this.#files = new PageFiles({
+      root: deps.pagesDirectory,
+      policy: deps.pagePolicy,
+      scriptTag: this.#scriptTag,
+    });
   }
 
   /** Preloads the modules that only connected pages need, while the browser is starting. */

@@ -9,6 +9,9 @@ import type { NativeWindow, NativeWindows } from './native-window.ts';
 
 type ClosingHandler = () => boolean | Promise<boolean>;
 
+/** Each look wakes the browser and this process, which adds up in an idle window. */
+const lookInterval = 5000;
+
 export interface WindowParts extends PageParts {
   nativeWindows: NativeWindows;
 }
@@ -84,7 +87,7 @@ export class HostWindow implements ShellWindow {
     this.#watch = setInterval(() => {
       void this.#pollBounds();
       void this.page.checkForHang().catch(ignoreGone);
-    }, 1000).unref();
+    }, lookInterval).unref();
     if (this.#place.state !== 'normal') await frame.setState(this.#place.state);
     const native = await this.#applyStyle(frame);
     await this.page.attach(frame);
@@ -196,6 +199,7 @@ export class HostWindow implements ShellWindow {
     this.#isPageVisible = isVisible;
     if (this.isFocused === isFocused) return;
     this.isFocused = isFocused;
+    void this.#pollBounds();
     this.#focusChanged.emit(isFocused);
   }
 

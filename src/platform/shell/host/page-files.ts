@@ -29,11 +29,13 @@ const compressible = /^(text|application\/json|image\/svg)/;
 /** Serves the built pages and injects the bridge script ahead of their own scripts. */
 export class PageFiles {
   readonly #root: string;
+  readonly #policy: string | undefined;
   readonly #scriptTag: string;
   readonly #compressed = new Map<string, Promise<Buffer>>();
 
-  constructor(parts: { root: string; scriptTag: string }) {
+  constructor(parts: { root: string; policy: string | undefined; scriptTag: string }) {
     this.#root = path.resolve(parts.root);
+    this.#policy = parts.policy;
     this.#scriptTag = parts.scriptTag;
   }
 
@@ -49,6 +51,8 @@ export class PageFiles {
     response.setHeader('content-type', type);
     if (file.endsWith('.html')) {
       response.setHeader('cache-control', 'no-store');
+      // A browser that finds a policy in the markup loads none of the page's files ahead.
+      if (this.#policy) response.appendHeader('content-security-policy', this.#policy);
       response.end(this.#addScript(await readFile(file, 'utf8')));
       return;
     }

@@ -1,8 +1,8 @@
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
-import { translate } from '#shared/locale/translate.ts';
 import type { FileRequest, FolderEntry, FolderListing } from '../page/file-dialog.ts';
+import { translate } from '../texts.ts';
 
 /** Lists a folder, or a file's folder with the file selected. Throws an error with a user-facing message. */
 export async function listFolder(target: string, language: string): Promise<FolderListing> {

@@ -110,6 +110,10 @@ describe('power', () => {
 
     provideProgram('systemd-inhibit', 'exit 1');
     expect(await watchPower().keepAwake('A task runs')).toBe(null);
+    provideProgram('powershell.exe', `echo "$4" | base64 -d | grep -qa 'K.e.r.n.e.l' && cat`);
+    const releaseWindows = await watchPower('win32').keepAwake('A task runs');
+    expect(releaseWindows).not.toBe(null);
+    releaseWindows?.();
     vi.stubEnv('PATH', temporaryDirectory());
     for (const platform of ['linux', 'darwin', 'win32'] as const)
       expect(await watchPower(platform).keepAwake('A task runs')).toBe(null);

@@ -1,8 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
 import { errorCode } from '#shared/errors.ts';
-import type { TextKey } from '#shared/locale/translate.ts';
-import { translate } from '#shared/locale/translate.ts';
 import type { Dialogs, FileFilter, ShellWindow, WindowOptions } from '../api.ts';
 import { dialogAddress } from '../host/app-site.ts';
 import type { IpcHub } from '../host/ipc.ts';
@@ -10,6 +8,7 @@ import type { PageTools } from '../host/page-tools.ts';
 import { dialogRole, type WindowRegistry } from '../host/window-registry.ts';
 import type { FileRequest } from '../page/file-dialog.ts';
 import type { MessageRequest } from '../page/message-dialog.ts';
+import { type ShellTextKey, translate } from '../texts.ts';
 import { createFolder, findPlaces, findRemaining, listFolder } from './folders.ts';
 
 interface Deps {
@@ -136,7 +135,7 @@ export class PageDialogs implements Dialogs {
     }
   }
 
-  #text(key: TextKey): string {
+  #text(key: ShellTextKey): string {
     return translate(this.#deps.language(), key);
   }
 }

@@ -1,5 +1,5 @@
 import { Network } from 'lucide-react';
-import { lazy } from 'react';
+import { lazyWithTexts } from '#renderer/platform/locale/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 
 export const networkContribution: WorkbenchContribution = {
@@ -10,7 +10,7 @@ export const networkContribution: WorkbenchContribution = {
       group: 'system',
       title: 'settings.network',
       icon: Network,
-      component: lazy(() => import('./network-page.tsx')),
+      component: lazyWithTexts(() => import('./network-page.tsx')),
     },
   ],
 };

@@ -1,9 +1,9 @@
 import { CalendarClock } from 'lucide-react';
-import { lazy } from 'react';
+import { lazyWithTexts } from '#renderer/platform/locale/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 
 export const scheduledTasksContribution: WorkbenchContribution = {
   id: 'workbench.contrib.scheduledTasks',
   sidebarEntries: [{ view: { type: 'cron' }, title: 'cron.title', icon: CalendarClock }],
-  views: { cron: lazy(() => import('./scheduled-tasks-view.tsx')) },
+  views: { cron: lazyWithTexts(() => import('./scheduled-tasks-view.tsx')) },
 };

@@ -1,5 +1,5 @@
 import { BookOpenText, Puzzle, SquareSlash } from 'lucide-react';
-import { lazy } from 'react';
+import { lazyWithTexts } from '#renderer/platform/locale/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { useSkillItems } from '#renderer/platform/skills/use-skill-items.ts';
 import { OrganisationChanges } from './organisation/organisation-changes.tsx';
@@ -16,7 +16,7 @@ export const skillsContribution: WorkbenchContribution = {
     },
   ],
   render: { 'global-dialogs': OrganisationChanges },
-  views: { skills: lazy(() => import('./skills-view.tsx')) },
+  views: { skills: lazyWithTexts(() => import('./skills-view.tsx')) },
   composerSections: [
     {
       id: 'commands',

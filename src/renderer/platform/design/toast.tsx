@@ -11,7 +11,7 @@ export function ToastHost() {
       theme={useAtomValue(resolvedThemeAtom)}
       position="top-center"
       style={{ fontFamily: 'inherit' }}
-      containerAriaLabel={t('design.notices')}
+      containerAriaLabel={t('notification.toastRegionLabel')}
       toastOptions={{
         unstyled: true,
         classNames: {

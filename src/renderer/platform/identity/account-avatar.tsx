@@ -28,16 +28,22 @@ function useAccountAvatarAppearance(displayName: string, useCustom = true) {
   const [custom] = useAvatarPreferences();
   const { color, mode, emoji } = useCustom ? custom : defaults;
   const isEmoji = mode === 'emoji' && emoji !== '';
-  const [first] = Array.from(new Intl.Segmenter().segment(isEmoji ? emoji : displayName.trim()));
   const tint = color === 'default' ? 'var(--accent)' : `var(--tint-${color})`;
   return {
-    avatarLetter: first?.segment.toUpperCase() ?? '',
+    avatarLetter: firstCharacter(isEmoji ? emoji : displayName.trim()).toUpperCase(),
     avatarFallbackBgVar: color === 'default' ? 'var(--accent-soft)' : 'var(--raised)',
     avatarFallbackBorderVar: color === 'default' ? 'transparent' : tint,
     avatarFallbackFgVar: tint,
     avatarGlyphClassName: isEmoji ? 'scale-125' : 'font-medium',
     suppressAccountAvatarPhoto: isEmoji || color !== 'default',
   };
+}
+
+function firstCharacter(text: string): string {
+  // The browser takes long to load its rules for characters of several parts, which most names do without.
+  if (/^[ -~\u4e00-\u9fff]{2}/.test(text)) return text.charAt(0);
+  const [first] = new Intl.Segmenter().segment(text);
+  return first?.segment ?? '';
 }
 
 interface AccountAvatarProps {

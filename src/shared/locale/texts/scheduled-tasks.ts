@@ -1,7 +1,13 @@
 import type { Texts } from '../texts.ts';
 
+/** The texts outside the screen. */
 export const scheduledTasksTexts = {
   'cron.title': { en: 'Scheduled tasks', zh: '定时任务' },
+  'cron.showRuns': { en: 'Show runs', zh: '查看运行记录' },
+  'cron.archiveRuns': { en: 'Archive finished runs', zh: '归档已结束的运行' },
+} satisfies Texts;
+
+export const scheduledTasksScreenTexts = {
   'cron.text': {
     en: 'The agent does these tasks by itself, as long as the application is open and the computer is awake.',
     zh: '只要应用保持打开且电脑未休眠，助手就会自动执行这些任务。',
@@ -17,8 +23,6 @@ export const scheduledTasksTexts = {
   'cron.edit.title': { en: 'Edit scheduled task', zh: '编辑定时任务' },
   'cron.save': { en: 'Save', zh: '保存' },
   'cron.more': { en: 'More actions for {name}', zh: '{name}的更多操作' },
-  'cron.showRuns': { en: 'Show runs', zh: '查看运行记录' },
-  'cron.archiveRuns': { en: 'Archive finished runs', zh: '归档已结束的运行' },
   'cron.runNow': { en: 'Run now', zh: '立即运行' },
   'cron.pause': { en: 'Pause', zh: '暂停' },
   'cron.resume': { en: 'Resume', zh: '恢复' },

@@ -1,8 +1,13 @@
 import type { Texts } from '../texts.ts';
 
-/** Texts of the skill screens. `skills.source.*` and `skills.upload.reason.*` are built at run time. */
+/** The texts outside the screens. */
 export const skillsTexts = {
   'skills.title': { en: 'Skills', zh: '技能' },
+  'skills.commands': { en: 'Commands', zh: '命令' },
+} satisfies Texts;
+
+/** `skills.source.*` and `skills.upload.reason.*` are built at run time. */
+export const skillScreenTexts = {
   'skills.text': {
     en: 'Skills teach the agent how to do specific kinds of work. It picks them automatically, or you can type @ to choose one.',
     zh: '技能告诉助手如何完成某类工作。助手会自动选用合适的技能，也可以输入 @ 来指定。',
@@ -10,8 +15,6 @@ export const skillsTexts = {
   'skills.files': { en: 'Skill Files', zh: '技能文件' },
   'skills.search': { en: 'Search skills', zh: '搜索技能' },
   'skills.noMatch': { en: 'No matching skills', zh: '没有匹配的技能' },
-  'skills.commands': { en: 'Commands', zh: '命令' },
-
   'skills.tabs': { en: 'Where the skills come from', zh: '技能来源' },
   'skills.tabs.skillSquare': { en: 'Market', zh: '技能市场' },
   'skills.tabs.enterprise': { en: 'Organisation', zh: '组织' },

@@ -66,12 +66,14 @@ it('flashes the taskbar entry on Windows while the system refuses the focus', ()
   ]);
 });
 
-it('repeats the activation until the window has the focus, and never touches a closed one', () => {
+it('repeats the activation until the window has the focus, and leaves a closed or minimised one alone', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { window, state, calls } = createWindow();
-  const { bringToFront } = new WindowActivation({
+  const kept: ShellWindow[] = [];
+  const { bringToFront, markWindowMinimizeRequested } = new WindowActivation({
     getWindows: () => [window],
+    cancelHide: (hiding) => kept.push(hiding),
     platform: 'linux',
     log,
   });
@@ -79,11 +81,16 @@ it('repeats the activation until the window has the focus, and never touches a c
   vi.advanceTimersToNextTimer();
   state.isFocused = true;
   vi.runAllTimers();
-  expect(calls).toEqual(['show', 'show']);
+  expect([calls, kept]).toEqual([['show', 'show'], [window]]);
   bringToFront(window, { retry: true });
   Object.assign(state, { isClosed: true, isFocused: false });
   vi.runAllTimers();
   expect(calls).toHaveLength(3);
+  Object.assign(state, { isClosed: false });
+  bringToFront(window, { retry: true });
+  markWindowMinimizeRequested(window);
+  vi.runAllTimers();
+  expect(calls).toHaveLength(4);
 });
 
 const askedFor = { keep: 0, quit: 1, cancel: 2 };

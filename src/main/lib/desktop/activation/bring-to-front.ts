@@ -27,6 +27,8 @@ interface Options {
 
 interface Deps<Window> {
   getWindows: () => readonly Window[];
+  /** Keeps a window that is about to hide. On macOS it may have to leave full screen first. */
+  cancelHide?: (window: Window) => void;
   platform: NodeJS.Platform;
   log: CategoryLogger;
 }
@@ -34,6 +36,8 @@ interface Deps<Window> {
 /** Puts windows in front of the user, also where the system resists. */
 export class WindowActivation<Window extends ActivatedWindow> {
   readonly #deps: Deps<Window>;
+  /** The windows that the user has minimised since they were last brought to the front. */
+  readonly #minimized = new WeakSet<Window>();
 
   constructor(deps: Deps<Window>) {
     this.#deps = deps;
@@ -41,33 +45,39 @@ export class WindowActivation<Window extends ActivatedWindow> {
 
   /** Activates the window, or the first open one. */
   readonly bringToFront = (requested?: Window, { retry = false }: Options = {}): void => {
-    const { getWindows, platform } = this.#deps;
+    const { getWindows, cancelHide, platform } = this.#deps;
     const window = requested ?? getWindows().find(({ isClosed }) => !isClosed);
     if (!window || window.isClosed) return;
+    cancelHide?.(window);
+    this.#minimized.delete(window);
     const isWindows = platform === 'win32';
     const wasOnTop = window.isAlwaysOnTop;
     if (isWindows && !wasOnTop) this.#attempt(window, () => window.setAlwaysOnTop(true));
     const activate = (): void => this.#attempt(window, () => window.show());
+    const repeat = (): void => {
+      if (!window.isFocused && !this.#minimized.has(window)) activate();
+    };
     activate();
     if (retry) {
       const delays = isWindows ? WINDOWS_FOCUS_RETRY_DELAYS_MS : DEFAULT_FOCUS_RETRY_DELAYS_MS;
-      for (const delay of delays) {
-        later(delay, () => {
-          if (!window.isFocused) activate();
-        });
-      }
+      for (const delay of delays) later(delay, repeat);
     }
     if (!isWindows || wasOnTop) return;
     later(WINDOWS_ALWAYS_ON_TOP_RELEASE_DELAY_MS, () => {
       this.#attempt(window, () => window.setAlwaysOnTop(false));
-      if (!window.isFocused) activate();
+      repeat();
     });
     later(WINDOWS_FLASH_FRAME_DELAY_MS, () => this.#flash(window));
   };
 
+  /** Ends the attempts to bring the window to the front, which would undo that the user minimises it. */
+  readonly markWindowMinimizeRequested = (window: Window): void => {
+    this.#minimized.add(window);
+  };
+
   /** Asks for attention at the taskbar until the user looks at the window. */
   #flash(window: Window): void {
-    if (window.isClosed || window.isFocused) return;
+    if (window.isClosed || window.isFocused || this.#minimized.has(window)) return;
     this.#attempt(window, () => window.flash(true));
     const stop = window.onFocusChanged((isFocused) => {
       if (!isFocused) return;

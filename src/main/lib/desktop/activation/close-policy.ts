@@ -59,15 +59,12 @@ export class ClosePolicy {
   }
 
   async #mayClose(window: ShellWindow): Promise<boolean> {
-    const { windows, platform, isQuitting, log } = this.#deps;
+    const { windows, isQuitting, log } = this.#deps;
     try {
+      if (await this.#handleMacWorkspaceWindowClose(window)) return false;
       const others = windows.all().filter((other) => other !== window && !isAuxiliary(other));
-      const isWorkspace = window.role === 'workspace';
-      const isLastWorkspace = isWorkspace && others.every(({ role }) => role !== 'workspace');
-      if (platform === 'darwin' && isLastWorkspace && !isQuitting())
-        return await this.#hide(window);
       if (others.length > 0) return true;
-      if (isWorkspace && !isQuitting() && this.isTrayShown())
+      if (window.role === 'workspace' && !isQuitting() && this.isTrayShown())
         return await this.#closeToTray(window);
       return await this.#confirmQuit(window);
     } catch (error) {
@@ -77,6 +74,15 @@ export class ClosePolicy {
       });
       return true;
     }
+  }
+
+  /** Hides the last workspace window on macOS, where the application goes on without one. Returns whether it did. */
+  async #handleMacWorkspaceWindowClose(window: ShellWindow): Promise<boolean> {
+    const { windows, platform, isQuitting } = this.#deps;
+    const workspaces = windows.all().filter(({ role }) => role === 'workspace');
+    const isLast = workspaces.length === 1 && workspaces[0] === window;
+    if (platform !== 'darwin' || !isLast || isQuitting()) return false;
+    return !(await this.#hide(window));
   }
 
   async #closeToTray(window: ShellWindow): Promise<boolean> {

@@ -5,6 +5,7 @@ import type { NavigationTarget, NotificationClick } from '#shared/desktop-api.ts
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { settingsPageIds } from '#shared/settings-tab-manifest.ts';
 import { isEnterpriseShareId } from '#shared/skills/enterprise-share-id.ts';
 import type { WindowManager } from '../window-manager.ts';
 import type { PageMessage, PageMessages } from './page-messages.ts';
@@ -15,18 +16,7 @@ export const microsoftSignInHost = 'microsoft-365';
 const NOTIFICATION_CLICK_CHANNEL = 'notification:clicked';
 const NOTIFICATION_ACTIVATION_DEDUPE_MS = 3000;
 
-/** The ids of the settings pages. */
-const SUPPORTED_SETTINGS_TABS = new Set([
-  'preferences',
-  'profile',
-  'models',
-  'permissions',
-  'keyboard',
-  'network',
-  'about',
-  'experimental',
-  'im-channels',
-]);
+const SUPPORTED_SETTINGS_TABS = new Set(settingsPageIds);
 const mainViews = new Set(['new-chat', 'connectors', 'skills', 'plugins', 'artifact-space']);
 const viewsWithShares = new Set(['skills', 'plugins']);
 const embeddedAppIdPattern = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
+import type { Gate } from '#main/lib/config/gates/gate.ts';
 import type { RunProgram } from '#main/lib/system/run-program.ts';
 import type { Power } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -31,7 +32,7 @@ interface Deps {
   /** Contains the check programs and their list, `checks.json`. */
   directory: string;
   power: Pick<Power, 'onSuspending' | 'onResumed'>;
-  isEnabled: () => boolean;
+  gate: Pick<Gate<boolean>, 'get' | 'onChange'>;
   /** Whether the computer is kept awake, or is meant to be. */
   isKeptAwake: () => boolean;
   isHarmony: boolean;
@@ -69,12 +70,26 @@ export class ExceptionPrechecks {
     };
   }
 
-  /** Returns the first cause that a check finds, or undefined. */
+  /** Returns the first cause that a check finds, or undefined. A check does not outlast a change of the gate. */
   async checkExceptionBeforeDisplay(
     request: ExceptionPrecheckRequest,
     signal?: AbortSignal,
   ): Promise<ExceptionPrecheckResult | undefined> {
     if (!this.#mayRun()) return undefined;
+    const gateChanged = new AbortController();
+    const stopWatching = this.#deps.gate.onChange(() => gateChanged.abort());
+    const signals = [gateChanged.signal, this.#ending.signal, ...(signal ? [signal] : [])];
+    try {
+      return await this.#findCause(request, AbortSignal.any(signals));
+    } finally {
+      stopWatching();
+    }
+  }
+
+  async #findCause(
+    request: ExceptionPrecheckRequest,
+    signal: AbortSignal,
+  ): Promise<ExceptionPrecheckResult | undefined> {
     const { directory, flushLogs, getLogDirectory } = this.#deps;
     await flushLogs();
     const checks = checksSchema.parse(
@@ -85,10 +100,9 @@ export class ExceptionPrechecks {
       logDirectory: getLogDirectory(),
       sleeps: this.#sleeps,
     });
-    const ended = AbortSignal.any([this.#ending.signal, ...(signal ? [signal] : [])]);
     for (const { program, ...check } of checks) {
-      const event = await this.#run(check.checkId, path.join(directory, program), input, ended);
-      if (!this.#mayRun()) return undefined;
+      const event = await this.#run(check.checkId, path.join(directory, program), input, signal);
+      if (signal.aborted || !this.#mayRun()) return undefined;
       if (event === undefined) continue;
       const eventId = createHash('sha256').update(`${check.checkId}:${event}`).digest('hex');
       return { ...check, eventId };
@@ -97,8 +111,8 @@ export class ExceptionPrechecks {
   }
 
   #mayRun(): boolean {
-    const { isHarmony, isEnabled, isKeptAwake } = this.#deps;
-    return !isHarmony && !this.#ending.signal.aborted && isEnabled() && !isKeptAwake();
+    const { isHarmony, gate, isKeptAwake } = this.#deps;
+    return !isHarmony && !this.#ending.signal.aborted && gate.get() && !isKeptAwake();
   }
 
   /** Returns a name of the event that the check holds responsible, if any. */

@@ -4,6 +4,7 @@ import { deleteSetting, getSetting, setSetting } from '#main/lib/data/settings/s
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Power } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -25,8 +26,11 @@ interface Deps {
 /** Keeps the computer awake between `startPreventSleep` and `stopPreventSleep`. */
 export class PreventSleep {
   readonly #deps: Deps;
-  readonly #changes = new KeyedMutex<'blocker'>();
+  readonly #mutex = new KeyedMutex<'blocker'>();
+  readonly #changes = new Emitter();
   #release: Dispose | undefined;
+  /** Calls the listener after the computer begins to be kept awake, and after that ends. */
+  readonly onPreventSleepChanged = this.#changes.on;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -37,22 +41,28 @@ export class PreventSleep {
   /** Returns false if the system cannot be kept awake. */
   startPreventSleep(): Promise<boolean> {
     const { power, log } = this.#deps;
-    return this.#changes.run('blocker', async () => {
+    return this.#mutex.run('blocker', async () => {
       if (this.#release) {
         log.debug('Already running, skipping start');
         return true;
       }
       this.#release = (await power.keepAwake('Tasks may be running')) ?? undefined;
-      if (this.#release) log.info('The computer is kept awake');
-      else log.warn('The computer cannot be kept awake');
-      return this.#release !== undefined;
+      if (!this.#release) {
+        log.warn('The computer cannot be kept awake');
+        return false;
+      }
+      log.info('The computer is kept awake');
+      this.#changes.emit();
+      return true;
     });
   }
 
   stopPreventSleep(): Promise<void> {
-    return this.#changes.run('blocker', async () => {
-      this.#release?.();
+    return this.#mutex.run('blocker', async () => {
+      if (!this.#release) return;
+      this.#release();
       this.#release = undefined;
+      this.#changes.emit();
     });
   }
 }

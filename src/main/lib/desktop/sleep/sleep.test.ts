@@ -11,10 +11,11 @@ function createPrechecks() {
   const suspending = new Emitter();
   const resumed = new Emitter<{ asleepSince: number }>();
   const state = { isEnabled: true, isKeptAwake: false };
+  const gateChanged = new Emitter<boolean>();
   const prechecks = new ExceptionPrechecks({
     directory: path.join(applicationDirectory(), 'resources/exception-prechecks'),
     power: { onSuspending: suspending.on, onResumed: resumed.on },
-    isEnabled: () => state.isEnabled,
+    gate: { get: () => state.isEnabled, onChange: gateChanged.on },
     isKeptAwake: () => state.isKeptAwake,
     isHarmony: false,
     runProgram,
@@ -25,7 +26,7 @@ function createPrechecks() {
   const stop = prechecks.registerExceptionPrechecks();
   const check = (occurredAt = Date.now()) =>
     prechecks.checkExceptionBeforeDisplay({ chatId: 'chat', occurredAt });
-  return { check, state, stop, resumed };
+  return { check, state, stop, resumed, gateChanged };
 }
 
 it('blames a sleep for the failure that follows it, and nothing else', async () => {
@@ -43,6 +44,10 @@ it('blames a sleep for the failure that follows it, and nothing else', async () 
 it.each([
   ['switched off', (parts: ReturnType<typeof createPrechecks>) => (parts.state.isEnabled = false)],
   ['kept awake', (parts: ReturnType<typeof createPrechecks>) => (parts.state.isKeptAwake = true)],
+  [
+    'switched off and on again',
+    ({ gateChanged }: ReturnType<typeof createPrechecks>) => gateChanged.emit(true),
+  ],
   ['ended', (parts: ReturnType<typeof createPrechecks>) => parts.stop()],
 ])('gives no cause while a check runs and it is %s', async (_name, change) => {
   const parts = createPrechecks();
@@ -59,9 +64,12 @@ it('holds one blocker however often it is started, and releases it', async () =>
     return () => void (held -= 1);
   };
   const blocker = new PreventSleep({ power: { keepAwake }, log: silentLogger });
+  const announced: boolean[] = [];
+  blocker.onPreventSleepChanged(() => announced.push(blocker.isPreventSleepActive()));
   const results = await Promise.all([blocker.startPreventSleep(), blocker.startPreventSleep()]);
   expect({ results, held }).toEqual({ results: [true, true], held: 1 });
   void blocker.startPreventSleep();
   await blocker.stopPreventSleep();
   expect({ held, isActive: blocker.isPreventSleepActive() }).toEqual({ held: 0, isActive: false });
+  expect(announced).toEqual([true, false]);
 });

@@ -1,5 +1,6 @@
 import path from 'node:path';
-import { defineGate } from '#main/lib/config/gates/gate.ts';
+import { Gate } from '#main/lib/config/gates/gate.ts';
+import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
 import { enabledObject } from '#main/lib/config/gates/value-rules.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { createCategoryLogger, flushLogs, getLogger } from '#main/lib/logging/logger.ts';
@@ -11,11 +12,13 @@ import { getShell } from '../shell.ts';
 import { ExceptionPrechecks } from './exception-prechecks.ts';
 import { getPreventSleep, preventSleepSetting, restorePreventSleep } from './prevent-sleep.ts';
 
-const exceptionSelfCheckGate = defineGate({
+const exceptionSelfCheckGate = new Gate({
   key: 'exception-self-check',
   defaultValue: false,
   rule: enabledObject,
 });
+
+const registerExceptionSelfCheckFeature = exceptionSelfCheckGate.register;
 
 let prechecks: ExceptionPrechecks | undefined;
 
@@ -23,7 +26,7 @@ export function getExceptionPrechecks(): ExceptionPrechecks {
   prechecks ??= new ExceptionPrechecks({
     directory: path.join(applicationDirectory(), 'resources/exception-prechecks'),
     power: getShell().power,
-    isEnabled: exceptionSelfCheckGate.get,
+    gate: exceptionSelfCheckGate,
     isKeptAwake: () => getSetting(preventSleepSetting) || getPreventSleep().isPreventSleepActive(),
     isHarmony: isHarmony(),
     runProgram,
@@ -35,9 +38,11 @@ export function getExceptionPrechecks(): ExceptionPrechecks {
 }
 
 export async function startSleepServices(): Promise<Dispose> {
+  const stopGate = addGateFeature(registerExceptionSelfCheckFeature);
   const stopPrechecks = getExceptionPrechecks().registerExceptionPrechecks();
   await restorePreventSleep();
   return () => {
+    stopGate();
     stopPrechecks();
     void getPreventSleep().stopPreventSleep();
   };

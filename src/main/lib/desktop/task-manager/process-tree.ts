@@ -1,4 +1,4 @@
-import { resolvePowerShellExecutable } from '#main/lib/system/platform/powershell.ts';
+import { resolvePowerShellExecutable } from '#platform/system/powershell.ts';
 import { readProgramOutput } from '#main/lib/system/program-output.ts';
 import type { RunProgram } from '#main/lib/system/run-program.ts';
 import { errorMessage } from '#shared/errors.ts';

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import path from 'node:path';
-import { resolvePowerShellExecutable } from '#main/lib/system/platform/powershell.ts';
+import { resolvePowerShellExecutable } from '#platform/system/powershell.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { parseCimDate } from './windows-values.ts';
 

@@ -3,9 +3,12 @@ import type { Sender, ShellWindow } from '#platform/shell/api.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { FileSelectionMessage } from '#shared/desktop-api/window-services.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
+import type { Guest, GuestKey } from '#platform/shell/guests/api.ts';
+import { silentLogger } from '#shared/logger.ts';
 import { PageMessages } from '../deep-links/page-messages.ts';
 import { createAgentConversationNavigationPort } from './conversation-navigation.ts';
 import { type FileSelectionPort, FileSelectionWindowService } from './file-selection.ts';
+import { installWebviewDevToolsShortcuts } from './guest-dev-tools.ts';
 import { bindIdentityWindow } from './identity-window.ts';
 import { DesktopPerformanceMonitor, readDestination } from './performance.ts';
 
@@ -166,4 +169,35 @@ it.each([
   [{ endpoint: endpoint.replace('//', '//user@'), tenant: 'a' }, {}, false],
 ])('accepts %j with %j as the destination of metrics: %s', (builtIn, override, isAccepted) => {
   expect(readDestination(builtIn, override) !== undefined).toBe(isAccepted);
+});
+
+it('opens the developer tools of a site while those of our own page are open', () => {
+  const opened = new Emitter<Guest>();
+  let isHostInspected = false;
+  installWebviewDevToolsShortcuts({
+    guests: { onOpened: opened.on },
+    isHostInspected: () => isHostInspected,
+    platform: 'linux',
+    log: silentLogger,
+  });
+  let takesKey: (key: GuestKey) => boolean = () => false;
+  const guest = {
+    isInspected: false,
+    onKey: (handler: typeof takesKey) => (takesKey = handler),
+    openDevTools: async () => void (guest.isInspected = true),
+    closeDevTools: () => void (guest.isInspected = false),
+  };
+  opened.emit(guest as unknown as Guest);
+  const press = (code: string, change: Partial<GuestKey> = {}): [boolean, boolean] => {
+    const key = { kind: 'down', key: code, code, isRepeat: false, altKey: false } as const;
+    const modifiers = { ctrlKey: false, metaKey: false, shiftKey: false };
+    return [takesKey({ ...key, ...modifiers, ...change }), guest.isInspected];
+  };
+  expect(press('F12')).toEqual([false, false]);
+  isHostInspected = true;
+  expect(press('KeyI')).toEqual([false, false]);
+  expect(press('F12')).toEqual([true, true]);
+  expect(press('F12', { isRepeat: true })).toEqual([true, true]);
+  expect(press('F12', { kind: 'up' })).toEqual([true, true]);
+  expect(press('KeyI', { ctrlKey: true, shiftKey: true })).toEqual([true, false]);
 });

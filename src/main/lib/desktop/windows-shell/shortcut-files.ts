@@ -1,8 +1,6 @@
 import * as z from 'zod';
-import {
-  resolvePowerShellExecutable,
-  toPowerShellArguments,
-} from '#main/lib/system/platform/powershell.ts';
+import { toPowerShellArguments } from '#main/lib/system/platform/powershell.ts';
+import { resolvePowerShellExecutable } from '#platform/system/powershell.ts';
 import { readProgramOutput } from '#main/lib/system/program-output.ts';
 import type { RunProgram } from '#main/lib/system/run-program.ts';
 

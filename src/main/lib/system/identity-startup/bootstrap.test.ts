@@ -1,7 +1,10 @@
 import { mkdirSync, realpathSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
 import path from 'node:path';
+import { text } from 'node:stream/consumers';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { runProgram } from '#main/lib/system/run-program.ts';
+import { findListeningPorts } from '#test/listening-ports.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { acquireSingleInstanceLock, bootstrap, prepareBootstrap } from './bootstrap.ts';
 import { SourceInstanceLease } from './source-instance-lease.ts';
@@ -51,11 +54,19 @@ it("offers to copy the user's own temporary data, whichever files it has", async
 it('holds a lease in place of the lock on HarmonyOS', async () => {
   const launch = { ...createLaunch(false), platform: 'openharmony' };
   expect(() => bootstrap(launch)).toThrow('SELECTIVE_RECOVERY_PLATFORM_UNSUPPORTED');
+  const listPorts = () => findListeningPorts([process.pid]).map(({ port }) => port);
+  const otherPorts = listPorts();
   await prepareBootstrap(launch);
+  const port = listPorts().find((candidate) => !otherPorts.includes(candidate))!;
   const link = path.join(temporaryDirectory(), 'link');
   symlinkSync(launch.userData, link);
   await expect(new SourceInstanceLease().acquire(link)).rejects.toThrow('EXCLUSIVE_LOCK_REQUIRED');
   await expect(launch.lease.acquire(link)).rejects.toThrow('SELECTIVE_LOCK_ALREADY_ACQUIRED');
+  // Every program of this computer can connect to the lease's port, but gets nothing and cannot end the lease.
+  const stranger = connect(port, '127.0.0.1');
+  stranger.write('GET / HTTP/1.1\r\n\r\n');
+  expect(await text(stranger).catch(() => '')).toBe('');
+  launch.lease.assertHeld();
   expect(() => launch.lease.assert(path.dirname(link))).toThrow('EXCLUSIVE_LOCK_REQUIRED');
   expect([bootstrap(launch), bootstrap(launch)]).toEqual([true, true]);
   expect(acquireSingleInstanceLock(launch)).toBe(true);

@@ -5,12 +5,13 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { ServiceRegistry } from './service-registry.ts';
 
 /**
- * - `core`: the database is open and the main window is opening.
- * - `post-window`: the main window exists.
- * - `delayed`: the main window exists and the start-up authorization is satisfied.
- * - `idle`: the first page has had time to load; for maintenance.
+ * - `first-page`: the database is open and the browser is starting.
+ * - `core`: the main window shows its first content. What the user sends waits for these services.
+ * - `post-window`: the core services have started.
+ * - `delayed`: likewise, and the start-up authorization is satisfied.
+ * - `idle`: everything else has had time to start; for maintenance.
  */
-const phases = ['core', 'post-window', 'delayed', 'idle'] as const;
+const phases = ['first-page', 'core', 'post-window', 'delayed', 'idle'] as const;
 
 export type StartupPhase = (typeof phases)[number];
 
@@ -55,18 +56,14 @@ export class StartupRunner {
 
   /**
    * Starts the tasks of the phase concurrently, each at most once. Never rejects. Loading a service blocks the event
-   * loop, so `pause` lets other work through after each step.
+   * loop, so other work gets its turn after each.
    */
-  async run(
-    phase: StartupPhase,
-    pause: (step: Promise<unknown>) => Promise<void> = () => setImmediate(),
-  ): Promise<void> {
+  async run(phase: StartupPhase): Promise<void> {
     const startedAt = performance.now();
     const runs: Promise<unknown>[] = [];
     for (const task of this.#tasks.filter((candidate) => candidate.phase === phase)) {
-      const run = this.#start(task);
-      runs.push(run);
-      await pause(run);
+      runs.push(this.#start(task));
+      await setImmediate();
     }
     await Promise.all(runs);
     this.#deps.log.info('Start-up phase completed', { phase, elapsed: elapsedSince(startedAt) });

@@ -71,6 +71,8 @@ export class TestGuests {
   readonly host = { evaluate: async () => 1 } as unknown as Page;
   /** What the user picks in a file dialog. */
   pickedFiles: string[] = [];
+  /** The URL of the open developer tools. */
+  devToolsUrl: string | undefined;
   #lastView = 0;
   #accept!: (channel: Channel, from: Sender) => void;
   guests = this.#start();
@@ -117,6 +119,10 @@ export class TestGuests {
       language: () => 'en',
       toReachable: (url) => url,
       isServicePort: () => false,
+      openDevToolsWindow: async (url) => {
+        this.devToolsUrl = url;
+        return async () => void (this.devToolsUrl = undefined);
+      },
       log: silentLogger,
     });
   }

@@ -1,0 +1,17 @@
+/**
+ * Pages display content from models, tools and web sites. This policy stops injected markup from running scripts or
+ * contacting other hosts. Remote images are allowed, but load only after a click.
+ */
+export const pagePolicy = [
+  "default-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' data: blob: https: http://*.localhost:*",
+  "media-src 'self' blob: http://*.localhost:*",
+  "font-src 'self' data:",
+  "frame-src 'self' blob: https: http://*.localhost:*",
+  "connect-src 'self' http://*.localhost:*",
+  "worker-src 'self' blob:",
+  "object-src 'none'",
+  "base-uri 'none'",
+  "form-action 'none'",
+].join('; ');
