@@ -1,10 +1,12 @@
 // Connects the extension to the application: through the program that the browser starts for it or, only if that is not
-// installed, through the application's local port. Any program, also another user's, could listen on the port while the
-// application does not run.
+// installed, through the application's local port.
+
+import { createNonce, createProof, readRelayKey } from './relay-proof.js';
 
 const nativeHost = 'com.nuvikwork.browser_relay';
 const port = 17373;
 const retryAlarm = 'connect';
+const proofTimeoutMs = 10_000;
 
 export class Connection {
   #onMessage;
@@ -72,19 +74,28 @@ export class Connection {
     });
   }
 
-  #connectSocket() {
-    return new Promise((resolve) => {
-      const socket = new WebSocket(`ws://127.0.0.1:${port}/extension`);
-      socket.addEventListener('open', () => {
-        this.#open((message) => socket.send(JSON.stringify(message)));
-        resolve(true);
-      });
-      socket.addEventListener('message', ({ data }) => this.#onMessage(JSON.parse(data)));
-      socket.addEventListener('close', () => {
-        this.#close();
-        resolve(false);
-      });
-    });
+  /** Resolves to whether the application has answered. Another program there cannot prove that it knows the key. */
+  async #connectSocket() {
+    const key = await readRelayKey();
+    if (!key) return false;
+    const extensionNonce = createNonce();
+    const socket = new WebSocket(`ws://127.0.0.1:${port}/extension?nonce=${extensionNonce}`);
+    const first = await readFirstMessage(socket);
+    const { nonce: relayNonce, proof } = first?.params ?? {};
+    const connection = { port, extensionNonce, relayNonce };
+    const [expected, own] = await Promise.all(
+      ['relay', 'extension'].map((sender) => createProof(key, sender, connection)),
+    );
+    if (proof !== expected || socket.readyState !== WebSocket.OPEN) {
+      socket.close();
+      return false;
+    }
+    const send = (message) => socket.send(JSON.stringify(message));
+    socket.addEventListener('message', ({ data }) => this.#onMessage(JSON.parse(data)));
+    socket.addEventListener('close', () => this.#close());
+    send({ method: 'prove', params: { proof: own } });
+    this.#open(send);
+    return true;
   }
 
   #open(send) {
@@ -99,7 +110,26 @@ export class Connection {
   }
 }
 
-async function isApplicationRunning() {
-  const response = await fetch(`http://127.0.0.1:${port}/`).catch(() => undefined);
-  return response?.ok === true;
+/** Resolves to undefined if the connection ends, or nothing comes in time. */
+function readFirstMessage(socket) {
+  return new Promise((resolve) => {
+    socket.addEventListener('message', ({ data }) => resolve(parse(data)), { once: true });
+    socket.addEventListener('close', () => resolve());
+    setTimeout(resolve, proofTimeoutMs);
+  });
+}
+
+function parse(text) {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function isApplicationRunning() {
+  return fetch(`http://127.0.0.1:${port}/`).then(
+    () => true,
+    () => false,
+  );
 }

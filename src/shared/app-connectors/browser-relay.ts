@@ -110,6 +110,8 @@ export interface BrowserConnectorStatus extends RelayStatus {
   mode: 'relay' | 'agent';
   installed: boolean;
   ready: boolean;
+  /** Why the relay is not running, if its last start has failed. */
+  startFailure?: string;
   /** Agent mode only: whether the user has agreed to it. */
   authorized?: boolean;
 }

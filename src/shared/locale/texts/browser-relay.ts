@@ -26,6 +26,7 @@ export const browserRelayTexts = {
     en: 'Waiting for your browser',
     zh: '正在等待您的浏览器连接',
   },
+  'browserRelay.notStarted': { en: 'Could not start', zh: '无法启动' },
   'browserRelay.failed': {
     en: 'The browser connector could not be switched. Try again.',
     zh: '无法切换浏览器连接器，请重试。',

@@ -28,6 +28,7 @@ import { BrowserPoolEntry } from './host/pool-entry.ts';
 import { RelayFiles } from './host/relay-files.ts';
 import { createInProcessTransport, type RuntimeLink } from './host/relay-worker.ts';
 import { installNativeHost } from './native-host/installation.ts';
+import type { RelayWorkerData } from './runtime/browser-relay-worker.ts';
 import { MessagePortTransport } from './runtime/message-port-transport.ts';
 import { guardSelectedTabs } from './selected-tab-guard.ts';
 import { browserTabReadTarget } from './server/tab-summary.ts';
@@ -91,7 +92,9 @@ function createHost(): BrowserRelayHost {
         return createInProcessTransport(agent.toolProvider, runtimeLog, nativePipePath);
       }
       const script = path.join(applicationDirectory(), 'dist/main/browser-relay-worker.js');
-      const worker = new Worker(script, { workerData: { nativePipePath } });
+      const extensionDirectory = getChromeExtensionInstallPath();
+      const workerData: RelayWorkerData = { nativePipePath, extensionDirectory };
+      const worker = new Worker(script, { workerData });
       return { transport: new MessagePortTransport(worker) };
     },
     entry: new BrowserPoolEntry({ store, pool, accessPolicy: executionPolicy.getSnapshot }),

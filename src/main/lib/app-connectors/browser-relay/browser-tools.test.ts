@@ -1,12 +1,16 @@
+import { createServer } from 'node:http';
 import { Client, InMemoryTransport } from '@modelcontextprotocol/client';
 import { expect, it, onTestFinished, type TestContext } from 'vitest';
+import { WebSocket, WebSocketServer } from 'ws';
 import { browserExtensionId } from '#shared/app-connectors/browser-relay.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
-import { startServer } from '#test/http-servers.ts';
+import { listen, startServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { RelayFiles } from './host/relay-files.ts';
 import { BrowserRelayRuntime } from './runtime/browser-relay-runtime.ts';
+import { ExtensionRelayServer } from './server/extension-relay-server.ts';
+import { relayKey } from './test/fake-extension.ts';
 import { startRealBrowser } from './test/real-browser.ts';
 
 const slow = { timeout: 60_000 };
@@ -171,4 +175,50 @@ it('does not finish a step after the user has stopped the agent', slow, async (c
   const { text } = await call('type_text', { tabId, ref, text: '900', submit: true });
   expect(text).toContain('The user has stopped you');
   expect(await page.evaluate('[amount.value, done.textContent].join()')).toBe('900,');
+});
+
+it('meets the application on its port, and no other program there', slow, async (context) => {
+  const startRelay = async (onPort: number): Promise<ExtensionRelayServer> => {
+    const relay = new ExtensionRelayServer(onPort, {
+      allowedExtensionIds: [browserExtensionId],
+      readKey: async () => relayKey,
+      log: silentLogger,
+    });
+    await relay.start();
+    onTestFinished(() => relay.stop());
+    return relay;
+  };
+  // The program asks the relay, which has another port, for the proof that it needs.
+  const deceived = await startRelay(0);
+  const http = createServer((_request, response) => response.writeHead(204).end());
+  const port = await listen(http);
+  const heard: string[] = [];
+  const impostor = new WebSocketServer({ server: http });
+  impostor.on('connection', (socket, { url, headers }) => {
+    const relay = new WebSocket(`ws://127.0.0.1:${deceived.getStatus().port}${url}`, {
+      origin: headers.origin,
+    });
+    relay.on('message', (challenge: Buffer) => socket.send(challenge.toString()));
+    relay.on('error', () => {});
+    socket.on('message', (data: Buffer) => heard.push(data.toString()));
+    socket.on('close', () => {
+      relay.close();
+      heard.push('closed');
+    });
+  });
+  const browser = await startRealBrowser(context, { port });
+  await eventually(() => heard).toEqual(['closed']);
+  expect(deceived.getActiveV2Client()).toBe(undefined);
+
+  impostor.close();
+  http.closeAllConnections();
+  await new Promise((resolve) => http.close(resolve));
+  const relay = await startRelay(port);
+  // Its menu has the extension connect at once.
+  const menu = await browser.open(`chrome-extension://${browserExtensionId}/popup/popup.html`);
+  const ask = `chrome.runtime.sendMessage({ type: 'status' }).then(({ isConnected }) => isConnected)`;
+  await eventually(() => menu.evaluate(ask)).toBe(true);
+  await eventually(() => relay.getBrowserClients()).toMatchObject([
+    { displayName: 'Chromium', transport: 'websocket' },
+  ]);
 });

@@ -32,7 +32,7 @@ export function startHarmonyBrowserAgent(): Dispose {
   const automation = new HarmonyBrowserAutomation({
     bridge: createNativeBrowserBridge(callHarmonyBridge),
     socketPath: () => path.join(getDeviceUserDataDir(), 'browser-agent', 'callback.sock'),
-    async askModel({ subChatId, ...question }) {
+    async askModel({ subChatId, turnId: billingTurnId, ...question }) {
       const { assistantText } = await getUtilityModelClient().query({
         ...question,
         purpose: 'browser-agent',
@@ -42,6 +42,7 @@ export function startHarmonyBrowserAgent(): Dispose {
         timeoutMs: modelTimeoutMs,
         owner: { scope: requireChatIdentityScope(), sessionId: subChatId },
         subChatId,
+        billingTurnId,
       });
       return assistantText;
     },

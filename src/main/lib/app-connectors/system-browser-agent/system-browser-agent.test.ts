@@ -63,7 +63,7 @@ function createAutomation(work: (ask: (frame: Frame) => Promise<Frame>) => Async
   return { automation, socketPath, questions, cancelled };
 }
 
-const request = { input: { task: 'Book a table' }, subChatId: 's' };
+const request = { input: { task: 'Book a table' }, subChatId: 's', turnId: 't' };
 const run = { ...request, signal: new AbortController().signal };
 
 test('hands a task to the browser, answers its questions and passes on its progress', async () => {
@@ -93,7 +93,7 @@ test('hands a task to the browser, answers its questions and passes on its progr
     content: [{ text: 'Browser automation requires a trusted parent turn' }],
   });
   const progress: object[] = [];
-  const context = { subChatId: 's', signal: run.signal } as HostToolCall;
+  const context = { subChatId: 's', turnId: 't', signal: run.signal } as HostToolCall;
   const { content, isError } = await runWithHostMcpToolContext(context, () =>
     call(async (step) => void progress.push(step)),
   );
@@ -109,7 +109,7 @@ test('hands a task to the browser, answers its questions and passes on its progr
     { progress: 1, message: 'Searching' },
     { progress: 2, message: 'The menu' },
   ]);
-  expect(questions).toMatchObject([{ prompt: 'user: What next?', subChatId: 's' }]);
+  expect(questions).toMatchObject([{ prompt: 'user: What next?', subChatId: 's', turnId: 't' }]);
   expect(existsSync(socketPath)).toBe(false);
 });
 

@@ -34,6 +34,7 @@ export function createHarmonyBrowserToolProvider(
       const result = await automation.runHarmonyBrowserAutomation({
         input: data,
         subChatId: call.subChatId,
+        turnId: call.turnId,
         signal: AbortSignal.any([signal, call.signal]),
         reportProgress: report,
       });

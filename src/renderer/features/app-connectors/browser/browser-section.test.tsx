@@ -48,6 +48,15 @@ it('says how to connect the browser until one has connected', async () => {
   await expect.poll(() => calls).toEqual([{ isEnabled: true }]);
 });
 
+it('offers to start a relay again that could not start', async () => {
+  const calls: unknown[] = [];
+  const { user } = await render({ enabled: true, startFailure: 'Out of memory' }, calls);
+  await screen.findByText('Could not start');
+  expect(screen.queryByText('chrome://extensions')).toBeNull();
+  await user.click(screen.getByRole('button', { name: 'Try again' }));
+  await expect.poll(() => calls).toEqual([{ isEnabled: true }]);
+});
+
 it('shows where the extension lies', async () => {
   const { user } = await render({ enabled: true });
   await screen.findByText('/home/alex/browser-extension');

@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { Button } from '#renderer/platform/design/button.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { Status } from '#renderer/platform/design/status.tsx';
@@ -32,7 +33,7 @@ export default function BrowserSection() {
 
   if (error) return <ErrorState error={error} />;
   if (!status) return null;
-  const { mode, enabled, extensionFolder, browserClients } = status;
+  const { mode, enabled, extensionFolder, browserClients, startFailure } = status;
   const isAgent = mode === 'agent';
   const isStarting = change.isPending && change.variables.isEnabled;
   /** The system's browser acts with the user's accounts, so the user has to agree once. */
@@ -47,7 +48,8 @@ export default function BrowserSection() {
       }));
     if (isAgreed) change.mutate({ isEnabled });
   };
-  const needsExtension = enabled && !isAgent && !isStarting && browserClients.length === 0;
+  const isWaiting = enabled && !isAgent && !isStarting && !startFailure;
+  const needsExtension = isWaiting && browserClients.length === 0;
   return (
     <div className="mt-8">
       <SettingsGroup>
@@ -58,6 +60,9 @@ export default function BrowserSection() {
           <span role="status">
             <ConnectionStatus status={status} isStarting={isStarting} />
           </span>
+          {startFailure && !change.isPending && (
+            <Button onClick={() => change.mutate({ isEnabled: true })}>{t('common.retry')}</Button>
+          )}
           <Switch
             label={t('browserRelay.title')}
             isOn={isStarting || enabled}
@@ -73,9 +78,10 @@ export default function BrowserSection() {
 }
 
 function ConnectionStatus({ status, isStarting }: { status: Status; isStarting: boolean }) {
-  const { enabled, mode, browserClients } = status;
+  const { enabled, mode, browserClients, startFailure } = status;
   if (isStarting) return <Status tone="busy">{t('browserRelay.starting')}</Status>;
   if (!enabled || mode === 'agent') return null;
+  if (startFailure) return <Status tone="error">{t('browserRelay.notStarted')}</Status>;
   const active = browserClients.find((client) => client.active);
   if (!active) return <Status tone="busy">{t('browserRelay.waiting')}</Status>;
   return <Status tone="ok">{t('browserRelay.connected', { browser: active.displayName })}</Status>;

@@ -8,7 +8,7 @@ export type FileSystem = Pick<
   'cp' | 'lstat' | 'mkdir' | 'readFile' | 'readdir' | 'rename' | 'rm'
 >;
 
-/** Says which installation a copy comes from. It belongs to the installed copy, not to the extension. */
+/** Says which installation a copy comes from, and holds its key. It belongs to the copy, not to the extension. */
 export const DEPLOYMENT_METADATA_FILE = 'deployment.json';
 
 export class InvalidExtensionArtifactError extends Error {

@@ -1,5 +1,9 @@
+import { randomBytes } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
 import * as z from 'zod';
 import { isRecord } from '#shared/json.ts';
+import { DEPLOYMENT_METADATA_FILE } from './artifact.ts';
 
 const journalSchema = z
   .strictObject({
@@ -22,6 +26,8 @@ const installSourceSchema = z.strictObject({
   schemaVersion: z.literal(1),
 });
 
+const metadataSchema = z.looseObject({ relayKey: z.string().regex(/^[\da-f]{64}$/) });
+
 /** Says how far the replacement of the installed copy has come. */
 export type DeploymentJournal = z.infer<typeof journalSchema>;
 export type InstallSourceState = z.infer<typeof installSourceSchema>;
@@ -39,6 +45,22 @@ export function parseInstallSourceState(text: string): InstallSourceState {
   const { data } = installSourceSchema.safeParse(state);
   if (!data) throw new Error('Install source state is invalid');
   return data;
+}
+
+/** Returns the content of the file that the application adds to a copy of the extension. */
+export function createDeploymentMetadata(state: InstallSourceState): string {
+  return JSON.stringify({ ...state, relayKey: randomBytes(32).toString('hex') });
+}
+
+export function parseDeploymentMetadata(text: string): InstallSourceState & { relayKey: string } {
+  const { relayKey, ...state } = metadataSchema.parse(JSON.parse(text));
+  return { ...parseInstallSourceState(JSON.stringify(state)), relayKey };
+}
+
+/** Returns the key by which the relay and the extension know each other. Only this user's programs can read it. */
+export async function readRelayKey(extensionDirectory: string): Promise<string> {
+  const file = path.join(extensionDirectory, DEPLOYMENT_METADATA_FILE);
+  return parseDeploymentMetadata(await readFile(file, 'utf8')).relayKey;
 }
 
 function readJson(text: string, message: string): unknown {

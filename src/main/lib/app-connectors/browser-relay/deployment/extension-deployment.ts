@@ -10,10 +10,11 @@ import {
   readArtifactVersion,
 } from './artifact.ts';
 import {
+  createDeploymentMetadata,
   type DeploymentJournal,
   type InstallSourceState,
   parseDeploymentJournal,
-  parseInstallSourceState,
+  parseDeploymentMetadata,
 } from './deployment-records.ts';
 
 export interface DeploymentDeps {
@@ -117,9 +118,8 @@ export class ExtensionDeployment {
       installSourceId: createInstallSourceId(),
       schemaVersion: 1,
     };
-    await writeFileAtomic(path.join(next, DEPLOYMENT_METADATA_FILE), JSON.stringify(state), {
-      mode: 0o644,
-    });
+    const metadata = createDeploymentMetadata(state);
+    await writeFileAtomic(path.join(next, DEPLOYMENT_METADATA_FILE), metadata, { mode: 0o600 });
 
     await this.#writeJournal({ phase: 'switching', hadTarget });
     if (hadTarget) await fileSystem.rename(target, previous);
@@ -138,7 +138,7 @@ export class ExtensionDeployment {
     try {
       if ((await calculateArtifactDigest(fileSystem, target)) !== digest) return undefined;
       const file = path.join(target, DEPLOYMENT_METADATA_FILE);
-      return parseInstallSourceState(await fileSystem.readFile(file, 'utf8')).installSourceId;
+      return parseDeploymentMetadata(await fileSystem.readFile(file, 'utf8')).installSourceId;
     } catch {
       return undefined;
     }

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { build } from 'esbuild';
@@ -19,7 +19,7 @@ import { installTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { MessagePortTransport } from '../runtime/message-port-transport.ts';
 import { guardSelectedTabs } from '../selected-tab-guard.ts';
-import { FakeExtension } from '../test/fake-extension.ts';
+import { deploymentMetadata, FakeExtension } from '../test/fake-extension.ts';
 import { buildAppInfoSnapshot } from './app-info.ts';
 import type { BrowserAgent } from './browser-agent.ts';
 import { BrowserRelayHost, type BrowserRelayHostDeps } from './browser-relay-host.ts';
@@ -51,6 +51,7 @@ function createHost(changes: Partial<BrowserRelayHostDeps> = {}) {
   openTestDatabase();
   onTestFinished(installTestIdentity('ann'));
   const userData = temporaryDirectory();
+  writeFileSync(path.join(userData, 'deployment.json'), deploymentMetadata);
   const policy = { mode: 'allow_all' as const, blockedIds: [] as string[] };
   const { store } = openStore();
   const pool = new McpClientPool({
@@ -76,7 +77,9 @@ function createHost(changes: Partial<BrowserRelayHostDeps> = {}) {
   const host = new BrowserRelayHost({
     getAgent: () => undefined,
     async createLink(nativePipePath) {
-      const worker = new Worker(script, { workerData: { nativePipePath } });
+      const worker = new Worker(script, {
+        workerData: { nativePipePath, extensionDirectory: userData },
+      });
       workers.push(worker);
       return { transport: new MessagePortTransport(worker) };
     },
@@ -178,6 +181,26 @@ it('replaces a runtime that has crashed', async () => {
     return isRunning && workers.length;
   }).toBe(2);
   await connect();
+});
+
+it('says why the relay could not start, until it can', async () => {
+  let isBroken = false;
+  const { host, asAnn } = createHost({
+    async createLink(pipe) {
+      if (isBroken) throw new Error('Out of memory');
+      return createInProcessTransport(undefined, silentLogger, pipe);
+    },
+  });
+  const status = () => asAnn(() => host.getExtensionRelayStatus());
+  await asAnn(() => host.enableExtensionRelay());
+  await host.deactivateForIdentity();
+  isBroken = true;
+  await expect(asAnn(() => host.activateForIdentity())).rejects.toThrow('Out of memory');
+  expect(await status()).toMatchObject({ running: false, startFailure: 'Out of memory' });
+  isBroken = false;
+  await asAnn(() => host.refreshExtensionRelay());
+  expect(await status()).toMatchObject({ running: true });
+  expect(await status()).not.toHaveProperty('startFailure');
 });
 
 it('stays off while the policy of the account forbids it', async () => {

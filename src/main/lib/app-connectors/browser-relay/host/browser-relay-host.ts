@@ -125,11 +125,17 @@ export class BrowserRelayHost {
     const enabled = scope !== undefined && entry.isEnabled(scope);
     const id = browserConnectorLifecycleId;
     lifecycle.initializeConnectorLifecycleRecord(id, { installed: enabled, ready: enabled });
-    const { status, isBrowserRelayStopping } = this.#supervisor;
+    const { status, startFailure, isBrowserRelayStopping } = this.#supervisor;
     if (status.v2ExtensionConnected && !isBrowserRelayStopping) {
       lifecycle.markConnectorReadyIfInstalled(id);
     }
-    return { ...status, ...lifecycle.getConnectorLifecycleRecord(id), mode: 'relay', enabled };
+    return {
+      ...status,
+      ...lifecycle.getConnectorLifecycleRecord(id),
+      mode: 'relay',
+      enabled,
+      ...(enabled && startFailure !== undefined && { startFailure }),
+    };
   }
 
   /** Switches the connector on: installs the extension's files, starts the relay and offers its tools. */

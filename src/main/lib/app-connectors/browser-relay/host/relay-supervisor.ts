@@ -47,6 +47,8 @@ export class RelaySupervisor {
   #stopping: Promise<void> | undefined;
   #lastStatus = getDefaultRelayStatus();
   #isShutdownRegistered = false;
+  /** Why the last start has failed, until the next one succeeds or the relay is stopped. */
+  startFailure: string | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -125,10 +127,13 @@ export class RelaySupervisor {
         log,
       });
       this.#worker = worker;
+      this.startFailure = undefined;
       await files.writeRelayPortFile(worker.status.port, nativePipePath);
       return worker;
     } catch (error) {
-      log.error('Failed to start Browser Relay worker', { error: errorMessage(error) });
+      this.startFailure = errorMessage(error);
+      log.error('Failed to start Browser Relay worker', { error: this.startFailure });
+      this.#deps.onChanged();
       throw error;
     }
   }
@@ -179,6 +184,7 @@ export class RelaySupervisor {
       }, collect);
     }
     if (!this.#worker) this.#lastStatus = getDefaultRelayStatus();
+    this.startFailure = undefined;
     await files.removeRelayPortFile();
     throwCollected(failures, 'BROWSER_RELAY_STOP_FAILED');
   }

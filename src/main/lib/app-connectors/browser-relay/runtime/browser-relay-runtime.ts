@@ -12,7 +12,7 @@ import {
 import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError, errorCode, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { ExtensionRelayServer } from '../server/extension-relay-server.ts';
+import { ExtensionRelayServer, type RelayOptions } from '../server/extension-relay-server.ts';
 import { installControlHandlers } from './control-handlers.ts';
 import {
   BROWSER_RELAY_CONTROL_METHODS,
@@ -37,8 +37,7 @@ export interface BrowserToolProvider {
   ): Promise<CallToolResult>;
 }
 
-interface ControlServerOptions {
-  nativePipePath?: string;
+interface ControlServerOptions extends Pick<RelayOptions, 'nativePipePath' | 'readKey'> {
   toolProvider?: BrowserToolProvider;
 }
 
@@ -55,7 +54,7 @@ export class BrowserRelayRuntime {
   #controlServer: Server | undefined;
   #starting: Promise<RelayStatus> | undefined;
   #stopping: Promise<RelayStatus> | undefined;
-  #nativePipePath: string | undefined;
+  #access: Omit<ControlServerOptions, 'toolProvider'> = {};
   #unsubscribe: Dispose | undefined;
   #isDisposing = false;
   #wasConnected = false;
@@ -71,15 +70,12 @@ export class BrowserRelayRuntime {
     return this.#relay;
   }
 
-  createBrowserRelayControlServer({
-    nativePipePath,
-    toolProvider,
-  }: ControlServerOptions = {}): Server {
+  createBrowserRelayControlServer({ toolProvider, ...access }: ControlServerOptions = {}): Server {
     if (this.#relay || this.#starting || this.#stopping || this.#controlServer) {
       throw new CodedError('BROWSER_RELAY_RUNTIME_NOT_RELEASED');
     }
     this.#isDisposing = false;
-    this.#nativePipePath = nativePipePath;
+    this.#access = access;
     const description = 'Browser automation via Chrome Extension V2';
     const server = new Server(
       { name: 'builtin_browser_v2', version: '2.0.0', description },
@@ -145,7 +141,7 @@ export class BrowserRelayRuntime {
       new ExtensionRelayServer(ownPort, {
         allowedExtensionIds: extensionIds,
         appInfoProvider: () => this.appInfo,
-        nativePipePath: this.#nativePipePath,
+        ...this.#access,
         onBrowserTabOpenInChat: (tab) => this.serverRequestBrowserTabHandoff(tab),
         log: this.log,
       });

@@ -2,11 +2,18 @@
 
 import { parentPort, workerData } from 'node:worker_threads';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { readRelayKey } from '../deployment/deployment-records.ts';
 import { BrowserRelayRuntime } from './browser-relay-runtime.ts';
 import { BROWSER_RELAY_CONTROL_METHODS } from './control-protocol.ts';
 import { MessagePortTransport } from './message-port-transport.ts';
 
-const { nativePipePath } = workerData as { nativePipePath?: string };
+export interface RelayWorkerData {
+  nativePipePath: string;
+  /** The installed extension. */
+  extensionDirectory: string;
+}
+
+const { nativePipePath, extensionDirectory } = workerData as RelayWorkerData;
 if (!parentPort) throw new Error('The browser relay runs in a worker thread only');
 
 /** The main thread writes the log. */
@@ -25,5 +32,8 @@ const log = {
   error: write('error'),
 } as CategoryLogger;
 const runtime = new BrowserRelayRuntime({ log });
-const controlServer = runtime.createBrowserRelayControlServer({ nativePipePath });
+const controlServer = runtime.createBrowserRelayControlServer({
+  nativePipePath,
+  readKey: () => readRelayKey(extensionDirectory),
+});
 await controlServer.connect(new MessagePortTransport(parentPort));

@@ -6,7 +6,7 @@ import { errorCode } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
 import { listen } from '#test/http-servers.ts';
-import { FakeExtension } from '../test/fake-extension.ts';
+import { FakeExtension, relayKey } from '../test/fake-extension.ts';
 import { BrowserRelayRuntime } from './browser-relay-runtime.ts';
 import {
   BROWSER_RELAY_CONTROL_METHODS as methods,
@@ -16,7 +16,7 @@ import { describeToolResultIssue, markPageContent, readToolResult } from './tool
 
 async function startRuntime() {
   const runtime = new BrowserRelayRuntime({ log: silentLogger });
-  const server = runtime.createBrowserRelayControlServer();
+  const server = runtime.createBrowserRelayControlServer({ readKey: async () => relayKey });
   const client = new Client({ name: 'host', version: '1' });
   const sent: string[] = [];
   client.fallbackNotificationHandler = async ({ method }) =>

@@ -33,6 +33,8 @@ import { WebSocketEndpoint } from './websocket-endpoint.ts';
 
 export interface RelayOptions {
   allowedExtensionIds?: readonly string[];
+  /** Returns the key of the installed extension. Without it, the port lets nobody in. */
+  readKey?: () => Promise<string | undefined>;
   /** Returns what extensions are told about the application. */
   appInfoProvider?: () => Record<string, unknown>;
   /** Where the browsers' native hosts connect. Absent if there are none. */
@@ -64,7 +66,7 @@ export class ExtensionRelayServer {
   #nextV2Id = 1;
 
   constructor(port: number, options: RelayOptions) {
-    const { allowedExtensionIds = [], log } = options;
+    const { allowedExtensionIds = [], readKey = async () => undefined, log } = options;
     if (!allowedExtensionIds.every((id) => /^[a-p]{32}$/.test(id))) {
       throw new Error('Invalid browser relay extension identity');
     }
@@ -72,6 +74,12 @@ export class ExtensionRelayServer {
     this.#options = options;
     this.#endpoint = new WebSocketEndpoint({
       allowedOrigins: allowedExtensionIds.map((id) => `chrome-extension://${id}`),
+      readKey,
+      describeDeployment: () => {
+        const info = options.appInfoProvider?.() ?? {};
+        const { browserConnectorVersion, browserConnectorInstallSourceId } = info;
+        return { browserConnectorVersion, browserConnectorInstallSourceId };
+      },
       onConnection: (transport) => this.#connect(transport),
     });
     this.#pipe = new NativePipeServer({ onConnection: (link) => this.#connect(link), log });
@@ -156,7 +164,8 @@ export class ExtensionRelayServer {
 
   /** Tells all connected extensions about the application again. */
   sendAppInfo(): void {
-    this.#clients.listOpen().forEach((client) => this.#tellAppInfo(client));
+    // On Windows, other users can open the pipe, although only to read.
+    for (const client of this.#clients.listOpen()) if (client.identified) this.#tellAppInfo(client);
   }
 
   async discoverV2Tools(): Promise<Tool[]> {

@@ -1,13 +1,11 @@
-import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { get, type IncomingMessage } from 'node:http';
 import { connect as connectSocket } from 'node:net';
-import { promisify } from 'node:util';
 import { expect, it, onTestFinished } from 'vitest';
+import { WebSocket } from 'ws';
 import { browserExtensionId } from '#shared/app-connectors/browser-relay.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
-import { FakeExtension } from '../test/fake-extension.ts';
+import { FakeExtension, relayKey } from '../test/fake-extension.ts';
 import { ExtensionRelayServer, type RelayOptions } from './extension-relay-server.ts';
 import { createPipeFrameParser, encodePipeFrame, MAX_PIPE_FRAME_BYTES } from './pipe-frames.ts';
 import { BrowserTabCaptureError } from './tab-errors.ts';
@@ -19,6 +17,7 @@ const file = 'file:///home/me/plan.html';
 async function startRelay(options: Partial<RelayOptions> = {}) {
   const relay = new ExtensionRelayServer(0, {
     allowedExtensionIds: [browserExtensionId],
+    readKey: async () => relayKey,
     log: silentLogger,
     ...options,
   });
@@ -44,39 +43,57 @@ it('lets in only the extension itself', async () => {
   for (const origin of ['https://evil.test', `chrome-extension://${'a'.repeat(32)}`]) {
     await expect(connect({ origin })).rejects.toThrow('403');
   }
-  // A page whose own name resolves to this computer must not even learn that the relay runs.
+  // The name of a page's own site may resolve to this computer.
   const { port } = relay.getStatus();
-  const ask = async (host: string) => {
-    const asked = get({ host: '127.0.0.1', port, headers: { host } });
-    const [response] = (await once(asked, 'response')) as [IncomingMessage];
-    return response.resume().statusCode;
-  };
-  expect([await ask('evil.test'), await ask(`127.0.0.1:${port}`)]).toEqual([403, 204]);
+  const headers = { host: 'evil.test', origin: `chrome-extension://${browserExtensionId}` };
+  const rebound = new WebSocket(`ws://127.0.0.1:${port}/extension?nonce=1`, { headers });
+  await expect(once(rebound, 'open')).rejects.toThrow('403');
 });
 
-it.runIf(process.getuid?.() === 0)('lets in no program of another user', async () => {
-  const { relay } = await startRelay();
+it('lets in no program that only claims to be the extension', async () => {
+  const { relay, connect } = await startRelay();
   const { port } = relay.getStatus();
-  const request = [
-    'GET / HTTP/1.1',
-    `Host: 127.0.0.1:${port}`,
-    `Origin: chrome-extension://${browserExtensionId}`,
-    'Connection: Upgrade',
-    'Upgrade: websocket',
-    'Sec-WebSocket-Version: 13',
-    'Sec-WebSocket-Key: AAAAAAAAAAAAAAAAAAAAAA==',
-    '\r\n',
-  ].join('\r\n');
-  const ask = async (userId: number, host: string): Promise<string> => {
-    const script = `exec 3<>/dev/tcp/${host}/${port}; printf %s "$1" >&3; head -1 <&3`;
-    const options = { uid: userId, gid: userId, cwd: '/' };
-    const { stdout } = await promisify(execFile)('bash', ['-c', script, '', request], options);
-    return stdout;
+  const origin = `chrome-extension://${browserExtensionId}`;
+  const address = `ws://127.0.0.1:${port}/extension`;
+  const greet = async (url: string, answer: (challenge: Buffer) => string): Promise<void> => {
+    const socket = new WebSocket(url, { origin });
+    socket.once('message', (challenge: Buffer) => {
+      socket.send(answer(challenge));
+      socket.send('{"method":"extensionInfo","params":{"capabilities":["mcp-tools"]}}');
+    });
+    await once(socket, 'close');
   };
-  const nobody = 65_534;
-  expect(await ask(0, '127.0.0.1')).toContain('101');
-  expect(await ask(nobody, '127.0.0.1')).toContain('403');
-  expect(await ask(nobody, '::ffff:127.0.0.1')).toContain('403');
+  await greet(address, () => '{}');
+  await greet(`ws://127.0.0.1:${port}//`, () => '{}');
+  await greet(`${address}?nonce=1`, () => '{"method":"extensionInfo"}');
+  // The relay's own proof does not serve as the extension's.
+  await greet(`${address}?nonce=1`, (challenge) => challenge.toString());
+  const stranger = await FakeExtension.connect(port, { key: 'guess' });
+  await stranger.closed;
+  expect(relay.getActiveV2Client()).toBe(undefined);
+  await connect();
+
+  const { relay: keyless } = await startRelay({ readKey: () => Promise.reject(new Error('None')) });
+  await expect(FakeExtension.connect(keyless.getStatus().port)).rejects.toThrow('Refused');
+});
+
+it('tells an extension of the version before only that there is a new one', async () => {
+  const deployment = {
+    browserConnectorVersion: '1.0.1',
+    browserConnectorInstallSourceId: '0b0a1a2b-1c2d-4e3f-8a4b-5c6d7e8f9a0b',
+  };
+  const { relay } = await startRelay({
+    appInfoProvider: () => ({ ...deployment, user: { name: 'Ann' } }),
+  });
+  const address = `127.0.0.1:${relay.getStatus().port}`;
+  // That version connects only after a successful answer.
+  expect((await fetch(`http://${address}`)).ok).toBe(true);
+  const origin = `chrome-extension://${browserExtensionId}`;
+  const socket = new WebSocket(`ws://${address}/extension`, { origin });
+  const closed = once(socket, 'close');
+  const [message] = (await once(socket, 'message')) as [Buffer];
+  expect(JSON.parse(message.toString())).toEqual({ method: 'appInfo', params: deployment });
+  await closed;
   expect(relay.getBrowserClients()).toEqual([]);
 });
 

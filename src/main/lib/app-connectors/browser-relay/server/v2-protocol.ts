@@ -5,6 +5,8 @@ import { BrowserTabCaptureError, capturePauseReasons } from './tab-errors.ts';
 
 /** The messages between the relay and the browser extension. */
 export const v2Methods = {
+  /** The first message in each direction of a web socket. */
+  PROVE: 'prove',
   PING: 'ping',
   PONG: 'pong',
   EXTENSION_INFO: 'extensionInfo',
@@ -35,6 +37,11 @@ export const extensionInfoSchema = z.object({
   extensionInstallType: shortText,
   browserConnectorInstallSourceId: z.uuid().optional().catch(undefined),
   capabilities: z.array(z.string().max(100)).max(50).catch([]),
+});
+
+export const proofSchema = z.object({
+  method: z.literal(v2Methods.PROVE),
+  params: z.object({ proof: z.string() }),
 });
 
 const progressSchema = z.object({

@@ -1,15 +1,22 @@
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type RawData, type WebSocket, WebSocketServer } from 'ws';
+import { isSameSecret } from '#main/lib/system/digest.ts';
+import { parseJson } from '#shared/json.ts';
 import type { ClientTransport } from './browser-client.ts';
-import { isFromOtherUser } from '#main/lib/system/peer-user.ts';
 import { MAX_PIPE_FRAME_BYTES } from './pipe-frames.ts';
-import { v2Methods } from './v2-protocol.ts';
+import { createProof } from './relay-handshake.ts';
+import { proofSchema, v2Methods } from './v2-protocol.ts';
 
 interface Deps {
   allowedOrigins: readonly string[];
-  /** Called for each connection. Returns what handles its messages. */
+  /** Returns the key that only the installed extension can read. Without it, nobody is let in. */
+  readKey: () => Promise<string | undefined>;
+  /** Returns which copy of the extension is installed. */
+  describeDeployment: () => Record<string, unknown>;
+  /** Called for each extension that has proved to know the key. Returns what handles its messages. */
   onConnection: (transport: ClientTransport) => {
     onMessage: (data: RawData) => void;
     onClose: () => void;
@@ -18,6 +25,7 @@ interface Deps {
 
 /** The browser ends the extension's connection, and the extension, after 30 idle seconds. */
 const keepAliveMs = 20_000;
+const proofTimeoutMs = 10_000;
 
 /** Serves extensions on a port that only this computer reaches. */
 export class WebSocketEndpoint {
@@ -28,20 +36,21 @@ export class WebSocketEndpoint {
   constructor(deps: Deps) {
     this.#deps = deps;
     // The extension asks whether the application runs before it tries to connect.
-    this.#http = createServer((request, response) =>
-      response.writeHead(hasLocalHost(request) ? 204 : 403).end(),
-    );
+    this.#http = createServer((_request, response) => response.writeHead(204).end());
     this.#http.on('upgrade', (request, socket, head) => {
       const { origin = '' } = request.headers;
-      const isExtension = deps.allowedOrigins.includes(origin) && hasLocalHost(request);
-      // A page cannot choose its origin, but any program can.
-      if (!isExtension || isFromOtherUser(request.socket)) {
+      if (!deps.allowedOrigins.includes(origin) || !hasLocalHost(request)) {
         // The HTTP server does not look after a connection any more that asks for an upgrade.
         socket.on('error', () => {}).once('finish', () => socket.destroy());
         socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');
         return;
       }
-      this.#sockets.handleUpgrade(request, socket, head, (client) => this.#accept(client));
+      this.#sockets.handleUpgrade(request, socket, head, (client) => {
+        // "close" follows each error.
+        client.on('error', () => {});
+        const [, query] = (request.url ?? '').split('?');
+        void this.#admit(client, new URLSearchParams(query).get('nonce') ?? '');
+      });
     });
   }
 
@@ -63,6 +72,31 @@ export class WebSocketEndpoint {
     this.#sockets.close();
   }
 
+  /** A page cannot choose its origin, but any program can. So both sides prove that they know the key. */
+  async #admit(socket: WebSocket, extensionNonce: string): Promise<void> {
+    const timer = setTimeout(() => socket.terminate(), proofTimeoutMs).unref();
+    socket.once('close', () => clearTimeout(timer));
+    if (extensionNonce === '') {
+      // The browser still runs version 1.0.0, which knows no proof. It loads its new files when it hears of them.
+      const params = this.#deps.describeDeployment();
+      socket.send(JSON.stringify({ method: v2Methods.APP_INFO, params }));
+      return socket.close();
+    }
+    const relayNonce = randomBytes(32).toString('hex');
+    const connection = { port: this.port, extensionNonce, relayNonce };
+    const key = await this.#deps.readKey().catch(() => undefined);
+    if (key === undefined) return socket.terminate();
+    socket.once('message', (data: Buffer) => {
+      clearTimeout(timer);
+      const { params } = proofSchema.safeParse(parseJson(data.toString())).data ?? {};
+      const expected = createProof(key, 'extension', connection);
+      if (isSameSecret(expected, params?.proof ?? '')) this.#accept(socket);
+      else socket.terminate();
+    });
+    const params = { nonce: relayNonce, proof: createProof(key, 'relay', connection) };
+    socket.send(JSON.stringify({ method: v2Methods.PROVE, params }));
+  }
+
   #accept(socket: WebSocket): void {
     const { onMessage, onClose } = this.#deps.onConnection({
       kind: 'websocket',
@@ -75,8 +109,6 @@ export class WebSocketEndpoint {
     const ping = JSON.stringify({ method: v2Methods.PING });
     const timer = setInterval(() => socket.send(ping), keepAliveMs).unref();
     socket.on('message', onMessage);
-    // "close" follows each error.
-    socket.on('error', () => {});
     socket.on('close', () => {
       clearInterval(timer);
       onClose();

@@ -1,29 +1,41 @@
 import { spawn } from 'node:child_process';
-import { cpSync, mkdirSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { build } from 'esbuild';
 import { BrowserPipe } from '#platform/shell/browser/pipe.ts';
-import { browserExtensionId, nativeHostName } from '#shared/app-connectors/browser-relay.ts';
+import {
+  browserExtensionId,
+  DEFAULT_RELAY_PORT,
+  nativeHostName,
+} from '#shared/app-connectors/browser-relay.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { requireSystemProgram } from '#test/programs.ts';
 import type { TestContext } from 'vitest';
 import { createManifest, generateWrapperContent } from '../native-host/installation.ts';
+import { deploymentMetadata } from './fake-extension.ts';
 
 interface Options {
-  /** Where the native host finds the relay. Without it, the extension uses the port. */
+  /** Where the native host finds the relay. Without it, the extension uses a port. */
   portFile?: string;
+  port?: number;
 }
 
 /** Starts the system's Chromium as a user's browser with our extension in it. */
-export async function startRealBrowser(context: TestContext, { portFile }: Options = {}) {
+export async function startRealBrowser(context: TestContext, { portFile, port }: Options = {}) {
   const binary = requireSystemProgram('chromium', context);
   const profile = temporaryDirectory();
   const extension = path.join(temporaryDirectory(), 'extension');
   cpSync(path.join(applicationDirectory(), 'resources/browser-extension'), extension, {
     recursive: true,
   });
+  writeFileSync(path.join(extension, 'deployment.json'), deploymentMetadata);
+  if (port !== undefined) {
+    const connection = path.join(extension, 'connection.js');
+    const code = readFileSync(connection, 'utf8');
+    writeFileSync(connection, code.replace(String(DEFAULT_RELAY_PORT), String(port)));
+  }
   if (portFile !== undefined) await installHost(profile, portFile);
   const browser = spawn(
     binary,

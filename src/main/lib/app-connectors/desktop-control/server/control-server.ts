@@ -1,4 +1,4 @@
-import { randomBytes, randomUUID, timingSafeEqual } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { chmod, rm } from 'node:fs/promises';
 import { createServer, type Server as SocketServer, type Socket } from 'node:net';
@@ -8,7 +8,7 @@ import { PassThrough } from 'node:stream';
 import type { McpServer } from '@modelcontextprotocol/server';
 import { serveStdio, StdioServerTransport } from '@modelcontextprotocol/server/stdio';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
-import { sha256Hex } from '#main/lib/system/digest.ts';
+import { isSameSecret, sha256Hex } from '#main/lib/system/digest.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -117,8 +117,7 @@ export class DesktopControlServer {
 
   #isAdmitted(greeting: string): boolean {
     const { data } = greetingSchema.safeParse(parseJson(greeting));
-    const [given, expected] = [Buffer.from(data?.token ?? ''), Buffer.from(this.#token)];
-    return given.length === expected.length && timingSafeEqual(given, expected);
+    return isSameSecret(this.#token, data?.token ?? '');
   }
 
   #serve(socket: Socket, received: Uint8Array): void {

@@ -14,5 +14,5 @@ export const NAVIGATION_MAP: Readonly<Record<string, { mainView?: string; deepli
   'nuvikwork.settings.connector': { mainView: 'connectors', deeplink: CONNECTORS_MAIN_VIEW_PATH },
   'nuvikwork.skills': { mainView: 'skills', deeplink: 'skills' },
   'nuvikwork.plugins': { mainView: 'plugins', deeplink: 'plugins' },
-  'nuvikwork.usage': { deeplink: 'settings/profile' },
+  'nuvikwork.usage': { deeplink: 'settings/usage' },
 };

@@ -61,6 +61,9 @@ export function registerSettingsCapabilities(context: CapabilityContext, deps: D
     ['models', 'settings-models', openPage('Models'), ['打开模型设置页面']],
     ['network', 'settings-network', openPage('Network'), ['打开网络设置页面']],
     ['permissions', 'settings-permissions', openPage('Permissions'), ['打开权限设置页面']],
+    ['memory', 'settings-memory', openPage('Memory'), ['打开记忆设置页面']],
+    ['security', 'settings-security', openPage('Security'), ['打开安全设置页面']],
+    ['web-search', 'settings-web-search', openPage('Web search'), ['打开网页搜索设置页面']],
     ['about', 'settings-about', openPage('About'), ['打开关于页面']],
   ];
   for (const [tabId, owner, handle, examples] of pages) {

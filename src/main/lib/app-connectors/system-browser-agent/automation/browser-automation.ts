@@ -40,6 +40,8 @@ export interface SystemBrowserBridge {
 interface AutomationRequest {
   input: z.infer<typeof automationInputSchema>;
   subChatId: string;
+  /** The turn that the browser's questions to the model are billed to. */
+  turnId: string;
   signal: AbortSignal;
   reportProgress?: (progress: RunProgress) => Promise<void> | void;
 }
@@ -61,6 +63,7 @@ interface Deps {
     systemPrompt: string;
     prompt: string;
     subChatId: string;
+    turnId: string;
     signal: AbortSignal;
   }) => Promise<string>;
   log: CategoryLogger;
@@ -233,6 +236,7 @@ class RunCallbacks {
         systemPrompt: buildSystemPrompt(question),
         prompt: buildPrompt(question),
         subChatId: request.subChatId,
+        turnId: request.turnId,
         signal,
       });
       return { result: { text } };
