@@ -1,8 +1,8 @@
 import { constants } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
-import { lookup } from 'mime-types';
-import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
 import path from 'node:path';
+import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
+import { lookupMimeType } from '#main/lib/system/lookup-mime-type.ts';
 import { hasRenderableGifFrame } from './gif-frames.ts';
 
 const megabyte = 1024 * 1024;
@@ -67,7 +67,7 @@ export function prepareRemoteMedia(address: string): PreparedMedia {
 }
 
 function findMediaType(file: string): Pick<PreparedMedia, 'kind' | 'mimeType'> | undefined {
-  const mimeType = lookup(file) || '';
+  const mimeType = lookupMimeType(file) ?? '';
   const kind = mediaKinds.find((candidate) => mimeType.startsWith(`${candidate}/`));
   return kind && { kind, mimeType };
 }

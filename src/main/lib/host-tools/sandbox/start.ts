@@ -1,3 +1,4 @@
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import {
   addGateFeature,
   setLocalGateOverrideSource,
@@ -91,8 +92,18 @@ export function prepareSandboxHost(): Dispose {
   const gate = registerSandboxAutoEnableFeatures().get(process.platform);
   const stopFollowing = gate?.onChange(follow);
   follow(gate?.get() === true);
+  // Some organisations want the first command to start without a download.
+  const provision = (): void => {
+    if (AppProfile.policy.flagWhenReady('system.provisionWindowsGitBash')) {
+      vzxService.backend.scheduleRuntimePreparation();
+    }
+  };
+  if (process.platform === 'win32' && getAuthManagerV2().isAuthenticated()) provision();
+  const stopProvisioning =
+    process.platform === 'win32' && getAuthManagerV2().onIdentityCalibrated(provision);
   return () => {
     isCurrent = false;
+    if (stopProvisioning) stopProvisioning();
     stopFollowing?.();
   };
 }

@@ -15,7 +15,8 @@ export interface Connections {
 }
 
 interface ConnectionsOptions {
-  getTrustedContext: () => SecureContext;
+  /** Returns the authorities that the connection to a host may trust. */
+  getTrustedContext: (hostname: string) => SecureContext;
   readAddressMap: () => AddressMap | undefined;
   getNoProxy: () => string | undefined;
 }
@@ -48,16 +49,16 @@ export class ConnectionFactory {
   throughProxy(proxy: URL): Connections {
     return new ProxyBypassDispatcher({
       direct: this.direct(),
-      proxied: this.#createProxyAgent(proxy),
+      openProxied: (trusted) => this.#createProxyAgent(proxy, trusted),
+      getTrustedContext: this.#options.getTrustedContext,
       isBypassed: (origin) => this.bypassesProxy(origin),
     });
   }
 
-  #createProxyAgent(proxy: URL): Connections {
+  #createProxyAgent(proxy: URL, trusted: SecureContext): Connections {
     const { Pool, ProxyAgent } = createRequire(import.meta.url)('undici') as typeof Undici;
     const credentials = proxyCredentials(proxy);
-    const secureContext = this.#options.getTrustedContext();
-    const tls = { secureContext, rejectUnauthorized: true, timeout: connectTimeout };
+    const tls = { rejectUnauthorized: true, timeout: connectTimeout };
     const toProxy = (origin: string | URL, options: object): Undici.Pool =>
       new Pool(origin, options).on('connectionError', (_origin, _targets, error) =>
         markProxyUnavailable(error),
@@ -68,8 +69,8 @@ export class ConnectionFactory {
       token: credentials && basicAuthorization(credentials),
       // Many proxies allow tunnels only to port 443.
       proxyTunnel: false,
-      proxyTls: tls,
-      requestTls: tls,
+      proxyTls: { ...tls, secureContext: this.#options.getTrustedContext(proxy.hostname) },
+      requestTls: { ...tls, secureContext: trusted },
       clientFactory: toProxy,
       factory: (origin, options) =>
         isProxy(origin) ? toProxy(origin, options) : new Pool(origin, options),
@@ -79,28 +80,37 @@ export class ConnectionFactory {
 
 interface BypassRoutes {
   direct: Connections;
-  proxied: Connections;
+  /** Creates a pool whose servers must have a certificate from the given authorities. */
+  openProxied: (trusted: SecureContext) => Connections;
+  getTrustedContext: ConnectionsOptions['getTrustedContext'];
   isBypassed: (origin: URL) => boolean;
 }
 
 /** Chooses the route for each request, so that a redirect's target is tested again. */
 class ProxyBypassDispatcher implements Connections {
   readonly #routes: BypassRoutes;
+  readonly #proxied = new Map<SecureContext, Connections>();
 
   constructor(routes: BypassRoutes) {
     this.#routes = routes;
   }
 
   readonly dispatch: Connections['dispatch'] = (options, handler) => {
-    const { direct, proxied, isBypassed } = this.#routes;
-    return (isBypassed(new URL(options.origin ?? '')) ? direct : proxied).dispatch(
-      options,
-      handler,
-    );
+    const { direct, isBypassed } = this.#routes;
+    const origin = new URL(options.origin ?? '');
+    return (isBypassed(origin) ? direct : this.#proxiedTo(origin)).dispatch(options, handler);
   };
 
   async close(): Promise<void> {
-    await Promise.all([this.#routes.direct.close(), this.#routes.proxied.close()]);
+    const all = [this.#routes.direct, ...this.#proxied.values()];
+    await Promise.all(all.map((connections) => connections.close()));
+  }
+
+  #proxiedTo({ hostname }: URL): Connections {
+    const trusted = this.#routes.getTrustedContext(hostname);
+    const connections = this.#proxied.get(trusted) ?? this.#routes.openProxied(trusted);
+    this.#proxied.set(trusted, connections);
+    return connections;
   }
 }
 

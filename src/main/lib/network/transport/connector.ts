@@ -15,7 +15,8 @@ const loadBuildConnector = () => require('undici/lib/core/connect.js') as typeof
 export const connectTimeout = 10_000;
 
 interface ConnectorOptions {
-  getTrustedContext: () => SecureContext;
+  /** Returns the authorities that the connection to a host may trust. */
+  getTrustedContext: (hostname: string) => SecureContext;
   /** Called for each connection, because restarted servers may listen on another port. */
   readAddressMap: () => AddressMap | undefined;
   /** Defaults to the system resolver. */
@@ -37,14 +38,16 @@ export function createConnector(options: ConnectorOptions): buildConnector.conne
       timeout: timeout ?? connectTimeout,
     });
   let toMapped: buildConnector.connector | undefined;
-  let toOthers: buildConnector.connector | undefined;
+  const toOthers = new WeakMap<SecureContext, buildConnector.connector>();
 
   return observeConnector((target, done) => {
     const addressMap = readAddressMap();
     const port = addressMap?.hosts[target.hostname];
     if (!addressMap || !port) {
-      toOthers ??= build(getTrustedContext());
-      toOthers(target, done);
+      const context = getTrustedContext(target.hostname);
+      const connect = toOthers.get(context) ?? build(context);
+      toOthers.set(context, connect);
+      connect(target, done);
       return;
     }
     toMapped ??= build(createMappedContext(addressMap));

@@ -1,4 +1,4 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import {
   createServer,
@@ -10,6 +10,7 @@ import {
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { isSameSecret } from '#main/lib/system/digest.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { bridgeFailureHeader } from './proxy-address.ts';
@@ -55,9 +56,7 @@ export class SocksHttpBridge {
 
   #isAdmitted({ headers }: IncomingMessage): boolean {
     const credentials = Buffer.from(`${username}:${this.#password}`).toString('base64');
-    const expected = Buffer.from(`Basic ${credentials}`);
-    const given = Buffer.from(headers['proxy-authorization'] ?? '');
-    return given.length === expected.length && timingSafeEqual(given, expected);
+    return isSameSecret(`Basic ${credentials}`, headers['proxy-authorization'] ?? '');
   }
 
   async #forward(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {

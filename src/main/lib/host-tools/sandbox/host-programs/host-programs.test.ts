@@ -1,10 +1,14 @@
 import { writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
 import path from 'node:path';
+import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
+import type { RunProgram } from '#main/lib/system/run-program.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { SandboxRequest } from '../sandbox-backend.ts';
+import { startHostProgramBroker } from './broker.ts';
 import { resolveExecutable, resolveMacHostProgramSelection } from './executables.ts';
 import { isTrustedWindowsHostProgramTarget, matchHostPrograms } from './matching.ts';
 import { type HostProgramEntry, hostProgramSettings } from './preferences.ts';
@@ -132,6 +136,32 @@ test('the broker runs a listed program, but not one that the agent could have wr
   expect(output).toMatch(/^host a b\|\n4\n.*app is not a program that the user lets run/);
   expect(exitCode).toBe(126);
   expect(routing.resolveHostProgramBackgroundCommand('app &', 'a')).toBe('app ');
+});
+
+test('the broker runs nothing for a program that does not know its token', async () => {
+  const run = vi.fn<RunProgram>();
+  const entry = byName('bash');
+  const { signal } = new AbortController();
+  const options = { platform: 'darwin', entries: [entry], isAgentWritable: () => false } as const;
+  const broker = await startHostProgramBroker({ ...options, signal, run });
+  onTestFinished(broker.close);
+  const ask = async (request: string): Promise<string> => {
+    const socket = connect(broker.port, '127.0.0.1');
+    socket.write(request);
+    return text(socket);
+  };
+  const call = ['/', '1', 'bash', ''].join('\0');
+  for (const request of [
+    `guess\0${call}`,
+    `\0${call}`,
+    `${broker.token.toUpperCase()}\0${call}`,
+    'x'.repeat(1024 * 1024 + 1),
+  ]) {
+    expect(await ask(request)).toBe('');
+  }
+  expect(run).not.toHaveBeenCalled();
+  run.mockResolvedValue({ exitCode: 0, stdout: 'ran' } as Awaited<ReturnType<RunProgram>>);
+  expect(await ask(`${broker.token}\0${call}`)).toMatch(/^0\nran/);
 });
 
 test.each([

@@ -1,7 +1,9 @@
 import { spawn } from 'node:child_process';
+import { connect } from 'node:net';
 import { win32 } from 'node:path';
 import { expect, test } from 'vitest';
 import { createTranslator } from '#shared/locale/translate.ts';
+import { startServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { HostToolCall } from '../../registry/host-tool-call.ts';
 import { findCalls, parseShell } from '../../shell/shell-syntax.ts';
@@ -99,12 +101,19 @@ test('a host command asks each time, unless its exact text was approved for the 
   expect(ran).toEqual(['open a', 'open a', './a.sh', './a.sh']);
 });
 
-test('a managed host shell on macOS may reach only the proxy', async () => {
-  const { network, workspace: cwd } = createTestSandbox(temporaryDirectory());
+test('a managed host shell on macOS may reach only the proxy, which serves nobody else', async () => {
+  const { network, settings, workspace: cwd } = createTestSandbox(temporaryDirectory());
+  const port = await startServer((request, response) => response.end(`${request.headers.host} `));
+  Object.assign(settings, { mode: 'full_access', open: async () => connect(port, '127.0.0.1') });
   let output = '';
   let profile = '';
   const request = {
-    command: 'echo "$https_proxy|$ALL_PROXY"',
+    // Git asks without the credentials first.
+    command: `echo "$https_proxy|$ALL_PROXY"; curl -sS http://a.test; curl -sS -p http://b.test
+      curl -sS -p --proxy-anyauth http://c.test
+      export http_proxy=http://127.0.0.1:\${http_proxy##*:}
+      curl -sS -o /dev/null -w '%{http_code} ' http://d.test
+      curl -sS -p -o /dev/null -w '%{http_connect}' http://e.test 2> /dev/null`,
     cwd,
     env: { ALL_PROXY: 'socks5://other', https_proxy: 'http://other' },
     signal: new AbortController().signal,
@@ -118,7 +127,11 @@ test('a managed host shell on macOS may reach only the proxy', async () => {
       spawn(shell!, args, options)
     ),
   });
-  expect(profile).toContain(`"localhost:${/^http:\/\/127.0.0.1:(\d+)\|\n$/.exec(output)![1]}"`);
+  const [address, answers] = output.split('|\n');
+  const { port: proxyPort, password } = new URL(address!);
+  expect(profile).toContain(`"localhost:${proxyPort}"`);
+  expect(profile).not.toContain(password);
+  expect(answers).toBe('a.test b.test c.test 407 407');
   await expect(
     runVzxManagedHostShell(request, 'a', 'e', { platform: 'linux', network }),
   ).rejects.toThrow('VZX_NETWORK_HOST_LAUNCHER_UNAVAILABLE');

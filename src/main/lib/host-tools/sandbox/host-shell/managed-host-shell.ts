@@ -6,7 +6,7 @@ import {
 } from '#platform/agent-sdk/tools/shell-command.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { LaunchResult } from '../../shell/shell-execution.ts';
-import { withManagedProxyEnvironment } from '../network/proxy-environment.ts';
+import { type ProxyAccess, withManagedProxyEnvironment } from '../network/proxy-environment.ts';
 import type { SandboxNetwork } from '../network/sandbox-network.ts';
 
 type Spawn = (file: string, args: string[], options: SpawnOptions) => ChildProcess;
@@ -14,16 +14,12 @@ type Spawn = (file: string, args: string[], options: SpawnOptions) => ChildProce
 /** Starts a shell that reads its commands from standard input. */
 type StartShell = (shell: string, cwd: string, env: Record<string, string>) => ChildProcess;
 
-interface Proxy {
-  port: number;
-}
-
 export interface ManagedHostShellOptions {
   platform: NodeJS.Platform;
   network: Pick<SandboxNetwork, 'runWithVzxNetwork'>;
   spawn?: Spawn;
   /** Supplies the launcher that confines a shell's network on Windows. */
-  createWindowsNetworkShellLauncher?: (proxy: Proxy) => StartShell;
+  createWindowsNetworkShellLauncher?: (proxy: ProxyAccess) => StartShell;
 }
 
 /** Runs a command on the host with all files in reach, while its traffic still passes the managed proxy. */
@@ -35,16 +31,16 @@ export async function runVzxManagedHostShell(
 ): Promise<LaunchResult> {
   const { platform, network, createWindowsNetworkShellLauncher } = options;
   const createLauncher = {
-    darwin: (proxy: Proxy) => createSeatbeltNetworkShellLauncher(proxy, options.spawn),
+    darwin: (proxy: ProxyAccess) => createSeatbeltNetworkShellLauncher(proxy, options.spawn),
     win32: createWindowsNetworkShellLauncher,
   }[platform as string];
   if (!createLauncher) throw new CodedError('VZX_NETWORK_HOST_LAUNCHER_UNAVAILABLE');
   const run = { ...request, sessionId, executionId };
   return network.runWithVzxNetwork(run, {}, async ({ managedNetwork, signal }) => {
-    const port = managedNetwork?.port;
+    const { port, password } = managedNetwork ?? {};
     if (port === undefined) throw new CodedError('VZX_NETWORK_PROXY_UNAVAILABLE');
     const shell = platform === 'win32' ? 'bash.exe' : '/bin/bash';
-    const child = createLauncher({ port })(shell, request.cwd, request.env ?? {});
+    const child = createLauncher({ port, password })(shell, request.cwd, request.env ?? {});
     // A shell that fails to start reports it through its exit.
     child.stdin?.on('error', () => {});
     // The group is read whole before it runs, so a program in it cannot consume the rest of the script.
@@ -64,7 +60,7 @@ export function runOnHost(
     : runPlainShellCommand(request);
 }
 
-function createSeatbeltNetworkShellLauncher(proxy: Proxy, start: Spawn = spawn): StartShell {
+function createSeatbeltNetworkShellLauncher(proxy: ProxyAccess, start: Spawn = spawn): StartShell {
   const profile = buildManagedHostSeatbeltProfile(proxy);
   return (shell, cwd, env) =>
     start('/usr/bin/sandbox-exec', ['-p', profile, shell, '-s'], {
@@ -75,7 +71,7 @@ function createSeatbeltNetworkShellLauncher(proxy: Proxy, start: Spawn = spawn):
     });
 }
 
-function buildManagedHostSeatbeltProfile({ port }: Proxy): string {
+function buildManagedHostSeatbeltProfile({ port }: ProxyAccess): string {
   return [
     '(version 1)',
     '(allow default)',

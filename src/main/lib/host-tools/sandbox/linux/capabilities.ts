@@ -34,7 +34,6 @@ export const isolationArguments = [
   '--cap-drop',
   'ALL',
   '--die-with-parent',
-  '--new-session',
 ];
 
 export function unavailableCapabilities(

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
@@ -23,6 +24,18 @@ function findProcesses(marker: string): string[] {
     }
   });
 }
+
+test.runIf(ownBackend.isAvailable())(
+  'a command does not outlive an application that is killed while the sandbox starts',
+  async () => {
+    const marker = `9999.${String(Math.random()).slice(2)}`;
+    const application = path.join(import.meta.dirname, '../test/doomed-application.ts');
+    const args = ['--import=tsx', application, temporaryDirectory(), `sleep ${marker}`];
+    const [, signal] = await once(spawn(process.execPath, args, { stdio: 'inherit' }), 'exit');
+    expect(signal).toBe('SIGKILL');
+    await eventually(() => findProcesses(marker)).toEqual([]);
+  },
+);
 
 describe.for(['root', 'an ordinary user'])('as %s', (user) => {
   function open({ skip }: Pick<TestContext, 'skip'>) {

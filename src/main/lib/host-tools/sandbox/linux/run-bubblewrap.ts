@@ -50,7 +50,8 @@ export async function runBubblewrap(
   // exported. The options travel through a pipe because they hold tokens, and command lines are public.
   const child = spawn(setup.bwrap, ['--args', '3', '--', ...program, command], {
     cwd: '/',
-    env: {},
+    env: { ...request.watchdog?.prepare() },
+    // This also takes the terminal away, through which a command could type on the host.
     detached: true,
     stdio: ['ignore', 'pipe', 'pipe', 'pipe', 'pipe'],
   });
@@ -59,8 +60,9 @@ export async function runBubblewrap(
   optionPipe.on('error', () => {}).resume();
   optionPipe.end(`${options.join('\0')}\0`);
   const report = text(reportPipe).catch(() => '');
-  // The kernel ends the sandbox when this process dies, so it needs no watchdog.
-  const exit = await superviseProcess(child, { ...request, watchdog: undefined }).finally(() => {
+  // `--die-with-parent` does nothing if this process dies while Bubblewrap starts. The watchdog's kill reaches
+  // the whole sandbox, because its first process stays in Bubblewrap's process group.
+  const exit = await superviseProcess(child, request).finally(() => {
     if (signal.aborted) reportPipe.destroy();
   });
   if (signal.aborted || exit.exitCode === null) return exit;

@@ -35,12 +35,14 @@ test('a command runs under a profile that opens its folder inside the hidden app
   const env = { GREETING: 'two\nlines', TMPDIR: inHome('Documents'), PAGER: 'less' };
   const request = createRequest('echo "$GREETING $PAGER $https_proxy"; pwd; exit 3', {
     env,
-    managedNetwork: { port: 4000 },
+    managedNetwork: { port: 4000, password: 'pass' },
   });
   request.policy.readwritePaths.push(inHome('.app/bin'));
 
   expect(await backend.runBash(request)).toEqual({ exitCode: 3 });
-  expect(readOutput()).toContain(`two\nlines cat http://127.0.0.1:4000\n${workspace}\n`);
+  expect(readOutput()).toContain(
+    `two\nlines cat http://sandbox:pass@127.0.0.1:4000\n${workspace}\n`,
+  );
   const started = read('arguments');
   const root = new RegExp(`-D(VZX_DENIED_ROOT_\\d+)=${inHome('.app')}\n`).exec(started)?.[1];
   expect(started).toContain(

@@ -95,7 +95,7 @@ export class VzxMacosBackend implements SandboxBackend {
       hostEnv,
       policy.homeDirectory,
     );
-    const port = managedNetwork?.port;
+    const { port, password } = managedNetwork ?? {};
     const profile = buildVzxSeatbeltProfile(
       toSeatbeltPolicy(request, { directories: getDirectories(), temporaryRoots }),
       capabilities,
@@ -107,7 +107,8 @@ export class VzxMacosBackend implements SandboxBackend {
       requestEnv: request.env,
       trustedEnv,
     });
-    const variables = port === undefined ? target : withManagedProxyEnvironment(target, { port });
+    const variables =
+      port === undefined ? target : withManagedProxyEnvironment(target, { port, password });
     request.signal.throwIfAborted();
     const child = spawn(
       this.#program,

@@ -1,19 +1,24 @@
+import { randomBytes } from 'node:crypto';
 import { once, setMaxListeners } from 'node:events';
 import { rm } from 'node:fs/promises';
 import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import path from 'node:path';
 import { addAbortSignal, type Duplex, pipeline } from 'node:stream';
+import { isSameSecret } from '#main/lib/system/digest.ts';
 import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import { isLocalHost } from './local-addresses.ts';
 import { formatVzxNetworkPolicyDenial, normalizeHost } from './network-policy.ts';
 import type { Destination, OpenConnection } from './outbound.ts';
+import { proxyAuthorization } from './proxy-environment.ts';
 
 /** Says where the proxy of one execution listens. It has either a port or a socket. */
 export interface ManagedNetwork {
   /** A loopback port, for sandboxes that share the host's network. */
   port?: number;
+  /** Belongs to the port, to which every program of this computer can connect. */
+  password?: string;
   /** A Unix socket, for sandboxes with a network of their own. */
   socketPath?: string;
 }
@@ -38,6 +43,7 @@ export class NetworkProxy {
   // An upload may wait for the user's answer, so requests have no time limit.
   readonly #server = createServer({ requestTimeout: 0 });
   #directory: string | undefined;
+  #password: string | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -54,8 +60,10 @@ export class NetworkProxy {
 
   async listen(transport: 'socket' | 'port'): Promise<ManagedNetwork> {
     if (transport === 'port') {
+      const password = randomBytes(24).toString('base64url');
+      this.#password = password;
       await once(this.#server.listen(0, '127.0.0.1'), 'listening');
-      return { port: (this.#server.address() as AddressInfo).port };
+      return { port: (this.#server.address() as AddressInfo).port, password };
     }
     this.#directory = await createTemporaryDirectory('vzx-');
     const socketPath = path.join(this.#directory, 'proxy');
@@ -71,9 +79,11 @@ export class NetworkProxy {
   }
 
   async #tunnel(incoming: IncomingMessage, client: Duplex, head: Buffer): Promise<void> {
-    const opened = await this.#open(`http://${incoming.url}`);
+    const opened = await this.#open(`http://${incoming.url}`, incoming);
     if (!('socket' in opened)) {
-      client.end(`HTTP/1.1 ${opened.status} Refused\r\nConnection: close\r\n\r\n${opened.text}\n`);
+      const headers = Object.entries(refusalHeaders(opened)).map((header) => header.join(': '));
+      const head = [`HTTP/1.1 ${opened.status} Refused`, ...headers].join('\r\n');
+      client.end(`${head}\r\n\r\n${opened.text}\n`);
       return;
     }
     client.write('HTTP/1.1 200 Connection Established\r\n\r\n');
@@ -82,9 +92,9 @@ export class NetworkProxy {
   }
 
   async #forward(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
-    const opened = await this.#open(incoming.url ?? '');
+    const opened = await this.#open(incoming.url ?? '', incoming);
     if (!('socket' in opened)) {
-      response.writeHead(opened.status, { connection: 'close' }).end(`${opened.text}\n`);
+      response.writeHead(opened.status, refusalHeaders(opened)).end(`${opened.text}\n`);
       return;
     }
     const url = new URL(incoming.url!);
@@ -103,7 +113,10 @@ export class NetworkProxy {
     pipeline(answer, response, () => opened.socket.destroy());
   }
 
-  async #open(address: string): Promise<Opened> {
+  async #open(address: string, { headers }: IncomingMessage): Promise<Opened> {
+    if (!this.#isAdmitted(headers['proxy-authorization'])) {
+      return { status: 407, text: 'The proxy serves only the command that it was started for.' };
+    }
     const destination = parseDestination(address);
     if (!destination) return { status: 400, text: 'The proxy needs an absolute http address.' };
     const { host } = destination;
@@ -117,6 +130,11 @@ export class NetworkProxy {
       if (hasErrorCode(error, 'SANDBOX_LOCAL_ADDRESS')) return this.#refuse(host, 'blocked');
       return { status: 502, text: `Failed to connect to ${host}: ${errorMessage(error)}` };
     }
+  }
+
+  #isAdmitted(credentials = ''): boolean {
+    const password = this.#password;
+    return password === undefined || isSameSecret(proxyAuthorization(password), credentials);
   }
 
   async #decide(host: string): Promise<HostVerdict> {
@@ -136,6 +154,12 @@ export class NetworkProxy {
     // The command sees a broken connection itself, and reports it.
     addAbortSignal(this.#closed.signal, socket).on('error', () => {});
   }
+}
+
+function refusalHeaders({ status }: { status: number }): Record<string, string> {
+  // Some programs send the credentials of the proxy's address only when they are asked for them.
+  const challenge = status === 407 && { 'proxy-authenticate': 'Basic realm="sandbox"' };
+  return { connection: 'close', ...challenge };
 }
 
 /** The URL parser also turns the decimal, octal and hexadecimal forms of an address into the usual one. */

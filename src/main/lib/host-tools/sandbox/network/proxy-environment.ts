@@ -5,8 +5,23 @@ function isVzxNetworkProxyVariable(name: string): boolean {
   return proxyVariable.test(name);
 }
 
-function vzxNetworkProxyEnvironment({ port }: { port: number }): Record<string, string> {
-  const url = `http://127.0.0.1:${port}`;
+const username = 'sandbox';
+
+/** How a command reaches the proxy on its loopback port. */
+export interface ProxyAccess {
+  port: number;
+  /** The proxy answers nobody else. It is absent where only the command can reach the port. */
+  password?: string;
+}
+
+/** Returns what the proxy's clients send it, in place of the credentials of the address. */
+export function proxyAuthorization(password: string): string {
+  return `Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`;
+}
+
+function vzxNetworkProxyEnvironment({ port, password }: ProxyAccess): Record<string, string> {
+  const credentials = password === undefined ? '' : `${username}:${password}@`;
+  const url = `http://${credentials}127.0.0.1:${port}`;
   // A command reaches the servers that it has started itself without the proxy.
   const direct = 'localhost,127.0.0.1,::1';
   return {
@@ -23,7 +38,7 @@ function vzxNetworkProxyEnvironment({ port }: { port: number }): Record<string, 
 /** Replaces all proxy variables with those that point to the sandbox's proxy. */
 export function withManagedProxyEnvironment(
   environment: Record<string, string>,
-  proxy: { port: number },
+  proxy: ProxyAccess,
 ): Record<string, string> {
   const kept = Object.entries(environment).filter(([name]) => !isVzxNetworkProxyVariable(name));
   return { ...Object.fromEntries(kept), ...vzxNetworkProxyEnvironment(proxy) };

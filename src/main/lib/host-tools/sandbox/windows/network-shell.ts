@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { withManagedProxyEnvironment } from '../network/proxy-environment.ts';
+import { type ProxyAccess, withManagedProxyEnvironment } from '../network/proxy-environment.ts';
 import { getBundledVzxWindowsResourcePath } from '../sandbox-resources.ts';
 
 /** Returns a launcher for shells that keep the user's rights, but can reach the network only through the proxy. */
 export function createWindowsNetworkShellLauncher(
-  proxy: { port: number },
+  proxy: ProxyAccess,
   runner = getBundledVzxWindowsResourcePath('vzx-runner.exe'),
 ) {
   return (shell: string, cwd: string, env: Record<string, string>): ChildProcess =>

@@ -126,8 +126,8 @@ function buildCommandEnvironment(
       VZX_POWERSHELL_NATIVE_COMMANDS: aliases,
     },
   });
-  const port = managedNetwork?.port;
-  return port === undefined ? env : withManagedProxyEnvironment(env, { port });
+  const { port, password } = managedNetwork ?? {};
+  return port === undefined ? env : withManagedProxyEnvironment(env, { port, password });
 }
 
 /** Only the host's own `PATH` opens programs, because a command can export any other. */
