@@ -6,6 +6,7 @@ import {
   listScheduledTasks,
 } from '#main/lib/scheduled-tasks/run-logs.ts';
 import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts';
+import { waitAtMost } from '#shared/async/deadline.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { runLogQuerySchema, taskDefinitionSchema } from '#shared/scheduled-tasks/records.ts';
 import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
@@ -13,6 +14,13 @@ import { identityProcedure, router } from './trpc.ts';
 
 const taskSchema = z.object({ id: z.string() });
 const service = () => getScheduledTasks().cronService;
+const longestStartMs = 30_000;
+
+/** The window can be used a moment before the scheduler has started. */
+const changeProcedure = identityProcedure.use(async ({ next }) => {
+  await waitAtMost(longestStartMs, getScheduledTasks().cronScheduler.started);
+  return next();
+});
 
 export const cronProcedures = router({
   list: identityProcedure.query(() => listScheduledTasks()),
@@ -20,15 +28,15 @@ export const cronProcedures = router({
   onChanged: identityProcedure.subscription(({ signal }) =>
     eventStream(getScheduledTasks().cronScheduler.onChanged, signal),
   ),
-  create: identityProcedure
+  create: changeProcedure
     .input(taskDefinitionSchema)
     .mutation(({ input }) => service().createTask(input)),
-  update: identityProcedure
+  update: changeProcedure
     .input(taskSchema.extend({ definition: taskDefinitionSchema, expectedRevision: z.int() }))
     .mutation(({ input }) =>
       service().updateTask(input.id, input.definition, input.expectedRevision),
     ),
-  toggleEnabled: identityProcedure
+  toggleEnabled: changeProcedure
     .input(taskSchema.extend({ enabled: z.boolean() }))
     .mutation(({ input: { id, enabled } }) => {
       const task = service().toggleEnabled(id, enabled);
@@ -36,10 +44,8 @@ export const cronProcedures = router({
       trackingService.track({ event_type: CRON_EVENTS.SCHEDULES_TASK_TOGGLE_CLK, ...fields });
       return task;
     }),
-  delete: identityProcedure
-    .input(taskSchema)
-    .mutation(({ input }) => service().deleteTask(input.id)),
-  runNow: identityProcedure.input(taskSchema).mutation(({ input: { id } }) => {
+  delete: changeProcedure.input(taskSchema).mutation(({ input }) => service().deleteTask(input.id)),
+  runNow: changeProcedure.input(taskSchema).mutation(({ input: { id } }) => {
     const result = service().runNow(id);
     if (result.success) {
       trackingService.track({ event_type: CRON_EVENTS.SCHEDULES_TASK_RUN_NOW_CLK, task_id: id });
@@ -48,7 +54,7 @@ export const cronProcedures = router({
   }),
   listRunLogs: identityProcedure.input(runLogQuerySchema).query(({ input }) => listRunLogs(input)),
   listRunLogLocalProjects: identityProcedure.query(() => listRunLogLocalProjects()),
-  archiveExecutions: identityProcedure
+  archiveExecutions: changeProcedure
     .input(
       z.object({ taskId: z.string(), runningPolicy: z.enum(['reject', 'stop', 'finished-only']) }),
     )

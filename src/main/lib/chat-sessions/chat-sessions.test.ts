@@ -3,8 +3,9 @@ import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { parseExt } from '#main/lib/data/chats/ext.ts';
-import { subChats } from '#main/lib/data/chats/schema.ts';
+import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
+import { messages } from '#main/lib/data/messages/schema.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import type { ModelAnswerInput } from '#services/local-backend/models/model-answer.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -336,20 +337,26 @@ test('a crash before the first words of an answer shows as an interrupted one', 
   ]);
 });
 
-test('an answer that cannot be stored ends with an error, and is stored once there is space', async () => {
-  let isDiskFull = false;
+/** Nothing can be stored while its disk is full. */
+async function createChatOnSmallDisk() {
+  const disk = { isFull: false };
   const chat = await createTestChat({
     messages: {
       saveMessage(input) {
-        if (isDiskFull) throw new Error('database or disk is full');
+        if (disk.isFull) throw new Error('database or disk is full');
         saveMessage(input);
       },
     },
   });
+  return { chat, disk };
+}
+
+test('an answer that cannot be stored ends with an error, and is stored once there is space', async () => {
+  const { chat, disk } = await createChatOnSmallDisk();
   const { begun, end } = arrangeLongTurn(chat, ['Done.', 'Again.']);
   await chat.submit('Begin');
   await begun();
-  isDiskFull = true;
+  disk.isFull = true;
   end();
   await chat.idle();
   const told = chat.events.filter(({ channel }) => channel.startsWith('chat:stream')).slice(-2);
@@ -359,7 +366,7 @@ test('an answer that cannot be stored ends with an error, and is stored once the
   ]);
   chat.failedWrites.retry();
   expect(JSON.stringify(chat.messages())).not.toContain('Done.');
-  isDiskFull = false;
+  disk.isFull = false;
   await chat.submit('And now?');
   await chat.asUser(() => chat.queue.resumeQueue('sub-chat'));
   await chat.idle();
@@ -369,6 +376,27 @@ test('an answer that cannot be stored ends with an error, and is stored once the
   expect(statuses()).toEqual([undefined, 'completed', undefined, 'completed']);
   expect(JSON.stringify(chat.messages()[1])).toContain('Done.');
   expect(chat.events.at(-1)?.channel).toBe('chat:messages-invalidated');
+});
+
+test('an answer for which there was no space is stored even if the user has signed out and in again', async () => {
+  const { chat, disk } = await createChatOnSmallDisk();
+  const { begun, end } = arrangeLongTurn(chat, ['Done.']);
+  await chat.submit('Begin');
+  await begun();
+  disk.isFull = true;
+  end();
+  await chat.idle();
+  await chat.account.manager.logout();
+  disk.isFull = false;
+  const readMessages = () => JSON.stringify(getDatabase().select().from(messages).all());
+  chat.failedWrites.retry();
+  expect(readMessages()).not.toContain('Done.');
+  const stop = chat.start(chat.account.manager);
+  await chat.account.signInAs('local');
+  expect(readMessages()).toContain('Done.');
+  const { ext = null } = getDatabase().select().from(chats).get() ?? {};
+  expect(parseExt(ext).taskStatus).toBe('completed');
+  await stop();
 });
 
 test('signing out stops the turn and its runtime', async () => {

@@ -304,6 +304,8 @@ function start(
   const recover = (): void => {
     const { scope } = accounts.getLocalIdentityStatus();
     if (!scope) return;
+    // An answer that only waits for space on the disk was not interrupted.
+    failedWrites.retry();
     runWithChatIdentityScope(scope, () => {
       sessions.settleInterruptedTurns();
       queue.resumeUnattendedInputs();

@@ -1,6 +1,9 @@
 import { eq } from 'drizzle-orm';
+import * as z from 'zod';
+import { parseExt, updateSubChatExt } from '#main/lib/data/chats/ext.ts';
+import type { SubChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { subChats } from '#main/lib/data/chats/schema.ts';
-import { getDatabase } from '#main/lib/data/db/database.ts';
+import { getDatabase, writeTransaction } from '#main/lib/data/db/database.ts';
 import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
@@ -16,6 +19,9 @@ export interface SessionRecord {
   cwd: string | null;
   additionalDirectories: string[];
 }
+
+/** Stored as `formerSessionIds` in the `ext` of a conversation whose engine session was replaced. */
+const formerSessionsSchema = z.array(z.string()).catch([]);
 
 /** Reads the conversation's session and directories. Throws `SUB_CHAT_NOT_FOUND` if it does not exist. */
 export function readSessionRecord(subChatId: string): SessionRecord {
@@ -36,6 +42,27 @@ export function updateSessionRecord(
   changes: { sessionId?: string | null; streamId?: string | null },
 ): void {
   assertSubChatIdentityAccess(subChatId);
-  const statement = getDatabase().update(subChats).set(changes).where(eq(subChats.id, subChatId));
-  runMetadataWrite(getDatabase(), 'subChats', statement);
+  writeTransaction(() => {
+    if (changes.sessionId !== undefined) rememberFormerSession(subChatId, changes.sessionId);
+    const statement = getDatabase().update(subChats).set(changes).where(eq(subChats.id, subChatId));
+    runMetadataWrite(getDatabase(), 'subChats', statement);
+  });
+}
+
+/** Returns all engine sessions that the conversation has had. Each may have left a transcript. */
+export function listEngineSessionIds({
+  sessionId,
+  ext,
+}: Pick<SubChatRow, 'sessionId' | 'ext'>): string[] {
+  const former = formerSessionsSchema.parse(parseExt(ext).formerSessionIds);
+  return sessionId === null ? former : [...former, sessionId];
+}
+
+function rememberFormerSession(subChatId: string, next: string | null): void {
+  const { sessionId } = readSessionRecord(subChatId);
+  if (sessionId === null || sessionId === next) return;
+  updateSubChatExt(subChatId, (ext) => {
+    const former = formerSessionsSchema.parse(ext.formerSessionIds);
+    ext.formerSessionIds = [...new Set([...former, sessionId])];
+  });
 }

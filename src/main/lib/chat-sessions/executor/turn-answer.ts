@@ -13,6 +13,7 @@ import type {
   StreamStartUserMessage,
 } from '#shared/chat-session/window-events.ts';
 import { errorMessage } from '#shared/errors.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ApiError } from '#shared/messages/api-error.ts';
 import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
@@ -150,7 +151,7 @@ export class TurnAnswer {
   /** Fails a turn whose message could not be stored. The message is kept in memory and stored as soon as possible. */
   markUnstored(): void {
     const { identityScope, finalStatus } = this.#turn;
-    this.#deps.failedWrites.add(identityScope, () => this.#storeLate(finalStatus));
+    this.#deps.failedWrites.add(identityScope, (scope) => this.#storeLate(finalStatus, scope));
     const errorText = t('chatSession.answerNotStored');
     this.#turn.failure ??= { message: errorText };
     this.#turn.storedStatus = 'failed';
@@ -205,10 +206,11 @@ export class TurnAnswer {
     }
   }
 
-  #storeLate(taskStatus: FinalTaskStatus): void {
+  #storeLate(taskStatus: FinalTaskStatus, scope: LocalIdentityScope): void {
     const { chatId, subChatId, assistantMessageId } = this.#turn;
     // The user may have deleted it, or asked the question again.
     if (!getMessageById(subChatId, assistantMessageId)) return;
+    this.#projector.identityScope = scope;
     this.#storeMessage(taskStatus);
     if (readSessionRecord(subChatId).streamId === assistantMessageId) {
       updateSessionRecord(subChatId, { streamId: null });
@@ -225,7 +227,8 @@ export class TurnAnswer {
     const { parts } = this.#projector.getSnapshot();
     recordCommittedTurnArtifactPresentation({ chatId, subChatId, assistantMessageId, parts });
     if (parts.some(({ type }) => type === 'artifact')) {
-      artifactDeliveryChanges.emit({ identityScope: this.#turn.identityScope, chatId, subChatId });
+      const { identityScope } = this.#projector;
+      artifactDeliveryChanges.emit({ identityScope, chatId, subChatId });
     }
   }
 

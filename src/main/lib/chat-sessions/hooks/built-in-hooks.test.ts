@@ -17,7 +17,6 @@ import { createVmHookFactory, createWorkspaceBashRegistration } from './workspac
 const { signal } = new AbortController();
 const analysis = createMcpAnalysisToolContextHookFactory({
   listAnalysisUpstreams: () => [{ name: 'stats', adaptorToolNames: ['stats__sum'] }],
-  needsCliAnalysisContext: () => false,
 });
 
 function run(factory: HookFactory, fields: HookEventFields) {

@@ -15,7 +15,7 @@ interface AnalysisSources {
     displayName?: string;
     adaptorToolNames: readonly string[];
   }[];
-  needsCliAnalysisContext: (input: Record<string, unknown>) => boolean;
+  needsCliAnalysisContext?: (input: Record<string, unknown>) => boolean;
 }
 
 const log = createCategoryLogger('Hooks');
@@ -87,7 +87,7 @@ function requiresMcpAnalysisToolContext(
   input: Record<string, unknown>,
   sources: AnalysisSources,
 ): boolean {
-  if (toolName === 'cli_connector_exec') return sources.needsCliAnalysisContext(input);
+  if (toolName === 'cli_connector_exec') return sources.needsCliAnalysisContext?.(input) ?? false;
   const upstreams = sources.listAnalysisUpstreams();
   if (toolName !== 'nuvikwork_mcp_tool_call')
     return upstreams.some(({ adaptorToolNames }) => adaptorToolNames.includes(toolName));

@@ -30,6 +30,7 @@ import { createAgentForegroundHookFactory } from './agent-foreground-hook.ts';
 import {
   createAppSkillCompatHookFactory,
   createAwarenessCompactHookFactory,
+  createMcpAnalysisToolContextHookFactory,
   createMcpLazyToolGuidanceHookFactory,
 } from './context-hooks.ts';
 import { createHookFactoryContext, type HookedSession } from './hook-context.ts';
@@ -52,6 +53,12 @@ function listHookFactories({ chatId, subChatId }: HookFactoryContext): HookFacto
         runWithChatIdentityScope(scope, () => rebuildMainSessionAwarenessReminder(subChatId)),
     }),
     createMcpLazyToolGuidanceHookFactory(buildLazyToolList),
+    createMcpAnalysisToolContextHookFactory({
+      listAnalysisUpstreams: () =>
+        getMcpRuntime().listConnectorTools(
+          AppProfile.policy.list('connectors.mcpAnalysisConnectorIds'),
+        ),
+    }),
   ];
 }
 

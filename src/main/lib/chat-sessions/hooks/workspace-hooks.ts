@@ -13,7 +13,7 @@ import { errorName } from '#shared/errors.ts';
 const log = createCategoryLogger('Hooks');
 const stillStarting = 'Workspace still starting';
 const retryLimit = 5;
-const stopReminder = asReminder('The workspace does not start. Stop retrying and tell the user.');
+const stopReminder = 'The workspace does not start. Stop retrying and tell the user.';
 
 /** Supplies the hooks of a session whose commands run in the virtual machine. */
 export function createVmHookFactory(
@@ -98,7 +98,7 @@ function createRegistration(
     const count = (retries.get(subChatId) ?? 0) + 1;
     retries.set(subChatId, count);
     log.info('Workspace still starting retry detected', { source, count });
-    return count >= retryLimit ? { updatedOutput: `${output}\n\n${stopReminder}` } : {};
+    return count >= retryLimit ? { updatedOutput: `${output}\n\n${asReminder(stopReminder)}` } : {};
   };
   return {
     ...entry,

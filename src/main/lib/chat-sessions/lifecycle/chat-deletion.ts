@@ -20,6 +20,7 @@ import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { WORKSPACE_EVENTS } from '#shared/tracking-events/workspace.ts';
 import { Contributions } from '../contributions.ts';
+import { listEngineSessionIds } from '../executor/session-record.ts';
 import type { TurnEngines } from '../executor/turn-engine.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 import type { EngineSessionFiles } from './engine-session-files.ts';
@@ -191,9 +192,11 @@ export class ChatDeletion {
     const chat = getChatWithDetails(chatId)!;
     const cwd = chat.worktreePath ?? workspaces.getChatDirectory(chatId);
     await this.#deps.cleanupAwarenessForDelete?.(chat.subChats.map(({ id }) => id));
-    for (const { id, sessionId } of chat.subChats) {
-      sensitiveCredentialVault.deleteScope(id);
-      if (sessionId) await engineSessions.delete({ sessionId, cwd });
+    for (const subChat of chat.subChats) {
+      sensitiveCredentialVault.deleteScope(subChat.id);
+      for (const sessionId of listEngineSessionIds(subChat)) {
+        await engineSessions.delete({ sessionId, cwd });
+      }
     }
     await engineSessions.deleteTask(chatId);
     await workspaces.removePrivateWorkspaceIfUnused(chat);

@@ -146,7 +146,9 @@ test('a failed or crashed fork leaves no rows or files and never shows in the tr
 });
 
 test('a task can be restored from the trash, and permanent deletion removes its rows and files', async () => {
-  const tasks = await createTasks([{ text: 'The answer ', end: 'hang' }, { text: 'Other.' }]);
+  const refusal = { error: { status: 400 } };
+  const answers = [{ text: 'The answer ', end: 'hang' } as const, { text: 'Other.' }, refusal];
+  const tasks = await createTasks(answers);
   const { asUser, deletion, read, submit, queue, sessions, directory } = tasks;
   const { chatId, subChatId } = await tasks.begin('first');
   await submit('waits', { chatId, subChatId });
@@ -163,6 +165,10 @@ test('a task can be restored from the trash, and permanent deletion removes its 
   expect(asUser(() => queue.getQueueState(subChatId)).items).toEqual([]);
   expect(tasks.textsOf(subChatId)).toEqual(['first', 'The answer ']);
 
+  // After a refusal the task goes on in a new engine session, but the transcript of the old one is still there.
+  await submit('refused', { chatId, subChatId });
+  await sessions.getRunningTurn(subChatId)?.completion;
+  expect(read(chatId)?.subChats[0]?.sessionId).toBeNull();
   const workspace = read(chatId)!.worktreePath!;
   writeFileSync(path.join(workspace, 'result.md'), 'result');
   await asUser(() => deletion.moveToTrash([chatId]));
@@ -176,4 +182,5 @@ test('a task can be restored from the trash, and permanent deletion removes its 
     const rows = getDatabase().$client.prepare(`SELECT 1 FROM ${table} WHERE ${column} = ?`);
     expect(rows.all(subChatId)).toEqual([]);
   }
+  expect(getDatabase().$client.serialize().includes('The answer ')).toBe(false);
 });

@@ -40,9 +40,10 @@ interface TurnProjectorInput {
 
 /** Builds the assistant message of a running turn from its events and saves it periodically. */
 export class SessionMessageTurnProjector {
+  /** Must be active whenever the message is saved. */
+  identityScope: LocalIdentityScope;
   readonly #input: TurnProjectorInput;
   readonly #deps: TurnProjectorDependencies;
-  readonly #identityScope: LocalIdentityScope;
   readonly #accumulator: MessagePartProjectionAccumulator;
   readonly #metricsTurn: ArtifactMetricsTurn | undefined;
   readonly #protection: ProtectionScanner | undefined;
@@ -57,7 +58,7 @@ export class SessionMessageTurnProjector {
     assertLocalIdentityScope(scope);
     this.#input = input;
     this.#deps = deps;
-    this.#identityScope = Object.freeze({ ...scope });
+    this.identityScope = Object.freeze({ ...scope });
     this.#metricsTurn = deps.artifactMetrics?.findLocalArtifactMetricsTurn(subChatId);
     this.#accumulator = input.projectionAccumulator ?? new MessagePartProjectionAccumulator();
     this.#protection = deps.vault && new ProtectionScanner(deps.vault, subChatId);
@@ -102,7 +103,7 @@ export class SessionMessageTurnProjector {
     event: ArtifactLinkEvent,
     alreadyCommitted = false,
   ): (ArtifactLinkEvent & { assistantMessageId?: string }) | undefined {
-    assertLocalIdentityScope(this.#identityScope);
+    assertLocalIdentityScope(this.identityScope);
     if (alreadyCommitted) return event;
     this.project(event);
     if (!this.#trySave('artifact-link')) return undefined;
@@ -143,7 +144,7 @@ export class SessionMessageTurnProjector {
     }
     clearTimeout(this.#saveTimer);
     this.#saveTimer = undefined;
-    assertLocalIdentityScope(this.#identityScope);
+    assertLocalIdentityScope(this.identityScope);
     const { chatId, subChatId } = this.#input;
     const startedAt = performance.now();
     const parts = this.#accumulator.getProjectedPartsSnapshot();

@@ -1,10 +1,12 @@
-import { LocalIdentityError } from '#main/auth/identity/errors.ts';
-import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 
+/** Receives the scope to write under, which is a new one if the user has signed out and in again. */
+type Write = (scope: LocalIdentityScope) => void;
+
 interface FailedWrite {
-  scope: LocalIdentityScope;
-  write: () => void;
+  identityKey: string;
+  write: Write;
 }
 
 const retryMs = 5000;
@@ -14,22 +16,22 @@ export class FailedWrites {
   #writes: FailedWrite[] = [];
   #timer: NodeJS.Timeout | undefined;
 
-  /** Keeps a write that can be repeated as a whole. It is given up only if its user signs out. */
-  add(scope: LocalIdentityScope, write: () => void): void {
-    this.#writes.push({ scope, write });
+  /** Keeps a write that can be repeated as a whole. It waits while its user is signed out. */
+  add({ identityKey }: Pick<LocalIdentityScope, 'identityKey'>, write: Write): void {
+    this.#writes.push({ identityKey, write });
     this.#timer ??= setTimeout(() => this.retry(), retryMs).unref();
   }
 
   /** Tries every write again now, in the order in which they failed. */
   retry(): void {
     this.#stopTimer();
-    for (const { scope, write } of this.#writes.splice(0)) {
+    for (const failed of this.#writes.splice(0)) {
       try {
-        runWithChatIdentityScope(scope, write);
-      } catch (error) {
-        const isGone =
-          error instanceof LocalIdentityError && error.code !== 'IDENTITY_AUTHORIZATION_PAUSED';
-        if (!isGone) this.add(scope, write);
+        const scope = captureLocalIdentityScope();
+        if (scope.identityKey !== failed.identityKey) throw new Error('Another user is signed in');
+        runWithChatIdentityScope(scope, () => failed.write(scope));
+      } catch {
+        this.add(failed, failed.write);
       }
     }
   }

@@ -13,6 +13,7 @@ import { conversationLogger } from '#shared/bound-logger.ts';
 import type { TerminalAgentTurnEvent } from '#shared/chat-session/agent-turn-events.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
+import { isSameIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { TurnExecutionOptions } from '../executor/execution-options.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
@@ -225,9 +226,10 @@ export class TurnDispatcher {
     try {
       this.#moveQueueOn(turn);
     } catch (error) {
-      // If the user signed out mid-turn, the queue is still there at the next sign-in.
       log.warn('Failed to start the next queued input', { error: errorMessage(error) });
-      failedWrites.add(identityScope, () => {
+      failedWrites.add(identityScope, (scope) => {
+        // If the user signed out mid-turn, the next sign-in has dealt with the queue.
+        if (!isSameIdentityScope(scope, identityScope)) return;
         // The end of a later turn moves the queue on itself.
         if (turns.getExecutionEnvironmentRevision(subChatId) !== revision) return;
         for (const id of turn.inputIds) {

@@ -40,13 +40,28 @@ export async function deleteChat(chatId: string, removeFiles?: () => Promise<voi
     return captured;
   });
   await removeFiles?.();
-  while (identityTransaction(() => deleteSomeMessages(chatId))) await setImmediate();
-  withSidebarTaskLayoutTransaction(() => {
-    removeSidebarTaskPermanentlyInTransaction(chatId);
-    getDatabase().delete(sessionDrafts).where(eq(sessionDrafts.chatId, chatId)).run();
-    runMetadataWrite(getDatabase(), 'chats', getDatabase().delete(chats).where(byId));
-  });
+  while (overwriting(() => identityTransaction(() => deleteSomeMessages(chatId)))) {
+    await setImmediate();
+  }
+  overwriting(() =>
+    withSidebarTaskLayoutTransaction(() => {
+      removeSidebarTaskPermanentlyInTransaction(chatId);
+      getDatabase().delete(sessionDrafts).where(eq(sessionDrafts.chatId, chatId)).run();
+      runMetadataWrite(getDatabase(), 'chats', getDatabase().delete(chats).where(byId));
+    }),
+  );
   notifyManagedConversationChanged(chatId, 'deleted', undefined, target);
+}
+
+/** Has SQLite overwrite what `work` deletes. It would stay readable in the file's free pages. */
+function overwriting<Result>(work: () => Result): Result {
+  const { $client } = getDatabase();
+  $client.pragma('secure_delete = ON');
+  try {
+    return work();
+  } finally {
+    $client.pragma('secure_delete = FAST');
+  }
 }
 
 /** Deletes one batch of messages. Returns whether there may be more. */

@@ -55,6 +55,8 @@ export function configureConnection(connection: Database.Database): void {
   connection.pragma('journal_mode = WAL');
   connection.pragma('foreign_keys = ON');
   connection.pragma('wal_autocheckpoint = 4000');
+  // Overwrites deleted text where that needs no further page to be written. `deleteChat` overwrites all of it.
+  connection.pragma('secure_delete = FAST');
 }
 
 function runMigrationsWithDiagnostics(connection: Database.Database, migrationsPath: string): void {

@@ -80,6 +80,20 @@ export function getMessageById(subChatId: string, messageId: string): StoredMess
   return row && rowToMessage(row);
 }
 
+/** Returns the names of the tools that a message has called, without loading its text, which can be very long. */
+export function getToolNames(subChatId: string, messageId: string): string[] {
+  assertSubChatIdentityAccess(subChatId);
+  return prepared<{ toolName: string }>(
+    `SELECT json_extract(part.value, '$.toolName') AS toolName
+     FROM messages, json_each(messages.parts) AS part
+     WHERE sub_chat_id = $subChatId AND message_id = $messageId
+       AND json_extract(part.value, '$.type') LIKE 'tool-%'
+     ORDER BY part.key`,
+  )
+    .all({ subChatId, messageId })
+    .map(({ toolName }) => toolName);
+}
+
 /** Works like `getMessageById` on the given connection. */
 export function findMessageById(
   { subChatId, messageId }: { subChatId: string; messageId: string },

@@ -3,7 +3,11 @@ import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { getDatabase } from '../db/database.ts';
-import { searchMessagesGlobal, searchMessagesInSubChat } from './message-search.ts';
+import {
+  listMatchesInSubChat,
+  searchMessagesGlobal,
+  searchMessagesInSubChat,
+} from './message-search.ts';
 import {
   appendMessage,
   appendMessages,
@@ -136,6 +140,8 @@ it('returns the last used chats of the identity and namespace, with three messag
   runWithTestIdentity(() => {
     const hits = find('budget', 2).map(({ chatId, messageId }) => `${chatId} ${messageId}`);
     expect(hits).toEqual(['same time m0', 'new m4', 'new m3', 'new m2']);
+    expect(listMatchesInSubChat(subChatId, ' get ')).toEqual(['m0', 'm1', 'm2', 'm3', 'm4']);
+    expect(listMatchesInSubChat(subChatId, '100_')).toEqual([]);
     const inChat = (query: string, limit?: number) =>
       searchMessagesInSubChat({ subChatId, query, limit }).length;
     expect([inChat('GET 100%'), inChat('get', 2), inChat('100_'), inChat(' ')]).toEqual([

@@ -51,7 +51,9 @@ const groupedHits = groupSearchMessagesByChat(
   { snippet: 'hit.searchable_text', source: 'JOIN messages AS hit ON hit.row_id = r.row_id' },
 );
 
-const searchableTextMatches = String.raw`searchable_text LIKE $pattern ESCAPE '\'`;
+const matchesInSubChat = String.raw`
+  FROM messages WHERE sub_chat_id = $subChatId AND searchable_text LIKE $pattern ESCAPE '\'
+  ORDER BY sequence`;
 
 /** Finds messages that contain all words of the query: the newest three in each of the `limit` last used chats. */
 export function searchMessagesGlobal({
@@ -120,13 +122,26 @@ export function searchMessagesInSubChat(request: {
     assertSubChatIdentityAccess(subChatId);
     if (!query) return [];
     const headers = prepared<MessageHeader>(
-      `SELECT ${headerColumns} FROM messages WHERE sub_chat_id = $subChatId AND ${searchableTextMatches}
-       ORDER BY sequence LIMIT $limit`,
+      `SELECT ${headerColumns} ${matchesInSubChat} LIMIT $limit`,
     ).all({
       subChatId,
-      pattern: `%${query.replaceAll(/[\\%_]/g, String.raw`\$&`)}%`,
+      pattern: toPattern(query),
       limit: Math.min(Math.max(limit, 1), 300),
     });
     return readHistoryWindow(headers, 'raw');
   });
+}
+
+/** Returns the ids of all those messages. Unlike the messages themselves, they are small enough for each keystroke. */
+export function listMatchesInSubChat(subChatId: string, query: string): string[] {
+  assertSubChatIdentityAccess(subChatId);
+  const text = query.trim();
+  if (!text) return [];
+  return prepared<{ id: string }>(`SELECT message_id AS id ${matchesInSubChat}`)
+    .all({ subChatId, pattern: toPattern(text) })
+    .map(({ id }) => id);
+}
+
+function toPattern(query: string): string {
+  return `%${query.replaceAll(/[\\%_]/g, String.raw`\$&`)}%`;
 }

@@ -33,6 +33,8 @@ interface OpenTurn {
  */
 export class OpenReplies {
   readonly #stateOf: (channelId: string) => ChannelStateStore;
+  /** The lanes that could not be removed because the disk was full. The next change stores it. */
+  readonly #stale = new Set<string>();
 
   constructor(stateOf: (channelId: string) => ChannelStateStore) {
     this.#stateOf = stateOf;
@@ -48,11 +50,16 @@ export class OpenReplies {
   }
 
   remove({ lane, target }: Pick<OpenTurn, 'lane' | 'target'>): void {
-    this.#change(target.channelId, (replies) =>
-      lane in replies
-        ? Object.fromEntries(Object.entries(replies).filter(([key]) => key !== lane))
-        : replies,
-    );
+    try {
+      this.#change(target.channelId, (replies) =>
+        lane in replies
+          ? Object.fromEntries(Object.entries(replies).filter(([key]) => key !== lane))
+          : replies,
+      );
+    } catch (error) {
+      this.#stale.add(lane);
+      throw error;
+    }
   }
 
   list(channelId: string): OpenTurn[] {
@@ -70,7 +77,9 @@ export class OpenReplies {
     const replies = openRepliesSchema.parse(this.#stateOf(channelId).get(stateKey) ?? {});
     const oldest = Date.now() - maxAgeMs;
     return Object.fromEntries(
-      Object.entries(replies).filter(([, { startedAt }]) => startedAt > oldest),
+      Object.entries(replies).filter(
+        ([lane, { startedAt }]) => startedAt > oldest && !this.#stale.has(lane),
+      ),
     );
   }
 

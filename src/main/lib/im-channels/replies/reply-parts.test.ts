@@ -12,6 +12,7 @@ import {
 } from './message-requests.ts';
 import { fileIdentity, mediaTypeOf } from './reply-media.ts';
 import { resolveChannelReplyMode, TAMBLO_FINAL_ONLY_CLIENT_ID_ENV } from './reply-mode.ts';
+import { OpenReplies } from './open-replies.ts';
 import type { DeliveryOutcome } from './reply-records.ts';
 import { createMessage } from './test/reply-chat.ts';
 import { sanitizeFreeText, toToolProgressStep } from './tool-progress.ts';
@@ -40,6 +41,29 @@ test('requests carry their target, and the same message has the same key', () =>
       createAutoReplyFinalMessageRequest({ context: { ...state, status } }).idempotencyKey,
   );
   expect(keys).toEqual(['auto-reply:m1:processing', 'auto-reply:m1:queued']);
+});
+
+test('an answer that went out while the disk was full does not count as cut off', () => {
+  const stored = new Map<string, unknown>();
+  let isFull = false;
+  const write = (change: () => unknown): void => {
+    if (isFull) throw new Error('database or disk is full');
+    change();
+  };
+  const openReplies = new OpenReplies(() => ({
+    get: (key) => stored.get(key),
+    set: (key, value) => write(() => stored.set(key, value)),
+    delete: (key) => write(() => stored.delete(key)),
+  }));
+  const target = { channelId: 'slack', conversationId: 'C', conversationType: 'direct' as const };
+  const [first, second] = ['1', '2'].map((lane) => ({ lane, subChatId: 's', target }));
+  openReplies.add(first!);
+  isFull = true;
+  expect(() => openReplies.remove(first!)).toThrow('full');
+  expect(openReplies.list('slack')).toEqual([]);
+  isFull = false;
+  openReplies.add(second!);
+  expect([...stored.values()]).toEqual([{ 2: expect.anything() as unknown }]);
 });
 
 const error = { code: 'x', message: 'x', retryable: true };

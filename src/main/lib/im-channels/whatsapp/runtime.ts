@@ -2,7 +2,7 @@ import type { Agent } from 'node:http';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { t } from '#main/lib/desktop/language.ts';
-import { toAutoReplyContext } from '../framework/platform-adapter/auto-reply-context.ts';
+import { createAutoReplyContext } from '../framework/platform-adapter/auto-reply-context.ts';
 import { RecentResults } from '../framework/platform-adapter/recent-results.ts';
 import type {
   ChannelConfig,
@@ -141,7 +141,7 @@ export class WhatsAppRuntime implements RunningChannel {
   async send(request: FinalMessageRequest): Promise<DeliveryOutcome> {
     const { presentation } = request;
     if (presentation.kind === 'auto-reply' && presentation.status === 'processing') {
-      return this.#sendAutoReply(request, toAutoReplyContext(request, presentation));
+      return this.#sendAutoReply(request, createAutoReplyContext(request, presentation));
     }
     if (!this.#session.isActive) {
       this.#context.log.warn('WhatsApp session not connected');

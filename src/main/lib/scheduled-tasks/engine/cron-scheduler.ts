@@ -32,6 +32,9 @@ export class CronScheduler {
   #subscriptions: Dispose[] | undefined;
   #identityRuntime: IdentityCronRuntime | undefined;
   #modeAdmission: ModeAdmission = () => true;
+  #markStarted!: () => void;
+  /** Resolves when tasks can be changed, which is shortly after the window has opened. */
+  readonly started = new Promise<void>((resolve) => (this.#markStarted = resolve));
 
   /** Fires when a task or a run has changed, possibly before its transaction has committed. */
   readonly onChanged = this.#changed.on;
@@ -59,6 +62,7 @@ export class CronScheduler {
       tracking.startCronTracking(),
     ];
     this.#refresh();
+    this.#markStarted();
   }
 
   stop(): void {

@@ -2,7 +2,7 @@ import type { AutoReplyPresentation, FinalMessageRequest } from '../../replies/r
 import type { AutoReplyContext } from '../inbound/auto-reply.ts';
 
 /** Rebuilds the context of an automatic reply, with the message that it answers, from its request. */
-export function toAutoReplyContext(
+export function createAutoReplyContext(
   { target }: Pick<FinalMessageRequest, 'target'>,
   { status, currentTask, pendingMessages, source }: AutoReplyPresentation,
 ): AutoReplyContext {

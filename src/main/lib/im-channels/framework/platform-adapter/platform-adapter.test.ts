@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { findPermissionCardDelivery } from '../../replies/permission-card-deliveries.ts';
 import type { FinalMessageRequest, Presentation } from '../../replies/reply-records.ts';
-import { toAutoReplyContext } from './auto-reply-context.ts';
+import { createAutoReplyContext } from './auto-reply-context.ts';
 import { convertPresentation } from './convert-presentation.ts';
 import { detachLocalFiles } from './local-references.ts';
 import { deriveMessageCapabilities } from './message-capabilities.ts';
@@ -200,7 +200,7 @@ test('an automatic reply gets the message back that it answers', () => {
   const source = { messageId: 'm1', timestamp: 1, sender, content: { text: 'Hi' } };
   const state = { status: 'queued', currentTask: null, pendingMessages: [] } as const;
   const reply = { kind: 'auto-reply' as const, ...state, pendingMessages: [], source };
-  expect(toAutoReplyContext({ target }, reply)).toEqual({
+  expect(createAutoReplyContext({ target }, reply)).toEqual({
     ...state,
     inboundMessage: { channelId: 'tamblo', ...route, replyContext: { senderId: 'ann' }, ...source },
   });

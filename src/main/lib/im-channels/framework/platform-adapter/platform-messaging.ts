@@ -14,7 +14,7 @@ import type {
   ChannelPluginInput,
   PermissionCard,
 } from '../plugins/channel-plugin.ts';
-import { toAutoReplyContext } from './auto-reply-context.ts';
+import { createAutoReplyContext } from './auto-reply-context.ts';
 import { deriveMessageCapabilities, type RuntimeFlags } from './message-capabilities.ts';
 import { type SendPermissionCard, sendPermissionPresentation } from './permission-card.ts';
 import {
@@ -98,7 +98,7 @@ export class PlatformMessaging implements MessageFacet {
       return sendPermissionPresentation(channelId, request, presentation, sendCard);
     }
     if (presentation.kind === 'auto-reply' && runtime.sendAutoReply) {
-      await runtime.sendAutoReply(toAutoReplyContext(request, presentation));
+      await runtime.sendAutoReply(createAutoReplyContext(request, presentation));
       return toDeliveryOutcome(channelId, keyOf(request), { ok: true });
     }
     return this.#sendReply(runtime, request, false);

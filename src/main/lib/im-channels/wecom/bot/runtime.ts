@@ -3,7 +3,7 @@ import { delay } from '#shared/async/abort.ts';
 import { waitAtMost, withDeadline } from '#shared/async/deadline.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { toAutoReplyContext } from '../../framework/platform-adapter/auto-reply-context.ts';
+import { createAutoReplyContext } from '../../framework/platform-adapter/auto-reply-context.ts';
 import type {
   ChannelRuntimeContext,
   RunningChannel,
@@ -96,7 +96,7 @@ export class WecomBotRuntime implements RunningChannel {
   async send(request: FinalMessageRequest): Promise<DeliveryOutcome> {
     const { presentation } = request;
     if (presentation.kind !== 'auto-reply') return this.#replies.send(request);
-    const isShown = await sendAutoReply(toAutoReplyContext(request, presentation), {
+    const isShown = await sendAutoReply(createAutoReplyContext(request, presentation), {
       getActiveClient: () => this.#activeClient,
       log: this.#context.log,
     });
