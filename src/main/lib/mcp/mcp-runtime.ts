@@ -54,6 +54,7 @@ import {
   McpRuntimeCapabilities,
   type ToolTurn,
 } from './gateway/runtime-capabilities.ts';
+import { ToolRegistry } from './gateway/tool-registry.ts';
 import type { PostVmInfo } from './gateway/vm-tool-call.ts';
 import {
   assembleAuthorizations,
@@ -207,6 +208,25 @@ export class McpRuntime {
   /** Returns the connector tools that a conversation's engine can reach only through the search tools. */
   getDeferredToolNames(subChatId: string): readonly string[] {
     return this.#sessions.findBySubChat(subChatId)?.deferredToolNames ?? [];
+  }
+
+  /** Returns the connected ones of the given connectors, with the names by which engines know their tools. */
+  listConnectorTools(ids: readonly string[]) {
+    const clients = this.#scope ? this.pool.getAll(this.#scope) : [];
+    const wanted = clients.filter(
+      ({ name, status, identityBinding }) =>
+        status === 'connected' &&
+        [name, identityBinding?.connectorId ?? name].some((id) => ids.includes(id)),
+    );
+    if (wanted.length === 0) return [];
+    const registry = new ToolRegistry(clients);
+    return wanted.map(({ name, displayName, tools }) => ({
+      name,
+      displayName,
+      adaptorToolNames: tools.flatMap(
+        (tool) => registry.findTool(name, tool.name)?.adaptorToolName ?? [],
+      ),
+    }));
   }
 
   getStatus(): McpAdaptorStatus {

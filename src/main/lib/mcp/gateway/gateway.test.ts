@@ -331,12 +331,12 @@ test('the catalogue applies the visibility rules and survives a failing upstream
   const names = ({ entries }: { entries: { adaptorToolName: string }[] }) =>
     entries.map(({ adaptorToolName }) => adaptorToolName);
   const catalog = await resolveAgentMcpToolCatalog(request);
-  expect(names(catalog)).toEqual(['views__both', 'views__unsaid', 'mail__read']);
+  const offered = ['views__both', 'views__unsaid', 'mail__read', 'other__read'];
+  expect(names(catalog)).toEqual(offered);
   expect(catalog.unavailableSources).toMatchObject([{ upstream: { name: 'gone' } }]);
-  expect(names(await resolveAgentMcpDiscoveryCatalog(request))).toEqual([
-    'views__both',
-    'views__unsaid',
-  ]);
+  expect(names(await resolveAgentMcpDiscoveryCatalog(request))).toEqual(
+    offered.filter((name) => name !== 'mail__read'),
+  );
 
   const running = new AbortController();
   const granted = toolRegistry.lookup('mail__send')!;
@@ -354,6 +354,19 @@ test('the catalogue applies the visibility rules and survives a failing upstream
   ]);
   running.abort(new Error('Over'));
   await expect(resolveAgentMcpToolCatalog(scoped)).rejects.toThrow('Over');
+});
+
+test('a call for one account never reaches another one that is displayed under the same name', () => {
+  const accounts = ['work', 'home'].map((name) =>
+    upstream(name, ['send'], { displayName: 'Mail' }),
+  );
+  const [work, home] = accounts.map((account) => ({ ...account, tools: [] }));
+  for (const upstreams of [accounts, accounts.toReversed(), [work!, accounts[1]!]]) {
+    const registry = new ToolRegistry(upstreams);
+    expect(registry.lookup('home__send')?.upstreamName).toBe('home');
+    expect(registry.lookup('Mail__send')).toBe(undefined);
+  }
+  expect(new ToolRegistry([accounts[0]!, home!]).lookup('home__send')).toBe(undefined);
 });
 
 test('the registry is rebuilt only when the names on offer change', () => {

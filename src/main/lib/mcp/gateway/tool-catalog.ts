@@ -5,7 +5,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorPreferences } from '#shared/mcp/connector.ts';
 import type { ToolExecutionScope } from '../servers/execution-scope.ts';
 import type { PoolClient } from '../servers/pool-client.ts';
-import { generateAdaptorToolName, type ToolRegistry, type ToolRoute } from './tool-registry.ts';
+import type { ToolRegistry, ToolRoute } from './tool-registry.ts';
 import {
   type DisabledTools,
   getVisibleToolsForMcpBinding,
@@ -14,14 +14,13 @@ import {
 
 export interface CatalogRequest {
   upstreams: readonly PoolClient[];
-  toolRegistry: Pick<ToolRegistry, 'lookup'>;
+  toolRegistry: Pick<ToolRegistry, 'findTool' | 'lookup'>;
   disabledMap: DisabledTools;
   context?: { appUpstreamName?: string; executionScope?: ToolExecutionScope };
 }
 
 interface CatalogSelection {
   upstreamName: string;
-  adaptorToolName: string;
   tool: Tool;
   /** False for a tool that is always listed in full. */
   lazyLoadable: boolean;
@@ -131,14 +130,13 @@ export function readCatalogUpstreamSync(
 }
 
 function selectCatalogTools(
-  { context }: CatalogRequest,
+  { context, toolRegistry }: CatalogRequest,
   readable: readonly CatalogUpstream[],
 ): CatalogSelection[] {
   context?.executionScope?.signal.throwIfAborted();
   const selections = new Map<string, CatalogSelection>();
   const select = (upstream: PoolClient, tool: Tool, lazyLoadable: boolean): void => {
-    const adaptorToolName = generateAdaptorToolName(upstream, tool.name);
-    const selection = { upstreamName: upstream.name, adaptorToolName, tool, lazyLoadable };
+    const selection = { upstreamName: upstream.name, tool, lazyLoadable };
     selections.set(JSON.stringify([upstream.name, tool.name]), selection);
   };
   for (const { upstream, visibleTools } of readable) {
@@ -147,24 +145,21 @@ function selectCatalogTools(
   for (const granted of context?.executionScope?.tools ?? []) {
     const upstream = readable.find((each) => each.upstream.name === granted.upstreamName)?.upstream;
     const tool = upstream?.tools.find(({ name }) => name === granted.originalToolName);
+    const route = toolRegistry.findTool(granted.upstreamName, granted.originalToolName);
     const isUnchanged =
-      upstream?.status === 'connected' &&
-      generateAdaptorToolName(upstream, granted.originalToolName) === granted.adaptorToolName;
+      upstream?.status === 'connected' && route?.adaptorToolName === granted.adaptorToolName;
     if (tool && isUnchanged) select(upstream, tool, false);
   }
   return [...selections.values()];
 }
 
-/** Adds each selection's route. A selection whose name belongs to another tool is dropped. */
+/** Adds each selection's route, with the name by which the model calls the tool. */
 function catalogEntries(
   { toolRegistry }: CatalogRequest,
   selections: readonly CatalogSelection[],
 ): CatalogEntry[] {
   return selections.flatMap((selection) => {
-    const route = toolRegistry.lookup(selection.adaptorToolName);
-    const isOwn =
-      route?.upstreamName === selection.upstreamName &&
-      route.originalToolName === selection.tool.name;
-    return isOwn ? [{ ...selection, ...route }] : [];
+    const route = toolRegistry.findTool(selection.upstreamName, selection.tool.name);
+    return route ? [{ ...selection, ...route }] : [];
   });
 }

@@ -21,21 +21,35 @@ type Upstream = Pick<PoolClient, 'name' | 'displayName' | 'tools'>;
 /** Maps adaptor tool names to their upstreams. */
 export class ToolRegistry {
   readonly #routes = new Map<string, ToolRoute>();
+  /** The same routes by upstream and original name. */
+  readonly #byTool = new Map<string, ToolRoute>();
 
+  /** Pass all servers, also those that are not connected, so that no tool's name depends on which ones are. */
   constructor(upstreams: readonly Upstream[]) {
+    const labels = upstreams.flatMap(({ name, displayName = name }) => [
+      ...new Set([name, displayName]),
+    ]);
     for (const upstream of upstreams) {
+      const { name: upstreamName, displayName } = upstream;
+      // Servers that are displayed under one name, such as two accounts, all go by their own names. Otherwise a call
+      // that is meant for one account could reach the other.
+      const isShared = labels.filter((label) => label === displayName).length > 1;
+      const server = isShared ? { name: upstreamName } : upstream;
       for (const originalToolName of offeredToolNames(upstream)) {
-        const adaptorToolName = generateAdaptorToolName(upstream, originalToolName);
-        // If two tools get the same name, the first one keeps it.
-        if (this.#routes.has(adaptorToolName)) continue;
-        const route = { adaptorToolName, upstreamName: upstream.name, originalToolName };
+        const adaptorToolName = generateAdaptorToolName(server, originalToolName);
+        const route = { adaptorToolName, upstreamName, originalToolName };
         this.#routes.set(adaptorToolName, route);
+        this.#byTool.set(JSON.stringify([upstreamName, originalToolName]), route);
       }
     }
   }
 
   lookup(adaptorToolName: string): ToolRoute | undefined {
     return this.#routes.get(adaptorToolName);
+  }
+
+  findTool(upstreamName: string, originalToolName: string): ToolRoute | undefined {
+    return this.#byTool.get(JSON.stringify([upstreamName, originalToolName]));
   }
 
   getAll(): ToolRoute[] {

@@ -8,6 +8,7 @@ import { trackResourceDownloadFailure } from '#main/lib/observability/resource-d
 import type { Dialogs } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { MarketQuery } from '#shared/mcp/market.ts';
 import { parseCliServerConfig } from '../connector-service/cli/cli-config.ts';
 import { readIdentityMcpConfigForUse } from '../connectors/identity-projection.ts';
 import type { HubRequests } from '../gateway-providers/hosted/hub-requests.ts';
@@ -55,6 +56,7 @@ interface Deps {
   /** Returns whether the business API serves the public catalogue to this account. */
   usesBizPublicConnectorCatalog: () => boolean;
   marketSource: { resolve(): { prefersApi: boolean } };
+  getSortOrder: (appModeId: string) => MarketQuery['sortBy'];
   organizationId: () => string | undefined;
   appModeId: () => string;
   presets: () => readonly PresetConnector[];
@@ -98,7 +100,7 @@ export function createConnectorMarkets(deps: Deps) {
       }),
     log,
   });
-  const hub = new ConnectorHubClient({ createReader: deps.createReader });
+  const hub = new ConnectorHubClient(deps);
   const connectorMarketService = new ConnectorMarketService({
     hub,
     readCatalog: () => catalog.readMarketMcpDefinitions(),

@@ -29,6 +29,7 @@ export function getConnectorMarkets(): ConnectorMarkets {
     marketSource: {
       resolve: () => ({ prefersApi: AppProfile.connectors.marketSourceStrategy() === 'apiFirst' }),
     },
+    getSortOrder: (appModeId) => AppProfile.connectors.marketSortBy(appModeId),
     organizationId: () =>
       accounts.getConnectorPolicyIdentitySnapshot()?.organizationId ?? undefined,
     appModeId: () => AppProfile.appModeId,

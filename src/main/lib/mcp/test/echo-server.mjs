@@ -3,8 +3,8 @@ import { spawn } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 
-const [, , mode] = process.argv;
-const description = mode === 'versatile' ? 'A wordy description. '.repeat(20) : undefined;
+const [, , mode, ownDescription] = process.argv;
+const description = mode === 'versatile' ? 'A wordy description. '.repeat(20) : ownDescription;
 const tool = (name) => ({ name, description, inputSchema: { type: 'object' } });
 const text = (value) => ({ content: [{ type: 'text', text: value }] });
 const send = (message) =>

@@ -2,7 +2,6 @@ import { createWriteStream } from 'node:fs';
 import { copyFile, mkdir, readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { fromBufferPromise } from 'yauzl';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { ResourceDownloadFailure } from '#main/lib/observability/resource-download-failure.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
@@ -95,7 +94,8 @@ export async function extractZipEntry(
   entryName: string,
   destination: string,
 ): Promise<void> {
-  const zip = await fromBufferPromise(zipBytes);
+  const { default: yauzl } = await import('yauzl');
+  const zip = await yauzl.fromBufferPromise(zipBytes);
   try {
     for await (const entry of zip.eachEntry()) {
       if (entry.fileName !== entryName) continue;

@@ -17,18 +17,26 @@ import { MarketError } from '../market-error.ts';
 
 export type MarketContext = Pick<PublicConnectorMarketContext, 'code' | 'assertCurrent'>;
 
+type HubDeps = ConstructorParameters<typeof HubMarketReader>[0] & {
+  /** Returns the order in which the profile wants a mode's market to be listed. */
+  getSortOrder: (appModeId: string) => MarketQuery['sortBy'];
+};
+
 /** Reads the connectors of the skill hub. Every request fails once its context is outdated. */
 export class ConnectorHubClient {
   readonly #hub: HubMarketReader;
+  readonly #getSortOrder: HubDeps['getSortOrder'];
 
-  constructor(deps: ConstructorParameters<typeof HubMarketReader>[0]) {
+  constructor({ getSortOrder, ...deps }: HubDeps) {
     this.#hub = new HubMarketReader(deps);
+    this.#getSortOrder = getSortOrder;
   }
 
   async readPage(
-    { sortBy, ...query }: MarketQuery & { page: number; pageSize: number },
+    query: MarketQuery & { page: number; pageSize: number },
     context: MarketContext,
   ): Promise<ConnectorPage> {
+    const sortBy = query.sortBy ?? this.#getSortOrder(context.code);
     const request = { ...query, sortBy: sortBy === 'serverDefault' ? undefined : sortBy };
     return connectorPageSchema.parse(await this.#hub.readList('connector', request, context));
   }

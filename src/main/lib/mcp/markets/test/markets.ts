@@ -73,6 +73,7 @@ export async function startTestMarkets<Backend extends LocalBackend>(
       }),
     usesBizPublicConnectorCatalog: () => state.usesHub,
     marketSource: { resolve: () => ({ prefersApi: state.prefersApi }) },
+    getSortOrder: () => 'comprehensive',
     organizationId: () => undefined,
     appModeId: () => selection.appModeId,
     presets: () => [],
