@@ -1,6 +1,6 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import path from 'node:path';
 import type { Readable } from 'node:stream';
@@ -23,14 +23,16 @@ function readUser({ fetch }: TestBackend, accessToken: string): Promise<Response
   return fetch(`${serviceOrigins.account}/user/info`, { headers });
 }
 
-test('a restart keeps the address, the certificates and the sessions', async () => {
+test('a restart keeps the address, the certificates and the sessions, but no unfinished write', async () => {
   const folder = temporaryDirectory();
   const first = await startTestBackend({ folder });
   const { accessToken } = first.signIn();
   await first.close();
+  writeFileSync(path.join(folder, 'accounts.json.1.tmp'), '{');
   const second = await open(folder);
   expect(second.addressMap).toEqual(first.addressMap);
   expect((await readUser(second, accessToken)).status).toBe(200);
+  await eventually(() => readdirSync(folder).filter((name) => name.endsWith('.tmp'))).toEqual([]);
 });
 
 test('a damaged state file yields 503 until it is repaired', async () => {

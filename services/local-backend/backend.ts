@@ -8,7 +8,7 @@ import {
   serviceOrigins,
 } from '#shared/profile/origins.ts';
 import { loadCertificates } from './core/certificates.ts';
-import { readJsonFile, writePrivateFile } from './core/private-file.ts';
+import { readJsonFile, removeUnfinishedWrites, writePrivateFile } from './core/private-file.ts';
 import { listen } from './core/server.ts';
 import type { Services, ServicesOptions } from './services.ts';
 
@@ -78,5 +78,6 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
     clientIdentity: certificates.clientIdentity,
   };
   writePrivateFile(addressMapFile(folder), JSON.stringify(addressMap, null, 2));
+  removeUnfinishedWrites(folder).catch(() => {});
   return { addressMap, services, close: server.close };
 }

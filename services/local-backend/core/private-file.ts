@@ -1,4 +1,6 @@
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { readdir, rm } from 'node:fs/promises';
+import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 
@@ -7,6 +9,15 @@ export function writePrivateFile(file: string, text: string): void {
   const temporary = `${file}.${process.pid}.tmp`;
   writeFileSync(temporary, text, { mode: 0o600, flush: true });
   renameSync(temporary, file);
+}
+
+/** Removes what earlier processes have left in the folder because they were killed during a write. */
+export async function removeUnfinishedWrites(folder: string): Promise<void> {
+  for (const file of await readdir(folder, { recursive: true })) {
+    const [, writer] = /\.(\d+)\.tmp$/.exec(file) ?? [];
+    if (writer && Number(writer) !== process.pid)
+      await rm(path.join(folder, file), { force: true });
+  }
 }
 
 /** Returns the text of the file, or undefined if it does not exist. */
