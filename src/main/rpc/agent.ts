@@ -12,7 +12,11 @@ import { readSubChatContextUsageSnapshot } from '#main/lib/data/chats/context-us
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { pendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
-import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
+import {
+  onPermissionModeChanged,
+  permissionModeService,
+} from '#main/lib/permissions/permission-mode-service.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
 import { submitMessage } from '#main/lib/chat-sessions/submission/submit-message.ts';
 import {
   interactionResponseSchema,
@@ -130,6 +134,11 @@ export const agentProcedures = router({
   setMode: identityProcedure
     .input(permissionModeChangeSchema)
     .mutation(({ input }) => permissionModeService.setMode(input.mode)),
+  /** Yields the mode in force whenever another window, the system or a policy may have changed it. */
+  modeChanges: identityProcedure.subscription(async function* ({ signal }) {
+    const changes = eventStream<void>(onPermissionModeChanged, signal);
+    for await (const _change of changes) yield permissionModeService.getState();
+  }),
 
   listModels: identityProcedure.query(() => getModelCatalogService().getDevizOvevModels()),
   switchModel: identityProcedure

@@ -21,7 +21,10 @@ import {
 } from '#main/lib/data/messages/history-pages.ts';
 import { migrateSubChatOnDemand } from '#main/lib/data/messages/legacy-messages.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
-import { searchMessagesInSubChat } from '#main/lib/data/messages/message-search.ts';
+import {
+  listMatchesInSubChat,
+  searchMessagesInSubChat,
+} from '#main/lib/data/messages/message-search.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { sessionHistoryService } from '#main/lib/data/session-history/session-history-service.ts';
 import {
@@ -85,6 +88,10 @@ export const chatProcedures = router({
   searchMessages: identityProcedure
     .input(messageSearchSchema)
     .query(({ input }) => searchMessagesInSubChat(input)),
+  /** Returns the ids of all messages that `searchMessages` would find without its limit, oldest first. */
+  listMatches: identityProcedure
+    .input(messageSearchSchema)
+    .query(({ input: { subChatId, query } }) => listMatchesInSubChat(subChatId, query)),
 
   /** Returns the files that a conversation has produced so far. */
   getArtifactSnapshot: identityProcedure.input(subChatSchema).query(({ input: { subChatId } }) => {

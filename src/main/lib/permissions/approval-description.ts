@@ -1,6 +1,8 @@
 import path from 'node:path';
 import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
+import { isRecord } from '#shared/json.ts';
 import { createTranslator, type Translator } from '#shared/locale/translate.ts';
+import { builtinToolTitles } from './builtin-tool-titles.ts';
 import { readCommandEffect } from './command-effect.ts';
 import type { PolicyVerdict } from './policy/policy-rules.ts';
 import { nameFile, nameFolder } from './place-names.ts';
@@ -83,7 +85,7 @@ async function describeAction(facts: ApprovalFacts, t: Translator): Promise<Appr
       return {
         title:
           connector === undefined
-            ? t('permissions.tool', { tool })
+            ? describeBuiltinTool(tool, t)
             : t('permissions.connectorTool', { tool, connector }),
         subject: describeInput(input),
         taskCoverage: t('permissions.toolCoverage'),
@@ -167,7 +169,16 @@ function describeCoveredFolder(folder: string, taskDirectory: string, t: Transla
     : describeFolder(folder, taskDirectory, t);
 }
 
+/** Most built-in tools have a title of their own, because their names mean little to the user. */
+function describeBuiltinTool(tool: string, t: Translator): string {
+  const title = builtinToolTitles[tool];
+  return title ? t(title) : t('permissions.tool', { tool });
+}
+
 function describeInput(input: Record<string, unknown>): string {
+  const [only, ...others] = Object.values(input);
+  // The name of a single group of values says nothing more.
+  if (others.length === 0 && isRecord(only)) return describeInput(only);
   return Object.entries(input)
     .map(([name, value]) => {
       const text = typeof value === 'string' ? value : JSON.stringify(value, null, 2);

@@ -268,3 +268,12 @@ export const permissionModeService = new PermissionModeService({
   platform: process.platform,
   log,
 });
+
+/** Calls the listener when the mode in force may have changed, including by the organisation's policy. */
+export function onPermissionModeChanged(listener: () => void): Dispose {
+  const subscriptions = [
+    permissionModeService.onStateChanged(listener),
+    AppProfile.onRuntimeChange(listener),
+  ];
+  return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+}

@@ -278,6 +278,8 @@ it('offers the next step after a failure', async () => {
   const failure = {
     type: 'api-error' as const,
     errorKey: '10408',
+    errorCode: 10408,
+    requestId: 'r-1',
     primaryAction: { type: 'retry' as const },
   };
   const answer = { ...question, id: 'answer', role: 'assistant' as const, parts: [failure] };
@@ -285,9 +287,11 @@ it('offers the next step after a failure', async () => {
   const { user } = await openChat({
     'chats.listMessages': () => ({ messages: [question, answer], hasMoreBefore: false }),
     'agent.replayTurn': replay,
+    'texts.getApiErrorOverrides': () => ({ hasDetails: true }),
   });
   const card = within(await screen.findByRole('alert'));
   card.getByText('The request timed out');
+  await card.findByText('Error 10408 · Request r-1');
   await user.click(card.getByRole('button', { name: 'Try again' }));
   expect(replay.mock.lastCall?.[0]).toEqual({ ...place, userMessageId: 'question', mode: 'agent' });
 });

@@ -3,12 +3,15 @@ import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { usePageServices } from '#renderer/platform/identity/page-context.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { ApiErrorAction } from '#shared/messages/api-error.ts';
 import { useReplay } from './use-send.ts';
 
 type FailureActions = Partial<Record<ApiErrorAction['type'], () => void>>;
 
 const settingsPages: Partial<Record<ApiErrorAction['type'], string>> = {
+  'open-billing': 'usage',
+  'open-usage': 'usage',
   'open-network-diagnostics': 'network',
   'open-model-settings': 'models',
 };
@@ -31,6 +34,7 @@ export function useFailureActions(): FailureActions {
     ]);
   return {
     ...(Object.fromEntries(openPages) as FailureActions),
+    'open-connectors': () => void mainNavigation.navigate({ type: 'connectors' }),
     relogin: () => confirmAccount.mutate({ force: true }),
     retry,
     'new-chat': () => void commandRegistry.execute(TASK_NEW).catch(showErrorToast),

@@ -36,6 +36,8 @@ interface ComposerProps {
   /** Resolves once the message is stored. If it rejects, the text returns to the draft. */
   onSend: (message: OutgoingMessage) => Promise<void>;
   onUpload: SaveUpload;
+  /** Lets the user give the agent a further folder. Absent if there is no task yet. */
+  onAddFolder?: () => void;
   /** Given while a turn is running. */
   onStop?: () => void;
   /** Receives the key events that bubble up from the composer. */
@@ -148,6 +150,7 @@ export function Composer(props: ComposerProps) {
           directory={props.directory}
           box={box}
           onAttach={() => picker.current?.click()}
+          onAddFolder={props.onAddFolder}
           onMention={appendMention}
         />
         <MessageBoxContext value={box}>

@@ -1,4 +1,4 @@
-import { Paperclip, Plus } from 'lucide-react';
+import { FolderPlus, Paperclip, Plus } from 'lucide-react';
 import { useState, type RefObject } from 'react';
 import { IconButton } from '../design/icon-button.tsx';
 import { Menu } from '../design/menu.tsx';
@@ -11,11 +11,12 @@ interface PlusMenuProps {
   /** The message box, which gets the focus back when the menu closes. */
   box: RefObject<HTMLElement | null>;
   onAttach: () => void;
+  onAddFolder?: () => void;
   onMention: (mention: Mention) => void;
 }
 
-/** Offers what can be added to a message: files, and one submenu per contributed section. */
-export function PlusMenu({ directory, box, onAttach, onMention }: PlusMenuProps) {
+/** Offers what can be added to a message or its task: files, folders, and one submenu per contributed section. */
+export function PlusMenu({ directory, box, onAttach, onAddFolder, onMention }: PlusMenuProps) {
   const [isOpen, setIsOpen] = useState(false);
   const sections = useComposerSections('plus', { isOpen, directory });
   return (
@@ -24,6 +25,9 @@ export function PlusMenu({ directory, box, onAttach, onMention }: PlusMenuProps)
       onOpenChange={setIsOpen}
       entries={[
         { icon: Paperclip, label: t('composer.attach'), onSelect: onAttach },
+        ...(onAddFolder
+          ? [{ icon: FolderPlus, label: t('composer.addFolder'), onSelect: onAddFolder }]
+          : []),
         ...sections.map(({ title, icon, items }) => ({
           icon,
           label: title,

@@ -2,7 +2,8 @@ import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { confirm } from '../design/confirm.tsx';
 import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
-import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
+import { useSubscription } from '../rpc/use-subscription.ts';
+import type { PermissionMode, PermissionModeState } from '#shared/chat-session/permission-mode.ts';
 
 /**
  * Returns the permission mode of all tasks, or undefined while it loads. Selecting full access asks for
@@ -12,10 +13,11 @@ export function usePermissionMode() {
   const { agent } = useRpc();
   const queryClient = useQueryClient();
   const state = useQuery(agent.getMode.queryOptions()).data;
-  const change = useMutation({
-    ...agent.setMode.mutationOptions(),
-    onSuccess: (next) => queryClient.setQueryData(agent.getMode.queryKey(), next),
-  });
+  const show = (next: PermissionModeState): void => {
+    queryClient.setQueryData(agent.getMode.queryKey(), next);
+  };
+  useSubscription(agent.modeChanges, undefined, { onData: show });
+  const change = useMutation({ ...agent.setMode.mutationOptions(), onSuccess: show });
   if (!state) return undefined;
   const { mode, fallbackFrom, disabledModes = [], unavailableModes } = state;
   const unusable: readonly PermissionMode[] = [...disabledModes, ...unavailableModes];

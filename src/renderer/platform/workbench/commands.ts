@@ -22,6 +22,8 @@ export const RENDERER_COMMANDS = {
   TAB_CLOSE: 'tab.close' as Command,
   /** Moves the focus to the message box of the open conversation. */
   COMPOSER_FOCUS: 'composer.focus' as Command,
+  /** Finds text in the open conversation. */
+  CONVERSATION_FIND: 'conversation.find' as Command,
   /** Opens the settings at the given page, or at the first one. */
   SETTINGS_OPEN: 'settings.open' as Command<[page?: string]>,
   /** Opens the dialog that changes the user's display name. */

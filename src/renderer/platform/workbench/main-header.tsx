@@ -1,7 +1,8 @@
 import { useAtomValue } from 'jotai';
-import { PanelLeft } from 'lucide-react';
+import { ArrowLeft, PanelLeft } from 'lucide-react';
 import { useEffect, type ReactNode } from 'react';
 import { getLocalizedDisplayName } from '#shared/profile/product.ts';
+import { Button } from '../design/button.tsx';
 import { IconButton } from '../design/icon-button.tsx';
 import { useCaptionButtons } from '../desktop/caption-buttons.ts';
 import { languageAtom } from '../locale/language.ts';
@@ -12,6 +13,8 @@ import { useShortcutOf } from './shortcut-settings.ts';
 
 interface MainHeaderProps {
   title?: ReactNode;
+  /** Leads back to the list that the view belongs to. */
+  back?: { label: string; onClick: () => void };
   /** A menu that is rendered directly after the title. */
   menu?: ReactNode;
   /** Buttons at the right end. */
@@ -19,7 +22,7 @@ interface MainHeaderProps {
 }
 
 /** Renders the header of a main view. */
-export function MainHeader({ title, menu, children }: MainHeaderProps) {
+export function MainHeader({ title, back, menu, children }: MainHeaderProps) {
   const isSidebarShown = useAtomValue(isSidebarShownAtom);
   const isNarrow = useIsNarrow();
   const captionButtons = useCaptionButtons();
@@ -27,6 +30,11 @@ export function MainHeader({ title, menu, children }: MainHeaderProps) {
   return (
     <header ref={captionButtons.ref} className="flex h-12 shrink-0 items-center gap-1 px-3">
       {(isNarrow || !isSidebarShown) && <SidebarToggle />}
+      {back && (
+        <Button kind="quiet" icon={ArrowLeft} className="px-2" onClick={back.onClick}>
+          {back.label}
+        </Button>
+      )}
       {title && <h1 className="min-w-0 truncate px-1 font-medium">{title}</h1>}
       {menu}
       <div className="flex-1" />

@@ -1,11 +1,17 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { Card } from '../design/card.tsx';
+import { classNames } from '../design/class-names.ts';
 import { Select } from '../design/select.tsx';
 
-/** Renders related settings rows as a group. */
+/** Renders related settings rows as a group. Groups without a title keep together. */
 export function SettingsGroup({ title, children }: { title?: string; children: ReactNode }) {
   return (
-    <section className="mb-8">
+    <section
+      className={classNames(
+        'mb-8',
+        !title && '[div:has(>section)+&]:-mt-5 [section:not(:has(>h3))+&]:-mt-5',
+      )}
+    >
       {title && <h3 className="mb-2 font-medium">{title}</h3>}
       <Card className="divide-y divide-line">{children}</Card>
     </section>

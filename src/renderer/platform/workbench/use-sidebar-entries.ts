@@ -1,12 +1,11 @@
-import { useQuery } from '@tanstack/react-query';
 import { useFeatureFlags } from '../configuration/feature-flags.ts';
-import { useRpc } from '../identity/page-context.ts';
+import { useWindowLayout } from '../configuration/window-layout.ts';
+import { t } from '../locale/t.ts';
 import { contributionRegistry, type SidebarEntry } from './contributions.ts';
 
 /** Returns the entries that the profile shows, in its order. Those that it does not name come last. */
-export function useSidebarEntries(): SidebarEntry[] {
-  const { getSidebarLayout } = useRpc().industryEditions;
-  const { order = [], hiddenIds = [] } = useQuery(getSidebarLayout.queryOptions()).data ?? {};
+export function useSidebarEntries(): (SidebarEntry & { label: string })[] {
+  const { order = [], hiddenIds = [], names = {} } = useWindowLayout() ?? {};
   const flags = useFeatureFlags();
   const rankOf = ({ view, profileId = view.type }: SidebarEntry): number =>
     order.includes(profileId) ? order.indexOf(profileId) : order.length;
@@ -14,11 +13,14 @@ export function useSidebarEntries(): SidebarEntry[] {
     .list('sidebarEntries')
     .filter(({ flag }) => !flag || flags[flag])
     .filter(({ view, profileId = view.type }) => !hiddenIds.includes(profileId))
-    .toSorted((a, b) => rankOf(a) - rankOf(b));
+    .toSorted((a, b) => rankOf(a) - rankOf(b))
+    .map((entry) => ({
+      ...entry,
+      label: names[entry.profileId ?? entry.view.type] ?? t(entry.title),
+    }));
 }
 
 /** Returns the parts of the sidebar that the profile hides. */
 export function useHiddenSidebarIds(): readonly string[] {
-  const { getSidebarLayout } = useRpc().industryEditions;
-  return useQuery(getSidebarLayout.queryOptions()).data?.hiddenIds ?? [];
+  return useWindowLayout()?.hiddenIds ?? [];
 }

@@ -1,10 +1,19 @@
 import { useMutation } from '@tanstack/react-query';
-import { useCallback, useEffect, useMemo, useRef, type KeyboardEvent, type ReactNode } from 'react';
+import {
+  useCallback,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type ReactNode,
+} from 'react';
 import { DraftAnnotations } from '#renderer/platform/annotations/draft-annotations.tsx';
 import { useOpenAnnotation } from '#renderer/platform/annotations/use-open-annotation.ts';
 import { Composer } from '#renderer/platform/composer/composer.tsx';
 import { draftInTask } from '#renderer/platform/composer/draft.ts';
 import { PermissionMenu } from '#renderer/platform/composer/permission-menu.tsx';
+import { useWindowLayout } from '#renderer/platform/configuration/window-layout.ts';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { FileLinksContext } from '#renderer/platform/design/markdown/file-links.tsx';
 import type { VirtualListHandle } from '#renderer/platform/design/virtual-list.tsx';
@@ -26,9 +35,11 @@ import { StoppedFirstTurn } from '../queue/stopped-first-turn.tsx';
 import { FollowUpMenu } from '../queue/follow-up-menu.tsx';
 import { useSeenResults } from './use-seen-results.ts';
 import { useReplyOrSend } from '../interactions/typed-reply.ts';
+import { useAddFolder } from './use-add-folder.ts';
 import { Announcer } from './announcer.tsx';
 import { ChatModelMenu } from './chat-model-menu.tsx';
 import { ContextMeter } from './context-meter.tsx';
+import { FindBar } from './find-bar.tsx';
 import { MessageList } from './message-list.tsx';
 import { PinnedPlan } from './pinned-plan.tsx';
 import { PromptSuggestion } from './prompt-suggestion.tsx';
@@ -55,6 +66,30 @@ export function ConversationView({ chat, subChat, messageId, match }: Conversati
   const messages = useRef<VirtualListHandle>(null);
   const composer = useRef<HTMLTextAreaElement>(null);
   const typedReply = useRef<TypedReply>(null);
+  const findField = useRef<HTMLInputElement>(null);
+  const [isFinding, setIsFinding] = useState(false);
+  const [found, setFound] = useState<SearchTarget>();
+  const [searched, setSearched] = useState({ messageId, match });
+  if (searched.messageId !== messageId || searched.match !== match) {
+    // A result of the search over all tasks takes precedence over what was found here before.
+    setSearched({ messageId, match });
+    setFound(undefined);
+  }
+  useEffect(() => {
+    const find = (): void => {
+      setIsFinding(true);
+      findField.current?.focus();
+      findField.current?.select();
+    };
+    const details = { title: 'chat.find', shortcut: 'mod+f' } as const;
+    return commandRegistry.register(RENDERER_COMMANDS.CONVERSATION_FIND, find, details);
+  }, []);
+  const stopFinding = (): void => {
+    setIsFinding(false);
+    // The list stays where it is.
+    setFound({});
+    composer.current?.focus();
+  };
   const panel = useTaskPanel(chat.id);
   const showFile = useCallback(
     (path: string, name?: string) =>
@@ -86,7 +121,15 @@ export function ConversationView({ chat, subChat, messageId, match }: Conversati
   return (
     <ConversationContext value={place}>
       <FileLinksContext value={fileLinks}>
-        <MessageList messageId={messageId} match={match} />
+        {isFinding && (
+          <FindBar
+            subChatId={subChat.id}
+            field={findField}
+            onFind={setFound}
+            onClose={stopFinding}
+          />
+        )}
+        <MessageList {...(found ?? { messageId, match })} />
         <QuoteButton />
         <Announcer />
         {/* The card follows the last step directly, even when the conversation is short. */}
@@ -125,10 +168,11 @@ function placeholderFor(
   { channel }: ChatRecord,
   waitingFor: WaitingFor,
   isWorking: boolean,
+  busyPlaceholder = t('composer.followUp'),
 ): string {
   if (waitingFor === 'question') return t('composer.asked');
   if (isApproval(waitingFor)) return t('composer.askedForApproval');
-  if (isWorking) return t('composer.followUp');
+  if (isWorking) return busyPlaceholder;
   return channel
     ? t('channels.chat.reply', { channel: channelNameOf(channel.channelId) })
     : t('composer.reply');
@@ -138,6 +182,7 @@ function ConversationComposer() {
   const { chat, subChat, draftName, composer, messages } = useConversationContext();
   const turn = useConversationState(({ turn }) => turn);
   const waitingFor = useConversationState(({ interactions }) => interactions[0]?.kind);
+  const busyPlaceholder = useWindowLayout()?.busyPlaceholder;
   const { agent, chats } = useRpc();
   const send = useReplyOrSend();
   const stop = useMutation(agent.stopByUser.mutationOptions());
@@ -164,10 +209,11 @@ function ConversationComposer() {
       ref={composer}
       conversation={draftName}
       defaultMode={subChat.mode}
-      placeholder={placeholderFor(chat, waitingFor, turn !== undefined)}
+      placeholder={placeholderFor(chat, waitingFor, turn !== undefined, busyPlaceholder)}
       directory={chat.worktreePath ?? undefined}
       onSend={send}
       onUpload={(upload) => chats.saveUpload.mutate({ subChatId, ...upload })}
+      onAddFolder={useAddFolder(chat.id)}
       onStop={stopTurn}
       header={<DraftAnnotations draftName={draftName} onOpen={openAnnotation} />}
       startMenus={<PermissionMenu />}

@@ -4,9 +4,11 @@ import { TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
+import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import type { ApiError } from '#shared/messages/api-error.ts';
 import { describeApiError } from '#shared/messages/api-error-texts.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { ChatModelMenu } from '../conversation/chat-model-menu.tsx';
@@ -33,8 +35,22 @@ export function FailureCard({ part }: { part: MessagePart }) {
     return <Card title={t('chat.failed')} text={text} isLatest={isLatest} />;
   }
   const { title, message, detail, buttons } = describeApiError(t, part, overrides);
+  if (overrides?.link !== undefined) {
+    const { link } = overrides;
+    return (
+      <Card title={title} text={message} isLatest={isLatest}>
+        {link && <Button onClick={() => void openExternal(link.url)}>{link.name}</Button>}
+      </Card>
+    );
+  }
   return (
-    <Card title={title} text={message} detail={detail} isLatest={isLatest}>
+    <Card
+      title={title}
+      text={message}
+      detail={detail}
+      details={overrides?.hasDetails ? identifyFailure(part) : undefined}
+      isLatest={isLatest}
+    >
       {isLatest &&
         buttons.map(({ action, label }) =>
           action === 'switch-model' ? (
@@ -51,15 +67,28 @@ export function FailureCard({ part }: { part: MessagePart }) {
   );
 }
 
+function identifyFailure({ errorCode, failureSource, requestId }: ApiError): string {
+  const status = failureSource?.httpStatus;
+  return [
+    t('chat.failure.code', { code: String(errorCode) }),
+    status && t('chat.failure.status', { status: String(status) }),
+    requestId && t('chat.failure.request', { id: requestId }),
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
 interface CardProps {
   title: string;
   text: string;
   detail?: string;
+  /** What identifies the failure for the support. */
+  details?: string;
   isLatest: boolean;
   children?: ReactNode;
 }
 
-function Card({ title, text, detail, isLatest, children }: CardProps) {
+function Card({ title, text, detail, details, isLatest, children }: CardProps) {
   return (
     <section
       role={isLatest ? 'alert' : undefined}
@@ -74,6 +103,7 @@ function Card({ title, text, detail, isLatest, children }: CardProps) {
           <h2 className="font-medium">{title}</h2>
           <p className="text-muted">{text}</p>
           {detail && <p className="mt-1 text-small text-faint">{detail}</p>}
+          {details && <p className="mt-1 text-small text-faint">{details}</p>}
         </div>
       </div>
       <div className="flex gap-1 empty:hidden">{children}</div>

@@ -5,11 +5,13 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
 import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import { FileMenu } from '#renderer/platform/viewers/file-menu.tsx';
 import { FileThumbnail } from '#renderer/platform/viewers/file-thumbnail.tsx';
+import type { ConversationFile } from '#shared/files/file-records.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { useConversationContext } from '../conversation/use-conversation.ts';
 import { folderName, folderOf } from '../files/task-paths.ts';
@@ -24,7 +26,10 @@ export function ProductCards({ sources }: { sources: readonly MessagePart[] }) {
   const shown = isAllShown ? products : products.slice(0, shownAtOnce);
   return (
     <div className="@container my-2">
-      <ul aria-label={t('chat.files')} className="grid grid-cols-1 gap-2 @lg:grid-cols-2">
+      <ul
+        aria-label={t('chat.files')}
+        className="grid grid-cols-1 items-start gap-2 @lg:grid-cols-2"
+      >
         {shown.map((product) => (
           <li key={product.path ?? product.url}>
             <ProductCard product={product} />
@@ -50,40 +55,57 @@ function ProductCard({ product }: { product: Product }) {
     else if (url) void openExternal(url);
   };
   return (
-    <div className="relative flex h-14 items-center gap-3 rounded-card border border-line bg-raised pr-2 pl-3 transition-colors hover:border-line-strong">
-      <span
-        className={classNames(
-          'flex size-8 shrink-0 items-center justify-center rounded-control',
-          isGone ? 'bg-sunken text-faint' : 'bg-accent-soft text-accent',
+    <div className="relative rounded-card border border-line bg-raised transition-colors hover:border-line-strong">
+      {file && !isGone && <Picture file={file} />}
+      <div className="flex h-14 items-center gap-3 pr-2 pl-3">
+        <span
+          className={classNames(
+            'flex size-8 shrink-0 items-center justify-center rounded-control',
+            isGone ? 'bg-sunken text-faint' : 'bg-accent-soft text-accent',
+          )}
+        >
+          {file ? <FileThumbnail file={file} /> : <Globe size={16} aria-hidden />}
+        </span>
+        <span className="min-w-0 flex-1">
+          <span className={classNames('block truncate font-medium', isGone && 'text-muted')}>
+            {name}
+          </span>
+          <span className="block truncate text-small text-muted">
+            {isGone ? t('chat.fileGone') : path ? folderName(folderOf(path), chat) : url}
+          </span>
+        </span>
+        <button
+          type="button"
+          aria-label={t('chat.showFile', { name })}
+          title={path ?? url}
+          className="absolute inset-0 rounded-card"
+          onClick={open}
+        />
+        {file && (
+          <FileMenu chatId={chat.id} file={file}>
+            <IconButton
+              icon={Ellipsis}
+              label={t('chat.fileActions', { name })}
+              className="relative"
+            />
+          </FileMenu>
         )}
-      >
-        {file ? <FileThumbnail file={file} /> : <Globe size={16} aria-hidden />}
-      </span>
-      <span className="min-w-0 flex-1">
-        <span className={classNames('block truncate font-medium', isGone && 'text-muted')}>
-          {name}
-        </span>
-        <span className="block truncate text-small text-muted">
-          {isGone ? t('chat.fileGone') : path ? folderName(folderOf(path), chat) : url}
-        </span>
-      </span>
-      <button
-        type="button"
-        aria-label={t('chat.showFile', { name })}
-        title={path ?? url}
-        className="absolute inset-0 rounded-card"
-        onClick={open}
-      />
-      {file && (
-        <FileMenu chatId={chat.id} file={file}>
-          <IconButton
-            icon={Ellipsis}
-            label={t('chat.fileActions', { name })}
-            className="relative"
-          />
-        </FileMenu>
-      )}
+      </div>
     </div>
+  );
+}
+
+/** Shows the file if it is a picture. */
+function Picture({ file: { path, subChatId } }: { file: ConversationFile }) {
+  const [isBroken, setIsBroken] = useState(false);
+  if (isBroken || !/\.(?:png|jpe?g|gif|webp|svg)$/i.test(path)) return null;
+  return (
+    <img
+      src={localFileAddress(path, subChatId)}
+      alt=""
+      className="h-56 w-full rounded-t-card border-b border-line bg-sunken object-contain"
+      onError={() => setIsBroken(true)}
+    />
   );
 }
 

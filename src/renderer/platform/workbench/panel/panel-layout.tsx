@@ -1,12 +1,15 @@
-import { PanelRight } from 'lucide-react';
+import { Hand, PanelRight } from 'lucide-react';
 import { Suspense, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import { Button } from '../../design/button.tsx';
 import { IconButton } from '../../design/icon-button.tsx';
 import { SplitHandle } from '../../design/split.tsx';
 import { t } from '../../locale/t.ts';
+import { useSidebarContent } from '../../tasks/use-sidebar.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '../commands.ts';
 import { contributionRegistry } from '../contributions.ts';
 import { ErrorBoundary } from '../error-boundary.tsx';
+import { mainNavigation } from '../main-navigation.ts';
 import { useTabToClose } from './active-tab.ts';
 import { defaultPanelShare, usePanelLayout, useTaskPanel } from './panel-state.ts';
 import { Panel } from './panel.tsx';
@@ -35,8 +38,15 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
     [panel],
   );
   useTabToClose(layout, panel.close);
+  // Whoever comes to a task, for example from a notification, looks for its conversation.
+  useEffect(() => {
+    const uncover = (): void => panel.uncover(fitsBesideIn(widthOf(area.current!)));
+    uncover();
+    const ends = [mainNavigation.subscribe(uncover), mainNavigation.onRevisited(uncover)];
+    return () => ends.forEach((end) => end());
+  }, [panel, area]);
   const maxWidth = total - minContentWidth;
-  const fitsBeside = maxWidth >= minPanelWidth;
+  const fitsBeside = fitsBesideIn(total);
   const isCovering = layout.isOpen && (layout.isMaximized || !fitsBeside);
   const width = Math.round(Math.max(minPanelWidth, Math.min(maxWidth, layout.share * total)));
   return (
@@ -57,9 +67,12 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
       )}
       {layout.isOpen && (
         <div
-          className={isCovering ? 'absolute inset-0' : 'shrink-0'}
+          className={isCovering ? 'absolute inset-0 flex flex-col' : 'shrink-0'}
           style={isCovering ? undefined : { width }}
         >
+          {isCovering && (
+            <HiddenQuestion chatId={chat.id} onShow={() => panel.uncover(fitsBeside)} />
+          )}
           <Panel chat={chat} subChatId={subChatId} canMaximize={fitsBeside} />
         </div>
       )}
@@ -77,6 +90,20 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
   );
 }
 
+/** Tells that the task waits for the user while the panel covers its conversation. */
+function HiddenQuestion({ chatId, onShow }: { chatId: string; onShow: () => void }) {
+  if (useSidebarContent()?.tasks.get(chatId)?.state !== 'waiting') return null;
+  return (
+    <div role="status" className="flex items-center gap-2 bg-accent-soft px-4 py-2">
+      <Hand size={16} className="shrink-0 text-accent" aria-hidden />
+      <span className="flex-1">{t('panel.question')}</span>
+      <Button size="small" onClick={onShow}>
+        {t('panel.question.show')}
+      </Button>
+    </div>
+  );
+}
+
 /** Renders the header button that opens the panel. The open panel has its own button to close it. */
 export function PanelToggle({ chatId }: { chatId: string }) {
   const { toggle } = useTaskPanel(chatId);
@@ -86,12 +113,20 @@ export function PanelToggle({ chatId }: { chatId: string }) {
   );
 }
 
+function fitsBesideIn(width: number): boolean {
+  return width >= minContentWidth + minPanelWidth;
+}
+
+function widthOf(element: HTMLElement): number {
+  return element.clientWidth || window.innerWidth;
+}
+
 function useWidth() {
   const element = useRef<HTMLDivElement>(null);
   const [width, setWidth] = useState(window.innerWidth);
   useLayoutEffect(() => {
     const measured = element.current!;
-    const measure = (): void => setWidth(measured.clientWidth || window.innerWidth);
+    const measure = (): void => setWidth(widthOf(measured));
     measure();
     const observer = new ResizeObserver(measure);
     observer.observe(measured);

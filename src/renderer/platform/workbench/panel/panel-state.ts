@@ -69,6 +69,12 @@ function toggled(layout: PanelLayout): PanelLayout {
   return first ? withTab(layout, { kind: first.kind, id: '' }) : layout;
 }
 
+/** Makes room for the conversation, by closing a panel that does not fit beside it. */
+function uncovered(layout: PanelLayout, fitsBeside: boolean): PanelLayout {
+  const isCovering = layout.isOpen && (layout.isMaximized || !fitsBeside);
+  return isCovering ? { ...layout, isOpen: fitsBeside, isMaximized: false } : layout;
+}
+
 function useLayoutAtom(chatId: string) {
   return workbenchLayoutStore(`${usePageSession().scope.identityKey}:${chatId}`);
 }
@@ -94,6 +100,7 @@ export function useTaskPanel(chatId: string) {
       put: (tab: PanelTab) => update((layout) => withQuietTab(layout, tab)),
       close: (tab: PanelTab) => update((layout) => withoutTab(layout, tab)),
       toggle: () => update(toggled),
+      uncover: (fitsBeside: boolean) => update((layout) => uncovered(layout, fitsBeside)),
       resize: (share: number) => update((layout) => ({ ...layout, share })),
       setMaximized: (isMaximized: boolean) => update((layout) => ({ ...layout, isMaximized })),
     };

@@ -1,8 +1,17 @@
-import { Maximize2, Minimize2, PanelRightClose, Plus, X, type LucideIcon } from 'lucide-react';
+import {
+  ArrowLeft,
+  Maximize2,
+  Minimize2,
+  PanelRightClose,
+  Plus,
+  X,
+  type LucideIcon,
+} from 'lucide-react';
 import { Tabs } from 'radix-ui';
 import { Suspense, useEffect, useRef, useState } from 'react';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { classNames } from '../../design/class-names.ts';
+import { Button } from '../../design/button.tsx';
 import { IconButton } from '../../design/icon-button.tsx';
 import { Menu } from '../../design/menu.tsx';
 import { t } from '../../locale/t.ts';
@@ -22,6 +31,7 @@ interface TabEntry {
 interface PanelProps {
   chat: ChatRecord;
   subChatId: string;
+  /** False where the panel has no room beside the conversation. */
   canMaximize: boolean;
 }
 
@@ -45,8 +55,16 @@ export function Panel({ chat, subChatId, canMaximize }: PanelProps) {
       value={active?.key}
       onValueChange={(value) => panel.open(entries.find(({ key }) => key === value)!.tab)}
     >
-      <section aria-label={t('panel.label')} className="flex h-full flex-col bg-canvas">
+      <section
+        aria-label={t('panel.label')}
+        className="flex h-full min-h-0 flex-1 flex-col bg-canvas"
+      >
         <div className="flex h-12 shrink-0 items-center gap-0.5 pr-3 pl-1">
+          {!canMaximize && (
+            <Button kind="quiet" icon={ArrowLeft} className="px-2" onClick={panel.toggle}>
+              {t('panel.back')}
+            </Button>
+          )}
           <Tabs.List
             aria-label={t('panel.tabs')}
             className="flex min-w-0 [scrollbar-width:none] gap-0.5 overflow-x-auto p-1"
@@ -66,13 +84,15 @@ export function Panel({ chat, subChatId, canMaximize }: PanelProps) {
           <TabMenu chatId={chat.id} entries={entries} />
           <div className="flex-1" />
           {canMaximize && (
-            <IconButton
-              icon={layout.isMaximized ? Minimize2 : Maximize2}
-              label={t(layout.isMaximized ? 'panel.restore' : 'panel.maximize')}
-              onClick={() => panel.setMaximized(!layout.isMaximized)}
-            />
+            <>
+              <IconButton
+                icon={layout.isMaximized ? Minimize2 : Maximize2}
+                label={t(layout.isMaximized ? 'panel.restore' : 'panel.maximize')}
+                onClick={() => panel.setMaximized(!layout.isMaximized)}
+              />
+              <IconButton icon={PanelRightClose} label={t('panel.hide')} onClick={panel.toggle} />
+            </>
           )}
-          <IconButton icon={PanelRightClose} label={t('panel.hide')} onClick={panel.toggle} />
         </div>
         <div className="relative min-h-0 flex-1">
           {entries.map(({ tab, type, key }) => (
