@@ -1,5 +1,6 @@
 import { defineConfig } from 'vitest/config';
 import { RetryReporter } from './scripts/retry-reporter.ts';
+import { SlowestFirst } from './scripts/slowest-first.ts';
 
 const shared = {
   isolate: false,
@@ -12,6 +13,7 @@ const shared = {
 export default defineConfig({
   test: {
     reporters: ['default', new RetryReporter()],
+    sequence: { sequencer: SlowestFirst },
     projects: [
       {
         test: {
@@ -38,6 +40,7 @@ export default defineConfig({
       },
       {
         test: {
+          ...shared,
           name: 'e2e',
           include: ['e2e/**/*.e2e.ts'],
           testTimeout: 300_000,

@@ -15,11 +15,11 @@ writeFileSync(openedLog, '');
 writeFileSync(path.join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" >> ${openedLog}\n`, {
   mode: 0o755,
 });
-process.env.PATH = `${programs}${path.delimiter}${process.env.PATH}`;
 afterAll(() => rmSync(programs, { recursive: true }));
 
 const person = meetPerson();
 const { device } = person;
+device.variables = { PATH: `${programs}${path.delimiter}${process.env.PATH}` };
 const { arrange, readLastRequest, letAgentCall, startTask } = directAgent(person);
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');

@@ -23,7 +23,7 @@ async function check(name: string): Promise<void> {
 const allowEverything = () => device.rpc.agent.setMode.mutate({ mode: 'full_access' });
 beforeAll(allowEverything);
 
-it('searches the web only once a server is set, and shows the sources', async () => {
+it('searches the web once a server is set, unless the organisation forbids it', async () => {
   const port = await startServer((_request, response) => {
     const results = [
       { url: 'https://example.org/rates', title: 'Rates today', content: 'Up by 2 %' },
@@ -48,6 +48,17 @@ it('searches the web only once a server is set, and shows the sources', async ()
   );
   await person.page.getByRole('list', { name: 'Sources' }).getByText('Rates today').waitFor();
   await check('web-search-sources');
+
+  const value = { search: { policy: { webSearch: { enabled: false } } } };
+  const setProfile = (profile: object) =>
+    device.control('configuration', { namespace: 'client-config', key: 'profile', value: profile });
+  await setProfile(value);
+  const readOverride = () =>
+    person.page.evaluate('desktopApi.getProfileOverride().then(({ override }) => override)');
+  await expect.poll(readOverride, { timeout: 30_000 }).toMatchObject(value);
+  await startTask('No search');
+  expect(await readLastRequest('No search')).not.toContain('nuvikwork_web_search');
+  await setProfile({});
 });
 
 it('reports the end of a background command while the user goes on, and condenses long output', async () => {
@@ -75,6 +86,24 @@ it('reads the text of a PDF and looks at a scanned page', async () => {
   await startTask('Documents');
   const read = await letAgentCall('Read it', { name: 'Read', input: { file_path: file } });
   expect(read).toMatch(/Invoice 4711.*Page 2 of 2, see picture 1.*image\//);
+});
+
+it('gets a further folder from the user, and the window shows the permissions that apply', async () => {
+  mkdirSync(path.join(device.home, 'Invoices'));
+  await startTask('Accounts');
+  await person.sees('Full access');
+  await device.rpc.agent.setMode.mutate({ mode: 'request_approval' });
+  await person.sees('Ask first');
+  await allowEverything();
+  await person.button('Attach files and more').click();
+  await person.page.getByRole('menuitem', { name: 'Add folder' }).click();
+  await person.page.getByRole('option', { name: 'Invoices' }).click();
+  await person.button('Choose').click();
+  await person.sees('The agent can now use the folder “Invoices”.');
+  await arrange({ text: 'Added up.' });
+  await person.say('Add them up');
+  await person.sees('Added up.');
+  expect(await readLastRequest('Add them up')).toMatch(/authorized directories[^<]*\/Invoices/);
 });
 
 it("starts a task, reads its answer, cancels another, and cannot touch another identity's", async () => {

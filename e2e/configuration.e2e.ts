@@ -22,9 +22,11 @@ function setModule(key: string, value: unknown) {
 it("gives pages the account's profile override", async () => {
   const readOverride = () =>
     person.page.evaluate('desktopApi.getProfileOverride().then(({ override }) => override)');
-  const value = { sidebar: { order: ['skills'] } };
+  const homepage = { text: { promptDefault: 'What shall we build?' } };
+  const value = { sidebar: { order: ['skills'] }, homepage };
   await setModule('profile', value);
   await expect.poll(readOverride, { timeout: 30_000 }).toMatchObject(value);
+  await person.page.getByRole('heading', { name: 'What shall we build?' }).waitFor();
 });
 
 it("arranges the sidebar's links as the profile says", async () => {
@@ -34,6 +36,41 @@ it("arranges the sidebar's links as the profile says", async () => {
   await expect.poll(() => links.allInnerTexts()).toEqual(['Published pages', 'Scheduled tasks']);
   await arrange({ visibility: { pages: { visible: false } } });
   await expect.poll(() => links.allInnerTexts()).toEqual(['Scheduled tasks']);
+});
+
+it('shows the links that the organisation adds to the account menu', async () => {
+  const item = {
+    visible: true,
+    name: '员工手册',
+    nameI18n: { 'zh-CN': '员工手册', en: 'Handbook' },
+  };
+  const items = [{ ...item, id: 'custom-menu-1', url: 'https://desk.test/', openMode: 'external' }];
+  await setModule('profile', { userMenu: { items, links: { helpDocs: 'https://help.test/' } } });
+  await expect
+    .poll(() => person.device.rpc.industryEditions.listMenuLinks.query())
+    .toEqual([
+      { name: 'Handbook', url: 'https://desk.test/' },
+      { name: 'Help', url: 'https://help.test/' },
+    ]);
+  await person.button(/^Account/).click();
+  await person.page.getByRole('menuitem', { name: 'Handbook' }).waitFor();
+  await person.page.keyboard.press('Escape');
+});
+
+it('adds the pages of the organisation to the sidebar, and hides what it does not want', async () => {
+  const wiki = { kind: 'item', id: 'wiki', name: 'Wiki', icon: 'book', openMode: 'external' };
+  await setModule('profile', {
+    sidebar: { navigation: { items: [{ ...wiki, url: 'https://wiki.test/' }] } },
+    settings: { visibility: { network: { visible: false } } },
+  });
+  await person.button('More').click();
+  await person.page.getByRole('menuitem', { name: 'Wiki' }).waitFor();
+  await person.page.keyboard.press('Escape');
+  await person.openFromAccountMenu('Settings');
+  await person.button('Models').waitFor();
+  expect(await person.button('Network').count()).toBe(0);
+  await setModule('profile', {});
+  await person.button('Network').waitFor();
 });
 
 it('stops a running connector that the policy forbids, and starts it again once allowed', async () => {

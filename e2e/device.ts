@@ -232,8 +232,9 @@ export class Device {
   async #findPage(): Promise<Page> {
     if (this.#page && !this.#page.isClosed()) return this.#page;
     const [port] = /^\d+/.exec(readFileSync(this.debuggingPortFile, 'utf8')) ?? [];
-    await this.#browser?.close();
-    this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 5000 });
+    if (!this.#browser?.isConnected()) {
+      this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 5000 });
+    }
     const pages = this.#browser.contexts().flatMap((context) => context.pages());
     const page = pages.find((candidate) => candidate.url().endsWith('/index.html'));
     if (!page) throw new Error('The main window is not there yet');

@@ -71,3 +71,14 @@ it('finds a task by a word in it', async () => {
   await person.sees('I am the practice model');
   expect(await person.reads()).toContain('My plums are ripe');
 });
+
+it('finds a word in the open task', async () => {
+  await person.page.keyboard.press('Control+f');
+  const field = person.page.getByRole('textbox', { name: 'Find in this task' });
+  await field.fill('plums');
+  await person.sees(/^\d of \d$/);
+  await field.fill('pears');
+  await person.sees('Not found');
+  await field.press('Escape');
+  await expect.poll(() => field.count()).toBe(0);
+});

@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
-import { findListeningPorts } from './listening-ports.ts';
+import { findListeningPorts } from '#test/listening-ports.ts';
 import { meetPerson } from './meet-person.ts';
 import { expectScreenOf } from './screen-check.ts';
 
@@ -107,6 +107,32 @@ it('a download shows where it went', async () => {
   await panel().getByRole('button', { name: 'Show plan.csv in its folder' }).waitFor();
   expect(readdirSync(path.join(device.home, 'Downloads'))).toEqual(['plan.csv']);
   await expectScreen('in-app-browser-downloads');
+});
+
+it('developer tools show the site, once those of the application are open', async () => {
+  const { page } = person;
+  const session = await page.context().browser()!.newBrowserCDPSession();
+  const listTools = async (): Promise<string[]> => {
+    const { targetInfos } = await session.send('Target.getTargets');
+    const tools = targetInfos.filter(({ url }) => url.startsWith('devtools://'));
+    return tools.map(({ title }) => title);
+  };
+  await canvas().click({ position: { x: 300, y: 300 } });
+  await page.keyboard.press('F12');
+  const { targetInfos } = await session.send('Target.getTargets');
+  const { targetId } = targetInfos.find(({ url }) => url === page.url())!;
+  expect(await listTools()).toEqual([]);
+
+  await session.send('Target.openDevTools' as 'Target.activateTarget', { targetId });
+  await expect.poll(listTools).toHaveLength(1);
+  const siteTools = expect.stringContaining(new URL(address).host);
+  await page.keyboard.press('F12');
+  await expect.poll(listTools, { timeout: 60_000 }).toContainEqual(siteTools);
+  await page.keyboard.press('F12');
+  await expect.poll(listTools).toHaveLength(1);
+  const { targetInfos: open } = await session.send('Target.getTargets');
+  const own = open.find(({ url }) => url.startsWith('devtools://'))!;
+  await session.send('Target.closeTarget', { targetId: own.targetId });
 });
 
 it('a page that fails says why, and one that crashes comes back by itself', async () => {

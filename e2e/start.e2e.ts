@@ -47,6 +47,12 @@ it('connects its page, and no frame in it, with the main process', async () => {
   expect(await page.evaluate(() => window.desktopApi?.isStartupAuthorizationSatisfied())).toBe(
     false,
   );
+  const runsInjectedScript = await page.evaluate(() => {
+    const text = 'document.body.dataset.injected = "1"';
+    document.body.append(Object.assign(document.createElement('script'), { text }));
+    return 'injected' in document.body.dataset;
+  });
+  expect(runsInjectedScript).toBe(false);
   await page.evaluate(() => {
     document.body.append(Object.assign(document.createElement('iframe'), { src: '/index.html' }));
   });

@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {
   existsSync,
+  lstatSync,
   mkdirSync,
   readFileSync,
   readdirSync,
@@ -124,6 +125,11 @@ function isInstalled(folder) {
 
 /** Runs `npm ci` in the folder and records which lock file it installed. Returns false on failure. */
 function install(folder, env) {
+  const packages = path.join(folder, 'node_modules');
+  // `npm ci` would empty the folder that a link leads to.
+  if (lstatSync(packages, { throwIfNoEntry: false })?.isSymbolicLink()) {
+    fail(`${packages} is a link to other packages than these. Remove it, and start again.`);
+  }
   if (!run('npm', ['ci', '--loglevel=error'], { cwd: folder, env })) return false;
   const stamp = path.join(folder, installStamp);
   mkdirSync(path.dirname(stamp), { recursive: true });

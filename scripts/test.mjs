@@ -20,6 +20,8 @@ if (missing.length > 0) fail(`To run the tests, ${howToInstall(missing)}`);
 const testDesktop = ['dbus-daemon', 'openbox', 'dunst', 'xfce4-panel', 'xdotool', 'xev'];
 installPrograms(['bwrap', 'socat', 'microsocks', 'soffice', ...testDesktop]);
 build();
+// `.ci/run` does all this while it checks the sources.
+if (process.argv.includes('--prepare')) process.exit(0);
 const vitest = path.join(root, 'node_modules/vitest/vitest.mjs');
 const result = spawnSync(process.execPath, [vitest, 'run', ...process.argv.slice(2)], {
   cwd: root,

@@ -8,6 +8,7 @@ import type { StoredData } from './stored-data.ts';
 
 const kits = ['kit-a', 'kit-b', 'kit-c'];
 const skillCount = 20;
+const longestChange = 30_000;
 
 /** Installs, updates and removes plugins. Every file of a package names its version. */
 export class Plugins implements Actor {
@@ -15,6 +16,7 @@ export class Plugins implements Actor {
   readonly #installed = new Ledger();
   #directory = '';
   #version = 0;
+  #lastChange: Promise<void> = Promise.resolve();
 
   constructor(deps: ActorDeps) {
     this.#deps = deps;
@@ -23,9 +25,12 @@ export class Plugins implements Actor {
   begin = (): Promise<void> => this.#change('kit-a');
 
   async use(signal: AbortSignal): Promise<void> {
+    // Another call may still be in the middle of a change.
+    await Promise.allSettled([this.#lastChange]);
     await this.#verify();
     while (!signal.aborted) {
-      await this.#change(this.#deps.random.pick(kits));
+      this.#lastChange = this.#change(this.#deps.random.pick(kits));
+      await this.#lastChange;
       await delay(this.#deps.random.between(20, 1000));
     }
   }
@@ -73,10 +78,23 @@ export class Plugins implements Actor {
   async #verify(): Promise<void> {
     await this.#deps.device.rpc.plugins.listInstalledUnified.query();
     if (!existsSync(this.#directory)) return;
+    // When the browser has crashed, the application still finishes a change, though nobody hears of it.
+    const deadline = Date.now() + longestChange;
+    while (this.#isChanging() && Date.now() < deadline) await delay(50);
     const names = readdirSync(this.#directory).filter((name) => name !== '.plugins-state.json');
     this.#installed.settle(
       'Plugins',
       names.map((name) => `${name} ${readVersions(path.join(this.#directory, name, 'skills'))}`),
+    );
+  }
+
+  #isChanging(): boolean {
+    const { temporary } = this.#deps.device;
+    const instances = readdirSync(temporary).filter((name) => name.startsWith('instance-'));
+    const unpacked = instances.flatMap((name) => readdirSync(path.join(temporary, name)));
+    return (
+      unpacked.some((name) => name.startsWith('plugin-')) ||
+      readdirSync(this.#directory).some((name) => /^\.(?:new|old)-/.test(name))
     );
   }
 }

@@ -37,8 +37,7 @@ export class SlackUser implements Actor {
 
   /** Each message needs an answer, or a notice that the answer was cut off. */
   async isDone(): Promise<boolean> {
-    const replies = this.#slack.shown().filter(({ text }) => !isUnfinished(text));
-    return (await this.#countWaiting()) === 0 && replies.length >= this.#said;
+    return (await this.#countWaiting()) === 0 && this.#countReplies() >= this.#said;
   }
 
   check({ requests }: StoredData): void {
@@ -58,7 +57,7 @@ export class SlackUser implements Actor {
   }
 
   describe(): string {
-    return `${this.#said} messages from Slack`;
+    return `${this.#said} messages from Slack with ${this.#countReplies()} replies`;
   }
 
   disconnect(): void {
@@ -75,6 +74,10 @@ export class SlackUser implements Actor {
     await this.#slack.say('ann', `Ann asks for ${++this.#said}`);
   }
 
+  #countReplies(): number {
+    return this.#slack.shown().filter(({ text }) => !isUnfinished(text)).length;
+  }
+
   /** Returns how many messages wait or are being answered. */
   async #countWaiting(): Promise<number> {
     const { agent, chats } = this.#deps.device.rpc;
@@ -83,8 +86,10 @@ export class SlackUser implements Actor {
     const subChatId = chat?.subChats[0]?.id;
     if (!subChatId) return this.#said;
     const { items } = await agent.getQueueState.query({ subChatId });
+    // A message that could not start stays in the window's queue, and the sender is told.
+    const waiting = items.filter(({ state }) => state !== 'start_failed');
     const running = await agent.getRunningTaskIds.query();
-    return items.length + Number(running.includes(subChatId));
+    return waiting.length + Number(running.includes(subChatId));
   }
 }
 

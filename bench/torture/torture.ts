@@ -96,7 +96,7 @@ export class Torture {
       cpSync(path.join(this.#device.userData, 'data'), path.join(logs, 'data'), {
         recursive: true,
       });
-      this.#options.say(`What the programs said: ${logs}`);
+      this.#options.say(`${String(error)}\nWhat the programs said: ${logs}`);
       throw error;
     } finally {
       for (const actor of this.#actors) await actor.dispose?.();
@@ -273,14 +273,19 @@ export class Torture {
     for (const actor of this.#actors) actor.disconnect?.();
     for (const actor of this.#actors) {
       while (!(await actor.isDone())) {
-        if (Date.now() > deadline) throw new Error(`${actor.constructor.name} does not end`);
+        if (Date.now() > deadline) throw new Error(`Work does not end: ${actor.describe()}`);
         await delay(100);
       }
     }
     await this.#quit();
     await this.#checkEnd();
     const locks = readdirSync(this.#device.userData).filter((name) => name.startsWith('Singleton'));
-    const files = [...this.#temporaryFiles(), ...locks];
+    const ofServices = readdirSync(this.#device.servicesFolder, { recursive: true }).map(String);
+    const files = [
+      ...this.#temporaryFiles(),
+      ...locks,
+      ...ofServices.filter((name) => name.endsWith('.tmp')),
+    ];
     if (files.length > 0) throw new Error(`Files stay behind: ${files.join(' ')}`);
   }
 

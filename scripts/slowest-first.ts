@@ -1,0 +1,24 @@
+import path from 'node:path';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
+
+/** The files that run for minutes. */
+const slowest = [
+  'e2e/torture.e2e.ts',
+  'e2e/engine-guards.e2e.ts',
+  'e2e/screens.e2e.ts',
+  'src/main/lib/chat-sessions/engine-turns/engine-turns.test.ts',
+  'e2e/engine-processes.e2e.ts',
+  'e2e/viewers.e2e.ts',
+  'src/main/lib/agent-engines/acp/real-engines.test.ts',
+];
+
+/** Starts the slowest files first. One that started last would run alone, while the other workers have nothing to do. */
+export class SlowestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const rank = ({ project, moduleId }: TestSpecification): number => {
+      const index = slowest.indexOf(path.relative(project.config.root, moduleId));
+      return index === -1 ? slowest.length : index;
+    };
+    return (await super.sort(files)).toSorted((first, second) => rank(first) - rank(second));
+  }
+}
