@@ -80,6 +80,30 @@ const settingsTabManifest = {
     kind: 'settings',
     supportedActions: openOnly,
   },
+  memory: {
+    title: 'memory.title',
+    description: 'devizovev-connector.settings.memory.desc',
+    exposed: true,
+    connectorKey: 'nuvikwork.settings.memory',
+    kind: 'settings',
+    supportedActions: openOnly,
+  },
+  security: {
+    title: 'securityCenter.title',
+    description: 'devizovev-connector.settings.security.desc',
+    exposed: true,
+    connectorKey: 'nuvikwork.settings.security',
+    kind: 'settings',
+    supportedActions: openOnly,
+  },
+  'web-search': {
+    title: 'webSearch.title',
+    description: 'devizovev-connector.settings.webSearch.desc',
+    exposed: true,
+    connectorKey: 'nuvikwork.settings.web_search',
+    kind: 'settings',
+    supportedActions: openOnly,
+  },
   about: {
     title: 'settings.about',
     description: 'devizovev-connector.settings.about.desc',
@@ -91,6 +115,16 @@ const settingsTabManifest = {
 } as const satisfies Record<string, SettingsTab>;
 
 export type SettingsTabId = keyof typeof settingsTabManifest;
+
+/** The ids of all pages of the settings, for links. */
+export const settingsPageIds: readonly string[] = [
+  ...Object.keys(settingsTabManifest),
+  'im-channels',
+  'quick-pick',
+  'recordings',
+  'screen-capture',
+  'usage',
+];
 
 export interface SettingsSectionInfo {
   id: string;

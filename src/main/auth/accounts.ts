@@ -92,21 +92,39 @@ export function captureSharedChatIdentityOwner({ bypassCache = false } = {}): st
   return bypassCache ? sharedSessionIdentityDigest(user) : sharedOwners.digestOf(user);
 }
 
-/** Returns which sign-in methods the window offers besides the default one. */
-export function getAlternativeLoginMethods(): { qr: boolean; premium: boolean } {
+type LoginMethod = 'browser' | 'qr' | 'premium';
+
+/** Returns which sign-in methods the window offers. */
+export function getLoginMethods(): Record<LoginMethod | 'isPremiumDirect', boolean> {
+  const { bizSource, policy, ui } = AppProfile;
   const deployment = getServiceEndpoints().getBrowserLoginDeployment();
+  const hasQrCode = deployment?.authorizationStrategy === 'tamblo-loopback';
+  const isPremiumDirect = policy.flag('auth.premiumDirectLogin');
+  // Some products have a client of its own for the premium edition.
+  const hasPremium =
+    isPremiumDirect ||
+    (ui.isVisibleOptIn('auth', 'premiumAccountConfig') &&
+      !bizSource('auth', 'premiumClientDownloadUrl'));
   return {
-    qr: deployment?.authorizationStrategy === 'tamblo-loopback',
-    premium: AppProfile.policy.flag('auth.premiumDirectLogin'),
+    browser: isLoginMethodAllowed('browser'),
+    qr: hasQrCode && isLoginMethodAllowed('qr'),
+    premium: hasPremium && isLoginMethodAllowed('premium'),
+    /** The premium sign-in starts at the profile's own service, without asking for an organisation. */
+    isPremiumDirect,
   };
+}
+
+export function isLoginMethodAllowed(method: LoginMethod): boolean {
+  return AppProfile.policy.allows('auth.methods.allowed', method);
 }
 
 const premiumDeployment: LoginServices['premiumDeployment'] = () => {
   const account = AppProfile.bizSource('auth', 'premiumAccountBaseUrl');
   const api = AppProfile.bizSource('auth', 'premiumApiBaseUrl') || account;
-  const clientId =
-    AppProfile.auth.premiumOAuthClientId() ??
-    getServiceEndpoints().getBrowserLoginDeployment()?.clientId;
+  const own = AppProfile.policy.flag('auth.premiumUseDefaultClientId')
+    ? undefined
+    : AppProfile.auth.premiumOAuthClientId();
+  const clientId = own ?? getServiceEndpoints().getBrowserLoginDeployment()?.clientId;
   if (!account || !api || !clientId) return undefined;
   return { accountOrigin: new URL(account).origin, apiOrigin: new URL(api).origin, clientId };
 };

@@ -1,3 +1,4 @@
+import { getLanguage } from '#main/lib/desktop/language.ts';
 import type { AppEdition } from '#shared/profile/app-edition.ts';
 import { getAuthManagerV2 } from './accounts.ts';
 
@@ -49,7 +50,7 @@ export const authStatusService = {
     };
   },
 
-  getCachedProfile(planNameLanguage = 'en'): AccountProfile {
+  getCachedProfile(planNameLanguage: string = getLanguage()): AccountProfile {
     const manager = getAuthManagerV2();
     const { email, avatarUrl, sorvelAccountUid, orgId, teamId } = manager.getUser() ?? {};
     const { tier, names, isPersonalVersion, isSubscription } = manager.getUserPlan() ?? {};

@@ -1,10 +1,10 @@
 import { TRPCError } from '@trpc/server';
 import * as z from 'zod';
-import { getAlternativeLoginMethods, getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { getAuthManagerV2, getLoginMethods, isLoginMethodAllowed } from '#main/auth/accounts.ts';
 import { getLoginIntents } from '#main/auth/auto-login.ts';
 import { authStatusService } from '#main/auth/auth-status.ts';
 import { listPremiumLogins, startPremiumLogin } from '#main/auth/premium-login/premium-login.ts';
-import { errorMessage, hasErrorCode } from '#shared/errors.ts';
+import { CodedError, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import { displayNameSchema } from '#shared/identity.ts';
 import { identityProcedures } from './auth-identities.ts';
 import { usageProcedures } from './auth-usage.ts';
@@ -20,7 +20,10 @@ const loginOptionsSchema = z.object({
 const statusOptionsSchema = z.object({ planNameLanguage: z.enum(['zh', 'zh-TW', 'en']) });
 
 async function startLogin(options: z.infer<typeof loginOptionsSchema> = {}): Promise<string> {
-  if (options.realm !== 'premiumIam') return getAuthManagerV2().startBrowserLogin(options);
+  const isPremium = options.realm === 'premiumIam';
+  const method = isPremium ? 'premium' : (options.method ?? 'browser');
+  if (!isLoginMethodAllowed(method)) throw new CodedError('LOGIN_METHOD_NOT_ALLOWED');
+  if (!isPremium) return getAuthManagerV2().startBrowserLogin(options);
   try {
     return await startPremiumLogin(options.organization);
   } catch (cause) {
@@ -55,7 +58,7 @@ export const authProcedures = router({
     };
   }),
 
-  alternativeLoginMethods: publicProcedure.query(getAlternativeLoginMethods),
+  loginMethods: publicProcedure.query(getLoginMethods),
 
   /** Opens the sign-in page and returns its address. */
   startLogin: publicProcedure

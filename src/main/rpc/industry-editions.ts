@@ -1,8 +1,10 @@
 import * as z from 'zod';
+import { getLanguage } from '#main/lib/desktop/language.ts';
 import { listHomePrompts } from '#main/lib/remote-config/app-modes/home-prompts.ts';
+import { listMenuLinks } from '#main/lib/remote-config/app-modes/menu-links.ts';
 import { getAppModes } from '#main/lib/remote-config/app-modes/start.ts';
+import { readWindowLayout } from '#main/lib/remote-config/app-modes/window-layout.ts';
 import { editionChoiceSchema } from '#shared/industry-editions/records.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
 import { identityProcedure, router } from './trpc.ts';
 
 export const industryEditionProcedures = router({
@@ -13,11 +15,6 @@ export const industryEditionProcedures = router({
   listHomePrompts: identityProcedure
     .input(z.object({ language: z.string() }))
     .query(({ input }) => listHomePrompts(input.language)),
-  /** Returns how the active mode and the account's profile arrange the sidebar's links. */
-  getSidebarLayout: identityProcedure.query(() => ({
-    order: AppProfile.sidebar.order(),
-    hiddenIds: Object.keys(AppProfile.effective?.sidebar?.visibility ?? {}).filter(
-      (id) => !AppProfile.sidebar.isTabVisible(id),
-    ),
-  })),
+  listMenuLinks: identityProcedure.query(() => listMenuLinks()),
+  getWindowLayout: identityProcedure.query(() => readWindowLayout(getLanguage())),
 });

@@ -6,10 +6,12 @@ import {
   saveCloseWindowAction,
 } from '#main/lib/desktop/activation/close-policy.ts';
 import {
+  getPreventSleep,
   preventSleepSetting,
   setPreventSleepEnabled,
 } from '#main/lib/desktop/sleep/prevent-sleep.ts';
 import { getExceptionPrechecks } from '#main/lib/desktop/sleep/start.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
 import { exceptionPrecheckRequestSchema } from '#shared/exception-precheck.ts';
 import { identityProcedure, publicProcedure, router } from './trpc.ts';
 
@@ -21,6 +23,9 @@ export default router({
     .mutation(({ input }) => saveCloseWindowAction(input.action)),
 
   isPreventSleepEnabled: publicProcedure.query(() => getSetting(preventSleepSetting)),
+  preventSleepChanges: publicProcedure.subscription(({ signal }) =>
+    eventStream(getPreventSleep().onPreventSleepChanged, signal),
+  ),
   setPreventSleepEnabled: publicProcedure
     .input(z.object({ isEnabled: z.boolean() }))
     .mutation(({ input }) => setPreventSleepEnabled(input.isEnabled)),

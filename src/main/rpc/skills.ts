@@ -2,6 +2,7 @@ import * as z from 'zod';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
 import { localIdentityScopeSchema } from '#shared/identity.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import {
   packageUrlSchema,
   sharedZipSchema,
@@ -80,7 +81,10 @@ const marketProcedures = {
   getAnnouncements: identityProcedure
     .input(z.object({ lang: z.enum(['zh', 'en']) }))
     .query(async ({ input }) => ({
-      items: (await getSkillService().extensions.find('listAnnouncements')?.(input.lang)) ?? [],
+      items:
+        (AppProfile.content.isSkillAnnouncementEnabled() &&
+          (await getSkillService().extensions.find('listAnnouncements')?.(input.lang))) ||
+        [],
     })),
 
   getSkillIcon: identityProcedure

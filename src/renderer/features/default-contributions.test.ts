@@ -1,11 +1,21 @@
-import { expect, it, vi } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { settingsPageIds } from '#shared/settings-tab-manifest.ts';
 import { registerDefaultContributions } from './default-contributions.ts';
 
-it('shows every section of the settings on a page that exists', () => {
+beforeAll(() => {
   vi.stubGlobal('requestIdleCallback', () => 0);
   registerDefaultContributions();
-  const pages = new Set(contributionRegistry.list('settingsPages').map(({ id }) => id));
+});
+
+const listPages = () => contributionRegistry.list('settingsPages').map(({ id }) => id);
+
+it('shows every section of the settings on a page that exists', () => {
+  const pages = new Set(listPages());
   const sections = contributionRegistry.list('settingsSections');
   expect(sections.filter(({ page }) => !pages.has(page))).toEqual([]);
+});
+
+it('lets links open every page of the settings', () => {
+  expect(listPages().toSorted()).toEqual(settingsPageIds.toSorted());
 });

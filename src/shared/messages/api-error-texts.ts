@@ -29,6 +29,11 @@ export interface ApiErrorWording {
   button: string;
 }
 
+export interface ApiErrorOverrides extends Partial<ApiErrorWording> {
+  /** Takes the place of the recovery actions. `null` removes them. */
+  link?: { name: string; url: string } | null;
+}
+
 type NameOf<Key> = Key extends `error.${infer Name}.title` ? Name : never;
 type ErrorName = NameOf<keyof typeof apiErrorTexts>;
 

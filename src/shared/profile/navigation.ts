@@ -13,21 +13,24 @@ export type SystemViewTarget =
       reason: 'navigation-missing' | 'node-missing' | 'node-not-embedded';
     };
 
+/** Returns the text for a locale group, or else the plain one. */
+export function localizeProfileText<Plain, Value>(
+  group: LocaleGroup,
+  plain: Plain,
+  texts: { 'zh-CN'?: Value; 'zh-TW'?: Value; en?: Value } = {},
+): Plain | Value {
+  if (group === 'default') return texts.en ?? plain;
+  return (group === 'zhHant' ? texts['zh-TW'] : undefined) ?? texts['zh-CN'] ?? plain;
+}
+
 /** Returns the card with its texts in the language of a locale group. */
 export function resolveProfileConsultation(card: Consultation, group: LocaleGroup): Consultation {
-  const localize = <Value>(
-    plain: Value | undefined,
-    texts: { 'zh-CN'?: Value; 'zh-TW'?: Value; en?: Value } = {},
-  ): Value | undefined => {
-    if (group === 'default') return texts.en ?? plain;
-    return (group === 'zhHant' ? texts['zh-TW'] : undefined) ?? texts['zh-CN'] ?? plain;
-  };
   return {
     ...card,
-    title: localize(card.title, card.titleI18n),
-    description: localize(card.description, card.descriptionI18n),
-    tags: localize(card.tags, card.tagsI18n),
-    button: localize(card.button, card.buttonI18n),
+    title: localizeProfileText(group, card.title, card.titleI18n),
+    description: localizeProfileText(group, card.description, card.descriptionI18n),
+    tags: localizeProfileText(group, card.tags, card.tagsI18n),
+    button: localizeProfileText(group, card.button, card.buttonI18n),
   };
 }
 

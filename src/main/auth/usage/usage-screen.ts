@@ -1,9 +1,12 @@
 import { MAIN_PARTITION } from '#main/auth/web-sessions/partition-cleaner.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Page } from '#platform/shell/api.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { isHttpUrl } from '#shared/profile/urls.ts';
 
+const log = createCategoryLogger('Usage');
 const hideScrollBars = `addEventListener('DOMContentLoaded', () => {
   document.documentElement.style.scrollbarWidth = 'none';
 });`;
@@ -25,6 +28,14 @@ export async function* embedCreditUsagePage(host: Page, slot: string, signal: Ab
   const guest = await getShell().guests.create(options);
   try {
     const loads = eventStream(guest.onLoaded, signal);
+    if (form.allowExternalLinks) {
+      guest.onNewWindow(({ url, hasUserGesture }) => {
+        if (!hasUserGesture || !isHttpUrl(url)) return;
+        getShell()
+          .app.openExternal(url)
+          .catch((error: unknown) => log.warn('Failed to open a link of the usage page', error));
+      });
+    }
     await guest.addScript(hideScrollBars);
     await guest.load(form.url);
     for await (const _load of loads) yield 'loaded' as const;

@@ -1,7 +1,11 @@
 import * as z from 'zod';
 import { pageMessages, type PageMessages } from '#main/lib/desktop/deep-links/page-messages.ts';
 import { desktopApiIpc, type DesktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
-import { bringToFront, windowManager } from '#main/lib/desktop/window-manager.ts';
+import {
+  bringToFront,
+  markWindowMinimizeRequested,
+  windowManager,
+} from '#main/lib/desktop/window-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import {
@@ -18,6 +22,7 @@ interface Deps {
   getMainWorkspaceWindow: () => ShellWindow | undefined;
   createMainWindow: () => Promise<ShellWindow>;
   bringToFront: (window: ShellWindow) => void;
+  markWindowMinimizeRequested: (window: ShellWindow) => void;
   log: CategoryLogger;
 }
 
@@ -43,6 +48,7 @@ export function registerWindowHandlers(deps: Deps = createDeps()): void {
       log.warn('Window minimize requested but no window was found');
       return;
     }
+    deps.markWindowMinimizeRequested(window);
     const state = await window.getState();
     const { id, isVisible } = window;
     const isMinimized = state === 'minimized';
@@ -85,6 +91,7 @@ function createDeps(): Deps {
     getMainWorkspaceWindow: () => windowManager.getMainWorkspaceWindow(),
     createMainWindow: () => windowManager.createMainWindow(),
     bringToFront,
+    markWindowMinimizeRequested,
     log: createCategoryLogger('Window'),
   };
 }

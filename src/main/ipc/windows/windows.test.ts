@@ -95,6 +95,7 @@ it('brings the main window forward and tells it where to go', async () => {
     getMainWorkspaceWindow: () => open[0],
     createMainWindow: async () => main,
     bringToFront: () => events.push('front'),
+    markWindowMinimizeRequested() {},
     log,
   });
   await runWithTestIdentity(async () => {

@@ -58,6 +58,7 @@ import { EngineChoices, getChosenEngine } from './models/engine-choice.ts';
 import { ModelCatalogService } from './models/model-catalog-service.ts';
 import type { HarnessPolicy } from './models/model-routes.ts';
 import type { CatalogAccount } from './models/refresh-boundary.ts';
+import { isLocalInferenceModeKey } from './models/local-model.ts';
 import { findAutoReviewModel } from './models/review-model.ts';
 import { createSdkCatalogProvider } from './models/sdk-catalog-provider.ts';
 import { SessionModelRouteService } from './session-routes/session-model-route-service.ts';
@@ -111,6 +112,8 @@ export function getModelCatalogService(): ModelCatalogService {
     harnesses: harnessPolicy,
     customModels: new ConfiguredModels(createCustomModelDeps()),
     mayBecomeEmpty: () => AppProfile.policy.flag('models.catalog.clearOnSuccessfulEmptyList'),
+    startsWithLiveRead: () =>
+      AppProfile.policy.flag('models.catalog.requireAuthenticatedLiveRefresh'),
     onRefreshed: announceModelCatalog,
     log: createCategoryLogger('ModelCatalog'),
   });
@@ -325,6 +328,8 @@ function isEndpointAllowed(address: string): boolean {
 
 function isModelAllowed({ key, presentation }: CatalogModel): boolean {
   const { policy } = AppProfile;
+  // The users' own models and the one on this device are not built in.
+  if (policy.flag('models.catalog.hideBuiltin') && !isLocalInferenceModeKey(key)) return false;
   const hidden = policy.modelCatalogRefreshConfiguration().models?.policy?.catalog?.hideIds;
   return (
     !hidden?.includes(key) &&

@@ -87,7 +87,6 @@ export function createInAppBrowser(deps: InAppBrowserDeps) {
   const scopes = new BrowserContentScopeRegistry();
   const inlineFiles = new InlineTaskFiles();
   const windowLocalTabs = new WeakSet<InAppBrowserTab>();
-  const fileGrants = new WeakMap<InAppBrowserTab, (file: string) => Promise<string>>();
   const identities = new PageIdentities();
   const closing = new GuestClosing();
   const documents = new LocalDocuments();
@@ -139,7 +138,7 @@ export function createInAppBrowser(deps: InAppBrowserDeps) {
     getIdentityGeneration,
     bindGuest: (tab, guest, window) => mounting.bind(tab, guest, window, true),
   });
-  const requests = new PageRequests({ opening, scopes, fileGrants });
+  const requests = new PageRequests({ opening, scopes });
   const isCurrent = (tab: InAppBrowserTab): boolean => tabs.get(tab.tabId) === tab;
   const toLocalFile = (subChatId: string, filePath: string): LocalFile => ({
     filePath,
@@ -150,7 +149,6 @@ export function createInAppBrowser(deps: InAppBrowserDeps) {
     identities,
     opening,
     requests,
-    fileGrants,
     toLocalFile,
     isCurrent,
     findWindow,

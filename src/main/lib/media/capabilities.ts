@@ -216,7 +216,7 @@ function readCapability(kind: MediaKind): MediaCapability {
   } = AppProfile.policy.mediaGeneration()?.[kind] ?? {};
   return {
     enabled,
-    defaultModel: model,
+    defaultModel: AppProfile.policy.mediaGenerationModels()?.[kind] ?? model,
     models: models ?? mediaGenerationPolicy[kind].models ?? [],
   };
 }

@@ -1,4 +1,5 @@
 import type { SecureContext } from 'node:tls';
+import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
@@ -9,6 +10,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
+import { parseUrl } from '#shared/profile/urls.ts';
 import { NETWORK_EVENTS } from '#shared/tracking-events/network.ts';
 import { buildNoProxySummary, getNoProxyValueFromEnvironment } from './bypass-list.ts';
 import type { AppliedHttpdnsPolicy } from './httpdns/account-policy.ts';
@@ -25,7 +27,7 @@ import { getCurrentProxySnapshot } from './proxy/proxy-snapshot.ts';
 import { getSystemProxyResolver } from './proxy/system-proxy-resolver.ts';
 import type { NetworkFetch } from './request-options.ts';
 import { RequestSender } from './request-sender.ts';
-import { getTrustedContext } from './tls-trust.ts';
+import { getContextTrustingAlso, getTrustedContext } from './tls-trust.ts';
 import { readAddressMap } from './transport/address-map.ts';
 import { ConnectionFactory, type Connections } from './transport/connections.ts';
 import { describeProxy, type ProxySource } from './transport/proxy-address.ts';
@@ -38,7 +40,7 @@ interface NetworkRuntimeOptions {
   log: CategoryLogger;
   /** The global object, whose `fetch` is replaced for libraries that accept no custom one. */
   globals: { fetch: typeof globalThis.fetch };
-  getTrustedContext: () => SecureContext;
+  getTrustedContext: (hostname: string) => SecureContext;
   readAddressMap: () => AddressMap | undefined;
   /** Returns the list of hosts that bypass the proxy. */
   getNoProxy: () => string | undefined;
@@ -361,13 +363,31 @@ function isManagedAddress(url: URL): boolean {
   return Object.values<string>(serviceOrigins).includes(url.origin);
 }
 
+/** An organisation's own authority counts only for the servers that its models are reached through. */
+function getTrustedContextOf(hostname: string): SecureContext {
+  const { caCertPem } = AppProfile.agent.modelGateway() ?? {};
+  const isTrustedAlso =
+    caCertPem && listGatewayAddresses().some((url) => url?.hostname === hostname);
+  return isTrustedAlso ? getContextTrustingAlso(caCertPem) : getTrustedContext();
+}
+
+function listGatewayAddresses(): (URL | undefined)[] {
+  const organisation = parseUrl(AppProfile.bizSource('auth', 'premiumApiBaseUrl') ?? '');
+  try {
+    return [organisation, new URL(getServiceEndpoints().getModelCatalogEndpoint().origin)];
+  } catch {
+    // The requests to the gateway report its invalid address.
+    return [organisation];
+  }
+}
+
 let runtime: NetworkRuntime | undefined;
 
 export function getNetworkRuntime(): NetworkRuntime {
   runtime ??= new NetworkRuntime({
     log: createCategoryLogger('NetworkRuntime'),
     globals: globalThis,
-    getTrustedContext,
+    getTrustedContext: getTrustedContextOf,
     readAddressMap: () => readAddressMap(process.env),
     getNoProxy: () => getCurrentProxySnapshot().noProxy ?? getNoProxyValueFromEnvironment(),
     systemProxyResolver: getSystemProxyResolver().resolveProxy,

@@ -9,6 +9,8 @@ import { enforceTlsVerification, recordTlsBaseline } from './tls-environment.ts'
 /** The authorities that this thread trusts in addition to the runtime's built-in ones. */
 let additional: { extra: string[]; system: string[] } | undefined;
 let secureContext: SecureContext | undefined;
+/** The latest context of `getContextTrustingAlso`. */
+let withOwn: { pem: string; base: SecureContext; context: SecureContext } | undefined;
 let hasApplied = false;
 const log = createCategoryLogger('TlsTrust');
 
@@ -61,6 +63,16 @@ export function getTrustedContext(): SecureContext {
   if (!additional) initializeTlsTrust(process.env.NODE_EXTRA_CA_CERTS);
   secureContext ??= installTrust(additional!, false);
   return secureContext;
+}
+
+/** Returns the usual authorities with those of a PEM text, for one host's connections. */
+export function getContextTrustingAlso(pem: string): SecureContext {
+  if (withOwn?.pem === pem && withOwn.base === getTrustedContext()) return withOwn.context;
+  const base = getTrustedContext();
+  const { extra, system } = additional!;
+  const context = installTrust({ extra: [...extra, ...parseCaCertBlocks(pem)], system }, false);
+  withOwn = { pem, base, context };
+  return context;
 }
 
 /** The method that adds authorities is not a public API of Node, so a later version may lack it. */

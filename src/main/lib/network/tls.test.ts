@@ -1,11 +1,16 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { getLogger } from '#main/lib/logging/logger.ts';
-import { startSecureServer } from '#test/http-servers.ts';
+import { startProxy, startSecureServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { enforceTlsVerification, resolveTlsRuntimeEnvironment } from './tls-environment.ts';
-import { applyTlsStrictVerification, getTrustedContext, initializeTlsTrust } from './tls-trust.ts';
+import {
+  applyTlsStrictVerification,
+  getContextTrustingAlso,
+  getTrustedContext,
+  initializeTlsTrust,
+} from './tls-trust.ts';
 import { ConnectionFactory } from './transport/connections.ts';
 
 it('trusts the authorities of the user beside the built-in ones, and no others', async () => {
@@ -31,6 +36,28 @@ it('trusts the authorities of the user beside the built-in ones, and no others',
   initializeTlsTrust(file, true);
   expect(await ask()).toBe('hello');
   expect(write.mock.lastCall?.[2]).toMatch(/Trust initialized: default=\d+ system=\d+ extra=2/);
+});
+
+it('trusts an organisation’s authority only for the host that it is given for', async () => {
+  vi.spyOn(getLogger(), 'writeLog').mockReturnValue();
+  initializeTlsTrust();
+  const server = await startSecureServer(['gateway.test', 'other.test'], (_incoming, outgoing) =>
+    outgoing.end('hello'),
+  );
+  const proxy = await startProxy({ 'gateway.test': server.port, 'other.test': server.port });
+  const connections = new ConnectionFactory({
+    getTrustedContext: (hostname) =>
+      hostname === 'gateway.test' ? getContextTrustingAlso(server.authority) : getTrustedContext(),
+    readAddressMap: () => undefined,
+    getNoProxy: () => undefined,
+  }).throughProxy(new URL(proxy.url));
+  onTestFinished(() => connections.close());
+  const ask = (host: string) =>
+    fetch(`https://${host}`, { dispatcher: connections } as RequestInit);
+  expect(await (await ask('gateway.test')).text()).toBe('hello');
+  await expect(ask('other.test')).rejects.toMatchObject({
+    cause: { code: 'SELF_SIGNED_CERT_IN_CHAIN' },
+  });
 });
 
 it('starts without an extra file that is no good, unless it is required', () => {

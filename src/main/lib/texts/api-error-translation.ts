@@ -1,13 +1,23 @@
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
-import { IMAGE_INPUT_TOO_LARGE_ERROR_CODE } from '#shared/messages/agent-error-codes.ts';
-import { type ApiErrorWording, findApiErrorName } from '#shared/messages/api-error-texts.ts';
+import {
+  ENTERPRISE_CREDIT_EXHAUSTION_ERROR_KEY,
+  IMAGE_INPUT_TOO_LARGE_ERROR_CODE,
+} from '#shared/messages/agent-error-codes.ts';
+import {
+  type ApiErrorOverrides,
+  type ApiErrorWording,
+  findApiErrorName,
+} from '#shared/messages/api-error-texts.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { type DynamicTextService, getDynamicTextService } from './dynamic-text-service.ts';
 import { findRegionalErrorTexts } from './regional-error-texts.ts';
 
+type CreditShortage = ReturnType<typeof AppProfile.creditShortage.resolve>;
+
 interface TextSources {
   dynamicTexts: Pick<DynamicTextService, 'getSync'>;
+  resolveCreditShortage: (language: string) => CreditShortage;
   resolveImageTooLarge: (language: string) => Partial<ApiErrorWording>;
 }
 
@@ -17,8 +27,12 @@ const DYNAMIC_TEXT_NAMESPACE = 'api-errors';
 export function getApiErrorOverrides(
   key: string,
   language: string,
-  { dynamicTexts, resolveImageTooLarge } = getTextSources(),
-): Partial<ApiErrorWording> {
+  { dynamicTexts, resolveImageTooLarge, resolveCreditShortage } = getTextSources(),
+): ApiErrorOverrides {
+  const isCreditShortage =
+    findApiErrorName(createTranslator(language), key) === ENTERPRISE_CREDIT_EXHAUSTION_ERROR_KEY;
+  const card = isCreditShortage ? resolveCreditShortage(language) : undefined;
+  if (card) return { title: card.title, message: card.description, link: card.action ?? null };
   const isImageTooLarge = key === String(IMAGE_INPUT_TOO_LARGE_ERROR_CODE);
   const profile = isImageTooLarge ? resolveImageTooLarge(language) : {};
   const dynamic = dynamicTexts.getSync(DYNAMIC_TEXT_NAMESPACE, language);
@@ -58,6 +72,7 @@ export function refreshApiErrorTexts(): Promise<void> {
 function getTextSources(): TextSources {
   return {
     dynamicTexts: getDynamicTextService(),
+    resolveCreditShortage: (language) => AppProfile.creditShortage.resolve(language),
     resolveImageTooLarge: (language) => AppProfile.imageInput.resolveTooLarge(language),
   };
 }

@@ -5,7 +5,7 @@ import { silentLogger } from '#shared/logger.ts';
 import { resolveApiErrorTextKey } from '#shared/messages/api-error-texts.ts';
 import { startServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { getApiErrorTranslation } from './api-error-translation.ts';
+import { getApiErrorOverrides, getApiErrorTranslation } from './api-error-translation.ts';
 import { DynamicTextService } from './dynamic-text-service.ts';
 import { QUERY_UI_LOCALE_RESOURCES, toInlineScriptLiteral } from './query-page-locales.ts';
 import { TextCache } from './text-cache.ts';
@@ -43,9 +43,11 @@ it('takes each text of an error from the profile, else the server, else the pack
     'error.10413.button': 'Go',
     'error.7.title': 'Seven',
   };
+  const action = { name: 'Ask', url: 'https://desk.test/' };
   const sources = {
     dynamicTexts: { getSync: () => published },
     resolveImageTooLarge: () => ({ message: 'Profile' }),
+    resolveCreditShortage: () => ({ title: 'Ask Ann', description: 'She buys credits', action }),
   };
   expect(getApiErrorTranslation(10413, 'en', sources)).toEqual({
     title: 'An image is too large',
@@ -55,6 +57,11 @@ it('takes each text of an error from the profile, else the server, else the pack
   expect(getApiErrorTranslation(7, 'zh', sources)).toMatchObject({
     title: 'Seven',
     message: '回答未能完成，请重试。',
+  });
+  expect(getApiErrorOverrides('117', 'en', sources)).toEqual({
+    title: 'Ask Ann',
+    message: 'She buys credits',
+    link: action,
   });
   const titles = [110, 404, 8].map((code) => getApiErrorTranslation(code, 'pt-BR', sources).title);
   expect(titles).toEqual([

@@ -19,8 +19,8 @@ export function ModeFollower(): null {
         queryClient.removeQueries({ type: 'inactive' });
         void queryClient.invalidateQueries();
       } else {
-        const { getHomeTexts, getSidebarLayout, listHomePrompts } = session.rpc.industryEditions;
-        for (const procedure of [getHomeTexts, getSidebarLayout, listHomePrompts]) {
+        const { getHomeTexts, getWindowLayout, listHomePrompts } = session.rpc.industryEditions;
+        for (const procedure of [getHomeTexts, getWindowLayout, listHomePrompts]) {
           void queryClient.invalidateQueries(procedure.queryFilter());
         }
       }

@@ -1,6 +1,8 @@
+import { useQuery } from '@tanstack/react-query';
 import {
   Archive,
   ChevronsUpDown,
+  ExternalLink,
   Gauge,
   LogOut,
   Pencil,
@@ -10,8 +12,9 @@ import {
 } from 'lucide-react';
 import { Menu, type MenuItem } from '#renderer/platform/design/menu.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { AccountAvatar } from '#renderer/platform/identity/account-avatar.tsx';
-import { useIdentityReading } from '#renderer/platform/identity/page-context.ts';
+import { useIdentityReading, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { useSignOut } from '#renderer/platform/identity/use-sign-out.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import {
@@ -28,6 +31,10 @@ export function AccountMenu() {
   const reading = useIdentityReading();
   const signOut = useSignOut();
   const identities = useIdentityEntries();
+  const links = useQuery({
+    ...useRpc().industryEditions.listMenuLinks.queryOptions(),
+    enabled: false,
+  });
   if (reading.kind !== 'known') return null;
   const { username, userId, orgName, avatarUrl } = reading.account;
   const name = username ?? userId ?? '';
@@ -36,11 +43,20 @@ export function AccountMenu() {
     <Menu
       side="top"
       isFullWidth
-      onOpenChange={(isOpen) => isOpen && identities.reload()}
+      onOpenChange={(isOpen) => {
+        if (!isOpen) return;
+        identities.reload();
+        void links.refetch();
+      }}
       entries={[
         ...identities.entries,
         toEntry(SETTINGS_OPEN, Settings, 'settings.title'),
         { label: t('usage.title'), icon: Gauge, onSelect: openUsage },
+        ...(links.data ?? []).map(({ name: label, url }) => ({
+          label,
+          icon: ExternalLink,
+          onSelect: () => void openExternal(url),
+        })),
         'separator',
         toEntry(ARCHIVE_OPEN, Archive, 'putAway.archive'),
         toEntry(TRASH_OPEN, Trash2, 'putAway.trash'),

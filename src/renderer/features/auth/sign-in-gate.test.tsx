@@ -28,12 +28,14 @@ function Work() {
   return <Button onClick={() => setCount(count + 1)}>{`${scope.activationId} ${count}`}</Button>;
 }
 
-async function openGate(account: AccountStatus, isAsked = false) {
+const usualMethods = { browser: true, qr: true, premium: false, isPremiumDirect: false };
+
+async function openGate(account: AccountStatus, isAsked = false, methods = usualMethods) {
   const current = { account };
   const login = { resolve() {}, reject(_error: Error) {} };
   const procedures = {
     'auth.status': () => current.account,
-    'auth.alternativeLoginMethods': () => ({ qr: true, premium: false }),
+    'auth.loginMethods': () => methods,
     'auth.consumePendingAutoLogin': () => ({ pending: isAsked }),
     'auth.startLogin': vi.fn<() => string>(() => 'https://login.example/'),
     'auth.waitForLogin': () =>
@@ -74,6 +76,15 @@ it('offers only the other sign-in methods that the deployment has', async () => 
   await user.click(qr);
   await screen.findByText('Waiting for you to sign in');
   expect(procedures['auth.startLogin'].mock.lastCall?.at(0)).toEqual({ method: 'qr' });
+});
+
+it('signs in at the organisation’s service where only that is allowed', async () => {
+  const methods = { browser: false, qr: false, premium: true, isPremiumDirect: true };
+  const { user, procedures } = await openGate(signedOutAccount, false, methods);
+  await user.click(await screen.findByRole('button', { name: /organisation/ }));
+  await screen.findByText('Waiting for you to sign in');
+  expect(procedures['auth.startLogin'].mock.lastCall?.at(0)).toEqual({ realm: 'premiumIam' });
+  expect(screen.queryByRole('button', { name: 'Sign in' })).toBeNull();
 });
 
 it('resumes waiting after a reload, and explains a failure', async () => {

@@ -22,7 +22,7 @@ export function SignInScreen({ account }: { account: AccountStatus }) {
   const title = getLocalizedDisplayName([language]);
   const { start, wait, reopen, cancel } = useSignIn(account.pendingLoginUrl);
   const { auth } = usePageServices().openRpc;
-  const alternatives = useQuery(auth.alternativeLoginMethods.queryOptions()).data;
+  const methods = useQuery(auth.loginMethods.queryOptions()).data;
   const [isChoosing, setIsChoosing] = useState(false);
   const signInAt = (organization: string): void => {
     setIsChoosing(false);
@@ -56,21 +56,28 @@ export function SignInScreen({ account }: { account: AccountStatus }) {
       text={error ? describeAuthFailure(t, code) : hint}
       isFailure={error !== null && code !== 'LOGIN_CANCELLED'}
     >
-      <Button
-        kind="primary"
-        className="h-10 w-full"
-        isBusy={start.isPending}
-        onClick={() => start.mutate()}
-      >
-        {t('auth.signIn')}
-      </Button>
-      {alternatives?.qr && (
+      {methods?.browser !== false && (
+        <Button
+          kind="primary"
+          className="h-10 w-full"
+          isBusy={start.isPending}
+          onClick={() => start.mutate()}
+        >
+          {t('auth.signIn')}
+        </Button>
+      )}
+      {methods?.qr && (
         <Button kind="quiet" onClick={() => start.mutate({ method: 'qr' })}>
           {t('auth.useQrCode')}
         </Button>
       )}
-      {alternatives?.premium && (
-        <Button kind="quiet" onClick={() => setIsChoosing(true)}>
+      {methods?.premium && (
+        <Button
+          kind="quiet"
+          onClick={() =>
+            methods.isPremiumDirect ? start.mutate({ realm: 'premiumIam' }) : setIsChoosing(true)
+          }
+        >
           {t('auth.useOrganization')}
         </Button>
       )}

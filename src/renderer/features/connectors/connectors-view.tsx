@@ -131,7 +131,7 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
         {/* The lists stay mounted behind a connector's page, so that they keep their search. */}
         <div className="mx-auto w-full max-w-4xl px-6 pt-2 pb-8" hidden={page !== undefined}>
           <PageIntro text={t('connectors.text')}>
-            {isAllowed('custom') && <AddButtons onOpen={setDialog} />}
+            {isAllowed('custom') && enterprise.canUpload && <AddButtons onOpen={setDialog} />}
           </PageIntro>
           <Tabs
             label={t('connectors.title')}

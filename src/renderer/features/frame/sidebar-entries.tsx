@@ -1,5 +1,7 @@
-import { Ellipsis } from 'lucide-react';
+import { Ellipsis, ExternalLink } from 'lucide-react';
+import { useWindowLayout } from '#renderer/platform/configuration/window-layout.ts';
 import { Menu } from '#renderer/platform/design/menu.tsx';
+import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { useMainView } from '#renderer/platform/workbench/navigation.ts';
@@ -15,25 +17,39 @@ export function SidebarEntries() {
   const { type: currentType } = useMainView(mainNavigation);
   const visible = entries.length > maxRows ? entries.slice(0, maxRows - 1) : entries;
   const overflow = entries.slice(visible.length);
+  const links = useWindowLayout()?.links ?? [];
+  const groups = new Set(links.map(({ group }) => group));
   return (
     <>
-      {visible.map(({ view, title, icon, relatedViews = [], badge: Badge }) => (
+      {visible.map(({ view, label, icon, relatedViews = [], badge: Badge }) => (
         <SidebarItem
           key={view.type}
           icon={icon}
-          label={t(title)}
+          label={label}
           badge={Badge && <Badge />}
           isActive={view.type === currentType || relatedViews.includes(currentType)}
           onClick={() => mainNavigation.navigate(view)}
         />
       ))}
-      {overflow.length > 0 && (
+      {overflow.length + links.length > 0 && (
         <Menu
-          entries={overflow.map(({ view, title, icon }) => ({
-            icon,
-            label: t(title),
-            onSelect: () => mainNavigation.navigate(view),
-          }))}
+          entries={[
+            ...overflow.map(({ view, label, icon }) => ({
+              icon,
+              label,
+              onSelect: () => mainNavigation.navigate(view),
+            })),
+            ...Array.from(groups, (heading) => [
+              ...(heading ? [{ heading }] : []),
+              ...links
+                .filter(({ group }) => group === heading)
+                .map(({ name, url }) => ({
+                  icon: ExternalLink,
+                  label: name,
+                  onSelect: () => void openExternal(url),
+                })),
+            ]).flat(),
+          ]}
         >
           <SidebarItem
             icon={Ellipsis}

@@ -16,12 +16,15 @@ export function Sidebar() {
         <span className="flex-1 truncate font-semibold">{getLocalizedDisplayName([language])}</span>
         <SidebarToggle />
       </div>
-      <div className="shrink-0 px-2">
-        <Slot name="sidebar-actions" />
-        <SidebarEntries />
-      </div>
-      <div className="mt-3 flex min-h-0 flex-1 flex-col overflow-y-auto px-2">
-        <Slot name="sidebar" />
+      {/* In a low window everything scrolls, so that the list keeps room for a few tasks. */}
+      <div className="-mt-0.5 flex min-h-0 flex-1 flex-col overflow-y-auto mask-b-from-[calc(100%-1rem)] pt-0.5">
+        <div className="shrink-0 px-2">
+          <Slot name="sidebar-actions" />
+          <SidebarEntries />
+        </div>
+        <div className="mt-3 flex min-h-52 flex-1 flex-col overflow-y-auto px-2">
+          <Slot name="sidebar" />
+        </div>
       </div>
       <div className="shrink-0 p-2">
         <Slot name="sidebar-footer" />

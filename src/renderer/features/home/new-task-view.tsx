@@ -4,6 +4,7 @@ import { Composer } from '#renderer/platform/composer/composer.tsx';
 import { newTaskDraft } from '#renderer/platform/composer/draft.ts';
 import { ModelMenu } from '#renderer/platform/composer/model-menu.tsx';
 import { PermissionMenu } from '#renderer/platform/composer/permission-menu.tsx';
+import { useHiddenEntries } from '#renderer/platform/configuration/window-layout.ts';
 import { useIdentityReading, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
@@ -29,8 +30,11 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
   const projectList = useQuery(localProjects.list.queryOptions());
   const projects = projectList.data?.items ?? [];
   const [workplace, setWorkplace] = useWorkplace(localProjectId);
+  const isMenuHidden = useHiddenEntries('homepage').includes('workspaceModeSelect');
   const project = projects.find(({ id }) => id === workplace.localProjectId);
   const folder = project?.rootPaths[0] ?? workplace.folder;
+  // A chosen folder stays in sight, however it was chosen.
+  const isWorkplaceHidden = isMenuHidden && !folder;
   // A project that was just created is missing from the cached list until that has reloaded.
   const isLoadingProject =
     workplace.localProjectId !== undefined && !project && projectList.isFetching;
@@ -67,12 +71,14 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
             endMenus={<ModelMenu modelKey={modelLevel} onChange={setModelLevel} />}
           />
           <div className="mt-1.5 flex px-1">
-            <WorkplaceMenu
-              projects={projects}
-              folders={folders}
-              workplace={workplace}
-              onChange={setWorkplace}
-            />
+            {!isWorkplaceHidden && (
+              <WorkplaceMenu
+                projects={projects}
+                folders={folders}
+                workplace={workplace}
+                onChange={setWorkplace}
+              />
+            )}
           </div>
           <div className="mt-6 min-h-25">
             <Starters

@@ -32,7 +32,7 @@ it.each([
     opened.push('phone');
   });
   await renderScreen(<RemoteControlEntry />, {
-    'industryEditions.getSidebarLayout': () => ({ hiddenIds, order: [] }),
+    'industryEditions.getWindowLayout': () => ({ hiddenIds, order: [] }),
     'settings.getFeatureFlags': () => ({ ...defaultFeatureFlags, mobileVisible }),
     'channels.getHiddenChannels': () => hidden,
   });

@@ -23,7 +23,7 @@ async function openRemoteControl(
   { rpc }: PageSession,
   isCurrent: () => boolean = () => true,
 ): Promise<void> {
-  const { hiddenIds } = await rpc.industryEditions.getSidebarLayout.query();
+  const { hiddenIds } = await rpc.industryEditions.getWindowLayout.query();
   if (hiddenIds.includes('imChannel')) throw unavailable();
   const { mobileVisible } = await rpc.settings.getFeatureFlags.query();
   if (mobileVisible) {

@@ -8,6 +8,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import { type MediaServer, mediaServerSchema, type MediaStatus } from '#shared/media-service.ts';
+import { completeWebAddress } from '#shared/web-address.ts';
 
 const modelFields = ['imageModel', 'speechModel', 'videoModel'] as const;
 
@@ -47,7 +48,10 @@ function ServerDialog({ server, onClose }: { server: MediaStatus['server']; onCl
       setForm({ ...form, [name]: target.value }),
   });
   const submit = (): void => {
-    const { data } = mediaServerSchema.safeParse(form);
+    const { data } = mediaServerSchema.safeParse({
+      ...form,
+      url: completeWebAddress(form.url),
+    });
     if (!data) return setProblem(t('media.problem.url'));
     if (!modelFields.some((name) => data[name])) return setProblem(t('media.problem.model'));
     save.mutate(data, {

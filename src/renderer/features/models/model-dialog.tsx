@@ -40,7 +40,11 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
   const errors = findFormErrors(form);
   const shownErrors = isChecked ? errors : {};
 
-  const change = (fields: Partial<ModelForm>): void => setForm((old) => ({ ...old, ...fields }));
+  const change = (fields: Partial<ModelForm>): void => {
+    // What the server said of the earlier values no longer holds.
+    if (!save.isPending) save.reset();
+    setForm((old) => ({ ...old, ...fields }));
+  };
   const loadServerModels = (): void => {
     const { key, address, apiKey, format } = form;
     serverModels.mutate({ key, address, apiKey, format });

@@ -27,8 +27,8 @@ export default function ScheduledTasksView({ view }: { view: MainView<'cron'> })
   return (
     <>
       <MainHeader title={t('cron.title')} />
-      <div className="min-h-0 flex-1 overflow-y-auto">
-        <div className="mx-auto w-full max-w-[46rem] px-6 pt-2 pb-8">
+      <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+        <div className="mx-auto w-full max-w-4xl px-6 pt-2 pb-8">
           <PageIntro text={t('cron.text')}>
             <Button kind="primary" icon={Plus} onClick={() => setDialog({})}>
               {t('cron.new')}

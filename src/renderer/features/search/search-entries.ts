@@ -7,12 +7,10 @@ import {
   commandRegistry,
   RENDERER_COMMANDS,
 } from '#renderer/platform/workbench/commands.ts';
-import {
-  contributionRegistry,
-  type SidebarEntry,
-} from '#renderer/platform/workbench/contributions.ts';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { hotkeysOf } from '#renderer/platform/workbench/shortcut-settings.ts';
+import type { useSidebarEntries } from '#renderer/platform/workbench/use-sidebar-entries.ts';
 import type { SidebarTask, TaskSearchHit } from '#shared/sidebar/sidebar-records.ts';
 
 /** One selectable search result. */
@@ -69,7 +67,11 @@ export function hitEntries(hits: readonly TaskSearchHit[], query: string): Searc
 }
 
 /** Returns the commands, screens and settings pages whose titles contain every word of the query. */
-export function commandEntries(query: string, links: readonly SidebarEntry[]): SearchEntry[] {
+export function commandEntries(
+  query: string,
+  links: ReturnType<typeof useSidebarEntries>,
+  hiddenPages: readonly string[],
+): SearchEntry[] {
   const { SEARCH_OPEN, SETTINGS_OPEN } = RENDERER_COMMANDS;
   const commands = commandRegistry
     .list()
@@ -81,18 +83,20 @@ export function commandEntries(query: string, links: readonly SidebarEntry[]): S
       shortcut: hotkeysOf(command).primary,
       choose: () => void commandRegistry.execute(command as Command).catch(showErrorToast),
     }));
-  const screens = links.map(({ view, title, icon }): SearchEntry => ({
+  const screens = links.map(({ view, label, icon }): SearchEntry => ({
     key: `view:${view.type}`,
     icon,
-    title: t(title),
+    title: label,
     choose: () => mainNavigation.navigate(view),
   }));
-  const settings = contributionRegistry.settingsPages.map(({ id, title, icon }): SearchEntry => ({
-    key: `settings:${id}`,
-    icon,
-    title: `${t('settings.title')}: ${t(title)}`,
-    choose: () => void commandRegistry.execute(SETTINGS_OPEN, id).catch(showErrorToast),
-  }));
+  const settings = contributionRegistry.settingsPages
+    .filter(({ id }) => !hiddenPages.includes(id))
+    .map(({ id, title, icon }): SearchEntry => ({
+      key: `settings:${id}`,
+      icon,
+      title: `${t('settings.title')}: ${t(title)}`,
+      choose: () => void commandRegistry.execute(SETTINGS_OPEN, id).catch(showErrorToast),
+    }));
   if (!query.trim()) return commands;
   const words = query.toLowerCase().split(/\s+/);
   return [...commands, ...screens, ...settings].filter(({ title }) =>

@@ -104,7 +104,7 @@ it('says that a chat app is not connected, and why', async () => {
   });
   const error = 'The token was revoked.';
   await openSidebar([], {
-    'industryEditions.getSidebarLayout': () => ({ hiddenIds: [], order: [] }),
+    'industryEditions.getWindowLayout': () => ({ hiddenIds: [], order: [] }),
     'chats.listImChannelSidebar': () => [chatIn('slack'), chatIn('weixin')],
     'channels.getStatusesInUse': () => ({
       slack: { status: 'failed', error },

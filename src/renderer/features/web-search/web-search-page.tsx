@@ -2,10 +2,12 @@ import { useMutation, useQueryClient, useSuspenseQuery } from '@tanstack/react-q
 import { type SubmitEvent, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextField } from '#renderer/platform/design/field.tsx';
+import { Status } from '#renderer/platform/design/status.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsChoice, SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
 import { type SearchServer, searchServerSchema } from '#shared/agent-services.ts';
+import { completeWebAddress } from '#shared/web-address.ts';
 
 type Provider = SearchServer['provider'];
 
@@ -37,9 +39,11 @@ export default function WebSearchPage() {
           storedUrl={provider === 'searxng' ? search?.url : undefined}
         />
       )}
-      <p role="status" className="px-4 py-3 text-muted">
-        {t(search ? `webSearch.active.${search.provider}` : 'webSearch.inactive')}
-      </p>
+      <div role="status" className="px-4 py-3">
+        <Status tone={search ? 'ok' : 'off'}>
+          {t(search ? `webSearch.active.${search.provider}` : 'webSearch.inactive')}
+        </Status>
+      </div>
     </SettingsGroup>
   );
 }
@@ -63,7 +67,7 @@ function ServerForm({ provider, storedUrl = '' }: { provider: Provider; storedUr
     event.preventDefault();
     const { data: server } = searchServerSchema.safeParse({
       provider,
-      [isKey ? 'apiKey' : 'url']: value.trim(),
+      ...(isKey ? { apiKey: value.trim() } : { url: completeWebAddress(value) }),
     });
     setIsMalformed(!server);
     if (server) save.mutate({ server });

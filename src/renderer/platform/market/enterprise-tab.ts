@@ -1,9 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
 import { type RefObject, useEffect, useRef } from 'react';
-import { resolveFlagPolicy } from '#shared/profile/policies.ts';
 import type { CapabilityKind } from '#shared/skills/enterprise-market.ts';
-import { useProfileOverride } from '../configuration/profile-override.ts';
+import { useWindowLayout } from '../configuration/window-layout.ts';
 import { useIdentityReading, useRpc } from '../identity/page-context.ts';
 import { languageAtom } from '../locale/language.ts';
 
@@ -68,7 +67,7 @@ const contentTypes = { skill: 'skills', plugin: 'plugins', connector: 'connector
 export function useEnterpriseEntry(kind: CapabilityKind): EnterpriseEntry {
   const { marketplace } = useRpc();
   const language = useAtomValue(languageAtom);
-  const profile = useProfileOverride();
+  const profile = useWindowLayout()?.markets;
   const reading = useIdentityReading();
   // Members see the tab at once, because the others would move when it appears.
   const isExpected = reading.kind === 'known' && reading.account.isBiz;
@@ -77,20 +76,13 @@ export function useEnterpriseEntry(kind: CapabilityKind): EnterpriseEntry {
   );
   const settings = useQuery(marketplace.capabilitySettings.queryOptions());
   const entry = settings.data?.[kind];
-  const isFirstByProfile =
-    profile !== undefined &&
-    resolveFlagPolicy(
-      profile.override ?? {},
-      'marketplace.enterpriseMarketTabFirst',
-      profile.snapshot.appModeId,
-    );
   return {
     isVisible: bootstrap.data?.eligible ?? (bootstrap.isPending && isExpected),
-    isFirst: entry?.customEntryPriorityEnabled === true || isFirstByProfile,
+    isFirst: entry?.customEntryPriorityEnabled === true || profile?.isEnterpriseFirst === true,
     label: pickEnterpriseMarketLabel(entry?.customEntryNameI18n, language),
     // Without an answer, the public market stays reachable.
     isMarketVisible: entry?.publicMarketVisible ?? true,
-    canUpload: entry?.personalUploadEnabled ?? true,
+    canUpload: profile?.alwaysAllowedUploads[kind] || (entry?.personalUploadEnabled ?? true),
     canSubmit: entry?.teamSubmissionEnabled ?? false,
     isPending: bootstrap.isPending || settings.isPending,
   };

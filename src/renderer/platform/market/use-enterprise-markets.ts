@@ -3,7 +3,7 @@ import type {
   EnterpriseContentType,
   EnterpriseMarketItem,
 } from '#shared/skills/enterprise-market.ts';
-import { useProfileOverride } from '../configuration/profile-override.ts';
+import { useWindowLayout } from '../configuration/window-layout.ts';
 import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
 import { useLocalized } from './localized.ts';
@@ -71,6 +71,5 @@ export function useEnterpriseMarkets(options: EnterpriseMarketsOptions) {
 
 /** Returns whether an organisation's empty market looks like its other empty lists. */
 export function useStandardEnterpriseEmptyState(kind: 'skills' | 'plugins'): boolean {
-  const policy = useProfileOverride()?.override?.[kind]?.policy;
-  return (policy?.enterpriseMarketEmptyStatePresentation ?? 'standard') === 'standard';
+  return useWindowLayout()?.markets.emptyStates[kind] !== 'legacy';
 }

@@ -33,7 +33,7 @@ export const authTexts = {
     en: 'Your administrator has been asked. You can continue as soon as they agree.',
     zh: '已向管理员提交申请，通过后即可继续使用。',
   },
-  'auth.organization.label': { en: 'Work e-mail or sign-in domain', zh: '工作邮箱或登录域名' },
+  'auth.organization.label': { en: 'Work email or sign-in domain', zh: '工作邮箱或登录域名' },
   'auth.organization.hint': {
     en: 'Leave it empty if your administrator gave you none.',
     zh: '如果管理员未提供，请留空。',
@@ -100,12 +100,16 @@ export const authTexts = {
   'auth.device.request': { en: 'Ask for approval', zh: '申请审批' },
   'auth.device.check': { en: 'Check again', zh: '重新检查' },
 
+  'auth.failure.LOGIN_METHOD_NOT_ALLOWED': {
+    en: 'Your organisation does not allow this way to sign in. Choose another one.',
+    zh: '您的组织不允许使用此登录方式，请选择其他方式。',
+  },
   'auth.failure.PREMIUM_ORGANIZATION_UNKNOWN': {
     en: 'No organisation was found for this address. Check it, or ask your administrator for the sign-in domain.',
     zh: '未找到该地址对应的组织。请检查输入，或向管理员索取登录域名。',
   },
   'auth.failure.PREMIUM_ACCOUNT_BASE_MISSING': {
-    en: 'Enter your work e-mail or your organisation’s sign-in domain.',
+    en: 'Enter your work email or your organisation’s sign-in domain.',
     zh: '请输入工作邮箱或组织的登录域名。',
   },
   'auth.failure.NETWORK': {

@@ -94,6 +94,10 @@ export const connectorScreenTexts = {
     en: 'After the installation, you sign in to {name} in your browser.',
     zh: '安装后，请在浏览器中登录 {name}。',
   },
+  'connectors.market.connecting': {
+    en: 'The first time, this can take a minute.',
+    zh: '首次连接可能需要一分钟。',
+  },
   'connectors.market.ready': {
     en: 'The agent can use it from now on. Just ask in a task.',
     zh: '助手现在就可以使用它，在任务中直接提出需求即可。',

@@ -2,6 +2,9 @@ import type { Texts } from '../texts.ts';
 
 /** Texts that the main process shows outside its windows. */
 export const desktopTexts = {
+  'menuLinks.helpDocs': { en: 'Help', zh: '帮助文档' },
+  'menuLinks.newUserGuide': { en: 'Getting started', zh: '新手指南' },
+  'menuLinks.aboutUs': { en: 'About us', zh: '关于我们' },
   'desktop.fileAccess.denied': {
     en: 'macOS denied access to this file.',
     zh: 'macOS 拒绝了对此文件的访问。',
@@ -102,4 +105,9 @@ export const desktopTexts = {
     zh: '未能完成，打开任务查看原因。',
   },
   'notification.waiting': { en: 'Needs your answer', zh: '需要您回复' },
+  'notification.diskSpace.title': { en: 'The disk is nearly full', zh: '磁盘空间即将用尽' },
+  'notification.diskSpace.message': {
+    en: 'Only {megabytes} MB are free. Free up some space, or your tasks can no longer be saved.',
+    zh: '仅剩 {megabytes} MB 可用空间。请清理磁盘，否则将无法保存您的任务。',
+  },
 } satisfies Texts;

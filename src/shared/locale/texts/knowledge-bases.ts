@@ -3,6 +3,15 @@ import type { Texts } from '../texts.ts';
 /** The texts outside the screen. */
 export const knowledgeBaseTexts = {
   'knowledgeBase.title': { en: 'Knowledge bases', zh: '知识库' },
+  'chat.step.searchKnowledgeBase': { en: 'Searched the knowledge bases', zh: '已检索知识库' },
+  'chat.step.searchKnowledgeBase.now': {
+    en: 'Searching the knowledge bases',
+    zh: '正在检索知识库',
+  },
+  'chat.step.searchKnowledgeBase.request': {
+    en: 'Search the knowledge bases',
+    zh: '检索知识库',
+  },
 } satisfies Texts;
 
 export const knowledgeBaseScreenTexts = {
@@ -209,16 +218,6 @@ export const knowledgeBaseScreenTexts = {
   'knowledgeBase.membersDialog.errorDuplicateMember': {
     en: 'This person is a member already.',
     zh: '此人已经是成员。',
-  },
-
-  'chat.step.searchKnowledgeBase': { en: 'Searched the knowledge bases', zh: '已检索知识库' },
-  'chat.step.searchKnowledgeBase.now': {
-    en: 'Searching the knowledge bases',
-    zh: '正在检索知识库',
-  },
-  'chat.step.searchKnowledgeBase.request': {
-    en: 'Search the knowledge bases',
-    zh: '检索知识库',
   },
 
   'rovodize.aiSlides.workspace.templateEmpty': { en: 'No template applied', zh: '未应用模板' },

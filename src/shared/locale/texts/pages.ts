@@ -2,7 +2,7 @@ import type { Texts } from '../texts.ts';
 
 /** Texts that every page uses. */
 export const pagesTexts = {
-  'design.notices': { en: 'Notifications', zh: '通知' },
+  'notification.toastRegionLabel': { en: 'Notifications', zh: '通知' },
   'design.copy': { en: 'Copy', zh: '复制' },
   'design.copied': { en: 'Copied', zh: '已复制' },
   'design.loading': { en: 'Loading', zh: '加载中' },

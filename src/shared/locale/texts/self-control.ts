@@ -56,6 +56,18 @@ export const selfControlTexts = {
     en: 'What agents may do without asking',
     zh: '助手无需询问即可执行的操作',
   },
+  'devizovev-connector.settings.memory.desc': {
+    en: 'What agents remember about the user',
+    zh: '助手记住的用户信息',
+  },
+  'devizovev-connector.settings.security.desc': {
+    en: 'Protection of secrets and files',
+    zh: '机密信息和文件保护',
+  },
+  'devizovev-connector.settings.webSearch.desc': {
+    en: 'The service with which agents search the web',
+    zh: '助手用于搜索网页的服务',
+  },
   'devizovev-connector.settings.about.desc': { en: 'Version and licences', zh: '版本和许可' },
   'devizovev-connector.settings.vm.title': { en: 'Virtual machine', zh: '虚拟机' },
   'devizovev-connector.settings.vm.desc': {

@@ -11,6 +11,12 @@ export const viewerTexts = {
   'panel.closeTab': { en: 'Close tab', zh: '关闭标签页' },
   'panel.maximize': { en: 'Expand the panel', zh: '展开面板' },
   'panel.restore': { en: 'Show the conversation too', zh: '同时显示对话' },
+  'panel.back': { en: 'Conversation', zh: '对话' },
+  'panel.question': {
+    en: 'The agent is waiting for your answer.',
+    zh: '助手正在等待你的答复。',
+  },
+  'panel.question.show': { en: 'Show', zh: '显示' },
   'fileTree.title': { en: 'Files', zh: '文件' },
   'fileTree.label': { en: 'Files of this task', zh: '此任务的文件' },
   'fileTree.showHidden': { en: 'Show hidden files', zh: '显示隐藏文件' },

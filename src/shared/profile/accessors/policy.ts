@@ -84,6 +84,8 @@ export function policyAccessors(profile: ProfileState) {
     mediaGenerationGateway: () =>
       profile.effective?.agent?.policy?.mediaGenerationGateway ?? 'maas-v1',
     mediaGeneration: () => profile.effective?.mediaGeneration?.policy,
+    /** Returns the model that each kind of media is pinned to, if any. */
+    mediaGenerationModels: () => profile.effective?.agent?.policy?.mediaGenerationModels,
     network: () => profile.effective?.network?.policy,
     upgradeAutoCheck: () => profile.effective?.upgrade?.policy?.autoCheck,
     upgradeDedicatedNotifyIntervalSecs: () =>

@@ -8,6 +8,7 @@ import type { ProfileRuntime } from '../runtime-schema.ts';
 import { isHttpsUrl, isHttpUrl } from '../urls.ts';
 
 type Module = keyof ProfileRuntime;
+type ScreenModule = 'homepage' | 'settings' | 'sidebar' | 'usage' | 'userProfile';
 type Concern = 'visibility' | 'text' | 'sources' | 'links';
 type SystemViewOverrides = NonNullable<
   NonNullable<ProfileRuntime['sidebar']>['systemViewOverrides']
@@ -47,6 +48,10 @@ export function screenAccessors(profile: ProfileState) {
     isEnabled: (module: Module, key: string): boolean => entry(module, key)?.enabled ?? true,
     /** Returns true only if the profile shows the entry explicitly. */
     isVisibleOptIn: (module: Module, key: string): boolean => entry(module, key)?.visible === true,
+    listHidden: (module: ScreenModule): string[] =>
+      Object.keys(profile.effective?.[module]?.visibility ?? {}).filter(
+        (key) => !ui.isVisible(module, key),
+      ),
   };
 
   const homepageText = (name: 'greeting' | 'prompt', language: string): string | undefined => {

@@ -1,8 +1,8 @@
 import * as z from 'zod';
-import { isLoopbackHost } from '#main/lib/network/private-address.ts';
 import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
 import { type ModelApiFormat, modelApiUrl } from '#shared/model-api/model-api-format.ts';
 import type { ModelValidationFailure } from '#shared/models/custom-models.ts';
+import { completeWebAddress } from '#shared/web-address.ts';
 
 export interface ServerAccess {
   url: string;
@@ -20,13 +20,12 @@ const modelListSchema = z.object({ data: z.array(z.object({ id: z.string() })) }
 
 /** Adds a missing scheme. Returns undefined unless the result is a web address without credentials. */
 export function normalizeServerAddress(address: string): string | undefined {
-  const hasScheme = /^[a-z][\w+.-]*:\/\//i.test(address);
-  const text = hasScheme ? address : `https://${address}`;
+  const text = completeWebAddress(address);
   if (!URL.canParse(text)) return undefined;
-  const { protocol, hostname, username, password } = new URL(text);
+  const { protocol, username, password } = new URL(text);
   // The address is stored and shown unencrypted, so it must not hold a password.
   if (!['http:', 'https:'].includes(protocol) || username || password) return undefined;
-  return !hasScheme && isLoopbackHost(hostname) ? `http://${address}` : text;
+  return text;
 }
 
 /** Returns the names of the server's models. Many servers have no list, so any failure gives an empty one. */

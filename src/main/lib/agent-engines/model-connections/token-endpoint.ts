@@ -1,8 +1,8 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { sha256Hex } from '#main/lib/system/digest.ts';
+import { isSameSecret } from '#main/lib/system/digest.ts';
 import { errorName } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
@@ -60,7 +60,7 @@ export class TokenEndpointServer {
     const [path, query] = (request.url ?? '').split('?');
     if (request.method !== 'GET' || path !== tokenPath) return send(reply, 404);
     const [presented = ''] = request.headersDistinct[authHeader] ?? [];
-    if (!timingSafeEqual(Buffer.from(sha256Hex(presented)), Buffer.from(sha256Hex(authToken)))) {
+    if (!isSameSecret(authToken, presented)) {
       log.warn('Rejected unauthenticated token request');
       return send(reply, 401);
     }

@@ -3,6 +3,7 @@ import { getLanguage } from '#main/lib/desktop/language.ts';
 import { findConfiguredModelName } from '#main/lib/remote-config/client-config/adapters/model-texts.ts';
 import { isRecord } from '#shared/json.ts';
 import type { ListedModel } from '#shared/models/model-list.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import { type ReasoningEffort, reasoningEfforts } from '#shared/models/session-route.ts';
 import { type ModelExecutionDefinition, parseExecution, parseLimits } from './model-execution.ts';
 import { readModelDiscount } from './model-promotion.ts';
@@ -113,7 +114,8 @@ export function toListedModel(model: CatalogModel): ListedModel {
     contextWindow,
     thinkingLevels: [...thinkingPolicy.efforts.keys()],
     defaultThinkingLevel: thinkingPolicy.defaultLevel,
-    ...readModelDiscount(rawServerModel, Date.now()),
+    ...(!AppProfile.policy.flagWhenReady('models.catalog.hidePriceFactor') &&
+      readModelDiscount(rawServerModel, Date.now())),
   };
 }
 

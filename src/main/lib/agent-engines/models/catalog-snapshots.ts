@@ -17,6 +17,8 @@ export interface CatalogSnapshotsDeps {
   fileOf: (identityKey: string, cacheKey: string) => string;
   /** Returns true if an empty list from the server replaces the cached one. */
   mayBecomeEmpty: () => boolean;
+  /** Returns true if the server is asked first after every sign-in, however new the cached list is. */
+  startsWithLiveRead?: () => boolean;
   /** Called after every successful refresh. */
   onRefreshed: (modelCount: number) => void;
   log: CategoryLogger;
@@ -56,6 +58,7 @@ export class CatalogSnapshots {
   readonly #deps: CatalogSnapshotsDeps;
   readonly #snapshots = new Map<string, ModelCatalogSnapshot>();
   readonly #refreshes = new SingleFlight<string, ModelCatalogSnapshot>();
+  readonly #startedLive = new Set<string>();
 
   constructor(context: CatalogContext, deps: CatalogSnapshotsDeps) {
     this.#context = context;
@@ -74,9 +77,10 @@ export class CatalogSnapshots {
   /** The snapshot still includes the models that the organisation does not allow. */
   async read(options: CatalogReadOptions): Promise<ModelCatalogSnapshot> {
     const { signal, forceRefresh } = options;
-    const strategy = forceRefresh ? 'live' : (options.strategy ?? 'cache');
     signal?.throwIfAborted();
     const target = this.#captureTarget(options);
+    const isLive = forceRefresh || this.#mustStartLive(target);
+    const strategy = isLive ? 'live' : (options.strategy ?? 'cache');
     const known = await this.#findKnown(target);
     signal?.throwIfAborted();
     this.#context.assertCurrent(target.generation);
@@ -98,6 +102,13 @@ export class CatalogSnapshots {
       if (!stale) throw error;
       return stale;
     }
+  }
+
+  #mustStartLive(target: Target): boolean {
+    const key = refreshKeyOf(target);
+    if (!this.#deps.startsWithLiveRead?.() || this.#startedLive.has(key)) return false;
+    this.#startedLive.add(key);
+    return true;
   }
 
   async #refresh(target: Target): Promise<ModelCatalogSnapshot> {

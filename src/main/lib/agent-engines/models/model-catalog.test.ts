@@ -144,6 +144,16 @@ test('serves the stored catalogue offline', async () => {
   expect(unavailableDetails).toEqual({ reason: 'model_catalog_identity_not_calibrated' });
 });
 
+test('asks the server once after each start if the organisation wants that', async () => {
+  const { catalog, openCatalog, refreshes } = await createTestEngines();
+  await catalog.listModels();
+  const careful = openCatalog({ startsWithLiveRead: () => true });
+  await careful.listModels();
+  await careful.listModels();
+  await openCatalog().listModels();
+  expect(refreshes).toHaveLength(2);
+});
+
 test('a remote session route meets the request or is marked unsupported', async () => {
   const { catalog } = await createTestEngines();
   const ask = catalog.resolveNewRemoteSessionRoute.bind(catalog);

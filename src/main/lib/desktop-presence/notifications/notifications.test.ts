@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { NotificationRequest } from '#main/lib/desktop/notifications/activation-uri.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -9,6 +9,7 @@ import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
+import { startDiskSpaceMonitor } from './disk-space-monitor.ts';
 import { resolveDesktopNotificationSession } from './notified-session.ts';
 import { TaskNotifier } from './task-notifier.ts';
 
@@ -86,4 +87,21 @@ it('finds the task of a session, unless it is gone or belongs to somebody else',
     }
     expect(() => resolve(foreign)).toThrow('IDENTITY_OWNER_MISMATCH');
   });
+});
+
+it('warns of a full disk once each time that it fills up', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const free = [1500, 900, undefined, 800];
+  const warnings: number[] = [];
+  const stop = startDiskSpaceMonitor({
+    async findLow() {
+      const megabytes = free.shift();
+      return megabytes ? [{ volumeLabel: '/', availableBytes: megabytes * 1024 ** 2 }] : [];
+    },
+    warn: (megabytesLeft) => void warnings.push(megabytesLeft),
+  });
+  await vi.advanceTimersByTimeAsync(60 * 60_000);
+  stop();
+  expect(warnings).toEqual([1500, 800]);
 });

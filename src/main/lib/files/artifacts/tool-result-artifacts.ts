@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { lookup } from 'mime-types';
+import { lookupMimeType } from '#main/lib/system/lookup-mime-type.ts';
 import {
   isAbsoluteArtifactPath,
   resolveExplicitArtifactPath,
@@ -69,7 +69,7 @@ export function toToolArtifact(
   const { reference, disposition = 'discovered', metadata } = candidate;
   const file = resolveExplicitArtifactPath(reference);
   if (file === null && !isSafeArtifactLinkUrl(reference)) return undefined;
-  const mimeType = candidate.mimeType ?? (lookup(file ?? '') || undefined);
+  const mimeType = candidate.mimeType ?? lookupMimeType(file ?? '');
   const fileName = candidate.fileName ?? (file === null ? undefined : path.basename(file));
   return {
     artifactId: `${toolCallId}:artifact:${position}`,

@@ -10,8 +10,6 @@ interface Deps {
   identities: PageIdentities;
   opening: TabOpening;
   requests: PageRequests;
-  /** Tells for a document's own tabs which files the document may open. */
-  fileGrants: WeakMap<InAppBrowserTab, (file: string) => Promise<string>>;
   toLocalFile: (subChatId: string, filePath: string) => LocalFile;
   isCurrent: (tab: InAppBrowserTab) => boolean;
   findWindow: (id: number) => BrowserWindow | undefined;
@@ -24,7 +22,7 @@ export async function openLocalDocumentLink(
   url: string,
   deps: Deps,
 ): Promise<void> {
-  const { documents, identities, opening, requests, fileGrants, toLocalFile } = deps;
+  const { documents, identities, opening, requests, toLocalFile } = deps;
   if (!('subChatId' in tab) || !deps.isCurrent(tab)) return;
   const partition = deps.getPartition(tab);
   const filePath = partition && documents.resolveResource(url, partition);
@@ -32,7 +30,7 @@ export async function openLocalDocumentLink(
   const { subChatId } = tab;
   const window = deps.findWindow(tab.windowId);
   await identities.runWithPageIdentity(tab, async () => {
-    const authorize = fileGrants.get(tab);
+    const authorize = tab.localFile?.authorizeResource;
     if (authorize) {
       const request = { scopeId: subChatId, filePath };
       const isCurrent = (): boolean => deps.isCurrent(tab);

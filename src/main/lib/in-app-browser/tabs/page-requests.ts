@@ -6,7 +6,7 @@ import { isHtmlPath } from '../restore/restore-entry.ts';
 import type { BrowserContentScopeRegistry } from './content-scopes.ts';
 import { fail, scopeUnavailable } from './failures.ts';
 import type { OpenTabResult, TabOpening } from './tab-opening.ts';
-import type { BrowserWindow, InAppBrowserTab } from './tab-record.ts';
+import type { BrowserWindow } from './tab-record.ts';
 
 /** The form that a page sends to the window that it opens. */
 export interface BrowserFormBody {
@@ -34,8 +34,6 @@ export interface DocumentFileRequest {
 interface Deps {
   opening: TabOpening;
   scopes: BrowserContentScopeRegistry;
-  /** Tells which files the document of a tab may open. */
-  fileGrants: WeakMap<InAppBrowserTab, (file: string) => Promise<string>>;
 }
 
 const sourceHasChanged = fail('page_destroyed', 'Browser source page changed');
@@ -85,7 +83,7 @@ export class PageRequests {
     isCurrent: () => boolean,
     authorize: (file: string) => Promise<string>,
   ): Promise<OpenTabResult> {
-    const { opening, scopes, fileGrants } = this.#deps;
+    const { opening, scopes } = this.#deps;
     if (!window || !scopes.allows(scopeId, window.id)) return scopeUnavailable;
     if (!isCurrent()) return documentHasChanged;
     try {
@@ -95,10 +93,9 @@ export class PageRequests {
       }
       if (!isCurrent()) return documentHasChanged;
       const request = { subChatId: scopeId, description, activate: true };
-      const localFile = { filePath: file, verifyAccess: authorize };
+      const localFile = { filePath: file, verifyAccess: authorize, authorizeResource: authorize };
       return await opening.createInAppBrowserTab(request, window, localFile, {
         current: isCurrent,
-        onCreated: (tab) => fileGrants.set(tab, authorize),
       });
     } catch {
       return fail('access_denied', 'The local HTML file is not available to this document');

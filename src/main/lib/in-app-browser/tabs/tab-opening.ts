@@ -41,8 +41,6 @@ export interface OpenTabOptions {
   cloudSource?: BrowserTaskSource;
   /** The window that a page opened, which becomes the tab's guest. */
   adopt?: (slot: string) => Promise<Guest>;
-  /** Runs before anybody else sees the tab. */
-  onCreated?: (tab: InAppBrowserTab) => void;
   /** The tab belongs to this window only and is not saved. */
   isWindowLocal?: boolean;
 }
@@ -116,7 +114,6 @@ export class TabOpening {
     identities.bind(tab, capturePageIdentityLease(), source);
     if (managed) managedPages.manage(tab, managed);
     if (isWindowLocal) windowLocalTabs.add(tab);
-    options.onCreated?.(tab);
     if ('cloudSource' in tab) events.cloudWindows.set(getInAppBrowserSessionKey(tab), window.id);
     tabs.add(tab);
     const state = tabs.session(tab);

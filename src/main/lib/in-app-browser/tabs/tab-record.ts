@@ -11,6 +11,8 @@ export interface LocalFile {
   filePath: string;
   /** Returns the real path of the document or of a file that it loads. Throws if the tab may not read it. */
   verifyAccess: (file: string) => Promise<string>;
+  /** Set if another document opened this one. Works like `verifyAccess`, for the documents that this one links to. */
+  authorizeResource?: (file: string) => Promise<string>;
   /** Where the guest loads the document, once it has been served. */
   address?: string;
   /** Stops serving the document. */

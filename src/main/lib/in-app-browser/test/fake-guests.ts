@@ -24,6 +24,7 @@ export class FakeGuest implements Guest {
   title = '';
   isLoading = false;
   isClosed = false;
+  isInspected = false;
   canGoBack = false;
   canGoForward = false;
   /** Keeps loads from finishing. */
@@ -41,6 +42,7 @@ export class FakeGuest implements Guest {
     favicon: new Emitter<string | null>(),
     leaveAnswered: new Emitter<{ hasLeft: boolean }>(),
     crashed: new Emitter(),
+    unresponsive: new Emitter(),
     closed: new Emitter(),
     newWindow: new Emitter<GuestWindowRequest>(),
   };
@@ -54,6 +56,7 @@ export class FakeGuest implements Guest {
   readonly onFavicon = this.events.favicon.on;
   readonly onLeaveAnswered = this.events.leaveAnswered.on;
   readonly onCrashed = this.events.crashed.on;
+  readonly onUnresponsive = this.events.unresponsive.on;
   readonly onClosed = this.events.closed.on;
   readonly onNewWindow = this.events.newWindow.on;
   readonly #deciders = new Set<(navigation: GuestNavigation) => 'allow' | 'block'>();
@@ -63,6 +66,14 @@ export class FakeGuest implements Guest {
     this.slot = slot;
     this.partition = partition;
     this.address = url;
+  }
+
+  async openDevTools(): Promise<void> {
+    this.isInspected = true;
+  }
+
+  closeDevTools(): void {
+    this.isInspected = false;
   }
 
   /** What a click on a link does. Returns whether the page may go there. */

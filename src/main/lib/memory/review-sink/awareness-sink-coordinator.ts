@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { t } from '#main/lib/desktop/language.ts';
-import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
+import { getMessageById, getToolNames } from '#main/lib/data/messages/message-lookups.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { CodedError, errorName } from '#shared/errors.ts';
 import { extractVisibleText } from '#shared/messages/hidden-context.ts';
-import { isToolPart } from '#shared/messages/message-accumulator.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import { isAwarenessEffectivelyEnabled } from '../awareness-settings.ts';
 import type { MemoryModels } from '../background-model.ts';
@@ -166,9 +165,8 @@ export class AwarenessSinkCoordinator {
 
 function readTurnFacts({ subChatId, inputIds, sourceTurnId }: CompletedTurn): TurnFacts {
   const said = inputIds.map((id) => extractVisibleText(getMessageById(subChatId, id)?.parts ?? []));
-  const answer = getMessageById(subChatId, sourceTurnId)?.parts ?? [];
   return {
     textLength: said.join('').length,
-    toolNames: answer.filter(isToolPart).map(({ toolName }) => toolName),
+    toolNames: getToolNames(subChatId, sourceTurnId),
   };
 }

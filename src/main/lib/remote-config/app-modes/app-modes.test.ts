@@ -3,11 +3,16 @@ import { describe, expect, it } from 'vitest';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import type { AccessSwitches } from '#shared/industry-editions/records.ts';
 import { silentLogger } from '#shared/logger.ts';
+import { AppProfileFacade } from '#shared/profile/app-profile.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import type { ProfileRuntime } from '#shared/profile/runtime-schema.ts';
 import type { ModuleRefreshReceipt } from '../client-config/lanes/receipts.ts';
 import { createTestOverrideService } from '../test/override-service.ts';
 import type { AccountResponse } from './account-api.ts';
 import { AppModes } from './app-modes.ts';
+import { listMenuLinks } from './menu-links.ts';
 import { AppModeRemote, unwrapAppModeRemoteResponse } from './remote-profile.ts';
+import { readWindowLayout } from './window-layout.ts';
 
 const edition = { tier: 'enterpriseStandard', deployment: 'saas' } as const;
 const scope = { sourceId: 'any', accountId: 'ann', orgId: 'harbour', sourceAuthorityKey: 'key' };
@@ -48,6 +53,61 @@ async function signIn(stored?: AccessSwitches) {
   };
   return { modes, overrides, profile, server, requests, refreshes, answer };
 }
+
+describe('the layout of the window', () => {
+  const withRuntime = (runtime: ProfileRuntime): AppProfileFacade => {
+    const profile = new AppProfileFacade();
+    profile.bootstrap({ ...profileDefinition, runtime });
+    return profile;
+  };
+
+  it('offers the known links that an organisation has set, and none that it hides', () => {
+    const items = [
+      { id: 'custom-menu-1', visible: true, name: 'Handbook', url: 'https://desk.test/' },
+      { id: 'aboutUs', visible: true },
+      { id: 'newUserGuide', visible: false },
+    ];
+    const links = { helpDocs: 'https://help.test/', newUserGuide: 'https://guide.test/' };
+    const list = (userMenu: ProfileRuntime['userMenu']) =>
+      listMenuLinks(withRuntime({ userMenu })).map(({ name }) => name);
+    expect(list({ items, links })).toEqual(['Handbook', 'About us', 'Help']);
+    expect(list({ items, links: { aboutUs: false } })).toEqual(['Handbook']);
+    const visibility = { 'custom-menu-1': { visible: false } };
+    expect(list({ items, links, visibility })).toEqual(['About us', 'Help']);
+    expect(list({})).toEqual([]);
+  });
+
+  it('follows what the package sets, not only what the account’s server sends', () => {
+    const wiki = {
+      id: 'wiki',
+      name: 'Wiki',
+      icon: 'book',
+      kind: 'item',
+      embeddedApp: { route: 'wiki', web: { kind: 'online', url: 'https://wiki.test/' } },
+    } as const;
+    const layout = readWindowLayout(
+      'en',
+      withRuntime({
+        settings: { visibility: { network: { visible: false }, about: { visible: true } } },
+        plugins: { policy: { forceAllowPersonalUpload: true } },
+        sidebar: {
+          text: { cron: 'Plans', cronZhCN: '计划', skillsEn: 'Know-how' },
+          navigation: { items: [wiki, { ...wiki, kind: 'group', children: [wiki] }] },
+        },
+        skills: { policy: { enterpriseMarketEmptyStatePresentation: 'legacy' } },
+      }),
+    );
+    expect(layout.hiddenEntries.settings).toEqual(['network']);
+    expect(layout.names).toMatchObject({ cron: 'Plans', skills: 'Know-how' });
+    const link = { name: 'Wiki', url: 'https://wiki.test/' };
+    expect(layout.links).toEqual([link, { ...link, group: 'Wiki' }]);
+    expect(layout.markets).toEqual({
+      isEnterpriseFirst: false,
+      alwaysAllowedUploads: { skill: false, plugin: true, connector: false },
+      emptyStates: { skills: 'legacy', plugins: 'standard' },
+    });
+  });
+});
 
 describe('the access policy', () => {
   const failure = (failureKind: 'transient' | 'authorization-rejected') =>

@@ -89,20 +89,24 @@ export class AppModes {
     await overrides.refreshModeContext();
   }
 
-  /** Returns the wording of the new task screen that the active mode or edition has of its own. */
+  /** Returns the wording of the new task screen that the active edition, mode or organisation has of its own. */
   async getHomeTexts(): Promise<{ prompt?: string; placeholder?: string }> {
     const { overrides, profile, getLanguage } = this.#deps;
-    if (profile.appModeId !== profile.defaultModeId) {
-      const language = getLanguage();
-      const placeholder = profile.chatInput.copy('normal', language);
-      return { prompt: profile.homepage.prompt(language), placeholder };
-    }
+    const language = getLanguage();
+    const own = {
+      prompt: profile.homepage.prompt(language) ?? profile.homepage.greeting(language),
+      placeholder: profile.chatInput.copy('normal', language),
+    };
+    if (profile.appModeId !== profile.defaultModeId) return own;
     const { snapshot } = overrides.getCurrentPayload();
     const code = snapshot.industryEditionSelection.selectedIndustryCode;
-    if (!code || code === profile.defaultModeId) return {};
+    if (!code || code === profile.defaultModeId) return own;
     this.#updateClientContext(snapshot);
     const [config] = await this.client.getIndustryEditionConfigs({ industryCodes: [code] });
-    return { prompt: config?.prompt, placeholder: config?.placeholder };
+    return {
+      prompt: config?.prompt ?? own.prompt,
+      placeholder: config?.placeholder ?? own.placeholder,
+    };
   }
 
   /** Builds the catalogue again from what the server last sent. Never rejects. */

@@ -1,4 +1,5 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
+import { useHiddenEntries } from '#renderer/platform/configuration/window-layout.ts';
 import { Status } from '#renderer/platform/design/status.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { avatarColors, useAvatarPreferences } from '#renderer/platform/identity/account-avatar.tsx';
@@ -27,7 +28,8 @@ export default function ProfileSection() {
   const status = useAccountStatus().data;
   const signedIn = reading.kind === 'known' ? reading.account : undefined;
   const user = resolveProfileUser(status, { id: signedIn?.userId, email: signedIn?.email });
-  const plan = status?.planName ?? user?.tier;
+  const hasPlan = !useHiddenEntries('userProfile').includes('subscription');
+  const plan = hasPlan && (status?.planName ?? user?.tier);
   return (
     <SettingsGroup>
       {user?.email && <SettingsRow title={t('profile.email')}>{user.email}</SettingsRow>}

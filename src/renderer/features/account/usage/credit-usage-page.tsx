@@ -1,5 +1,6 @@
 import { useMutation, useQuery, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
 import { useId, useState } from 'react';
+import { useHiddenEntries } from '#renderer/platform/configuration/window-layout.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
@@ -56,6 +57,7 @@ function PersonalTokenPlan(consolePages: { tokenPlanUrl?: string; tokenPlanPurch
 
 function OwnUsage() {
   const { auth } = useRpc();
+  const hiddenIds = useHiddenEntries('usage');
   const queryClient = useQueryClient();
   const usage = useQuery(auth.getUsage.queryOptions());
   useSubscription(auth.onUsage, undefined, {
@@ -70,7 +72,7 @@ function OwnUsage() {
     <>
       {usage.data.counted && <p className="mb-6 text-muted">{t('usage.intro')}</p>}
       <UsageFigures usage={usage.data} />
-      <UsageHistory />
+      {!hiddenIds.includes('detail') && <UsageHistory />}
     </>
   );
 }

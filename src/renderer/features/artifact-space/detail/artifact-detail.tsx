@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { ArrowLeft, ExternalLink } from 'lucide-react';
+import { ExternalLink } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import type { PreviewReference } from '#renderer/platform/annotations/reference.ts';
 import { useDraftReferences } from '#renderer/platform/annotations/use-draft-references.ts';
@@ -55,18 +55,18 @@ export function ArtifactDetail({
   }, [procedures, resourceType, resourceId]);
   return (
     <>
-      <MainHeader title={item?.name ?? t('artifactSpace.title')}>
+      <MainHeader
+        title={item?.name ?? t('artifactSpace.title')}
+        back={{
+          label: t('artifactSpace.back'),
+          onClick: () => mainNavigation.navigate({ type: 'artifact-space' }),
+        }}
+      >
         {item?.origin && (
           <Button kind="quiet" onClick={() => void actions.openArtifactSource(item)}>
             {t('artifactSpace.openSource')}
           </Button>
         )}
-        <Button
-          icon={ArrowLeft}
-          onClick={() => mainNavigation.navigate({ type: 'artifact-space' })}
-        >
-          {t('artifactSpace.back')}
-        </Button>
       </MainHeader>
       {item ? (
         <Preview item={item} focused={focused} />

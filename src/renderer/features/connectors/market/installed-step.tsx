@@ -40,6 +40,9 @@ function NextStep({ connector }: { connector: ConnectorState }) {
           </Button>
         )}
       </div>
+      {status === 'pending' && (
+        <p className="px-3.5 pb-3 text-small text-muted">{t('connectors.market.connecting')}</p>
+      )}
       {status === 'connected' && (
         <p className="px-3.5 pb-3 text-small text-muted">{t('connectors.market.ready')}</p>
       )}

@@ -1,5 +1,4 @@
-import { ArrowLeft, Ellipsis } from 'lucide-react';
-import { Button } from '#renderer/platform/design/button.tsx';
+import { Ellipsis } from 'lucide-react';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
@@ -45,6 +44,7 @@ export function NotebookView({ notebookId, featured, sourceId }: NotebookViewPro
     <>
       <MainHeader
         title={notebook?.title ?? t('knowledgeBase.title')}
+        back={{ label: t('knowledgeBase.back'), onClick: goHome }}
         menu={
           notebook &&
           actions.length > 0 && (
@@ -56,11 +56,7 @@ export function NotebookView({ notebookId, featured, sourceId }: NotebookViewPro
             </Menu>
           )
         }
-      >
-        <Button icon={ArrowLeft} onClick={goHome}>
-          {t('knowledgeBase.back')}
-        </Button>
-      </MainHeader>
+      />
       {detail.isPending && (
         <div className="mx-auto w-full max-w-[46rem] px-6 pt-2">
           <SkeletonLines label={t('design.loading')} />

@@ -1,7 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { ArrowLeft } from 'lucide-react';
 import { useState } from 'react';
-import { Button } from '#renderer/platform/design/button.tsx';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
@@ -34,11 +32,11 @@ export function SourceView(props: SourceViewProps) {
   const [mode, setMode] = useState<PreviewMode>('markdown');
   return (
     <>
-      <MainHeader title={displayNameOf(source)}>
+      <MainHeader
+        title={displayNameOf(source)}
+        back={{ label: t('knowledgeBase.documents'), onClick: onBack }}
+      >
         {source.sourceType !== 'link' && <PreviewModeToggle mode={mode} onChange={setMode} />}
-        <Button icon={ArrowLeft} onClick={onBack}>
-          {t('knowledgeBase.documents')}
-        </Button>
       </MainHeader>
       {mode === 'markdown' ? <SourceText {...props} /> : <OriginalFile {...props} />}
     </>

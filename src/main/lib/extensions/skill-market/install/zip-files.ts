@@ -1,13 +1,13 @@
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
-import { openPromise } from 'yauzl';
 import { decodeEntryFileName } from '#main/lib/system/zip-entry-names.ts';
 
 const maxTextBytes = 1024 * 1024;
 
 /** Returns the text of the archive's first file with that base name, or null if there is none. */
 export async function readFileFromZip(zipPath: string, baseName: string): Promise<string | null> {
-  const zip = await openPromise(zipPath);
+  const { default: yauzl } = await import('yauzl');
+  const zip = await yauzl.openPromise(zipPath);
   try {
     for await (const entry of zip.eachEntry()) {
       const name = decodeEntryFileName(entry).replaceAll('\\', '/');

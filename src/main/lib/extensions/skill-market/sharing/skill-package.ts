@@ -1,6 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
 import { buffer } from 'node:stream/consumers';
-import { ZipFile } from 'yazl';
 import { CodedError } from '#shared/errors.ts';
 import { collectPackageFiles } from '../install/package-files.ts';
 
@@ -14,7 +13,8 @@ const excludedPrefixes = ['.env', '~$'];
 
 /** Zips a skill for others. Leaves out links, files with secrets and what only this computer needs. */
 export async function packageSkillToZip(skillDir: string, rootName: string): Promise<Buffer> {
-  const zip = new ZipFile();
+  const { default: yazl } = await import('yazl');
+  const zip = new yazl.ZipFile();
   let total = 0;
   for (const { source, relative } of await collectPackageFiles(skillDir, false)) {
     const name = relative.replaceAll('\\', '/');

@@ -1,0 +1,71 @@
+import { AppProfile, type AppProfileFacade } from '#shared/profile/app-profile.ts';
+import { localizeProfileText } from '#shared/profile/navigation.ts';
+import { resolveLocaleGroup } from '#shared/profile/product.ts';
+import type { NavigationItem } from '#shared/profile/schema/navigation.ts';
+
+interface NavigationLink {
+  name: string;
+  url: string;
+  /** The name of the group that the link belongs to. */
+  group?: string;
+}
+
+/** Returns the web pages that an organisation adds to the sidebar. */
+function listNavigationLinks(profile: AppProfileFacade, language: string): NavigationLink[] {
+  const script = resolveLocaleGroup(language);
+  const nameOf = ({ name, nameI18n }: Pick<NavigationItem, 'name' | 'nameI18n'>): string =>
+    localizeProfileText(script, name, nameI18n);
+  const toLinks = (item: NavigationItem, group?: string): NavigationLink[] => {
+    const web = item.embeddedApp?.web;
+    const url = item.url ?? (web?.kind === 'online' ? web.url : undefined);
+    return url ? [{ name: nameOf(item), url, group }] : [];
+  };
+  return (profile.sidebar.navigation()?.items ?? []).flatMap((node) =>
+    node.kind === 'group'
+      ? node.children.flatMap((item) => toLinks(item, nameOf(node)))
+      : toLinks(node),
+  );
+}
+
+/** Returns the sidebar's names by entry. A text for one language has "ZhCN" or "En" behind its entry. */
+function readEntryNames(profile: AppProfileFacade, language: string): Record<string, string> {
+  const texts = profile.effective?.sidebar?.text ?? {};
+  const suffix = language.startsWith('zh') ? 'ZhCN' : 'En';
+  const own = Object.entries(texts)
+    .filter(([key]) => key.endsWith(suffix))
+    .map(([key, text]) => [key.slice(0, -suffix.length), text]);
+  return { ...texts, ...Object.fromEntries(own) };
+}
+
+/** Returns how the active mode and the account's profile arrange the window. */
+export function readWindowLayout(language: string, profile = AppProfile) {
+  const { chatInput, policy, sidebar, ui } = profile;
+  return {
+    order: sidebar.order(),
+    names: readEntryNames(profile, language),
+    hiddenIds: ui.listHidden('sidebar'),
+    links: listNavigationLinks(profile, language),
+    /** The entries that other screens hide. */
+    hiddenEntries: {
+      homepage: ui.listHidden('homepage'),
+      settings: ui.listHidden('settings'),
+      usage: ui.listHidden('usage'),
+      userProfile: ui.listHidden('userProfile'),
+    },
+    /** What the message box says while the agent works. */
+    busyPlaceholder: chatInput.copy('generating', language),
+    markets: {
+      isEnterpriseFirst: policy.flag('marketplace.enterpriseMarketTabFirst'),
+      /** The kinds that members may add themselves, whatever the market's own settings say. */
+      alwaysAllowedUploads: {
+        skill: false,
+        plugin: policy.flag('plugins.forceAllowPersonalUpload'),
+        connector: policy.flag('connectors.forceAllowPersonalUpload'),
+      },
+      emptyStates: {
+        skills: policy.enterpriseMarketEmptyStatePresentation('skills'),
+        plugins: policy.enterpriseMarketEmptyStatePresentation('plugins'),
+      },
+    },
+  };
+}
