@@ -94,9 +94,10 @@ function ask(port: number, options: RequestOptions, body?: string): Promise<numb
   return new Promise((resolve) => {
     const asked = request({ host: '127.0.0.1', port, agent: false, ...options });
     const settle = ({ statusCode = 0, headers }: IncomingMessage): void => {
-      // A site's page learns nothing from a preflight request that does not admit it.
+      // A site's page learns nothing from a preflight request that does not admit it. Port 17373 tells the browser
+      // extension with an empty answer that the application runs.
       const isEmpty =
-        options.method === 'OPTIONS' &&
+        (options.method === 'OPTIONS' || statusCode === 204) &&
         !/evil|\*/.test(headers['access-control-allow-origin'] ?? '');
       resolve(statusCode >= 400 || isEmpty ? 0 : statusCode);
       asked.destroy();

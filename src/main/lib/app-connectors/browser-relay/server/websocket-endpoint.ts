@@ -36,7 +36,9 @@ export class WebSocketEndpoint {
   constructor(deps: Deps) {
     this.#deps = deps;
     // The extension asks whether the application runs before it tries to connect.
-    this.#http = createServer((_request, response) => response.writeHead(204).end());
+    this.#http = createServer((request, response) =>
+      response.writeHead(hasLocalHost(request) ? 204 : 403).end(),
+    );
     this.#http.on('upgrade', (request, socket, head) => {
       const { origin = '' } = request.headers;
       if (!deps.allowedOrigins.includes(origin) || !hasLocalHost(request)) {
