@@ -45,16 +45,16 @@ it('follows the command of a market plugin with its skill and its connector', as
 
 it('offers a skill of the market to the agent until it is removed', async () => {
   await skills.installMarket.mutate({ folderName: 'clear-email' });
-  expect(await skills.listMarket.query({ keyword: 'e-mail' })).toMatchObject({
+  expect(await skills.listMarket.query({ keyword: 'email' })).toMatchObject({
     skills: [{ id: 'clear-email', installed: true, hasUpdate: false }],
     isOffline: false,
   });
   await device.control('answers', [
     { toolCalls: [{ name: 'Skill', input: { skill: 'clear-email' } }] },
-    { text: 'Here is your e-mail' },
+    { text: 'Here is your email' },
   ]);
   await person.startTask('Remind Lindner of the offer');
-  await person.sees('Here is your e-mail');
+  await person.sees('Here is your email');
 
   const { shareId } = await skills.shareSkill.mutate({ folderName: 'clear-email' });
   await skills.deleteUserSkill.mutate({ folderName: 'clear-email' });
