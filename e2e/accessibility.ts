@@ -4,6 +4,8 @@ import { expect } from 'vitest';
 
 /** Runs axe-core on what the page shows now, and fails the test on serious or critical violations. */
 export async function expectAccessible(page: Page, screenName: string): Promise<void> {
+  // A message that begins to fade out during the check would seem too pale.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
   // Evaluated, because the page's content security policy blocks injected script tags.
   if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source);
   const violations = await page.evaluate(async () => {
