@@ -4,20 +4,23 @@ import { expect } from 'vitest';
 
 /** Runs axe-core on what the page shows now, and fails the test on serious or critical violations. */
 export async function expectAccessible(page: Page, screenName: string): Promise<void> {
-  // A message that begins to fade out during the check would seem too pale.
-  await page.emulateMedia({ reducedMotion: 'reduce' });
   // Evaluated, because the page's content security policy blocks injected script tags.
   if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source);
   const violations = await page.evaluate(async () => {
-    // Contrast is measured wrongly while something fades in. Spinners never finish.
-    const fading = document
-      .getAnimations()
-      .filter(({ effect }) => effect?.getTiming().iterations === 1);
-    // One whose element was removed meanwhile may never finish.
-    const timeLimit = new Promise((resolve) => setTimeout(resolve, 2000));
-    await Promise.race([Promise.allSettled(fading.map(({ finished }) => finished)), timeLimit]);
+    const { run } = (window as unknown as { axe: typeof axe }).axe;
     const rules = { 'label-content-name-mismatch': { enabled: true } };
-    return (await (window as unknown as { axe: typeof axe }).axe.run({ rules })).violations;
+    // Spinners never finish.
+    const findFading = () =>
+      document.getAnimations().filter(({ effect }) => effect?.getTiming().iterations === 1);
+    for (let attempt = 1; ; attempt++) {
+      // One whose element was removed meanwhile may never finish.
+      const timeLimit = new Promise((resolve) => setTimeout(resolve, 2000));
+      const settled = Promise.allSettled(findFading().map(({ finished }) => finished));
+      await Promise.race([settled, timeLimit]);
+      const found = (await run({ rules })).violations;
+      // Contrast is measured wrongly while something fades, such as a message whose time is over.
+      if (found.length === 0 || findFading().length === 0 || attempt === 3) return found;
+    }
   });
   const problems = violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')

@@ -10,6 +10,9 @@ const slowest = [
   'e2e/engine-processes.e2e.ts',
   'e2e/viewers.e2e.ts',
   'src/main/lib/agent-engines/acp/real-engines.test.ts',
+  'src/office/xlsx/xlsx.test.ts',
+  'src/office/docx/docx.test.ts',
+  'src/office/pptx/pptx.test.ts',
 ];
 
 /** Starts the slowest files first. One that started last would run alone, while the other workers have nothing to do. */
