@@ -4,6 +4,7 @@ import path from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { errorName } from '#shared/errors.ts';
 import { htmlToText } from '#shared/html-text.ts';
+import { importPdfReader } from '#shared/import-pdf-reader.ts';
 import type { Section, SourceFailure } from '#shared/knowledge-bases/records.ts';
 import { InputError } from '../../../src/office/common/input-error.ts';
 
@@ -97,7 +98,7 @@ export function splitAtHeadings(lines: readonly string[]): Section[] {
 async function readPdf(file: string): Promise<Section[]> {
   const { readPdfFile } = await import('../../../src/office/pdf/pdf-file.ts');
   const { readText: readPage } = await import('../../../src/office/pdf/read.ts');
-  const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs');
+  const { getDocument } = await importPdfReader();
   const library = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
   const loading = getDocument({
     data: readPdfFile(file),

@@ -3,7 +3,7 @@ import { createRequire } from 'node:module';
 import path from 'node:path';
 import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist';
 import { errorName } from '#shared/errors.ts';
-import { keepBuiltIns } from '#shared/keep-built-ins.ts';
+import { importPdfReader } from '#shared/import-pdf-reader.ts';
 import type { ImageBlock } from '#shared/model-api/messages.ts';
 import { toModelImage } from '../model/model-image.ts';
 import { maxResultLength } from '../session/output-store.ts';
@@ -33,7 +33,7 @@ export async function readPdf(
   call: ToolCall,
 ): Promise<ToolOutput> {
   if (size > maxFileBytes) throw new ToolError('The PDF is too large. Split it first');
-  const { getDocument } = await keepBuiltIns(importReader);
+  const { getDocument } = await importPdfReader();
   const library = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
   const loading = getDocument({
     data: new Uint8Array(await readFile(file)),
@@ -53,12 +53,6 @@ export async function readPdf(
   } finally {
     await loading.destroy();
   }
-}
-
-async function importReader() {
-  // @ts-expect-error The worker has no types. The reader would import it later by itself.
-  await import('pdfjs-dist/legacy/build/pdf.worker.mjs');
-  return import('pdfjs-dist/legacy/build/pdf.mjs');
 }
 
 async function readPages(
