@@ -68,6 +68,18 @@ export function formatMessage(
   );
 }
 
+/** Returns a function that reads the table's texts in a given language, with their placeholders filled in. */
+export function createTranslate<Table extends Texts>(texts: Table) {
+  return <Key extends keyof Table & keyof Texts>(
+    language: string,
+    key: Key,
+    ...[values]: TextArgs<Table[Key]>
+  ): string => {
+    const textLanguage = toTextLanguage(language);
+    return formatMessage(textLanguage, texts[key]![textLanguage], values);
+  };
+}
+
 /** Extracts one language from a table. */
 export function toCatalog(texts: Texts, language: TextLanguage): Catalog {
   return Object.fromEntries(Object.entries(texts).map(([key, entry]) => [key, entry[language]]));

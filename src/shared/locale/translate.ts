@@ -1,11 +1,5 @@
 import { lazyPageTexts, pageTexts } from './page-texts.ts';
-import {
-  formatMessage,
-  toTextLanguage,
-  type PlainKeyOf,
-  type TextArgs,
-  type TranslatorOf,
-} from './texts.ts';
+import { createTranslate, type PlainKeyOf, type TextArgs, type TranslatorOf } from './texts.ts';
 import { accountConfirmationTexts } from './texts/account-confirmations.ts';
 import { agentTexts } from './texts/agent.ts';
 import { channelsCoreTexts } from './texts/channels-core.ts';
@@ -65,14 +59,7 @@ export type TextKey = PlainKeyOf<AllTexts>;
 export type Translator = TranslatorOf<AllTexts>;
 
 /** Returns a text in the given language, with its placeholders filled in. */
-export function translate<Key extends keyof AllTexts>(
-  language: string,
-  key: Key,
-  ...[values]: TextArgs<AllTexts[Key]>
-): string {
-  const textLanguage = toTextLanguage(language);
-  return formatMessage(textLanguage, texts[key][textLanguage], values);
-}
+export const translate = createTranslate(texts);
 
 /** Binds `translate` to a language, or to a function that returns the current one. */
 export function createTranslator(language: string | (() => string)): Translator {

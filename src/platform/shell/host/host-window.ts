@@ -10,7 +10,7 @@ import type { NativeWindow, NativeWindows } from './native-window.ts';
 type ClosingHandler = () => boolean | Promise<boolean>;
 
 /** Each look wakes the browser and this process, which adds up in an idle window. */
-const lookInterval = 5000;
+const lookIntervalMs = 5000;
 
 export interface WindowParts extends PageParts {
   nativeWindows: NativeWindows;
@@ -87,7 +87,7 @@ export class HostWindow implements ShellWindow {
     this.#watch = setInterval(() => {
       void this.#pollBounds();
       void this.page.checkForHang().catch(ignoreGone);
-    }, lookInterval).unref();
+    }, lookIntervalMs).unref();
     if (this.#place.state !== 'normal') await frame.setState(this.#place.state);
     const native = await this.#applyStyle(frame);
     await this.page.attach(frame);

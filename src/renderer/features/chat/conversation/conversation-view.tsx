@@ -1,13 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
-import {
-  useCallback,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-  type KeyboardEvent,
-  type ReactNode,
-} from 'react';
+import { useCallback, useEffect, useMemo, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { DraftAnnotations } from '#renderer/platform/annotations/draft-annotations.tsx';
 import { useOpenAnnotation } from '#renderer/platform/annotations/use-open-annotation.ts';
 import { Composer } from '#renderer/platform/composer/composer.tsx';
@@ -39,11 +31,10 @@ import { useAddFolder } from './use-add-folder.ts';
 import { Announcer } from './announcer.tsx';
 import { ChatModelMenu } from './chat-model-menu.tsx';
 import { ContextMeter } from './context-meter.tsx';
-import { FindBar } from './find-bar.tsx';
-import { MessageList } from './message-list.tsx';
 import { PinnedPlan } from './pinned-plan.tsx';
 import { PromptSuggestion } from './prompt-suggestion.tsx';
 import { QuoteButton } from './quote-button.tsx';
+import { SearchableMessageList } from './searchable-message-list.tsx';
 import type { SearchTarget } from './use-search-match.ts';
 import { useShortcut } from './use-shortcut.ts';
 import {
@@ -66,30 +57,6 @@ export function ConversationView({ chat, subChat, messageId, match }: Conversati
   const messages = useRef<VirtualListHandle>(null);
   const composer = useRef<HTMLTextAreaElement>(null);
   const typedReply = useRef<TypedReply>(null);
-  const findField = useRef<HTMLInputElement>(null);
-  const [isFinding, setIsFinding] = useState(false);
-  const [found, setFound] = useState<SearchTarget>();
-  const [searched, setSearched] = useState({ messageId, match });
-  if (searched.messageId !== messageId || searched.match !== match) {
-    // A result of the search over all tasks takes precedence over what was found here before.
-    setSearched({ messageId, match });
-    setFound(undefined);
-  }
-  useEffect(() => {
-    const find = (): void => {
-      setIsFinding(true);
-      findField.current?.focus();
-      findField.current?.select();
-    };
-    const details = { title: 'chat.find', shortcut: 'mod+f' } as const;
-    return commandRegistry.register(RENDERER_COMMANDS.CONVERSATION_FIND, find, details);
-  }, []);
-  const stopFinding = (): void => {
-    setIsFinding(false);
-    // The list stays where it is.
-    setFound({});
-    composer.current?.focus();
-  };
   const panel = useTaskPanel(chat.id);
   const showFile = useCallback(
     (path: string, name?: string) =>
@@ -121,15 +88,7 @@ export function ConversationView({ chat, subChat, messageId, match }: Conversati
   return (
     <ConversationContext value={place}>
       <FileLinksContext value={fileLinks}>
-        {isFinding && (
-          <FindBar
-            subChatId={subChat.id}
-            field={findField}
-            onFind={setFound}
-            onClose={stopFinding}
-          />
-        )}
-        <MessageList {...(found ?? { messageId, match })} />
+        <SearchableMessageList messageId={messageId} match={match} />
         <QuoteButton />
         <Announcer />
         {/* The card follows the last step directly, even when the conversation is short. */}
