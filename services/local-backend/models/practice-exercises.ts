@@ -56,10 +56,11 @@ export const exercises: Exercise[] = [
     },
   },
   {
-    pattern: /\b(?:list|files|folder)\b|列出|文件/i,
+    pattern: /^list\b|\b(?:files|folder)\b|列出|文件/i,
     answer: ({ text, outcomes: [listing] }) => {
       if (!listing) return listFolder();
       const entries = readPaths(listing.text);
+      if (entries.length === 0) return { text: text('practiceModel.folderEmpty') };
       const result = quote(entries.map(nameOf).join('\n'));
       return { text: text('practiceModel.filesListed', { count: entries.length, result }) };
     },

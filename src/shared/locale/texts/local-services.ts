@@ -102,9 +102,13 @@ Write one of these:
     zh: '命令已运行，输出如下：\n\n{result}',
   },
   'practiceModel.filesListed': {
-    en: 'This folder holds {count} files:\n\n{result}',
+    en: {
+      one: 'This folder holds one file:\n\n{result}',
+      other: 'This folder holds {count} files:\n\n{result}',
+    },
     zh: '这个文件夹中有 {count} 个文件：\n\n{result}',
   },
+  'practiceModel.folderEmpty': { en: 'This folder is empty.', zh: '这个文件夹是空的。' },
   'practiceModel.reportTitle': { en: 'Report about this folder', zh: '关于这个文件夹的报告' },
   'practiceModel.reportBody': {
     en: 'The folder holds {count} files:',
