@@ -1,14 +1,21 @@
 import { spawnSync } from 'node:child_process';
 import { parseArgs } from 'node:util';
+import { errorMessage } from '#shared/errors.ts';
 import { Random } from './torture/random.ts';
 import { accidents, Torture } from './torture/torture.ts';
 
 // People work with the built application, alone and through its schedules, connectors and chat apps, while its
 // processes are killed, the network is cut and the disk is full. Fails when anything is lost, doubled or left behind.
-// `node --import tsx bench/torture.ts [--kills 60] [--seed N] [--devices 4]`
+// `node --import tsx bench/torture.ts [--kills 60] [--seed N] [--devices 4] [--minutes 55]`
 
 const { values } = parseArgs({
-  options: { kills: { type: 'string' }, seed: { type: 'string' }, devices: { type: 'string' } },
+  options: {
+    kills: { type: 'string' },
+    seed: { type: 'string' },
+    devices: { type: 'string' },
+    // Ends the accidents early. The closing checks follow.
+    minutes: { type: 'string' },
+  },
 });
 
 // A small disk can be mounted in a mount namespace of our own, which vanishes with this process.
@@ -41,13 +48,18 @@ const results = await Promise.allSettled(
       seed: seed + device,
       accidents: Array.from({ length: Math.ceil(kills / devices) }, () => random.pick(choice)),
       longestWork: 5000,
+      endsAt:
+        values.minutes === undefined ? Infinity : Date.now() + Number(values.minutes) * 60_000,
       say: (text) => console.log(devices > 1 ? `${seed + device}: ${text}` : text),
     }).run();
   }),
 );
-for (const result of results) {
-  console.log(result.status === 'fulfilled' ? result.value : result.reason);
-}
-const isSound = results.every(({ status }) => status === 'fulfilled');
-if (isSound) console.log('Nothing was lost, and nothing stayed behind.');
-process.exit(isSound ? 0 : 1);
+const failures = results.filter((result) => result.status === 'rejected');
+for (const result of results) if (result.status === 'fulfilled') console.log(result.value);
+for (const { reason } of failures) console.log(`\n${errorMessage(reason)}`);
+console.log(
+  failures.length > 0
+    ? `\nThe run has failed on ${failures.length} of ${devices} devices.`
+    : 'Nothing was lost, and nothing stayed behind.',
+);
+process.exit(failures.length > 0 ? 1 : 0);

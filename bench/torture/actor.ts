@@ -21,6 +21,8 @@ export interface Actor {
   isDone: () => Promise<boolean>;
   /** Throws if the application, which ended at that time, has lost or doubled anything. */
   check: (stored: StoredData, endedAt: number) => void;
+  /** Throws unless all that was begun has come to the right end. */
+  checkResult?: (stored: StoredData) => void;
   /** Says how much was done. */
   describe: () => string;
   /** Hears that nothing could be stored from that time until now. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { delay } from '#shared/async/abort.ts';
 import type { Actor, ActorDeps } from './actor.ts';
+import { findFaults } from './ledger.ts';
 import type { Engine } from './script.ts';
 import { type StoredData, textOf } from './stored-data.ts';
 
@@ -124,9 +125,11 @@ export class Conversation implements Actor {
     const inOrder = (ids: string[]): string =>
       [...ids.toSorted(), ...(isImpatient ? [] : ids.filter((id) => !late.includes(id)))].join();
     if (inOrder(found) !== inOrder(expected)) {
-      throw new Error(
-        `${name} has the messages\n${found.join('\n')}\nand not\n${expected.join('\n')}`,
-      );
+      const describeMessage = (id: string): string =>
+        `message ${this.#sent.findIndex((message) => message.id === id) + 1 || id}`;
+      const texts = found.map(describeMessage);
+      const faults = findFaults(expected.map(describeMessage), texts).join(', ');
+      throw new Error(`${name}: ${faults || `the order is ${texts.join(', ')}`}`);
     }
     for (const { at, messageId, text } of this.#seen.splice(0)) {
       if (at > endedAt - writeDelay) continue;

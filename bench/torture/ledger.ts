@@ -18,17 +18,22 @@ export class Ledger {
 
   /** Throws unless exactly the confirmed items are there. Doubtful ones are settled by what is found. */
   settle(what: string, found: readonly string[]): void {
-    const faults = [
-      ...this.items.filter((item) => !found.includes(item)).map((item) => `${item} is lost`),
-      ...found
-        .filter((item, index) => found.indexOf(item) !== index)
-        .map((item) => `${item} is there twice`),
-      ...found
-        .filter((item) => !this.#confirmed.has(item) && !this.#doubtful.has(item))
-        .map((item) => `${item} should not be there`),
-    ];
+    const doubtful = found.filter((item) => this.#doubtful.has(item));
+    const faults = findFaults([...this.items, ...doubtful], found);
     if (faults.length > 0) throw new Error(`${what}: ${faults.join(', ')}`);
     this.#confirmed = new Set(found);
     this.#doubtful.clear();
   }
+}
+
+/** Says what is lost, there twice, or there without reason. */
+export function findFaults(expected: readonly string[], found: readonly string[]): string[] {
+  const doubled = found.filter((item, index) => found.indexOf(item) !== index);
+  return [
+    ...expected.filter((item) => !found.includes(item)).map((item) => `${item} is lost`),
+    ...doubled.map((item) => `${item} is there twice`),
+    ...found
+      .filter((item) => !expected.includes(item))
+      .map((item) => `${item} should not be there`),
+  ];
 }

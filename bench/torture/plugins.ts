@@ -16,7 +16,7 @@ export class Plugins implements Actor {
   readonly #installed = new Ledger();
   #directory = '';
   #version = 0;
-  #lastChange: Promise<void> = Promise.resolve();
+  #work: Promise<void> = Promise.resolve();
 
   constructor(deps: ActorDeps) {
     this.#deps = deps;
@@ -24,13 +24,16 @@ export class Plugins implements Actor {
 
   begin = (): Promise<void> => this.#change('kit-a');
 
-  async use(signal: AbortSignal): Promise<void> {
-    // Another call may still be in the middle of a change.
-    await Promise.allSettled([this.#lastChange]);
+  /** Waits for the call before, whose check would otherwise meet a change that is half done. */
+  use(signal: AbortSignal): Promise<void> {
+    this.#work = Promise.allSettled([this.#work]).then(() => this.#changeUntil(signal));
+    return this.#work;
+  }
+
+  async #changeUntil(signal: AbortSignal): Promise<void> {
     await this.#verify();
     while (!signal.aborted) {
-      this.#lastChange = this.#change(this.#deps.random.pick(kits));
-      await this.#lastChange;
+      await this.#change(this.#deps.random.pick(kits));
       await delay(this.#deps.random.between(20, 1000));
     }
   }

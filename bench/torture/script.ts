@@ -24,7 +24,9 @@ export class Script {
     const steps = Array.from({ length: this.#random.between(0, 3) }, () => this.#writeStep(engine));
     // An engine gets only answers that call its own tools.
     const match = `"${tools[engine].bash}"`;
-    return [...steps, this.#say(this.#random.between(20, 120))].map((one) => ({ ...one, match }));
+    const closing = this.#say(this.#random.between(20, 120));
+    closing.text = [closing.text ?? [], 'Done.'].flat();
+    return [...steps, closing].map((one) => ({ ...one, match }));
   }
 
   #writeStep(engine: Engine): ModelAnswerInput {
@@ -50,8 +52,19 @@ export class Script {
   #say(count: number): ModelAnswerInput {
     const answer = ++this.#lastAnswer;
     const text = Array.from({ length: count }, (_, index) => `[${answer}:${index}]`);
-    return { text: [...text, `[${answer}:end]`], pause: this.#random.between(1, 40) };
+    const pause = this.#random.between(1, 40);
+    return { quotesQuestion: true, text: [...text, `[${answer}:end]`], pause };
   }
+}
+
+/** Returns the questions that the answers in a text quote. */
+export function listQuestions(text: string): string[] {
+  return Array.from(text.matchAll(/“([^”]*)” \[/g), ([, question = '']) => question);
+}
+
+/** Returns only the scripted words of a text. */
+export function listWords(text: string): string {
+  return (text.match(/\[\d+:\w+\]/g) ?? []).join('');
 }
 
 /** Throws when words are missing, reordered or duplicated. Only the end of an answer may be cut off. */

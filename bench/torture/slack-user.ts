@@ -1,15 +1,17 @@
 import { SlackStandIn } from '#main/lib/im-channels/slack/test/slack-stand-in.ts';
 import { delay } from '#shared/async/abort.ts';
 import type { Actor, ActorDeps } from './actor.ts';
+import { SlackReplies } from './slack-replies.ts';
 import type { StoredData } from './stored-data.ts';
 
 const mostWaiting = 3;
 
-/** Writes to the agent from Slack. A stand-in on this machine takes Slack's place. */
+/** Ann writes to the agent directly and Bob in a thread. A stand-in on this machine takes Slack's place. */
 export class SlackUser implements Actor {
   readonly #deps: ActorDeps;
+  readonly #replies = new SlackReplies();
   #slack!: SlackStandIn;
-  #said = 0;
+  #thread: string | undefined;
 
   constructor(deps: ActorDeps) {
     this.#deps = deps;
@@ -32,16 +34,17 @@ export class SlackUser implements Actor {
     while (!signal.aborted) {
       if ((await this.#countWaiting()) < mostWaiting) await this.#say();
       await delay(this.#deps.random.between(500, 3000));
+      this.#replies.read(this.#slack.shown());
     }
   }
 
   /** Each message needs an answer, or a notice that the answer was cut off. */
   async isDone(): Promise<boolean> {
-    return (await this.#countWaiting()) === 0 && this.#countReplies() >= this.#said;
+    return (await this.#countWaiting()) === 0 && this.#countReplies() >= this.#replies.count;
   }
 
-  check({ requests }: StoredData): void {
-    const found = requests.filter((text) => text.startsWith('Ann asks'));
+  check({ requests, conversations }: StoredData, endedAt: number): void {
+    const found = requests.filter((text) => / asks for \d+$/.test(text));
     if (new Set(found).size < found.length) {
       throw new Error(`A message from Slack was taken twice: ${found.join(', ')}`);
     }
@@ -51,13 +54,21 @@ export class SlackUser implements Actor {
         `Of ${acknowledged} acknowledged messages from Slack, ${found.length} are there`,
       );
     }
-    const words = this.#slack.shown().flatMap(({ text }) => text.match(/\[\d+:end\]/g) ?? []);
-    const doubled = words.find((word, index) => words.indexOf(word) !== index);
-    if (doubled) throw new Error(`Slack shows the answer with ${doubled} twice`);
+    const answers = [...conversations.values()].flatMap((conversation) => conversation.answers);
+    this.#replies.check(this.#slack.shown(), answers, endedAt);
+  }
+
+  noteFullDisk(since: number): void {
+    this.#replies.noteUnstored(this.#slack.shown(), since);
+  }
+
+  checkResult({ conversations }: StoredData): void {
+    const answers = [...conversations.values()].flatMap((conversation) => conversation.answers);
+    this.#replies.checkAll(this.#slack.shown(), answers);
   }
 
   describe(): string {
-    return `${this.#said} messages from Slack with ${this.#countReplies()} replies`;
+    return `${this.#replies.count} messages from Slack with ${this.#countReplies()} replies`;
   }
 
   disconnect(): void {
@@ -69,31 +80,45 @@ export class SlackUser implements Actor {
   }
 
   async #say(): Promise<void> {
-    const { device, script } = this.#deps;
+    const { device, random, script } = this.#deps;
     await device.control('answers', script.writeTurn());
-    await this.#slack.say('ann', `Ann asks for ${++this.#said}`);
+    const number = this.#replies.count + 1;
+    if (random.next() < 0.5) {
+      const text = `Ann asks for ${number}`;
+      this.#replies.add({ text, place: 'direct' });
+      await this.#slack.say('ann', text);
+      return;
+    }
+    const text = `Bob asks for ${number}`;
+    const channel = 'general';
+    if (this.#thread) {
+      this.#replies.add({ text, place: this.#thread });
+      await this.#slack.say('bob', text, { channel, thread: this.#thread });
+    } else {
+      this.#thread = await this.#slack.say('bob', text, { channel, mention: true });
+      this.#replies.add({ text, place: this.#thread });
+    }
   }
 
   #countReplies(): number {
-    return this.#slack.shown().filter(({ text }) => !isUnfinished(text)).length;
+    const { answered, notices } = this.#replies.read(this.#slack.shown());
+    return answered.length + notices.length;
   }
 
   /** Returns how many messages wait or are being answered. */
   async #countWaiting(): Promise<number> {
     const { agent, chats } = this.#deps.device.rpc;
-    const [row] = await chats.listImChannelSidebar.query({});
-    const chat = row && (await chats.get.query({ id: row.chatId }));
-    const subChatId = chat?.subChats[0]?.id;
-    if (!subChatId) return this.#said;
-    const { items } = await agent.getQueueState.query({ subChatId });
-    // A message that could not start stays in the window's queue, and the sender is told.
-    const waiting = items.filter(({ state }) => state !== 'start_failed');
     const running = await agent.getRunningTaskIds.query();
-    return waiting.length + Number(running.includes(subChatId));
+    let count = 0;
+    for (const { chatId } of await chats.listImChannelSidebar.query({})) {
+      const chat = await chats.get.query({ id: chatId });
+      for (const { id: subChatId } of chat?.subChats ?? []) {
+        const { items } = await agent.getQueueState.query({ subChatId });
+        // A message that could not start stays in the window's queue, and the sender is told.
+        count += items.filter(({ state }) => state !== 'start_failed').length;
+        if (running.includes(subChatId)) count += 1;
+      }
+    }
+    return count;
   }
-}
-
-/** Returns whether this only says that a message waits, or breaks off within a scripted answer. */
-function isUnfinished(text: string): boolean {
-  return text.startsWith('Your message is waiting') || /^\[\d+:0\](?!.*:end\])/s.test(text);
 }

@@ -6,6 +6,8 @@ import { VISIBLE_QUEUE_STATES } from '#main/lib/data/turn-inputs/turn-input.ts';
 
 export interface StoredAnswer {
   id: string;
+  /** The text of the user's message before it. */
+  request: string;
   text: string;
   status: string;
 }
@@ -98,13 +100,16 @@ function readConversations(database: Database.Database): Map<string, StoredConve
         {
           history: messages.filter(isFromUser).map((message) => message.id),
           queue: queue.all(id, JSON.stringify(VISIBLE_QUEUE_STATES)),
-          answers: messages
-            .filter(({ role }) => role === 'assistant')
-            .map((message) => ({
+          answers: messages.flatMap((message, index) => {
+            if (message.role !== 'assistant') return [];
+            const request = messages.slice(0, index).findLast(({ role }) => role === 'user');
+            return {
               id: message.id,
+              request: textOf(JSON.parse(request?.parts ?? '[]')),
               text: textOf(JSON.parse(message.parts)),
               status: JSON.parse(message.metadata).status,
-            })),
+            };
+          }),
         },
       ];
     }),

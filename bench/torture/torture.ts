@@ -3,6 +3,7 @@ import { cpSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:
 import path from 'node:path';
 import { requireTestProgram } from '#test/programs.ts';
 import { delay } from '#shared/async/abort.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { Device, exitCode, killProcess, type RunningProcess } from '../../e2e/device.ts';
 import type { Actor } from './actor.ts';
 import { Connector } from './connector.ts';
@@ -14,7 +15,7 @@ import { Schedules } from './schedules.ts';
 import { checkWords, type Engine, Script } from './script.ts';
 import { SlackUser } from './slack-user.ts';
 import { SmallDisk } from './small-disk.ts';
-import { readStoredData } from './stored-data.ts';
+import { readStoredData, type StoredData } from './stored-data.ts';
 
 /** The failures to inject. With "start" the application is killed twice, the second time during start-up. */
 export const accidents = [
@@ -37,6 +38,8 @@ interface TortureOptions {
   accidents: Accident[];
   /** The longest time that the users work before each failure. */
   longestWork: number;
+  /** No more accidents happen after this time. */
+  endsAt?: number;
   say: (text: string) => void;
 }
 
@@ -60,6 +63,7 @@ export class Torture {
   readonly #engineUser: Actor;
   readonly #actors: Actor[];
   #disk: SmallDisk | undefined;
+  #accidentCount = 0;
 
   constructor(options: TortureOptions) {
     this.#options = options;
@@ -82,27 +86,44 @@ export class Torture {
   async run(): Promise<string> {
     try {
       await this.#begin();
-      for (const [index, accident] of this.#options.accidents.entries()) {
+      const { accidents: planned, endsAt = Infinity } = this.#options;
+      for (const accident of planned) {
+        if (Date.now() > endsAt) break;
         await this.#workUntil(() => {
-          this.#options.say(`${index + 1} ${accident}`);
+          this.#accidentCount += 1;
+          this.#options.say(`${this.#accidentCount} ${accident}`);
           return this.#cause[accident]();
         });
       }
       await this.#finish();
-      return this.#actors.map((actor) => actor.describe()).join(', ');
+      const work = this.#actors.map((actor) => actor.describe()).join(', ');
+      return `${this.#accidentCount} accidents: ${work}`;
     } catch (error) {
-      const logs = `dist/failed/torture-${this.#options.seed}`;
-      this.#device.keepLogs(logs);
-      cpSync(path.join(this.#device.userData, 'data'), path.join(logs, 'data'), {
-        recursive: true,
-      });
-      this.#options.say(`${String(error)}\nWhat the programs said: ${logs}`);
-      throw error;
+      const explanation = this.#explain(error);
+      this.#options.say(explanation);
+      throw new Error(explanation, { cause: error });
     } finally {
       for (const actor of this.#actors) await actor.dispose?.();
       this.#disk?.dispose();
       await this.#device.dispose();
     }
+  }
+
+  /** Keeps what the programs said and stored, and says what has happened and where to look. */
+  #explain(error: unknown): string {
+    const { accidents: planned, seed } = this.#options;
+    const last = planned[this.#accidentCount - 1] ?? 'none';
+    const folder = path.resolve(`dist/failed/torture-${seed}`);
+    let kept = `The logs and the stored data are in ${folder}`;
+    try {
+      this.#device.keepLogs(folder);
+      const data = path.join(this.#device.userData, 'data');
+      cpSync(data, path.join(folder, 'data'), { recursive: true });
+    } catch (problem) {
+      kept += `, except what could not be copied: ${errorMessage(problem)}`;
+    }
+    const when = `Failed after ${this.#accidentCount} accidents (the last: ${last})`;
+    return [when, errorMessage(error), kept].join('\n');
   }
 
   async #begin(): Promise<void> {
@@ -113,7 +134,7 @@ export class Torture {
     await this.#device.startServices();
     // The first start does the most work, so it has the most to leave half done.
     await this.#killStart();
-    await this.#device.startApplication();
+    await this.#startNext(() => this.#device.startApplication());
     await this.#device.signIn();
     await rpc.agent.setMode.mutate({ mode: 'full_access' });
     const config = { command: process.execPath, args: [echoServer, 'stubborn'] };
@@ -153,7 +174,11 @@ export class Torture {
         if (!end.signal.aborted) failures.push(error);
       }),
     );
-    await delay(this.#random.between(100, this.#options.longestWork));
+    // Some accidents follow the last one before the application has recovered.
+    const isSoon = this.#random.next() < 0.3;
+    await delay(
+      isSoon ? this.#random.between(0, 100) : this.#random.between(100, this.#options.longestWork),
+    );
     end.abort();
     if (failures.length > 0) throw failures[0];
     await accident();
@@ -167,8 +192,7 @@ export class Torture {
     },
     start: async () => {
       this.#device.application.kill('SIGKILL');
-      await this.#checkEnd();
-      await this.#killStart();
+      await this.#startNext(() => this.#killStart());
       await this.#restart();
     },
     quit: async () => {
@@ -213,7 +237,6 @@ export class Torture {
     this.#device.launch();
     await delay(this.#random.between(0, 1500));
     this.#device.application.kill('SIGKILL');
-    await this.#checkEnd();
   }
 
   /** Waits for the page. The application exits when its browser crashes too often. */
@@ -234,8 +257,7 @@ export class Torture {
   }
 
   async #restart(): Promise<void> {
-    await this.#checkEnd();
-    await this.#device.startApplication();
+    await this.#startNext(() => this.#device.startApplication());
     const files = this.#temporaryFiles();
     if (files.length > 1) throw new Error(`Temporary files stay behind: ${files.join(' ')}`);
     // Some people use the sandbox, and some do not.
@@ -243,20 +265,17 @@ export class Torture {
     await this.#device.rpc.sandbox.setEnabled.mutate({ enabled });
   }
 
-  /**
-   * Checks that an application that has just exited, cleanly or not, kept all data and left no process behind.
-   */
-  async #checkEnd(): Promise<void> {
+  /** Starts the application while the last one's browser and helpers may still be ending. */
+  async #startNext(start: () => Promise<void>): Promise<void> {
+    await exitCode(this.#device.application);
+    const rest = this.#findRest();
+    this.#checkStoredData();
+    await Promise.all([this.#waitForEnd(rest), start()]);
+  }
+
+  /** Checks that an application that has just ended, cleanly or not, kept all data. */
+  #checkStoredData(): StoredData {
     const endedAt = Date.now();
-    const findRest = (): RunningProcess[] =>
-      this.#device.processes().filter((one) => !isServices(one));
-    while (findRest().length > 0) {
-      if (Date.now() > endedAt + 10_000) {
-        const commands = findRest().map(({ command }) => command.slice(0, 300));
-        throw new Error(`Processes stay behind:\n${commands.join('\n')}`);
-      }
-      await delay(20);
-    }
     const stored = readStoredData(this.#device.home, this.#device.userData);
     for (const actor of this.#actors) actor.check(stored, endedAt);
     checkWords([...stored.conversations.values()].flatMap(({ answers }) => answers));
@@ -264,6 +283,26 @@ export class Torture {
       .filter((file) => path.basename(file) === 'calls')
       .flatMap((file) => readFileSync(file, 'utf8').trim().split('\n'));
     if (new Set(calls).size < calls.length) throw new Error(`A tool ran twice: ${calls.join(' ')}`);
+    return stored;
+  }
+
+  /** Returns all processes that belong to the application. */
+  #findRest(): RunningProcess[] {
+    return this.#device.processes().filter((one) => !isServices(one));
+  }
+
+  async #waitForEnd(processes: readonly RunningProcess[]): Promise<void> {
+    const pids = new Set(processes.map(({ pid }) => pid));
+    const deadline = Date.now() + 10_000;
+    for (;;) {
+      const rest = this.#findRest().filter(({ pid }) => pids.has(pid));
+      if (rest.length === 0) return;
+      if (Date.now() > deadline) {
+        const commands = rest.map(({ command }) => command.slice(0, 300));
+        throw new Error(`Processes stay behind:\n${commands.join('\n')}`);
+      }
+      await delay(50);
+    }
   }
 
   /** Lets everybody finish, then checks that only their data remains. */
@@ -278,7 +317,9 @@ export class Torture {
       }
     }
     await this.#quit();
-    await this.#checkEnd();
+    const stored = this.#checkStoredData();
+    for (const actor of this.#actors) actor.checkResult?.(stored);
+    await this.#waitForEnd(this.#findRest());
     const locks = readdirSync(this.#device.userData).filter((name) => name.startsWith('Singleton'));
     const ofServices = readdirSync(this.#device.servicesFolder, { recursive: true }).map(String);
     const files = [

@@ -18,6 +18,8 @@ export const modelAnswerSchema = z.strictObject({
     .optional(),
   thinking: piecesSchema.default([]),
   text: piecesSchema.default([]),
+  /** Begins the text with the user's latest message in quotation marks, which shows what the model answers. */
+  quotesQuestion: z.boolean().default(false),
   toolCalls: z
     .array(z.strictObject({ name: z.string(), input: z.record(z.string(), z.unknown()) }))
     .default([]),

@@ -1,10 +1,11 @@
-import { messagesRequestSchema } from '#shared/model-api/messages.ts';
+import { type MessagesRequest, messagesRequestSchema } from '#shared/model-api/messages.ts';
 import { findRequestFaults } from '#shared/model-api/request-rules.ts';
 import { parseJson } from '#shared/json.ts';
 import { type Reply, type Call, json, languageOf, type Route } from '../core/call.ts';
 import { type Accounts, bearerOf } from '../sign-in/accounts.ts';
 import type { UsageService } from '../usage/usage-service.ts';
 import { writeAnswer } from './answer-writer.ts';
+import { readConversation } from './conversation.ts';
 import { type ModelAnswer, type ModelAnswerInput, modelAnswerSchema } from './model-answer.ts';
 import { modelCatalogue } from './model-catalogue.ts';
 import { modelError } from './model-error.ts';
@@ -82,7 +83,7 @@ export class ModelGateway {
     if (!success) return modelError(400, error.message);
     const faults = this.#isStrict ? findRequestFaults(request) : [];
     if (faults.length > 0) return modelError(400, faults.join('\n'));
-    const arranged = this.#takeArranged(text, isSideRequest(request));
+    const arranged = this.#takeArranged(text, request);
     if (server && !arranged) return this.#forward(server, call);
     const practice = (): ModelAnswerInput => practiceAnswer(request);
     return writeAnswer(arranged ?? modelAnswerSchema.parse(practice()), request, call);
@@ -95,7 +96,7 @@ export class ModelGateway {
     const { success, data, error } = responsesRequestSchema.safeParse(parseJson(text));
     if (!success) return modelError(400, error.message);
     const request = toMessagesRequest(data);
-    const arranged = this.#takeArranged(text, isSideRequest(request));
+    const arranged = this.#takeArranged(text, request);
     if (!arranged && readModelServer(this.#settings)) {
       return modelError(400, 'The connected model speaks only the Messages format.');
     }
@@ -113,10 +114,13 @@ export class ModelGateway {
    * Takes the next queued answer. A side request can arrive at any time, so it takes only an answer that
    * matches it.
    */
-  #takeArranged(text: string, isSide: boolean): ModelAnswer | undefined {
+  #takeArranged(text: string, request: MessagesRequest): ModelAnswer | undefined {
     const index = this.#arranged.findIndex(({ match }) =>
-      match === undefined ? !isSide : text.includes(match),
+      match === undefined ? !isSideRequest(request) : text.includes(match),
     );
-    return index < 0 ? undefined : this.#arranged.splice(index, 1)[0];
+    if (index < 0) return undefined;
+    const answer = this.#arranged.splice(index, 1)[0]!;
+    if (!answer.quotesQuestion) return answer;
+    return { ...answer, text: [`“${readConversation(request).question}” `, answer.text].flat() };
   }
 }
