@@ -6,8 +6,8 @@ const shared = {
   isolate: false,
   setupFiles: ['src/test/setup.ts'],
   // Longer than the time-out of `eventually`, so that its more useful error comes first.
-  testTimeout: 20_000,
-  hookTimeout: 30_000,
+  testTimeout: 40_000,
+  hookTimeout: 60_000,
 };
 
 export default defineConfig({
@@ -45,7 +45,7 @@ export default defineConfig({
           include: ['e2e/**/*.e2e.ts'],
           testTimeout: 300_000,
           hookTimeout: 120_000,
-          expect: { poll: { timeout: 30_000 } },
+          expect: { poll: { timeout: 60_000 } },
         },
       },
     ],

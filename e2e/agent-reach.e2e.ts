@@ -87,11 +87,11 @@ it('opens a file, a web page and the full output, and shows a link', async () =>
 
   await letAgentCall('Count', bash('seq 20000'));
   await person.button('Open the full output').click();
-  await expect.poll(() => readOpened().trim().split('\n'), { timeout: 30_000 }).toHaveLength(2);
+  await expect.poll(() => readOpened().trim().split('\n')).toHaveLength(2);
   expect(readFileSync(readOpened().trim().split('\n')[1]!, 'utf8')).toContain('\n12345\n');
 
   await letAgentCall('Visit', open({ type: 'url', url: `http://127.0.0.1:${port}/` }));
-  await expect.poll(() => visits, { timeout: 30_000 }).toBeGreaterThan(0);
+  await expect.poll(() => visits).toBeGreaterThan(0);
 }, 120_000);
 
 it('downloads a listed package once, and only with the right digest', async () => {

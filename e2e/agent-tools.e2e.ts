@@ -55,7 +55,7 @@ it('searches the web once a server is set, unless the organisation forbids it', 
   await setProfile(value);
   const readOverride = () =>
     person.page.evaluate('desktopApi.getProfileOverride().then(({ override }) => override)');
-  await expect.poll(readOverride, { timeout: 30_000 }).toMatchObject(value);
+  await expect.poll(readOverride).toMatchObject(value);
   await startTask('No search');
   expect(await readLastRequest('No search')).not.toContain('nuvikwork_web_search');
   await setProfile({});

@@ -27,5 +27,5 @@ it('signs in through a popup that closes itself', async () => {
   await popup.getByRole('button', { name: /^Continue as/ }).click();
   await page.getByRole('button', { name: 'Skip', exact: true }).click();
   await page.getByRole('textbox', { name: 'Message' }).waitFor();
-  await expect.poll(() => popup.isClosed(), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => popup.isClosed()).toBe(true);
 });

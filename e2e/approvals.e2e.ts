@@ -100,9 +100,7 @@ it('warns before "Try again" repeats a change, and keeps the record of the first
   await person.button('Try again').click();
   await person.button('Try again anyway').click();
   await person.button('Approve').click();
-  await expect
-    .poll(() => person.reads(), { timeout: 20_000 })
-    .toMatch(/The command ran[^]*The command ran/);
+  await expect.poll(() => person.reads()).toMatch(/The command ran[^]*The command ran/);
   expect(readFileSync(file, 'utf8')).toBe('x\nx\n');
 });
 
@@ -159,9 +157,7 @@ it.each([170, 365])('opens a search result at paragraph %i of a long answer', as
       const { top } = (range as Range).getBoundingClientRect();
       return top > 100 && top < window.innerHeight - 150 ? [(range as Range).toString()] : [];
     });
-  await expect
-    .poll(() => person.page.evaluate(readVisibleHighlights), { timeout: 20_000 })
-    .toEqual([word]);
+  await expect.poll(() => person.page.evaluate(readVisibleHighlights)).toEqual([word]);
 });
 
 it('shows that a command did not run when the task was stopped at its approval', async () => {

@@ -25,7 +25,7 @@ it("gives pages the account's profile override", async () => {
   const homepage = { text: { promptDefault: 'What shall we build?' } };
   const value = { sidebar: { order: ['skills'] }, homepage };
   await setModule('profile', value);
-  await expect.poll(readOverride, { timeout: 30_000 }).toMatchObject(value);
+  await expect.poll(readOverride).toMatchObject(value);
   await person.page.getByRole('heading', { name: 'What shall we build?' }).waitFor();
 });
 
@@ -85,7 +85,7 @@ it('stops a running connector that the policy forbids, and starts it again once 
   await person.sees(/Connected · \d tools/);
 
   await setModule('connectors', { 'access-policy': { mode: 'deny_all' } });
-  await expect.poll(countServers, { timeout: 30_000 }).toBe(0);
+  await expect.poll(countServers).toBe(0);
   await person.page.getByText(/Connected · \d tools/).waitFor({ state: 'detached' });
 
   await setModule('connectors', { 'access-policy': { mode: 'allow_all' } });

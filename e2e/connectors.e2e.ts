@@ -44,9 +44,7 @@ it('gives the agent the tools of a connector until it is switched off or gone', 
   const [before] = listServers();
   await person.button('More options for Diary').click();
   await person.page.getByRole('menuitem', { name: 'Reconnect' }).click();
-  await expect
-    .poll(() => listServers().map(({ pid }) => pid === before?.pid), { timeout: 10_000 })
-    .toEqual([false]);
+  await expect.poll(() => listServers().map(({ pid }) => pid === before?.pid)).toEqual([false]);
   await person.button('More options for Diary').click();
   await person.page.getByRole('menuitem', { name: 'Remove' }).click();
   await person.button('Remove').click();

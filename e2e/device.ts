@@ -17,7 +17,7 @@ import path from 'node:path';
 import { createInterface } from 'node:readline';
 import { createTRPCClient, type TRPCClient, TRPCClientError } from '@trpc/client';
 import { observable } from '@trpc/server/observable';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import type { AppRouter } from '#main/rpc/router.ts';
 import { addressMapFile, readAddressMap } from '#services/local-backend/backend.ts';
 import { createMappedFetch } from '#services/local-backend/test-backend.ts';
@@ -27,12 +27,14 @@ import { withDeadline } from '#shared/async/deadline.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import type { RpcCall, RpcReply } from '#shared/rpc/channel.ts';
 import { nodeOptions } from '../scripts/setup.mjs';
+import { connectToBrowser } from './browser-connection.ts';
 
 export interface RunningProcess {
   pid: number;
   command: string;
 }
 
+const servicesProgram = 'dist/local-backend/index.js';
 const controlToken = 'device';
 const timeoutMs = 90_000;
 
@@ -105,7 +107,7 @@ export class Device {
   }
 
   async startServices({ hasTestAccounts = true } = {}): Promise<void> {
-    const program = this.#spawn('dist/local-backend/index.js', ['--folder', this.servicesFolder], {
+    const program = this.#spawn(servicesProgram, ['--folder', this.servicesFolder], {
       NUVIKWORK_BACKEND_TEST_ACCOUNTS: hasTestAccounts ? '1' : undefined,
     });
     this.#services = program;
@@ -221,7 +223,8 @@ export class Device {
     const complaints = openSync(this.#complaints, 'a');
     const child = spawn(process.execPath, [...nodeOptions, program, ...args], {
       env,
-      stdio: ['ignore', 'pipe', complaints],
+      // The services end with the process at the other end of their IPC channel.
+      stdio: ['ignore', 'pipe', complaints, program === servicesProgram ? 'ipc' : 'ignore'],
     });
     closeSync(complaints);
     // Drain the pipe, because a full one would block the program.
@@ -231,13 +234,14 @@ export class Device {
 
   async #findPage(): Promise<Page> {
     if (this.#page && !this.#page.isClosed()) return this.#page;
-    const [port] = /^\d+/.exec(readFileSync(this.debuggingPortFile, 'utf8')) ?? [];
+    const [port, address] = readFileSync(this.debuggingPortFile, 'utf8').split('\n');
     if (!this.#browser?.isConnected()) {
-      this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 5000 });
+      this.#browser = await connectToBrowser(`ws://127.0.0.1:${port}${address}`);
     }
     const pages = this.#browser.contexts().flatMap((context) => context.pages());
     const page = pages.find((candidate) => candidate.url().endsWith('/index.html'));
     if (!page) throw new Error('The main window is not there yet');
+    page.setDefaultTimeout(60_000);
     return page;
   }
 

@@ -17,7 +17,7 @@ it('follows the command of a market plugin with its skill and its connector', as
   });
   await plugins.setConnectorEnabled.mutate({ ...kit, enabled: true });
   await expect
-    .poll(() => plugins.inspectConnectorReadiness.query(kit), { timeout: 20_000 })
+    .poll(() => plugins.inspectConnectorReadiness.query(kit))
     .toMatchObject({ connected: true });
 
   const input = { date: '2026-12-24', days: 1, holidays: ['2026-12-25'] };

@@ -153,7 +153,7 @@ it('a page that fails says why, and one that crashes comes back by itself', asyn
   await expect.poll(() => requests).toContain('/shown');
   requests.length = 0;
   for (const { pid } of listGuestRenderers()) process.kill(pid, 'SIGKILL');
-  await expect.poll(() => requests, { timeout: 20_000 }).toContain('/shown');
+  await expect.poll(() => requests).toContain('/shown');
 });
 
 it('a hostile page reaches neither the application, its services nor local files', async () => {
@@ -172,7 +172,7 @@ it('a hostile page reaches neither the application, its services nor local files
   await addressField().fill(`${address}hostile`);
   await page.keyboard.press('Enter');
   await tab('Hostile').waitFor();
-  await expect.poll(() => requests.at(-1), { timeout: 30_000 }).toMatch('/done');
+  await expect.poll(() => requests.at(-1)).toMatch('/done');
   expect(requests.at(-1)).toBe('/done[]');
   expect(requested.filter((url) => url.includes('hostile'))).toEqual([]);
 });

@@ -26,7 +26,7 @@ const require = async (required: object): Promise<void> => {
 it('gives members what their organisation requires', async () => {
   expect(await listSkills()).not.toContain('house-style');
   await switchTo(/Harbour Studio/);
-  await expect.poll(listSkills, { timeout: 30_000 }).toContain('house-style');
+  await expect.poll(listSkills).toContain('house-style');
   await device.control('answers', [{ text: 'Checked' }]);
   await person.startTask('Check this letter');
   await person.sees('Checked');
@@ -58,30 +58,28 @@ it('shares a connector with colleagues, and installs it where it is required', a
   });
   expect(await findConnectors()).toContain('Our CRM');
   await require({ skills: ['house-style'], connectors: ['crm'] });
-  await expect.poll(listSkills, { timeout: 30_000 }).toContain('house-style');
+  await expect.poll(listSkills).toContain('house-style');
 });
 
 it('takes back what is no longer required, and gives other accounts none of it', async () => {
   const kit = 'project-kickoff';
   const required = { skills: ['client-brief'], plugins: [kit] };
   await require({ ...required, entries: [{ resource_type: 'skill' }] });
-  await expect.poll(listSkills, { timeout: 30_000 }).toContain('client-brief');
+  await expect.poll(listSkills).toContain('client-brief');
   expect(await listSkills()).toContain('house-style');
   const locked = 'MANAGED_RESOURCE_LOCKED';
   await expect(skills.deleteUserSkill.mutate({ folderName: 'client-brief' })).rejects.toThrow(
     locked,
   );
   const replace = () => marketplace.installEnterprisePlugin.mutate({ item: { id: kit } });
-  await expect
-    .poll(() => replace().then(() => 'replaced', String), { timeout: 30_000 })
-    .toContain(locked);
+  await expect.poll(() => replace().then(() => 'replaced', String)).toContain(locked);
   await expect(plugins.uninstall.mutate({ folderName: kit })).rejects.toThrow(locked);
   await require({});
-  await expect.poll(listSkills, { timeout: 30_000 }).not.toContain('house-style');
-  await expect.poll(listSkills, { timeout: 30_000 }).not.toContain('client-brief');
+  await expect.poll(listSkills).not.toContain('house-style');
+  await expect.poll(listSkills).not.toContain('client-brief');
   await expect
-    .poll(async () => JSON.stringify(await mcp.getAllMcpConfig.query()), { timeout: 30_000 })
+    .poll(async () => JSON.stringify(await mcp.getAllMcpConfig.query()))
     .not.toContain('crm');
   await switchTo(/Personal/);
-  await expect.poll(() => plugins.listInstalledUnified.query(), { timeout: 30_000 }).toEqual([]);
+  await expect.poll(() => plugins.listInstalledUnified.query()).toEqual([]);
 });

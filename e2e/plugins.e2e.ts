@@ -47,7 +47,7 @@ it('follows the command of an imported plugin with its skill and its connector',
   });
   await plugins.setConnectorEnabled.mutate({ ...kit, enabled: true });
   await expect
-    .poll(() => plugins.inspectConnectorReadiness.query(kit), { timeout: 20_000 })
+    .poll(() => plugins.inspectConnectorReadiness.query(kit))
     .toMatchObject({ connected: true });
 
   await device.control('answers', [

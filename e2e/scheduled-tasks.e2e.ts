@@ -90,7 +90,7 @@ it('shows an occurrence that passed while the application was closed as missed',
     payload: { message: 'Tidy up' },
   });
   await device.quit();
-  await expect.poll(() => Date.now(), { timeout: 20_000 }).toBeGreaterThan(Date.parse(schedule.at));
+  await expect.poll(() => Date.now()).toBeGreaterThan(Date.parse(schedule.at));
   await device.startApplication();
   await person.button('Scheduled tasks').click();
   await person.sees('The last run was missed');

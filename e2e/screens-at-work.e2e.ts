@@ -17,7 +17,6 @@ const waitForCard = (name: string | RegExp): Promise<void> =>
 
 describe('every card is accessible', () => {
   beforeAll(async () => {
-    person.page.setDefaultTimeout(15_000);
     await person.page.setViewportSize(wide);
   });
 

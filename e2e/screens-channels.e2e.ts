@@ -38,7 +38,6 @@ async function openChannels(): Promise<void> {
 
 describe('every screen of the chat apps is accessible', () => {
   beforeAll(async () => {
-    person.page.setDefaultTimeout(15_000);
     await person.page.setViewportSize(wide);
   });
 

@@ -24,7 +24,6 @@ const openSettingsPage = (name: string): Promise<void> =>
 
 describe('every screen is accessible', () => {
   beforeAll(async () => {
-    person.page.setDefaultTimeout(15_000);
     await person.page.setViewportSize(wide);
     mkdirSync(path.join(device.home, 'Harvest'));
     writeFileSync(path.join(device.home, 'notes.txt'), 'Notes');

@@ -90,9 +90,7 @@ it('opens its window where it was', async () => {
   const { session, windowId } = await findWindow();
   const bounds = { left: 40, top: 50, width: 700, height: 500 };
   await session.send('Browser.setWindowBounds', { windowId, bounds });
-  await expect
-    .poll(() => readSavedBounds(device), { timeout: 10_000 })
-    .toMatchObject({ width: 700 });
+  await expect.poll(() => readSavedBounds(device)).toMatchObject({ width: 700 });
   expect(await device.quit()).toBe(0);
 
   await device.startApplication();
@@ -110,10 +108,10 @@ it('leaves no process behind, however its command ends', async () => {
     const command = spawn(process.execPath, ['scripts/run.mjs'], { env });
     let output = '';
     command.stdout.on('data', (text: Buffer) => (output += text.toString()));
-    await expect.poll(() => output, { timeout: 10_000 }).toContain('Open this address');
+    await expect.poll(() => output).toContain('Open this address');
     command.kill(signal);
     expect(await exitCode(command)).toBe(signal === 'SIGINT' ? 0 : null);
-    await expect.poll(() => device.processes(), { timeout: 10_000 }).toEqual([]);
+    await expect.poll(() => device.processes()).toEqual([]);
   }
 });
 
@@ -151,5 +149,5 @@ it('comes back in the chosen deployment, with the same services and under the sa
 
   command.kill('SIGINT');
   expect(await exitCode(command)).toBe(0);
-  await expect.poll(() => device.processes(), { timeout: 30_000 }).toEqual([]);
+  await expect.poll(() => device.processes()).toEqual([]);
 });

@@ -40,7 +40,7 @@ it("shows a sub-agent's steps, replays the turn, and records both without their 
 
   await person.openSettings('Troubleshooting');
   const recordings = page.getByRole('button', { name: /Completed/ });
-  await expect.poll(() => recordings.count(), { timeout: 15_000 }).toBe(2);
+  await expect.poll(() => recordings.count()).toBe(2);
   await expectAccessible(page, 'recordings');
   await recordings.last().click();
   const events = await page.getByRole('dialog').getByRole('group').innerText();

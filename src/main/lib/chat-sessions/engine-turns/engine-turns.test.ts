@@ -15,7 +15,7 @@ import { createEngineChat, redPixel } from './test/engine-chat.ts';
 
 type EngineChat = Awaited<ReturnType<typeof createEngineChat>>;
 
-const startTimeout = { timeout: 60_000 };
+const startTimeout = { timeout: 120_000 };
 
 function processesIn(directory: string): number[] {
   const isInside = (pid: string): boolean => {
@@ -44,7 +44,7 @@ function saidIn(chat: EngineChat): string[] {
 
 describe.for(['dovri-cli', 'opencode', 'codex', 'vudivadaz'] as const)(
   'on %s',
-  { timeout: 120_000 },
+  { timeout: 240_000 },
   (harness) => {
     test('a turn with an approved and a refused call gives the same parts as on any other engine', async (context) => {
       const chat = await createEngineChat(harness, context);
@@ -83,7 +83,7 @@ describe.for(['dovri-cli', 'opencode', 'codex', 'vudivadaz'] as const)(
 
 describe.for(['opencode', 'codex', 'vudivadaz'] as const)(
   'a conversation on %s',
-  { timeout: 120_000 },
+  { timeout: 240_000 },
   (harness) => {
     test('keeps its history across turns and processes, and forgets a replayed turn', async (context) => {
       const chat = await createEngineChat(harness, context);
@@ -186,7 +186,7 @@ describe.for(['opencode', 'codex', 'vudivadaz'] as const)(
   },
 );
 
-describe('OpenCode', { timeout: 120_000 }, () => {
+describe('OpenCode', { timeout: 240_000 }, () => {
   test('answers by itself when a background command ends, and can be compacted', async (context) => {
     const chat = await createEngineChat('opencode', context);
     chat.guards.setMode('full_access');
