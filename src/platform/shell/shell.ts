@@ -108,7 +108,7 @@ export function createShell(
         isHeadless: app.mode === 'headless',
         hasGpu: await options.canUseGpu?.(),
         port,
-        getProxy: () => memory.read().proxy,
+        getProxy: () => memory.read().proxy ?? { mode: 'system' },
         className: id,
         hasDebuggingPort: environment.SHELL_TEST === '1',
       }),

@@ -12,6 +12,7 @@ import { appOrigin, blankAddress, browserFlags, type BrowserOptions } from './fl
 import { BrowserFrame } from './frame.ts';
 import { restrictBrowser } from './preferences.ts';
 import { BrowserPipe, type BrowserEvent, ignoreGone } from './pipe.ts';
+import { untilProfileIsFree } from './profile-lock.ts';
 
 interface Running {
   process: ChildProcess;
@@ -181,6 +182,7 @@ export class Browser {
   async #launch(): Promise<Running> {
     await this.#ended;
     const { binary, profileDirectory, temporaryDirectory } = this.#options;
+    await untilProfileIsFree(profileDirectory);
     const proxy = this.#options.getProxy?.();
     restrictBrowser(profileDirectory);
     const process = spawn(binary, browserFlags(this.#options), {

@@ -44,10 +44,18 @@ export const callingFeatures = [
 /** Our windows show no address bar, but the browser would load its pop-ups at every start, in a process of their own. */
 const addressBarFeatures = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'];
 
+/** They collect figures about hangs and habits for the browser's maker, which wakes an idle window. */
+const reportingFeatures = [
+  'EnableHangWatcher',
+  'EnableHangWatcherOnGpuProcess',
+  'SegmentationPlatform',
+];
+
 const disabledFeatures = [
   // It compiles module scripts again at every start, although their compiled code is in the browser's cache.
   'BackgroundResourceFetch',
   ...addressBarFeatures,
+  ...reportingFeatures,
   ...callingFeatures,
 ];
 
