@@ -68,10 +68,11 @@ function passSignalsOn() {
  */
 async function startLocalServices(folder) {
   const program = path.join(root, 'dist/local-backend/index.js');
-  const services = spawn(process.execPath, [program, '--folder', folder], {
+  const services = spawn(process.execPath, [...nodeOptions, program, '--folder', folder], {
     // A separate process group keeps Ctrl+C from stopping the services while the application is still saving.
     detached: true,
-    stdio: ['ignore', 'pipe', 'inherit'],
+    // The IPC channel lets the services notice when this script is killed.
+    stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
   });
   const end = () => services.kill();
   process.once('exit', end);

@@ -18,6 +18,8 @@ import { fileURLToPath } from 'node:url';
 export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
 /** By default Node keeps 48 MB for short-lived objects once it has needed them, as it does at every start. */
 export const nodeOptions = ['--max-semi-space-size=4'];
+// Node 20 collects garbage three times in a row once a program is idle, although the first time frees nearly all of it.
+if (process.versions.node.startsWith('20.')) nodeOptions.push('--memory-reducer-single-gc');
 
 /** Installs the packages of the lock file, unless they are already installed. */
 export function installPackages() {

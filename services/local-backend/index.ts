@@ -14,10 +14,8 @@ const { values } = parseArgs({
 if (!values.folder) throw new Error('Missing the state folder: --folder DIRECTORY');
 const folder = path.resolve(values.folder);
 
-const parent = process.ppid;
-setInterval(() => {
-  if (process.ppid !== parent) process.exit();
-}, 500).unref();
+// The parent has ended, perhaps without a chance to stop this process.
+process.on('disconnect', () => process.exit());
 
 let isAnnounced = false;
 let other: Socket | undefined;

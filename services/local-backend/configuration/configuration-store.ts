@@ -69,7 +69,7 @@ export class ConfigurationStore {
 
   onChange(listener: (change: Change) => void): Dispose {
     const onEdit = (): void => listener({});
-    watchFile(this.#file, { interval: 1000, persistent: false }, onEdit);
+    watchFile(this.#file, { interval: 5000, persistent: false }, onEdit);
     const unsubscribe = this.#changed.on(listener);
     return () => {
       unsubscribe();

@@ -19,8 +19,8 @@ export function createAuthFetch(deps: AuthFetchDeps): NetworkFetch {
     const runtime = deps.runtime();
     const hasOwnTransport =
       init.dispatcher !== undefined ||
-      init.dovriRequestTimeoutMs !== undefined ||
-      init.dovriBodyIdleTimeoutMs !== undefined;
+      Boolean(init.dovriRequestTimeoutMs) ||
+      Boolean(init.dovriBodyIdleTimeoutMs);
     const url = new URL(input instanceof Request ? input.url : input);
     const allowOutsideManagedDomains = deps.hasFallbackForEveryOrigin();
     const isOurs = !deps.isCustomerProfile() && url.origin === serviceOrigins.account;

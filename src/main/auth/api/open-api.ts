@@ -2,6 +2,7 @@ import { toAuthError } from '#main/auth/account-service.ts';
 import { AuthError } from '#main/auth/auth-error.ts';
 import type { OpenApiSessionContext } from '#main/auth/signed-in-account.ts';
 import type { NuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
+import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -10,7 +11,7 @@ import { fixedToken, NuvikWorkApiSession, type TokenSource } from './api-session
 interface OpenApiDeps {
   session: () => OpenApiSessionContext;
   createConfig: (baseUrl: string) => NuvikWorkApiConfig;
-  fetch: typeof globalThis.fetch;
+  fetch: NetworkFetch;
   log: CategoryLogger;
 }
 
@@ -49,7 +50,8 @@ export class OpenApi {
     const config = this.#deps.createConfig(apiOrigin);
     const session = new NuvikWorkApiSession({
       config: { ...config, timeoutMs: request.timeoutMs ?? config.timeoutMs },
-      fetchImpl: this.#deps.fetch,
+      // The session limits the whole request. The HTTP library would check its own limit twice a second.
+      fetchImpl: (input, init) => this.#deps.fetch(input, { ...init, dovriRequestTimeoutMs: 0 }),
       resolveAuthManager: () => fixedToken(token),
     });
     const headers = idempotencyKey ? { 'Idempotency-Key': idempotencyKey } : undefined;

@@ -2,12 +2,13 @@ import { createParser } from 'eventsource-parser';
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { isLoopbackHost } from '#main/lib/network/private-address.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
+import { withDeadline } from '#shared/async/deadline.ts';
 
 /** A configuration is a few kilobytes, so a larger answer is a fault of the server. */
 const maxAnswerBytes = 4 * 1024 * 1024;
 
 /** The server sends a comment every 20 seconds, so a longer silence means that the connection is lost. */
-export const streamIdleTimeoutMs = 60_000;
+const streamIdleTimeoutMs = 60_000;
 
 /** Returns whether tokens and policies may travel to or from the URL. */
 export function isSecureUrl({ protocol, hostname }: URL): boolean {
@@ -26,7 +27,10 @@ export async function readJsonAnswer(response: Response): Promise<unknown> {
   return JSON.parse(new TextDecoder().decode(await readBoundedBody(response, maxAnswerBytes)));
 }
 
-/** Yields the `data` of each server-sent event. Throws if an event is too large. */
+/**
+ * Yields the `data` of each server-sent event. Throws if an event is too large or the server falls silent. Request
+ * the stream without an idle time-out: the HTTP library would check it twice a second for as long as it is open.
+ */
 export async function* readServerEvents(response: Response): AsyncGenerator<string, void> {
   const received: string[] = [];
   const parser = createParser({
@@ -37,9 +41,18 @@ export async function* readServerEvents(response: Response): AsyncGenerator<stri
     maxBufferSize: maxAnswerBytes,
   });
   const decoder = new TextDecoder();
-  for await (const chunk of response.body ?? []) {
-    parser.feed(decoder.decode(chunk, { stream: true }));
-    yield* received.splice(0);
+  const reader = response.body?.getReader();
+  if (!reader) return;
+  try {
+    for (;;) {
+      const what = 'The next sign of life from the server';
+      const chunk = await withDeadline(streamIdleTimeoutMs, () => reader.read(), { what });
+      if (chunk.done) return;
+      parser.feed(decoder.decode(chunk.value, { stream: true }));
+      yield* received.splice(0);
+    }
+  } finally {
+    await reader.cancel();
   }
 }
 

@@ -20,6 +20,8 @@ const batchRows = 200;
 /** Background indexing holds the write lock for one step at a time and then pauses. */
 const stepMs = 8;
 const pauseMs = 40;
+/** A search indexes the latest messages itself. */
+const checkIntervalMs = 10_000;
 /** The index is rebuilt when it holds less than this share of the messages that it should hold. */
 const minIndexedShare = 0.9;
 /** With more terms, SQLite is faster to merge all entries of a prefix. */
@@ -90,7 +92,7 @@ export function startMessageIndexing(): Dispose {
   const step = (): void => {
     try {
       const isDone = !isDatabaseOpen() || indexPendingMessages(stepMs);
-      wait(isDone ? 2000 : pauseMs);
+      wait(isDone ? checkIntervalMs : pauseMs);
     } catch (error) {
       reportDatabaseFailure(error);
       log.error('Failed to index messages', error);

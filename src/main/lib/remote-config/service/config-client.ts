@@ -13,7 +13,6 @@ import {
   readJsonAnswer,
   readServerEvents,
   retryDelay,
-  streamIdleTimeoutMs,
 } from '../transport.ts';
 import type { ConfigServiceParams } from './service-params.ts';
 
@@ -173,7 +172,7 @@ export class ConfigClient {
       options.fetch(url, {
         headers: { Authorization: `Bearer ${token}` },
         signal,
-        dovriBodyIdleTimeoutMs: streamIdleTimeoutMs,
+        dovriBodyIdleTimeoutMs: 0,
       });
 
     const token = await options.getAuthToken();

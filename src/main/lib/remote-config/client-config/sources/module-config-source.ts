@@ -6,7 +6,7 @@ import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
 import { clientConfigPaths } from '#shared/client-config.ts';
 import { parseJson } from '#shared/json.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import { assertOk, readServerEvents, streamIdleTimeoutMs } from '../../transport.ts';
+import { assertOk, readServerEvents } from '../../transport.ts';
 import { CLIENT_CONFIG_MODULES } from '../module-keys.ts';
 import {
   createClientConfigSourceAuthorityKey,
@@ -101,7 +101,7 @@ async function* followSnapshots(url: URL, { transport }: SourceContext, signal: 
   const response = await transport.fetch(url, {
     headers: { Authorization: `Bearer ${token}` },
     signal,
-    dovriBodyIdleTimeoutMs: streamIdleTimeoutMs,
+    dovriBodyIdleTimeoutMs: 0,
   });
   await assertOk(response);
   for await (const data of readServerEvents(response)) yield parseJson(data);
