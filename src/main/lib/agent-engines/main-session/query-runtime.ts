@@ -50,9 +50,11 @@ interface QueryRuntimeOptions extends RuntimeEvents {
   log: CategoryLogger;
 }
 
+type SessionEventHandler = NonNullable<TurnListener['onSessionEvent']>;
+
 type RuntimeState =
-  /** `lastListener` belongs to the last completed turn and receives the messages between turns. */
-  | { kind: 'idle'; turn?: undefined; lastListener?: TurnListener }
+  /** `lastHandler` belongs to the last completed turn and receives the messages between turns. */
+  | { kind: 'idle'; turn?: undefined; lastHandler?: SessionEventHandler }
   | { kind: 'turn'; turn: RuntimeTurn }
   /** An interrupt failed. Messages are dropped until the interrupted run sends its result. */
   | { kind: 'discarding'; turn?: RuntimeTurn }
@@ -320,7 +322,7 @@ export class QueryRuntime {
     } else if (isPassive) {
       this.#passiveRuns.buffer(message);
     } else if (state.kind === 'idle') {
-      this.#dispatchSessionEvent(state.lastListener, message);
+      this.#dispatchSessionEvent(state.lastHandler, message);
     }
   }
 
@@ -357,7 +359,7 @@ export class QueryRuntime {
     const isCompleted = outcome === 'completed';
     this.#state =
       state.kind === 'turn'
-        ? { kind: 'idle', lastListener: isCompleted ? turn.listener : undefined }
+        ? { kind: 'idle', lastHandler: isCompleted ? turn.listener.onSessionEvent : undefined }
         : { ...state, turn: undefined };
     // A runtime that is closing, or discards its run, may still make tool calls.
     if (state.kind === 'turn') this.toolCallIdentity.endTurn();
@@ -371,9 +373,9 @@ export class QueryRuntime {
     emitStreamEvent(this.#options.recordStream, context, stream, phase, described);
   }
 
-  #dispatchSessionEvent(listener: TurnListener | undefined, message: SdkMessage): void {
+  #dispatchSessionEvent(handle: SessionEventHandler | undefined, message: SdkMessage): void {
     try {
-      if (listener?.onSessionEvent) listener.onSessionEvent(message);
+      if (handle) handle(message);
       else this.log.debug('Dropping SDK session event without handler', { type: message.type });
     } catch (error) {
       this.log.error('Main session event handler failed', { error: errorMessage(error) });

@@ -79,6 +79,8 @@ interface Execution {
 export class UnifiedChatExecutor {
   readonly #deps: Deps;
   readonly #promptSubmissions = new PromptSubmissionCoordinator();
+  /** An engine keeps this while its conversation is idle. Written inline, it would keep the last answer alive too. */
+  readonly #onPassiveTurn = (passive: PassiveTurn): void => void this.#startPassiveTurn(passive);
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -156,7 +158,7 @@ export class UnifiedChatExecutor {
       params,
       answer,
       questionSequence: question?.message.sequence,
-      onPassiveTurn: (passive) => void this.#startPassiveTurn(passive),
+      onPassiveTurn: this.#onPassiveTurn,
     });
     answer.trace.harness = route.harness;
     answer.trace.modelKey = route.modeKey;
