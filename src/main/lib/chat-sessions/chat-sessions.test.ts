@@ -11,6 +11,7 @@ import type { ModelAnswerInput } from '#services/local-backend/models/model-answ
 import { CodedError } from '#shared/errors.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import type { TestAccount } from '#test/account.ts';
 import { eventually } from '#test/eventually.ts';
 import { holdCommand } from '#test/held-command.ts';
 import { isRunning } from '#test/processes.ts';
@@ -378,7 +379,10 @@ test('an answer that cannot be stored ends with an error, and is stored once the
   expect(chat.events.at(-1)?.channel).toBe('chat:messages-invalidated');
 });
 
-test('an answer for which there was no space is stored even if the user has signed out and in again', async () => {
+test.each([
+  ['at the next sign-in', (account: TestAccount) => account.signInAs('local')],
+  ['when the application quits', undefined],
+])('an answer for which there was no space is stored after a sign-out: %s', async (_, signIn) => {
   const { chat, disk } = await createChatOnSmallDisk();
   const { begun, end } = arrangeLongTurn(chat, ['Done.']);
   await chat.submit('Begin');
@@ -392,11 +396,12 @@ test('an answer for which there was no space is stored even if the user has sign
   chat.failedWrites.retry();
   expect(readMessages()).not.toContain('Done.');
   const stop = chat.start(chat.account.manager);
-  await chat.account.signInAs('local');
+  await signIn?.(chat.account);
+  expect(readMessages().includes('Done.')).toBe(signIn !== undefined);
+  await stop();
   expect(readMessages()).toContain('Done.');
   const { ext = null } = getDatabase().select().from(chats).get() ?? {};
   expect(parseExt(ext).taskStatus).toBe('completed');
-  await stop();
 });
 
 test('signing out stops the turn and its runtime', async () => {

@@ -10,6 +10,7 @@ import {
   Trash2,
   type LucideIcon,
 } from 'lucide-react';
+import { useHasSettingsPage } from '#renderer/platform/configuration/window-layout.ts';
 import { Menu, type MenuItem } from '#renderer/platform/design/menu.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { openExternal } from '#renderer/platform/desktop/open-external.ts';
@@ -31,6 +32,7 @@ export function AccountMenu() {
   const reading = useIdentityReading();
   const signOut = useSignOut();
   const identities = useIdentityEntries();
+  const hasUsage = useHasSettingsPage('usage');
   const links = useQuery({
     ...useRpc().industryEditions.listMenuLinks.queryOptions(),
     enabled: false,
@@ -51,7 +53,7 @@ export function AccountMenu() {
       entries={[
         ...identities.entries,
         toEntry(SETTINGS_OPEN, Settings, 'settings.title'),
-        { label: t('usage.title'), icon: Gauge, onSelect: openUsage },
+        ...(hasUsage ? [{ label: t('usage.title'), icon: Gauge, onSelect: openUsage }] : []),
         ...(links.data ?? []).map(({ name: label, url }) => ({
           label,
           icon: ExternalLink,

@@ -1,8 +1,8 @@
 import { useMutation } from '@tanstack/react-query';
+import { useSettingsPages } from '#renderer/platform/configuration/window-layout.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { usePageServices } from '#renderer/platform/identity/page-context.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
-import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { ApiErrorAction } from '#shared/messages/api-error.ts';
 import { useReplay } from './use-send.ts';
@@ -20,6 +20,7 @@ const settingsPages: Partial<Record<ApiErrorAction['type'], string>> = {
 export function useFailureActions(): FailureActions {
   const { auth } = usePageServices().openRpc;
   const retry = useReplay();
+  const pages = useSettingsPages();
   // Checks the session again: an expired one brings up the sign-in screen, an active one retries the turn.
   const confirmAccount = useMutation({
     ...auth.refreshLocalIdentityStatus.mutationOptions(),
@@ -27,7 +28,7 @@ export function useFailureActions(): FailureActions {
   });
   const { SETTINGS_OPEN, TASK_NEW } = RENDERER_COMMANDS;
   const openPages = Object.entries(settingsPages)
-    .filter(([, page]) => contributionRegistry.settingsPages.some(({ id }) => id === page))
+    .filter(([, page]) => pages.some(({ id }) => id === page))
     .map(([action, page]) => [
       action,
       () => void commandRegistry.execute(SETTINGS_OPEN, page).catch(showErrorToast),

@@ -2,7 +2,7 @@ import { keepPreviousData, useQuery } from '@tanstack/react-query';
 import { Search } from 'lucide-react';
 import { Dialog } from 'radix-ui';
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
-import { useHiddenEntries } from '#renderer/platform/configuration/window-layout.ts';
+import { useSettingsPages } from '#renderer/platform/configuration/window-layout.ts';
 import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { DialogContent } from '#renderer/platform/design/dialog-content.tsx';
@@ -155,7 +155,7 @@ function EntryRow({ id, entry, query, isActive, onPoint, onChoose }: EntryRowPro
 
 function useSearch(query: string) {
   const links = useSidebarEntries();
-  const hiddenPages = useHiddenEntries('settings');
+  const settingsPages = useSettingsPages();
   const { chats } = useRpc();
   const isEmpty = query.trim() === '';
   const content = useSidebarContent();
@@ -170,7 +170,7 @@ function useSearch(query: string) {
     : hitEntries(found.data ?? [], query.trim());
   const groups: SearchGroup[] = [
     { heading: t(isEmpty ? 'search.recent' : 'search.tasks'), entries: tasks },
-    { heading: t('search.commands'), entries: commandEntries(query, links, hiddenPages) },
+    { heading: t('search.commands'), entries: commandEntries(query, links, settingsPages) },
   ];
   return {
     groups: groups.filter(({ entries }) => entries.length > 0),

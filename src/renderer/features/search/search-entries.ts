@@ -7,7 +7,7 @@ import {
   commandRegistry,
   RENDERER_COMMANDS,
 } from '#renderer/platform/workbench/commands.ts';
-import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import type { SettingsPage } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { hotkeysOf } from '#renderer/platform/workbench/shortcut-settings.ts';
 import type { useSidebarEntries } from '#renderer/platform/workbench/use-sidebar-entries.ts';
@@ -70,7 +70,7 @@ export function hitEntries(hits: readonly TaskSearchHit[], query: string): Searc
 export function commandEntries(
   query: string,
   links: ReturnType<typeof useSidebarEntries>,
-  hiddenPages: readonly string[],
+  settingsPages: readonly SettingsPage[],
 ): SearchEntry[] {
   const { SEARCH_OPEN, SETTINGS_OPEN } = RENDERER_COMMANDS;
   const commands = commandRegistry
@@ -89,14 +89,12 @@ export function commandEntries(
     title: label,
     choose: () => mainNavigation.navigate(view),
   }));
-  const settings = contributionRegistry.settingsPages
-    .filter(({ id }) => !hiddenPages.includes(id))
-    .map(({ id, title, icon }): SearchEntry => ({
-      key: `settings:${id}`,
-      icon,
-      title: `${t('settings.title')}: ${t(title)}`,
-      choose: () => void commandRegistry.execute(SETTINGS_OPEN, id).catch(showErrorToast),
-    }));
+  const settings = settingsPages.map(({ id, title, icon }): SearchEntry => ({
+    key: `settings:${id}`,
+    icon,
+    title: `${t('settings.title')}: ${t(title)}`,
+    choose: () => void commandRegistry.execute(SETTINGS_OPEN, id).catch(showErrorToast),
+  }));
   if (!query.trim()) return commands;
   const words = query.toLowerCase().split(/\s+/);
   return [...commands, ...screens, ...settings].filter(({ title }) =>

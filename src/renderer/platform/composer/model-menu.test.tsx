@@ -1,5 +1,7 @@
-import { act, screen } from '@testing-library/react';
+import { act, screen, waitFor } from '@testing-library/react';
+import { Cpu } from 'lucide-react';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { ModelCatalogRefreshed } from '#shared/desktop-api.ts';
@@ -34,4 +36,20 @@ it('drops a model that was removed while the window was in the background', asyn
   await screen.findByText('Practice model');
   expect(screen.queryByText('My model')).toBeNull();
   expect(screen.queryByText('My model')).toBeNull();
+});
+
+it.each([
+  [[], 1],
+  [['models'], 0],
+])('leads to the settings only if the organisation shows them: %j', async (settings, count) => {
+  const page = { id: 'models', group: 'agent', title: 'settings.models', icon: Cpu } as const;
+  const settingsPages = [{ ...page, component: () => null }];
+  onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', settingsPages }));
+  const { user } = await renderScreen(<ModelMenu modelKey="standard" onChange={() => {}} />, {
+    'agent.listModels': () => ({ models: [{ key: 'standard', displayName: 'My model' }] }),
+    'industryEditions.getWindowLayout': () => ({ hiddenEntries: { settings } }),
+  });
+  await user.click(await screen.findByText('My model'));
+  await screen.findByRole('menu');
+  await waitFor(() => expect(screen.queryAllByText('Model settings')).toHaveLength(count));
 });

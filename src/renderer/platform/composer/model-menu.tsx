@@ -1,6 +1,7 @@
 import { useCurrentModel, useWatchModels } from '../models/use-current-model.ts';
 import { useModelOffers } from '../models/use-model-offers.ts';
 import { useFeatureFlag } from '../configuration/feature-flags.ts';
+import { useHasSettingsPage } from '../configuration/window-layout.ts';
 import { t } from '../locale/t.ts';
 import type { MenuEntry } from '../design/menu.tsx';
 import { commandRegistry, RENDERER_COMMANDS } from '../workbench/commands.ts';
@@ -16,6 +17,7 @@ export function ModelMenu({ modelKey, onChange }: ModelMenuProps) {
   const { models, current } = useCurrentModel(modelKey);
   useWatchModels();
   const canAddModels = useFeatureFlag('allowCustomModels');
+  const hasSettings = useHasSettingsPage('models');
   const offersOf = useModelOffers(models);
   if (!current) return null;
   const describe = (model: typeof current): string | undefined => {
@@ -25,6 +27,10 @@ export function ModelMenu({ modelKey, onChange }: ModelMenuProps) {
   const addModel: MenuEntry = {
     label: t('customModels.add'),
     onSelect: () => void commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD, onChange),
+  };
+  const openSettings: MenuEntry = {
+    label: t('composer.model.settings'),
+    onSelect: () => void commandRegistry.execute(RENDERER_COMMANDS.SETTINGS_OPEN, 'models'),
   };
   return (
     <QuietMenu
@@ -38,12 +44,9 @@ export function ModelMenu({ modelKey, onChange }: ModelMenuProps) {
           isChecked: model === current,
           onSelect: () => onChange(model.key),
         })),
-        'separator',
+        ...(canAddModels || hasSettings ? ['separator' as const] : []),
         ...(canAddModels ? [addModel] : []),
-        {
-          label: t('composer.model.settings'),
-          onSelect: () => void commandRegistry.execute(RENDERER_COMMANDS.SETTINGS_OPEN, 'models'),
-        },
+        ...(hasSettings ? [openSettings] : []),
       ]}
     />
   );

@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useRpc } from '../identity/page-context.ts';
+import { contributionRegistry, type SettingsPage } from '../workbench/contributions.ts';
 
 const none: readonly string[] = [];
 
@@ -12,4 +13,14 @@ type HiddenEntries = NonNullable<ReturnType<typeof useWindowLayout>>['hiddenEntr
 
 export function useHiddenEntries(screen: keyof HiddenEntries): readonly string[] {
   return useWindowLayout()?.hiddenEntries[screen] ?? none;
+}
+
+/** Returns the settings pages that are not hidden. */
+export function useSettingsPages(): SettingsPage[] {
+  const hiddenIds = useHiddenEntries('settings');
+  return contributionRegistry.settingsPages.filter(({ id }) => !hiddenIds.includes(id));
+}
+
+export function useHasSettingsPage(pageId: string): boolean {
+  return useSettingsPages().some(({ id }) => id === pageId);
 }

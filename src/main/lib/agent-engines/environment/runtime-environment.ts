@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { getAccountServices } from '#main/auth/account-services.ts';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { buildProfileCaEnvironment } from '#main/lib/config/device-environment/certificates.ts';
 import { loadDovriDotEnv } from '#main/lib/config/device-environment/device-environment.ts';
 import { ROZEDEV_SERVER_ENDPOINT_ENV_KEY } from '#main/lib/config/device-environment/model-gateway.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
@@ -49,8 +50,10 @@ export async function getCommandEnvironment(): ReturnType<typeof getGatewayEnvir
     composer.buildSdkBaseEnvAsync(),
     getGatewayEnvironment(),
   ]);
-  const { PATH } = composer.composeDovriAgentSdkRuntimeEnv(base).env;
-  return { ...gateway, ...(PATH && { PATH }) };
+  const { PATH, NODE_EXTRA_CA_CERTS } = composer.composeDovriAgentSdkRuntimeEnv(base).env;
+  const { caCertPem } = AppProfile.agent.modelGateway() ?? {};
+  const certificates = await buildProfileCaEnvironment(caCertPem, NODE_EXTRA_CA_CERTS, log);
+  return { ...gateway, ...certificates, ...(PATH && { PATH }) };
 }
 
 /** Returns the variables with which the agent's commands reach the product's and the organisation's services. */

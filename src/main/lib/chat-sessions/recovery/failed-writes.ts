@@ -1,7 +1,12 @@
-import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { randomUUID } from 'node:crypto';
+import {
+  captureLocalIdentityScope,
+  installLocalIdentitySource,
+  runWithChatIdentityScope,
+} from '#main/auth/identity/scope.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 
-/** Receives the scope to write under, which is a new one if the user has signed out and in again. */
+/** Receives the scope to write under, which is a new one if the user has signed out since. It must be synchronous. */
 type Write = (scope: LocalIdentityScope) => void;
 
 interface FailedWrite {
@@ -36,11 +41,26 @@ export class FailedWrites {
     }
   }
 
-  /** Tries a last time. */
+  /** Tries a last time, also for users who have not signed in again. */
   dispose(): void {
     this.retry();
     this.#stopTimer();
-    this.#writes = [];
+    for (const { identityKey, write } of this.#writes.splice(0)) {
+      const scope = { identityKey, identityVersion: 0, activationId: randomUUID() };
+      const leave = installLocalIdentitySource({
+        activeScope: scope,
+        pausedScope: undefined,
+        requireScope: () => scope,
+        waitForScope: async () => {},
+      });
+      try {
+        runWithChatIdentityScope(scope, () => write(scope));
+      } catch {
+        // There is still no space, and nowhere else to keep it.
+      } finally {
+        leave();
+      }
+    }
   }
 
   #stopTimer(): void {

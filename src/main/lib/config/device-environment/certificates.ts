@@ -48,7 +48,7 @@ export function getCaCertDir(): string {
  * Writes the profile's certificates to a content-addressed file and returns its path, for programs that need
  * one.
  */
-export async function persistProfileCaCertFile(
+async function persistProfileCaCertFile(
   pem: string,
   first: readonly string[] = [],
   directory = getCaCertDir(),
@@ -60,4 +60,24 @@ export async function persistProfileCaCertFile(
   if (existing === bundle) await chmod(file, 0o600);
   else await writeFileAtomic(file, bundle);
   return file;
+}
+
+/**
+ * Returns the variable with which Node programs trust the profile's authorities besides those in `ownFile`, the
+ * user's own file. A bundle that cannot be written is left out.
+ */
+export async function buildProfileCaEnvironment(
+  pem: string | undefined,
+  ownFile: string | undefined,
+  log: CategoryLogger,
+  directory?: string,
+): Promise<{ NODE_EXTRA_CA_CERTS?: string }> {
+  if (!pem) return {};
+  const own = ownFile ? await readOptionalCaCertFile(ownFile, log) : undefined;
+  try {
+    return { NODE_EXTRA_CA_CERTS: await persistProfileCaCertFile(pem, own?.blocks, directory) };
+  } catch (error) {
+    log.warn('Failed to store the profile certificates', { error: errorMessage(error) });
+    return {};
+  }
 }

@@ -5,7 +5,7 @@ import { afterEach, describe, expect, test } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { persistProfileCaCertFile } from './certificates.ts';
+import { buildProfileCaEnvironment } from './certificates.ts';
 import { DeviceEnvironment } from './device-environment.ts';
 import { resolveExplicitEnv } from './model-gateway.ts';
 import { parseEnvContent } from './parse-environment.ts';
@@ -116,14 +116,21 @@ describe('a model gateway of the user', () => {
     );
   });
 
-  test('certificates of the profile are stored by content, and a damaged file is rewritten', async () => {
-    const directory = path.join(temporaryDirectory(), 'certificates');
-    const persist = () => persistProfileCaCertFile(certificate('a'), [certificate('b')], directory);
-    const file = await persist();
-    await writeFile(file, 'half');
-    expect(await persist()).toBe(file);
-    expect(await readFile(file, 'utf8')).toBe(`${certificate('b')}\n${certificate('a')}\n`);
-    expect((await stat(file)).mode & 0o777).toBe(0o600);
-    expect(await persistProfileCaCertFile(certificate('a'), [], directory)).not.toBe(file);
+  test("programs trust the profile's authorities besides the user's own", async () => {
+    const directory = temporaryDirectory();
+    const own = path.join(directory, 'own.pem');
+    await writeFile(own, certificate('b'));
+    const build = (pem?: string, target = directory) =>
+      buildProfileCaEnvironment(pem, own, silentLogger, target);
+    const first = await build(certificate('a'));
+    const bundle = first.NODE_EXTRA_CA_CERTS!;
+    // A damaged file is written again.
+    await writeFile(bundle, 'half');
+    expect(await build(certificate('a'))).toEqual(first);
+    expect(await readFile(bundle, 'utf8')).toBe(`${certificate('b')}\n${certificate('a')}\n`);
+    expect((await stat(bundle)).mode & 0o777).toBe(0o600);
+    expect(await build(certificate('c'))).not.toEqual(first);
+    expect(await build()).toEqual({});
+    expect(await build(certificate('a'), path.join(own, 'unwritable'))).toEqual({});
   });
 });

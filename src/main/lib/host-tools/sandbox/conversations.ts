@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getCaCertDir } from '#main/lib/config/device-environment/certificates.ts';
 import {
   getDeviceUserDataDir,
   getDevizovevDir,
@@ -68,6 +69,8 @@ export class SandboxConversations {
         path.dirname(process.execPath),
         // The PDF skill renders pages with a native library.
         path.join(applicationDirectory(), 'node_modules'),
+        // Node programs read the organisation's certificates from here.
+        getCaCertDir(),
         own?.skills,
         toolOutputs,
         ...activeSkillDirectoryStore.getDirectories(subChatId),

@@ -1,7 +1,9 @@
 import { Readable } from 'node:stream';
 import { expect, test } from 'vitest';
 import { CodedError } from '#shared/errors.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { testIdentityScope } from '#test/identity.ts';
+import { ToolRegistry } from '../gateway/tool-registry.ts';
 import type { PoolClient } from '../servers/pool-client.ts';
 import { buildLegacyMcpAppCsp } from './content-policy.ts';
 import {
@@ -107,8 +109,12 @@ test('finds a tool by each of its names, unless two tools share it', () => {
       toolName: 'show it',
     });
   }
-  const twins = [fruit, client('Berries', { displayName: 'Fruit' })];
+  const twins = ['Apples', 'Berries'].map((name) => client(name, { displayName: 'Fruit' }));
   expect(resolveMcpToolMeta(forms.aliases[0]!, twins, options)).toEqual({ _meta: null });
+  for (const { adaptorToolName, upstreamName } of new ToolRegistry(twins).getAll()) {
+    const found = resolveMcpToolMeta(builtinToolPrefix + adaptorToolName, twins, options);
+    expect(found.upstreamName).toBe(upstreamName);
+  }
   expect(resolveMcpToolMeta('Bash', twins, options)).toEqual({ _meta: null });
 });
 

@@ -12,6 +12,8 @@ interface NameOptions {
 }
 
 interface ToolNameForms extends McpToolNames {
+  /** The names that only this tool can have, because no two servers share their own name. */
+  uniqueNames: readonly string[];
   displayServerName: string;
   wrappedQualifiedName: string;
 }
@@ -36,8 +38,11 @@ export function getMcpToolNames(
   const displayServerName = client.displayName ?? client.name;
   const adaptorName = generateAdaptorToolName(client, toolName);
   const qualifiedName = `mcp__${displayServerName}__${toolName}`;
+  // The gateway offers a tool under the server's own name if another server has the same display name.
+  const ownName = generateAdaptorToolName({ name: client.name }, toolName);
+  const uniqueNames = [ownName, builtinToolPrefix + ownName];
   // The engines see every tool as one of the gateway's.
-  const aliases = [builtinToolPrefix + adaptorName];
+  const aliases = [builtinToolPrefix + adaptorName, ...uniqueNames];
   if (client.runtimeOwner) aliases.push(toSegment(adaptorName));
   if (client.runtimeOwner || identitySdkAliases) {
     const segment = toSegment(qualifiedName);
@@ -48,6 +53,7 @@ export function getMcpToolNames(
     adaptorName,
     qualifiedName,
     wrappedQualifiedName: builtinToolPrefix + qualifiedName,
+    uniqueNames,
     aliases,
   };
 }
@@ -73,6 +79,7 @@ export function resolveMcpToolMeta(
         toolName: name,
         adaptorToolName: adaptorName,
       };
+      if (forms.uniqueNames.includes(modelToolName)) return match;
       if (isExact && !isWrapped) return match;
       matches.push(match);
     }

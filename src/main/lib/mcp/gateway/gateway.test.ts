@@ -27,6 +27,7 @@ import {
   resolveAgentMcpToolCatalog,
 } from './tool-catalog.ts';
 import {
+  describeServer,
   generateAdaptorToolName,
   parseAdaptorToolName,
   ToolRegistry,
@@ -367,6 +368,10 @@ test('a call for one account never reaches another one that is displayed under t
     expect(registry.lookup('Mail__send')).toBe(undefined);
   }
   expect(new ToolRegistry([accounts[0]!, home!]).lookup('home__send')).toBe(undefined);
+  // The user is asked about one of them by a name of its own.
+  const others = [...accounts, upstream('calendar', [])];
+  const shown = others.map((client) => describeServer(client, others));
+  expect(shown).toEqual(['Mail (work)', 'Mail (home)', 'calendar']);
 });
 
 test('the registry is rebuilt only when the names on offer change', () => {

@@ -19,12 +19,7 @@ import {
   resolveAgentMcpToolSelection,
   type ToolCatalog,
 } from './tool-catalog.ts';
-import {
-  generateAdaptorToolName,
-  getToolNames,
-  ToolRegistry,
-  ToolRegistryDedup,
-} from './tool-registry.ts';
+import { getToolNames, ToolRegistry, ToolRegistryDedup } from './tool-registry.ts';
 import { getVisibleToolsForMcpBindingSync } from './tool-visibility.ts';
 
 export interface SessionCatalogDeps {
@@ -91,15 +86,16 @@ export class SessionCatalog {
     options: { includeAppRuntimeTools?: boolean; appUpstreamName?: string } = {},
   ): string[] {
     const { includeAppRuntimeTools, appUpstreamName } = options;
-    const { upstreams, disabledMap } = this.getConnectorToolCatalog(scope);
+    const { upstreams, inactive, disabledMap } = this.getConnectorToolCatalog(scope, true);
+    const registry = new ToolRegistry([...upstreams, ...inactive]);
     return upstreams
       .filter(
         ({ name, runtimeOwner }) =>
           !runtimeOwner || includeAppRuntimeTools || name === appUpstreamName,
       )
       .flatMap((upstream) =>
-        getVisibleToolsForMcpBindingSync(upstream, disabledMap, appUpstreamName).map(({ name }) =>
-          generateAdaptorToolName(upstream, name),
+        getVisibleToolsForMcpBindingSync(upstream, disabledMap, appUpstreamName).flatMap(
+          ({ name }) => registry.findTool(upstream.name, name)?.adaptorToolName ?? [],
         ),
       );
   }

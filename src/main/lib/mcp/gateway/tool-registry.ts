@@ -80,6 +80,17 @@ function offeredToolNames({ tools }: Upstream): string[] {
   return tools.filter((tool) => isToolVisibleToAudience(tool, 'model')).map(({ name }) => name);
 }
 
+/** Returns the server's name for the user. It tells two accounts apart that are displayed under one name. */
+export function describeServer(
+  { name, displayName = name }: Upstream,
+  upstreams: readonly Upstream[],
+): string {
+  const isShared = upstreams.some(
+    (other) => other.name !== name && (other.displayName ?? other.name) === displayName,
+  );
+  return isShared && name !== displayName ? `${displayName} (${name})` : displayName;
+}
+
 /** Returns a name that every model API accepts. An altered name ends in a digest, which keeps it unique. */
 export function generateAdaptorToolName(
   { name, displayName = name }: Pick<PoolClient, 'name' | 'displayName'>,

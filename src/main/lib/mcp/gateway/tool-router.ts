@@ -16,7 +16,7 @@ import {
 } from './call-control.ts';
 import type { CapabilityContext } from './runtime-capabilities.ts';
 import { isApplication, type SessionCatalog } from './session-catalog.ts';
-import { getToolNames, type ToolRoute } from './tool-registry.ts';
+import { describeServer, getToolNames, type ToolRoute } from './tool-registry.ts';
 
 interface Deps {
   builtinTools: Pick<BuiltinToolRegistry, 'callTool' | 'findTool'>;
@@ -89,10 +89,11 @@ export class ToolRouter {
     const { signal, cwd, reportProgress } = call;
     const found = await this.#findRoute(context, name);
     if ('refusal' in found) return found;
-    const { route, upstream } = found;
+    const { route, upstream, upstreams } = found;
     const [toolName, ...aliases] = getToolNames(route);
-    const { name: connector, displayName = connector, tools, hasTrustedAnnotations } = upstream;
-    const connectorTool = { connector: displayName, name: route.originalToolName };
+    const { tools, hasTrustedAnnotations } = upstream;
+    const connector = describeServer(upstream, upstreams);
+    const connectorTool = { connector, name: route.originalToolName };
     const tool = tools.find((known) => known.name === route.originalToolName);
     const isReadOnly = hasTrustedAnnotations === true && tool?.annotations?.readOnlyHint === true;
     return {
@@ -121,7 +122,9 @@ export class ToolRouter {
   async #findRoute(
     context: CapabilityContext,
     name: string,
-  ): Promise<{ route: ToolRoute; upstream: PoolClient } | Refusal> {
+  ): Promise<
+    { route: ToolRoute; upstream: PoolClient; upstreams: readonly PoolClient[] } | Refusal
+  > {
     const { catalog } = this.#deps;
     const request = catalog.createRequest(context);
     const { toolRegistry, upstreams, disabledMap } = request;
@@ -135,7 +138,7 @@ export class ToolRouter {
     } else if (!(await catalog.hasTool(request, upstream, route.originalToolName))) {
       return { refusal: refuseUnknown(name) };
     }
-    return { route, upstream };
+    return { route, upstream, upstreams };
   }
 }
 

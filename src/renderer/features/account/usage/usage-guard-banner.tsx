@@ -1,8 +1,8 @@
 import { atom, getDefaultStore, useAtom } from 'jotai';
 import { useEffect, useRef } from 'react';
-import { toast } from 'sonner';
 import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { useHasSettingsPage } from '#renderer/platform/configuration/window-layout.ts';
+import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
@@ -28,6 +28,7 @@ export function UsageGuardBanner() {
 
 function UsageGuardToasts() {
   const track = useScreenTracking();
+  const hasUsagePage = useHasSettingsPage('usage');
   const isActive = useRef(false);
   useEffect(() => {
     isActive.current = true;
@@ -49,7 +50,7 @@ function UsageGuardToasts() {
           if (isActive.current)
             track({ event_type: USAGE_GUARD_ACTION_CLK, kind, action: 'dismiss' });
         },
-        action: {
+        action: hasUsagePage && {
           label: t('usageGuard.creditAction'),
           onClick({ currentTarget }) {
             currentTarget.blur();
