@@ -1,5 +1,5 @@
 // Fails on files, exports and packages that nothing uses. Code that only tests reach counts as unused, unless
-// `waiting-code.json` names the later feature that will call it.
+// `waiting-code.json` lists it under the later feature that will call it, or under the reason why nothing calls it.
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import waitingCode from './waiting-code.json' with { type: 'json' };

@@ -39,6 +39,13 @@ export const permissionKindSchema = z.enum([
 
 export type PermissionKind = z.infer<typeof permissionKindSchema>;
 
+/** The permissions that the settings list, in this order. */
+export const listedPermissions = [
+  'microphone',
+  'screenCapture',
+  'accessibility',
+] as const satisfies PermissionKind[];
+
 type LocalizedText = Record<string, string>;
 
 /** The state of a group of connectors that the application brings itself. */

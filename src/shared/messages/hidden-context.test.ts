@@ -7,10 +7,12 @@ import {
   splitArtifactContextText,
   stripHiddenChatContextBlocks,
 } from './hidden-context.ts';
+import { renderPageContextBlock } from './page-context.ts';
 import type { MessagePart } from './parts.ts';
 
 const page = '<nuvikwork-page-context>Page</nuvikwork-page-context>';
 const annotation = '<nuvikwork-annotation-context>{"annotationId": "a"}';
+const resource = { resourceType: 'page', resourceId: '7', targetUrl: 'https://docs.example/7' };
 const reminder = '<system-reminder>Note</system-reminder>';
 const text = (value: string): MessagePart => ({ type: 'text', text: value });
 
@@ -36,6 +38,7 @@ test.each<[string, MessagePart[], boolean]>([
   ['page context alone', [text(wrap(page))], true],
   ['page context and a word', [text(`${wrap(page)}Hi`)], false],
   ['a reference to an annotation', [text(wrap(annotation))], false],
+  ['a selected online resource', [text(wrap(renderPageContextBlock([resource])))], false],
   ['displayable agent content', [text(wrap('Quote'))], false],
   ['a reminder', [text(reminder)], true],
   ['a reminder that the user typed', [{ type: 'text', text: reminder, literal: true }], false],

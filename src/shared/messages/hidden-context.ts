@@ -1,3 +1,4 @@
+import { extractExternalArtifactReferences } from '#shared/artifacts/external-references.ts';
 import {
   readAgentContentBlocks,
   stripAgentContentBlocksFromParts,
@@ -111,9 +112,12 @@ export function isSystemNotification({ role, parts, metadata }: Omit<Message, 'i
   return !texts.flatMap((text) => splitArtifactContextText(text).blocks).some(hasReference);
 }
 
-/** Tests whether an artifact context block names an annotation, a page or an external resource. */
+/** Tests whether an artifact context block names an annotation, a page or an online resource. */
 function hasReference(block: string): boolean {
-  return /"(?:annotationId|pageId|resourceId)"\s*:/.test(block);
+  return (
+    /"(?:annotationId|pageId)"\s*:/.test(block) ||
+    extractExternalArtifactReferences(block).length > 0
+  );
 }
 
 function textsOf(parts: readonly MessagePart[]): string[] {

@@ -4,7 +4,7 @@ import type { AttemptLog } from './observation/attempt-log.ts';
 import { guardPhaseObserver } from './observation/phase-observers.ts';
 import { wrapResponseBody } from './observation/response-body.ts';
 import { createSystemDnsObservation } from './observation/system-dns.ts';
-import { isAddressPrivate } from './private-address.ts';
+import { isHostPrivate } from './private-address.ts';
 import {
   NETWORK_DIAGNOSTICS_OPERATION,
   NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER,
@@ -129,5 +129,5 @@ export class RequestSender {
 
 function mayConnect(address: string, init: NetworkRequestInit): boolean {
   if (!isIPv4(address)) return false;
-  return init[NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK] === true || !isAddressPrivate(address);
+  return init[NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK] === true || !isHostPrivate(address);
 }

@@ -1,12 +1,16 @@
+import { relativeTimeUnit } from '#renderer/platform/locale/relative-time.ts';
 import type { PageTranslator } from '#shared/locale/page-texts.ts';
+
+const texts = {
+  now: 'connections.mobileFlow.manageDevices.timeJustNow',
+  minutes: 'connections.mobileFlow.manageDevices.timeMinutes',
+  hours: 'connections.mobileFlow.manageDevices.timeHours',
+  yesterday: 'connections.mobileFlow.manageDevices.timeDays',
+  days: 'connections.mobileFlow.manageDevices.timeDays',
+} as const;
 
 /** Says how long ago a device was seen. `timestamp` is in milliseconds. */
 export function formatDeviceLastSeen(timestamp: number, t: PageTranslator): string {
-  const texts = 'connections.mobileFlow.manageDevices';
-  const minutes = Math.floor((Date.now() - timestamp) / 60_000);
-  if (minutes < 1) return t(`${texts}.timeJustNow`);
-  if (minutes < 60) return t(`${texts}.timeMinutes`, { count: minutes });
-  const hours = Math.floor(minutes / 60);
-  if (hours < 24) return t(`${texts}.timeHours`, { count: hours });
-  return t(`${texts}.timeDays`, { count: Math.floor(hours / 24) });
+  const { unit, value } = relativeTimeUnit(new Date(timestamp));
+  return t(texts[unit], { count: value });
 }

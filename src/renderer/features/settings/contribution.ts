@@ -10,7 +10,9 @@ import {
   SlidersHorizontal,
 } from 'lucide-react';
 import { lazy } from 'react';
+import { isMac } from '#renderer/platform/design/key-hint.tsx';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import { lazyWithTexts } from '#renderer/platform/locale/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { DiskImageWarning } from './disk-image-warning.tsx';
@@ -19,6 +21,14 @@ import {
   VoiceInputSettingsPage,
   ZuvadezSettingsPage,
 } from './feature-pages.tsx';
+
+const macSections = [
+  {
+    id: 'system-permissions',
+    page: 'permissions',
+    component: lazy(() => import('./system-permissions-page.tsx')),
+  },
+];
 
 export const settingsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.settings',
@@ -30,7 +40,8 @@ export const settingsContribution: WorkbenchContribution = {
     });
   },
   render: { 'global-dialogs': DiskImageWarning },
-  views: { settings: lazy(() => import('./settings-view.tsx')) },
+  views: { settings: lazyWithTexts(() => import('./settings-view.tsx')) },
+  ...(isMac && { settingsSections: macSections }),
   settingsPages: [
     {
       id: 'preferences',

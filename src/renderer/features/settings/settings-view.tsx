@@ -1,6 +1,6 @@
 import { useQueryErrorResetBoundary } from '@tanstack/react-query';
 import { Suspense, useRef } from 'react';
-import { useHiddenEntries } from '#renderer/platform/configuration/window-layout.ts';
+import { useSettingsPages } from '#renderer/platform/configuration/window-layout.ts';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
@@ -14,8 +14,7 @@ import { SettingsNavigation } from './settings-navigation.tsx';
 
 /** Renders the contributed settings pages, with their navigation at the side or, in a narrow window, on top. */
 export default function SettingsView({ view }: { view: MainView<'settings'> }) {
-  const hiddenIds = useHiddenEntries('settings');
-  const pages = contributionRegistry.settingsPages.filter(({ id }) => !hiddenIds.includes(id));
+  const pages = useSettingsPages();
   const queries = useQueryErrorResetBoundary();
   const scroller = useRef<HTMLDivElement>(null);
   const wanted = view.page;

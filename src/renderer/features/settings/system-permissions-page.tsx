@@ -7,26 +7,20 @@ import { Status } from '#renderer/platform/design/status.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
+import { listedPermissions } from '#shared/mcp/recommended.ts';
 import { WORKBENCH_EVENTS } from '#shared/tracking-events/workbench.ts';
 
-const permissionTypes = ['microphone', 'screen', 'accessibility'] as const;
 const pollIntervalMs = 3000;
 
-interface PermissionsSettingsPageProps {
-  /** Asks the operating system. A type that is missing from the results is not granted. */
-  checkAll: () => Promise<{ results: Record<string, boolean> }>;
-}
-
 /** Shows what the operating system allows, and follows changes that the user makes there. */
-export function PermissionsSettingsPage({ checkAll }: PermissionsSettingsPageProps) {
-  const { app } = useRpc();
+export default function PermissionsSettingsPage() {
+  const { app, permissions } = useRpc();
   const { data, error, refetch } = useQuery({
-    queryKey: ['system-permissions'],
-    queryFn: checkAll,
+    ...permissions.checkAll.queryOptions(),
     refetchInterval: pollIntervalMs,
   });
   const trackView = useEffectEvent(() => {
-    const view = { tab_name: 'permissions', permission_count: permissionTypes.length };
+    const view = { tab_name: 'permissions', permission_count: listedPermissions.length };
     app.trackPageEvent.mutate({ event_type: WORKBENCH_EVENTS.TAB_VIEW, ...view }).catch(() => {});
   });
   useEffect(() => trackView(), []);
@@ -34,9 +28,10 @@ export function PermissionsSettingsPage({ checkAll }: PermissionsSettingsPagePro
   if (!data) return <SkeletonLines label={t('design.loading')} />;
   return (
     <>
+      <h3 className="mb-1 font-medium">{t('permissions.title')}</h3>
       <PageIntro text={t('permissions.description')} />
       <SettingsGroup>
-        {permissionTypes.map((type) => (
+        {listedPermissions.map((type) => (
           <SettingsRow
             key={type}
             title={t(`permissions.system.${type}`)}

@@ -2,11 +2,12 @@ import { screen } from '@testing-library/react';
 import { expect, it } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { DiskImageWarning } from './disk-image-warning.tsx';
-import { PermissionsSettingsPage } from './system-permissions-page.tsx';
+import PermissionsSettingsPage from './system-permissions-page.tsx';
 
 it('shows a permission that the system does not report as not granted', async () => {
-  const checkAll = async () => ({ results: { microphone: true, screen: false } });
-  await renderScreen(<PermissionsSettingsPage checkAll={checkAll} />);
+  await renderScreen(<PermissionsSettingsPage />, {
+    'permissions.checkAll': () => ({ results: { microphone: true, screenCapture: false } }),
+  });
   expect(await screen.findAllByText('Allowed')).toHaveLength(1);
   expect(screen.getAllByText('Not allowed')).toHaveLength(2);
 });

@@ -106,8 +106,8 @@ export const preferenceTexts = {
   'permissions.system.notGranted': { en: 'Not allowed', zh: '未允许' },
   'permissions.system.microphone': { en: 'Microphone', zh: '麦克风' },
   'permissions.system.microphone.text': { en: 'For voice input', zh: '用于语音输入' },
-  'permissions.system.screen': { en: 'Screen recording', zh: '屏幕录制' },
-  'permissions.system.screen.text': { en: 'For screen captures', zh: '用于屏幕截图' },
+  'permissions.system.screenCapture': { en: 'Screen recording', zh: '屏幕录制' },
+  'permissions.system.screenCapture.text': { en: 'For screen captures', zh: '用于屏幕截图' },
   'permissions.system.accessibility': { en: 'Accessibility', zh: '辅助功能' },
   'permissions.system.accessibility.text': {
     en: 'For shortcuts in other applications',

@@ -101,20 +101,6 @@ export const selfControlTexts = {
   'devizovev-connector.meta.operation': { en: 'Operation', zh: '操作' },
   'devizovev-connector.meta.name': { en: 'Name', zh: '名称' },
 
-  'devizovev-connector.field.autoLaunch': { en: 'Start at login', zh: '登录时启动' },
-  'devizovev-connector.field.preventSleep': { en: 'Keep the computer awake', zh: '防止电脑休眠' },
-  'devizovev-connector.field.closeWindow': { en: 'Closing the window', zh: '关闭窗口时' },
-  'devizovev-connector.field.notifications': { en: 'Notifications', zh: '通知' },
-  'devizovev-connector.field.sounds': { en: 'Sounds', zh: '提示音' },
-  'devizovev-connector.value.on': { en: 'On', zh: '开' },
-  'devizovev-connector.value.off': { en: 'Off', zh: '关' },
-  'devizovev-connector.value.ask': { en: 'Ask', zh: '询问' },
-  'devizovev-connector.value.minimize': {
-    en: 'Keep running in the background',
-    zh: '在后台继续运行',
-  },
-  'devizovev-connector.value.quit': { en: 'Quit', zh: '退出' },
-
   'devizovev-connector.approve.change': { en: 'Change “{name}”?', zh: '更改“{name}”？' },
   'devizovev-connector.approve.enable': { en: 'Switch on “{name}”?', zh: '开启“{name}”？' },
   'devizovev-connector.approve.disable': { en: 'Switch off “{name}”?', zh: '关闭“{name}”？' },

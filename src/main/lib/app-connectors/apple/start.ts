@@ -1,5 +1,6 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { t } from '#main/lib/desktop/language.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getInProcessConnectors } from '#main/lib/mcp/lifecycle/start.ts';
 import { getRecommended } from '#main/lib/mcp/markets/recommended/recommended.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
@@ -11,7 +12,10 @@ import { APPLE_CONNECTORS_META } from './connector-meta.ts';
 /** The connectors load with the first identity that uses one. */
 const load = async () => (await import('./apple.ts')).getAppleConnectors();
 
-/** Runs the Apple connectors of each identity that becomes active. Only macOS has them. */
+/**
+ * Runs the Apple connectors of each identity that becomes active, and tells the settings what macOS allows the
+ * application. Other systems have neither.
+ */
 export function startAppleConnectors(platform: string = process.platform): Dispose {
   if (platform !== 'darwin') return () => {};
   const isInUse = (): boolean => {
@@ -29,6 +33,12 @@ export function startAppleConnectors(platform: string = process.platform): Dispo
     getRecommended().connectors.register('apple', {
       getAppleConnectorsStatus: async () => (await load()).getAppleConnectorsStatus(),
       uninstall: async () => (await load()).uninstallAppleConnectors(),
+    }),
+    getRecommended().connectors.register('checkPermission', async (kind) => {
+      const { createMacPermissions } =
+        await import('../self-control/mac-permissions/create-mac-permissions.ts');
+      const log = createCategoryLogger('SystemPermissions');
+      return createMacPermissions(platform, log).checkPermission(kind);
     }),
   ];
   return () => disposals.forEach((dispose) => dispose());

@@ -1,6 +1,7 @@
 import { waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { t } from '#main/lib/desktop/language.ts';
+import { toHostPath } from '#main/lib/files/applications/host-path.ts';
 import { TurnFileCards } from '#main/lib/files/artifacts/turn-file-cards.ts';
 import { shellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
 import type { RuntimeMediaAssetStore } from '../media/runtime-media-asset-store.ts';
@@ -19,6 +20,7 @@ export async function readAnswer(
 ): Promise<void> {
   const fileCards = new TurnFileCards({
     takeDirectories: (command) => shellExecutionService.takeDirectories(turn.subChatId, command),
+    toHostPath: (path) => toHostPath({ subChatId: turn.subChatId, path }),
     startedAt: Date.now(),
   });
   let stopping: Promise<boolean> | undefined;

@@ -9,6 +9,7 @@ import type {
   FileSearchRequest,
   PreviewView,
 } from '#shared/files/file-records.ts';
+import { toHostPath } from '../applications/host-path.ts';
 import { reveal } from '../applications/reveal.ts';
 import { FileSearch, type SearchResult } from '../search/file-search.ts';
 import { captureFileAccess, type FileAccessScope } from './file-access-scope.ts';
@@ -80,7 +81,8 @@ export class FileService {
 
   /** Returns the real path of a file that the conversation may show. Throws for any other file. */
   async authorize(file: ConversationFile): Promise<string> {
-    const target = await this.#deps.authorize(file).catch((error: unknown) => {
+    const onHost = { ...file, path: toHostPath(file) };
+    const target = await this.#deps.authorize(onHost).catch((error: unknown) => {
       if (errorCode(error) !== 'ENOENT') throw error;
       throw new CodedError('FILE_NOT_FOUND', { cause: error });
     });

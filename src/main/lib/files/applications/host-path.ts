@@ -1,9 +1,28 @@
 import path from 'node:path';
+import type { Dispose } from '#shared/async/disposable.ts';
+import type { ConversationFile } from '#shared/files/file-records.ts';
 
 export interface ChatFileContext {
   worktreePath: string;
   outputDirectory?: string | null;
   additionalDirectories: readonly string[];
+}
+
+type HostPathResolver = (file: ConversationFile) => string | null;
+
+let resolver: HostPathResolver | undefined;
+
+/** Called by the virtual machine, whose agents name files by their paths there. */
+export function provideHostPathResolver(next: HostPathResolver): Dispose {
+  resolver = next;
+  return () => {
+    if (resolver === next) resolver = undefined;
+  };
+}
+
+/** Returns the path on this computer of a file that a conversation names. */
+export function toHostPath(file: ConversationFile): string {
+  return resolver?.(file) ?? file.path;
 }
 
 /** Returns the path on this computer for one that an agent named, or null if it has none or several. */

@@ -105,7 +105,11 @@ async function cardsOf(command: string, stdout: string): Promise<(string | undef
   await delay(20);
   mkdirSync(path.join(cwd, 'out'));
   for (const name of ['new.docx', 'my report.pdf', 'out/chart.png', 'make.py']) write(name);
-  const cards = new TurnFileCards({ takeDirectories: () => [cwd], startedAt });
+  const cards = new TurnFileCards({
+    takeDirectories: () => [cwd],
+    toHostPath: (file) => file.replace('/sessions/1/mnt', cwd),
+    startedAt,
+  });
   const call = { toolCallId: 'call', toolName: 'Bash', parentToolUseId: null };
   const events = await cards.addTo([
     { type: 'tool-input-available', ...call, input: { command: command.replaceAll('CWD', cwd) } },
@@ -125,6 +129,7 @@ test('a command gets cards for the documents it has made, not for what it read',
     await cardsOf('python make.py old.pdf --out=new.docx', 'Saved to CWD/my report.pdf.'),
   ).toEqual(['new.docx', 'my report.pdf']);
   expect(await cardsOf('make', 'Created: my report.pdf')).toEqual(['my report.pdf']);
+  expect(await cardsOf('make', 'Saved to /sessions/1/mnt/new.docx')).toEqual(['new.docx']);
   expect(await cardsOf("cd out && convert ../old.pdf 'chart.png'", '')).toEqual(['chart.png']);
   expect(await cardsOf('cp old.pdf my\\ report.pdf; ls', 'make.py\nmissing.docx\n')).toEqual([
     'my report.pdf',

@@ -19,6 +19,7 @@ interface CommandTexts {
   output: string;
   /** The command may have moved these files together with their folder. */
   earlierFiles: readonly string[];
+  toHostPath?: (file: string) => string;
 }
 
 /**
@@ -26,7 +27,7 @@ interface CommandTexts {
  * must check on disk whether the command wrote them.
  */
 export function listNamedDocuments(
-  { command, output, earlierFiles }: CommandTexts,
+  { command, output, earlierFiles, toHostPath = (file) => file }: CommandTexts,
   directories: readonly string[],
 ): string[] {
   const places = new Set(directories);
@@ -42,7 +43,9 @@ export function listNamedDocuments(
     ...matches(output, word),
     ...matches(output, pathToEndOfLine),
     ...extractBashOutputArtifactPaths(command, output),
-  ].filter(isDocument);
+  ]
+    .filter(isDocument)
+    .map((name) => toHostPath(name));
   if (moves.test(command)) {
     const all = new Set([...names, ...earlierFiles].map((name) => path.basename(name)));
     const moved = Array.from(all).slice(0, maxPaths);

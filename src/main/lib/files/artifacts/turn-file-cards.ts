@@ -9,6 +9,8 @@ import { extractToolResultArtifacts, toToolArtifact } from './tool-result-artifa
 interface Deps {
   /** Returns the directories in which a command started and ended. */
   takeDirectories: (command: string) => string[];
+  /** Translates a path of the virtual machine. */
+  toHostPath?: (file: string) => string;
   /** The turn's start time, in milliseconds since the epoch. */
   startedAt: number;
 }
@@ -82,8 +84,9 @@ export class TurnFileCards {
   #listNamedFiles(command: string, output: unknown, toolCallId: string): Artifact[] {
     const { resultText } = projectBashResult(output);
     const earlierFiles = [...this.#pathsByIdentity.values()];
-    const directories = this.#deps.takeDirectories(command);
-    return listNamedDocuments({ command, output: resultText, earlierFiles }, directories).flatMap(
+    const { takeDirectories, toHostPath } = this.#deps;
+    const texts = { command, output: resultText, earlierFiles, toHostPath };
+    return listNamedDocuments(texts, takeDirectories(command)).flatMap(
       (reference, position) =>
         toToolArtifact({ reference, disposition: 'unknown' }, toolCallId, position) ?? [],
     );

@@ -1,11 +1,16 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { FileService } from '#main/lib/files/access/file-service.ts';
 import { Emitter } from '#shared/async/emitter.ts';
+import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
 import type { ShellExecutionEnvironment } from '../shell/execution-environment.ts';
+import { installExecutionEnvironmentOwner } from '../shell/execution-environment-store.ts';
 import { getVmLauncher, saveVmBackend } from '../shell/vm-backend.ts';
 import { startVirtualMachine } from './start.ts';
 import { createLayout } from './test/test-machine.ts';
+import { getVmMountPath } from './vm-paths.ts';
 
 test.each(['darwin', 'win32'] as const)(
   'on %s the machine starts once it is chosen, and reports a missing program',
@@ -37,3 +42,35 @@ test.each(['darwin', 'win32'] as const)(
     expect(getVmLauncher()).toBeUndefined();
   },
 );
+
+test('the files that an agent in the machine names open on the host', async () => {
+  openTestDatabase();
+  const worktreePath = '/home/ann/report';
+  const { subChatId } = createTestConversation({ worktreePath });
+  let executionEnv: ShellExecutionEnvironment = 'vm';
+  onTestFinished(
+    installExecutionEnvironmentOwner(() => ({ executionEnv, assertCurrent: () => {} })),
+  );
+  const stop = startVirtualMachine(
+    { mcp: { start: async () => '/mcp.sock', stop() {} }, addresses: {} },
+    {
+      layout: createLayout('darwin'),
+      choice: { getShellExecutionEnvironment: () => 'local', onChanged: () => () => {} },
+      broadcast: () => {},
+      fetch,
+    },
+  );
+  const files = new FileService({
+    authorize: async ({ path }) => path,
+    isSecret: async () => false,
+    openPath: async () => {},
+    showInFolder: async () => {},
+  });
+  const open = (path: string) => runWithTestIdentity(() => files.authorize({ subChatId, path }));
+  const guestFile = `${getVmMountPath(worktreePath)}/out/q3.docx`;
+  expect(await open(guestFile)).toBe('/home/ann/report/out/q3.docx');
+  expect(await open('/home/ann/q2.docx')).toBe('/home/ann/q2.docx');
+  executionEnv = 'local';
+  expect(await open(guestFile)).toBe(guestFile);
+  await stop();
+});

@@ -5,12 +5,17 @@ import * as z from 'zod';
 import { getEffectiveVmVersion } from '#main/lib/config/endpoints/service-urls.ts';
 import { getApplicationVersion, getInstallation } from '#main/lib/config/release.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
-import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
+import { getChatWorkspacePath, getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { getWorkspaceAdditionalDirectoriesByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
+import { resolveChatFileContextBySubChatId } from '#main/lib/data/workspaces/file-context.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
+import {
+  provideHostPathResolver,
+  resolveHostPath,
+} from '#main/lib/files/applications/host-path.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
@@ -18,10 +23,12 @@ import { runProgram } from '#main/lib/system/run-program.ts';
 import { delay } from '#shared/async/abort.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
+import type { ConversationFile } from '#shared/files/file-records.ts';
 import { IS_CN } from '#shared/profile/product-identity.ts';
 import { CDN_DOWNLOAD_DOMAIN } from '#shared/profile/product-links.ts';
 import { downloadManager } from '../runtimes/downloads/download-manager.ts';
 import { shellEnvironmentChoice } from '../shell/execution-environment.ts';
+import { captureSubChatExecutionEnvironment } from '../shell/execution-environment-store.ts';
 import { registerVmBackend } from '../shell/vm-backend.ts';
 import { MacVmDriver } from './host/mac-driver.ts';
 import { spawnInTerminal } from './host/pseudo-terminal.ts';
@@ -33,6 +40,7 @@ import { WindowsVmDriver } from './host/windows-driver.ts';
 import type { VmUpdater } from './image/vm-updater.ts';
 import { assembleVirtualMachine } from './virtual-machine.ts';
 import { VmLayout } from './vm-layout.ts';
+import { getVmMountPath } from './vm-paths.ts';
 
 interface Links {
   mcp: VmMcpBinding;
@@ -134,6 +142,7 @@ export function startVirtualMachine(
       },
       launch: (request) => shell.launch(request),
     }),
+    provideHostPathResolver(resolveGuestFile),
     choice.onChanged(followChoice),
   ];
   followChoice();
@@ -143,6 +152,16 @@ export function startVirtualMachine(
     await stop();
     mcp.stop();
   };
+}
+
+/** Most paths are those of the host and need no look-up. */
+function resolveGuestFile({ subChatId, path: file }: ConversationFile): string | null {
+  const folders = file.startsWith('/sessions/') && resolveChatFileContextBySubChatId(subChatId);
+  if (!folders) return null;
+  const { chatId } = folders;
+  const worktreePath = folders.worktreePath ?? getChatWorkspacePath(chatId);
+  const { executionEnv } = captureSubChatExecutionEnvironment(chatId, subChatId);
+  return resolveHostPath(file, { ...folders, worktreePath }, executionEnv, getVmMountPath);
 }
 
 function readEnvironment(): Environment {

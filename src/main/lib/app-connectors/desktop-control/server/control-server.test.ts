@@ -6,7 +6,7 @@ import { Client } from '@modelcontextprotocol/client';
 import { StdioClientTransport } from '@modelcontextprotocol/client/stdio';
 import { expect, onTestFinished, test } from 'vitest';
 import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
-import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
+import { createChatAggregate, createSubChatRecord } from '#main/lib/data/chats/create-chat.ts';
 import type { RunProgram, RunResult } from '#main/lib/system/run-program.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -86,8 +86,13 @@ test('lets a program of the user start a task and read its answer', async () => 
   expect(JSON.stringify(events)).toMatch(/task.accepted.*turn.started.*turn.completed/);
   const { messages } = await call('session_read', { session_id: 'new-1' });
   expect(messages).toMatchObject([{ text: 'What is it?' }, { text: 'Forty-two.' }]);
+  // Starting anew in the same task leaves the earlier session available.
+  chat.asUser(() => createSubChatRecord({ id: 'new-2', chatId: 'new' }));
   const { sessions } = await call('session_list');
-  expect(sessions).toContainEqual(expect.objectContaining({ session_id: 'new-1', directory: cwd }));
+  for (const id of ['new-1', 'new-2']) {
+    const session = { session_id: id, chat_id: 'new', status: 'completed', directory: cwd };
+    expect(sessions).toContainEqual(expect.objectContaining(session));
+  }
   await expect(call('session_read', { session_id: 'x' })).rejects.toThrow('SESSION_NOT_FOUND');
 });
 

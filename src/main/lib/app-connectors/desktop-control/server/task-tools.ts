@@ -1,9 +1,9 @@
 import * as z from 'zod';
-import { getCurrentSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
+import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import { listDesktopControlSessions } from '#main/lib/data/chats/sub-chat-sessions.ts';
 import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
 import { summarizeMessage } from '#main/lib/task-tools/message-summaries.ts';
-import { readTaskOverview } from '#main/lib/task-tools/task-overview.ts';
-import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { DesktopTasks } from '../tasks/desktop-tasks.ts';
 import { requireSession } from '../tasks/session-resolution.ts';
 import { type ControlTool, defineControlTool } from './control-tool.ts';
@@ -73,20 +73,15 @@ export function createTaskTools(tasks: DesktopTasks): ControlTool[] {
   ];
 }
 
-function listSessions(page: { limit: number; offset: number }) {
-  const scope = requireChatIdentityScope();
-  const reader = {
-    scope,
-    sessionNamespace: getCurrentSessionNamespace(),
-    assertCurrent: () => assertLocalIdentityScope(scope),
-  };
-  const { total, tasks } = readTaskOverview(reader, { ...page, includeArchived: false });
-  const sessions = tasks.map(({ subChatId, title, status, updatedAt, ...task }) => ({
-    session_id: subChatId,
-    title,
-    status,
-    updated_at: updatedAt,
-    directory: task.worktreePath ?? task.projectPath,
-  }));
-  return { total, sessions };
+function listSessions({ limit, offset }: { limit: number; offset: number }) {
+  const sessions = listDesktopControlSessions(limit, offset).map((session) => {
+    const { chat, updatedAt } = getSubChatById(session.session_id)!;
+    return {
+      ...session,
+      status: parseExt(chat.ext).taskStatus,
+      updated_at: updatedAt,
+      directory: chat.worktreePath ?? chat.project?.path,
+    };
+  });
+  return { sessions };
 }

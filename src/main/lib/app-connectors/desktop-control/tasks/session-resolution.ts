@@ -2,6 +2,7 @@ import { realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { assertLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getChatWithDetails, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import { getDesktopControlSession } from '#main/lib/data/chats/sub-chat-sessions.ts';
 import { createLocalProject, listLocalProjects } from '#main/lib/data/projects/local-projects.ts';
 import { normalizeRootPaths } from '#main/lib/data/projects/project-folders.ts';
 import { getLocalProject } from '#main/lib/data/projects/project-records.ts';
@@ -30,7 +31,7 @@ interface ResolvedProject {
 /** Returns a live session of the current identity with its task and its working directory. Throws for any other. */
 export function requireSession(sessionId: string) {
   const subChat = getSubChatById(sessionId);
-  if (!subChat || subChat.chat.deletedAt || subChat.chat.archivedAt) {
+  if (!subChat || !getDesktopControlSession(sessionId)) {
     const message = 'Desktop session is missing, archived or deleted';
     throw new DesktopControlError('SESSION_NOT_FOUND', message);
   }

@@ -1,12 +1,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { getInstallation } from '#main/lib/config/release.ts';
 import { t } from '#main/lib/desktop/language.ts';
-import { missingMacNotifier } from '#main/lib/desktop/notifications/mac-notifier.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
-import { runProgram } from '#main/lib/system/run-program.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { WORKBENCH_EVENTS } from '#shared/tracking-events/workbench.ts';
@@ -18,8 +15,13 @@ import {
   unsupportedAction,
 } from '../capability.ts';
 import { AuthorizationGuide } from './authorization-guide.ts';
+import { createMacPermissions } from './create-mac-permissions.ts';
 import { resolveFullDiskAccessDragSource } from './drag-source.ts';
-import { MacPermissions, type MacPermissionType, macPermissionTypes } from './mac-permissions.ts';
+import {
+  type MacPermissions,
+  type MacPermissionType,
+  macPermissionTypes,
+} from './mac-permissions.ts';
 import { showNativePanel } from './native-panel.ts';
 
 interface Deps {
@@ -120,16 +122,7 @@ export async function executePermissionAction(
 
 function createDeps(log: CategoryLogger): Deps {
   const { platform, isPackaged, executable } = getInstallation();
-  const permissions = new MacPermissions({
-    platform,
-    home: homedir(),
-    runProgram,
-    async checkNotification() {
-      const answer = await missingMacNotifier.queryAuthorizationStatus?.();
-      return answer?.status === 'authorized';
-    },
-    log,
-  });
+  const permissions = createMacPermissions(platform, log);
   const source = resolveFullDiskAccessDragSource({
     isMac: permissions.isMac,
     isPackaged,

@@ -1,7 +1,7 @@
 import type { ActionEnvelope } from '../envelopes/envelopes.ts';
 
 /** The names of fields and values, by language. */
-export type ResultViewLabels = Record<string, { fields: Labels; values: Labels }>;
+type ResultViewLabels = Record<string, { FIELD_LABELS: Labels; ENUM_VALUE_LABELS: Labels }>;
 
 type Labels = Record<string, string>;
 
@@ -30,7 +30,7 @@ export function runResultView(
       return;
     }
     const { key, locale, title, summary, action } = envelope;
-    const { fields, values } = labels[locale.startsWith('zh') ? 'zh' : 'en']!;
+    const { FIELD_LABELS: fields, ENUM_VALUE_LABELS: values } = (labels[locale] ?? labels.en)!;
     const show = (value: unknown): string => {
       const text = typeof value === 'string' ? value : JSON.stringify(value);
       return values[text] ?? text;

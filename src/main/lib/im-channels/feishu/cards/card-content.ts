@@ -21,7 +21,7 @@ export interface CardContent {
   elements: CardElement[];
 }
 
-export interface CompleteCardOptions {
+interface CompleteCardOptions {
   text: string;
   reasoningText?: string;
   reasoningElapsedMs?: number;
@@ -50,7 +50,7 @@ export function buildCardContent(
   }
 }
 
-export function buildThinkingCard(): CardContent {
+function buildThinkingCard(): CardContent {
   return createCard([notation((t) => t('channels.feishu.card.thinking'))]);
 }
 
@@ -62,7 +62,7 @@ export function buildStreamingCard(text: string, reasoningText?: string): CardCo
   return createCard([notation((t) => t('channels.feishu.card.reasoningThinking', { reasoning }))]);
 }
 
-export function buildCompleteCard(options: CompleteCardOptions): CardContent {
+function buildCompleteCard(options: CompleteCardOptions): CardContent {
   const { text, reasoningText, reasoningElapsedMs, elapsedMs, isError, isAborted } = options;
   const elements: CardElement[] = [];
   if (reasoningText) elements.push(reasoningPanel(reasoningText, reasoningElapsedMs));

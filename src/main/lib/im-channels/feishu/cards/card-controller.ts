@@ -1,7 +1,7 @@
 import { errorMessage } from '#shared/errors.ts';
 import type { FeishuApi } from '../api/feishu-api.ts';
 import type { FeishuTarget } from '../api/messages.ts';
-import { buildCompleteCard, buildStreamingCard, buildThinkingCard } from './card-content.ts';
+import { buildCardContent, buildStreamingCard } from './card-content.ts';
 import type { CardKit } from './card-kit.ts';
 import { streamedElementId, toCardKit } from './card-kit-form.ts';
 import type { CardWriteResult } from './connection-retry.ts';
@@ -129,7 +129,7 @@ export class FeishuCardController {
       }
     }
     return toCardKit(
-      buildCompleteCard({
+      buildCardContent('complete', {
         text: answerText ?? (stripReasoningTags(text) || text),
         reasoningText: this.reasoningText,
         reasoningElapsedMs: this.reasoningElapsedMs,
@@ -151,7 +151,7 @@ export class FeishuCardController {
     }
     try {
       await cardKit.closeStreamingModeWithRetry(this.cardId, ++this.sequence);
-      const card = buildCompleteCard({
+      const card = buildCardContent('complete', {
         text: 'Aborted.',
         reasoningText: this.reasoningText,
         reasoningElapsedMs: this.reasoningElapsedMs,
@@ -175,7 +175,7 @@ export class FeishuCardController {
   async #create(): Promise<void> {
     this.transition('creating', 'ensureCardCreated');
     try {
-      const card = toCardKit(buildThinkingCard(), { isStreaming: true });
+      const card = toCardKit(buildCardContent('thinking'), { isStreaming: true });
       await this.createAndSendCard(card, 'ensureCardCreated');
       this.transition('streaming', 'ensureCardCreated.sent');
     } catch (error) {
