@@ -24,6 +24,7 @@ const startupFiles = {
     'lib/observability/tracking-service.ts',
     'auth/post-login/start.ts',
     'auth/accounts.ts',
+    'lib/remote-config/start.ts',
     'rpc/agent.ts',
     'rpc/app.ts',
     'rpc/auth.ts',

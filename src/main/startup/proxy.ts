@@ -1,9 +1,11 @@
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { readProxySetting } from '#main/lib/data/settings/proxy-choice.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { isProxyBypassed } from '#main/lib/network/bypass-list.ts';
 import { ChromiumProxy } from '#main/lib/network/proxy/chromium-proxy.ts';
 import { getProxyController } from '#main/lib/network/proxy/proxy-controller.ts';
+import { whenFirstDrawn } from '#main/lib/system/lifecycle/first-drawing.ts';
 
 /** Routes this process and the browser as the stored setting says. */
 export async function applyStoredProxySetting(): Promise<void> {
@@ -16,5 +18,22 @@ export async function applyStoredProxySetting(): Promise<void> {
     const { proxyUrl, noProxy } = controller.route;
     return isProxyBypassed(url, noProxy) ? undefined : proxyUrl;
   });
-  await controller.apply(readProxySetting(secrets), 'startup');
+  await controller.apply(readProxySetting(secrets), 'startup', whenRequestsMayStart());
+}
+
+/**
+ * Resolves when the first page is drawn, because the first requests block this process while the browser waits for it.
+ * An account that has to be verified is an exception, since the page depends on the answer.
+ */
+function whenRequestsMayStart(): Promise<void> {
+  const accounts = getAuthManagerV2();
+  return new Promise((resolve) => {
+    const stop = accounts.onLocalIdentityStatusChanged(() => {
+      if (accounts.getLocalIdentityStatus().state === 'unverified') resolve();
+    });
+    void whenFirstDrawn().then(() => {
+      stop();
+      resolve();
+    });
+  });
 }

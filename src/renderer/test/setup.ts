@@ -1,5 +1,5 @@
-import { toast } from 'sonner';
 import { beforeEach } from 'vitest';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { followTexts, loadLazyTexts } from '#renderer/platform/locale/loaded-texts.ts';
 import { forgetPrivate } from '#renderer/platform/storage/private-storage.ts';
 

@@ -1,6 +1,6 @@
 import type { PlainKeyOf, TranslatorOf } from './texts.ts';
 import { accountConnectorTexts } from './texts/account-connectors.ts';
-import { accountTexts } from './texts/account.ts';
+import { accountScreenTexts, accountTexts } from './texts/account.ts';
 import { turnAidTexts } from './texts/turn-aids.ts';
 import { agentToolTexts } from './texts/agent-tools.ts';
 import { apiErrorTexts } from './texts/api-errors.ts';
@@ -20,23 +20,23 @@ import { fileActionTexts } from './texts/file-actions.ts';
 import { guestTexts } from './texts/guests.ts';
 import { homeTexts } from './texts/home.ts';
 import { knowledgeBaseScreenTexts, knowledgeBaseTexts } from './texts/knowledge-bases.ts';
-import { memoryTexts } from './texts/memory.ts';
+import { memoryScreenTexts, memoryTexts } from './texts/memory.ts';
 import { networkTexts } from './texts/network.ts';
 import { pagesTexts } from './texts/pages.ts';
 import { publishedPagesTexts } from './texts/published-pages.ts';
 import { preferenceTexts } from './texts/preferences.ts';
 import { quickPickTexts } from './texts/quick-pick.ts';
-import { securityCenterTexts } from './texts/security-center.ts';
+import { securityCenterScreenTexts, securityCenterTexts } from './texts/security-center.ts';
 import { securityTexts } from './texts/security.ts';
 import { selfControlQuestionTexts } from './texts/self-control-questions.ts';
-import { settingsTexts } from './texts/settings.ts';
+import { settingsScreenTexts, settingsTexts } from './texts/settings.ts';
 import { sidebarTexts } from './texts/sidebar.ts';
 import { mediaTexts } from './texts/media.ts';
-import { recordingsTexts } from './texts/recordings.ts';
+import { recordingsScreenTexts, recordingsTexts } from './texts/recordings.ts';
 import { scheduledTasksScreenTexts, scheduledTasksTexts } from './texts/scheduled-tasks.ts';
 import { skillScreenTexts, skillsTexts } from './texts/skills.ts';
 import { pluginsTexts } from './texts/plugins.ts';
-import { extensionMarketTexts } from './texts/extension-market.ts';
+import { extensionMarketScreenTexts, extensionMarketTexts } from './texts/extension-market.ts';
 import { artifactSpaceScreenTexts, artifactSpaceTexts } from './texts/artifact-space.ts';
 import { systemConnectorsTexts } from './texts/system-connectors.ts';
 import { taskManagerTexts } from './texts/task-manager.ts';
@@ -59,7 +59,6 @@ export const pageTexts = {
   ...commonTexts,
   ...composerTexts,
   ...connectorTexts,
-  ...marketTexts,
   ...customModelTexts,
   ...engineTexts,
   ...guestTexts,
@@ -75,7 +74,6 @@ export const pageTexts = {
   ...securityCenterTexts,
   ...settingsTexts,
   ...sidebarTexts,
-  ...mediaTexts,
   ...fileActionTexts,
   ...scheduledTasksTexts,
   ...skillsTexts,
@@ -88,6 +86,14 @@ export const pageTexts = {
 
 /** Long texts of screens that are seldom opened. They load with a screen that is made with `lazyWithTexts`. */
 export const lazyPageTexts = {
+  ...mediaTexts,
+  ...marketTexts,
+  ...extensionMarketScreenTexts,
+  ...accountScreenTexts,
+  ...settingsScreenTexts,
+  ...securityCenterScreenTexts,
+  ...recordingsScreenTexts,
+  ...memoryScreenTexts,
   ...systemConnectorsTexts,
   ...accountConnectorTexts,
   ...channelScreenTexts,

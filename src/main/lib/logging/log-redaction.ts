@@ -52,8 +52,10 @@ export function sanitizeLogUrl(address: string | URL): string {
 }
 
 const quoted = String.raw`"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'`;
+/** Kept out of `String.raw`, in which the build cannot escape the Chinese names. */
+const secretNames = 'code|password|secret|token|密钥|令牌|授权码';
 const namedSecret = new RegExp(
-  String.raw`((?:code|password|secret|token|密钥|令牌|授权码)["']?\s*[:=]\s*)(?:${quoted}|[^\s,;}&]+)`,
+  String.raw`((?:${secretNames})["']?\s*[:=]\s*)(?:${quoted}|[^\s,;}&]+)`,
   'gi',
 );
 /** The values of these headers extend to the end of the line: "Bearer <token>", "a=1; b=2". */

@@ -1,11 +1,10 @@
 import { useMutation } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
 import { BriefcaseBusiness, ChevronsUpDown } from 'lucide-react';
-import { toast } from 'sonner';
 import { useProfileOverride } from '#renderer/platform/configuration/profile-override.ts';
 import { Menu, type MenuItem } from '#renderer/platform/design/menu.tsx';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';

@@ -1,6 +1,5 @@
 import { useEffect } from 'react';
-import { toast } from 'sonner';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import type { PageSession } from '#renderer/platform/identity/page-session.ts';

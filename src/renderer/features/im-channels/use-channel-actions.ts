@@ -1,7 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
-import { toast } from 'sonner';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';

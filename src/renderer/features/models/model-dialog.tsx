@@ -1,10 +1,10 @@
 import { useId, useState } from 'react';
-import { toast } from 'sonner';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { modelApiFormats } from '#shared/model-api/model-api-format.ts';
 import {

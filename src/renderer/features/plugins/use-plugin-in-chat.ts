@@ -1,6 +1,5 @@
 import { useAtomValue } from 'jotai';
-import { toast } from 'sonner';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';

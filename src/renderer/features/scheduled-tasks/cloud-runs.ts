@@ -1,4 +1,4 @@
-import { toast } from 'sonner';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { RunRow } from '#shared/scheduled-tasks/records.ts';

@@ -1,8 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
-import { toast } from 'sonner';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import type { FailureTexts } from '#renderer/platform/design/failure-text.ts';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { RunRow, ScheduledTask } from '#shared/scheduled-tasks/records.ts';

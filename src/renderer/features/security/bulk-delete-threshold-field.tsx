@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { toast } from 'sonner';
 import { TextField } from '#renderer/platform/design/field.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import { maxBulkDeleteThreshold } from '#shared/security/security-center.ts';

@@ -1,7 +1,7 @@
 import { useMutation, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
-import { toast } from 'sonner';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';

@@ -1,9 +1,9 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
-import { toast } from 'sonner';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { Status } from '#renderer/platform/design/status.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';

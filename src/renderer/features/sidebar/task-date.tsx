@@ -1,4 +1,4 @@
-import { formatDay, formatShortDate, formatTime } from '#renderer/platform/locale/format.ts';
+import { formatShortDate } from '#renderer/platform/locale/format.ts';
 
 /** Shows when a task was last used. It gives way to the row's buttons and is not part of the row's name. */
 export function TaskDate({ date, today }: { date: Date; today: Date }) {
@@ -6,7 +6,6 @@ export function TaskDate({ date, today }: { date: Date; today: Date }) {
     <time
       aria-hidden
       dateTime={date.toISOString()}
-      title={`${formatDay(date, today)}, ${formatTime(date)}`}
       className="shrink-0 text-small text-muted tabular-nums group-hover:hidden group-has-focus-visible:hidden"
     >
       {formatShortDate(date, today)}

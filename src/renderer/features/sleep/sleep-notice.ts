@@ -1,6 +1,5 @@
 import { useEffect } from 'react';
-import { toast } from 'sonner';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSidebarStore } from '#renderer/platform/tasks/use-sidebar.ts';

@@ -2,8 +2,8 @@ import { File, FolderTree } from 'lucide-react';
 import { lazy } from 'react';
 import { iconOfFile } from '#renderer/platform/design/file-icon.tsx';
 import { lazyView } from '#renderer/platform/design/lazy-view.tsx';
-import { afterFirstDrawing } from '#renderer/platform/desktop/first-drawing.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { OpenActions } from './open-actions.tsx';
 
 const FileTab = lazyView(() => import('./file-tab.tsx'));
@@ -13,8 +13,13 @@ const TextViewer = lazy(() => import('./text/text-viewer.tsx'));
 export const viewersContribution: WorkbenchContribution = {
   id: 'workbench.contrib.viewers',
   activate() {
-    // These two are small, and each would delay the first document. The frame and its libraries are not loaded.
-    return afterFirstDrawing(() => void Promise.all([FileTab.preload(), DocumentViewer.preload()]));
+    // These two are small, and each would delay the first document, which is never on the first page. The frame and its
+    // libraries are not loaded.
+    const stop = mainNavigation.subscribe(() => {
+      stop();
+      void Promise.all([FileTab.preload(), DocumentViewer.preload()]);
+    });
+    return stop;
   },
   panelTabs: [
     {

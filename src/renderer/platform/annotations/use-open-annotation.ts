@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { toast } from 'sonner';
+import { toast } from '../design/toast.tsx';
 import { t } from '../locale/t.ts';
 import { mainNavigation } from '../workbench/main-navigation.ts';
 import { useTaskPanel } from '../workbench/panel/panel-state.ts';

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import { toast } from 'sonner';
+import { toast } from '../design/toast.tsx';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { t } from '../locale/t.ts';
 

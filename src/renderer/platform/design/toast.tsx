@@ -1,33 +1,44 @@
-import { useAtomValue } from 'jotai';
-import { toast, Toaster } from 'sonner';
-import { t } from '../locale/t.ts';
-import { resolvedThemeAtom } from '../theme/theme.ts';
+import { atom, getDefaultStore, useAtomValue } from 'jotai';
+import type { ExternalToast, toast as sonnerToast } from 'sonner';
 import { failureText, type FailureTexts } from './failure-text.ts';
+import type * as toaster from './toaster.tsx';
 
-/** Renders the toasts of sonner. Each window mounts one. */
+/** The code that shows toasts. It loads with the first one. */
+const toastsAtom = atom<typeof toaster | undefined>(undefined);
+let markReady = (): void => {};
+const ready = new Promise<void>((resolve) => (markReady = resolve));
+let isUsed = false;
+
+/** Renders the toasts. Each window mounts one. */
 export function ToastHost() {
-  return (
-    <Toaster
-      theme={useAtomValue(resolvedThemeAtom)}
-      position="top-center"
-      style={{ fontFamily: 'inherit' }}
-      containerAriaLabel={t('notification.toastRegionLabel')}
-      toastOptions={{
-        unstyled: true,
-        classNames: {
-          toast:
-            'flex w-(--width) items-start gap-2 rounded-card bg-raised p-3 text-body shadow-floating [&[data-front=false][data-expanded=false]>*]:opacity-0',
-          icon: 'mt-0.5 text-muted',
-          content: 'min-w-0 flex-1 wrap-anywhere',
-          description: 'text-muted',
-          error: '[&_[data-icon]]:text-danger',
-          success: '[&_[data-icon]]:text-success',
-          actionButton: 'shrink-0 rounded-control px-1 font-medium text-accent hover:underline',
-        },
-      }}
-    />
-  );
+  const toasts = useAtomValue(toastsAtom);
+  return toasts && <toasts.Toaster onReady={markReady} />;
 }
+
+async function withToasts(use: (toast: typeof sonnerToast) => unknown): Promise<void> {
+  isUsed = true;
+  const toasts = await import('./toaster.tsx');
+  getDefaultStore().set(toastsAtom, toasts);
+  await ready;
+  use(toasts.toast);
+}
+
+type Show = (text: string, options?: ExternalToast) => void;
+
+function showAs(kind: 'success' | 'error' | 'info' | 'warning' | 'message'): Show {
+  return (text, options) => void withToasts((toast) => toast[kind](text, options));
+}
+
+/** Shows a short message over the page. A later one with the same `id` replaces it. */
+export const toast = Object.assign(showAs('message'), {
+  success: showAs('success'),
+  error: showAs('error'),
+  info: showAs('info'),
+  warning: showAs('warning'),
+  dismiss(id?: string | number): void {
+    if (isUsed) void withToasts((toasts) => toasts.dismiss(id));
+  },
+});
 
 /** Shows a toast for a failure that has no place of its own on the screen. */
 export function showErrorToast(error: unknown, texts?: FailureTexts): void {

@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
-import { toast } from 'sonner';
+import { toast } from '../design/toast.tsx';
 import { usePageServices } from './page-context.ts';
 import { t } from '../locale/t.ts';
 import { readFailureCode } from '../rpc/error-classifiers.ts';

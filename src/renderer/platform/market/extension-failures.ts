@@ -1,6 +1,6 @@
-import { toast } from 'sonner';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { failureText, type FailureTexts } from '../design/failure-text.ts';
+import { toast } from '../design/toast.tsx';
 import { t } from '../locale/t.ts';
 import { readFailureCode } from '../rpc/error-classifiers.ts';
 import { mapShareDownloadError } from './share-download-errors.ts';

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { useAtomValue } from 'jotai';
-import { toast } from 'sonner';
 import { Button } from '../design/button.tsx';
 import { Dialog } from '../design/dialog.tsx';
 import { TextField } from '../design/field.tsx';
+import { toast } from '../design/toast.tsx';
 import { languageAtom } from '../locale/language.ts';
 import { t } from '../locale/t.ts';
 

@@ -1,8 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
-import { toast } from 'sonner';
 import { confirm } from '../design/confirm.tsx';
 import type { FailureTexts } from '../design/failure-text.ts';
-import { showErrorToast } from '../design/toast.tsx';
+import { showErrorToast, toast } from '../design/toast.tsx';
 import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
 import { mainNavigation } from '../workbench/main-navigation.ts';

@@ -1,7 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
-import { toast } from 'sonner';
 import type { FailureTexts } from '../design/failure-text.ts';
-import { showErrorToast } from '../design/toast.tsx';
+import { showErrorToast, toast } from '../design/toast.tsx';
 import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
 import { readFailureCode } from '../rpc/error-classifiers.ts';

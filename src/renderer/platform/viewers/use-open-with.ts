@@ -1,11 +1,10 @@
 import { AppWindow } from 'lucide-react';
 import { useEffect } from 'react';
-import { toast } from 'sonner';
 import type { OpenTarget } from '#shared/files/file-actions.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 import { failureText } from '../design/failure-text.ts';
 import type { MenuEntry } from '../design/menu.tsx';
-import { showErrorToast } from '../design/toast.tsx';
+import { showErrorToast, toast } from '../design/toast.tsx';
 import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
 import { useOpenTargets } from './open-targets.ts';

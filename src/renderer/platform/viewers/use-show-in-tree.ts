@@ -1,7 +1,6 @@
-import { toast } from 'sonner';
 import * as z from 'zod';
 import type { ConversationFile } from '#shared/files/file-records.ts';
-import { showErrorToast } from '../design/toast.tsx';
+import { showErrorToast, toast } from '../design/toast.tsx';
 import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
 import { useTaskPanel } from '../workbench/panel/panel-state.ts';

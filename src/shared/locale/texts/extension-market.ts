@@ -3,11 +3,15 @@ import type { Texts } from '../texts.ts';
 /** Texts that the skill and plugin screens share. Some `extensions.submission.*` are built at run time. */
 export const extensionMarketTexts = {
   'extensions.title': { en: 'Skills and plugins', zh: '技能和插件' },
-  'extensions.kind': { en: 'Skills or plugins', zh: '技能或插件' },
   'extensions.organisationInstalled': {
     en: 'Your organisation has installed: {names}',
     zh: '组织已安装：{names}',
   },
+} satisfies Texts;
+
+/** Texts that only the screens show. */
+export const extensionMarketScreenTexts = {
+  'extensions.kind': { en: 'Skills or plugins', zh: '技能或插件' },
   'extensions.showMore': { en: 'Show more', zh: '显示更多' },
   'extensions.markets': { en: 'Markets', zh: '市场' },
   'extensions.otherMarkets': { en: 'More', zh: '更多' },

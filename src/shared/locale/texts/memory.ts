@@ -3,53 +3,6 @@ import type { Texts } from '../texts.ts';
 /** The settings page that shows what the agent remembers. */
 export const memoryTexts = {
   'memory.title': { en: 'Memory', zh: '记忆' },
-  'memory.text': {
-    en: 'The agent remembers what helps it in later tasks. You can read, change and delete everything here.',
-    zh: '助手会记住对以后的任务有帮助的内容。您可以在这里查看、修改和删除全部记忆。',
-  },
-  'memory.on': { en: 'Use memory', zh: '使用记忆' },
-  'memory.on.text': {
-    en: 'While this is off, tasks begin without memory and nothing new is remembered. What is here stays.',
-    zh: '关闭后，任务开始时不会带上记忆，也不会记住新内容。已有的记忆会保留。',
-  },
-  'memory.tabs': { en: 'Parts of the memory', zh: '记忆的各部分' },
-  'memory.tab.remembered': { en: 'Remembered', zh: '已记住' },
-  'memory.tab.instructions': { en: 'Instructions', zh: '指令' },
-  'memory.tab.skills': { en: 'Skill suggestions', zh: '技能建议' },
-  'memory.tab.activity': { en: 'Activity', zh: '动态' },
-
-  'memory.search': { en: 'Search memory', zh: '搜索记忆' },
-  'memory.add': { en: 'Add', zh: '添加' },
-  'memory.more': { en: 'More options', zh: '更多操作' },
-  'memory.user': { en: 'About you', zh: '关于您' },
-  'memory.memory': { en: 'Notes', zh: '笔记' },
-  'memory.daily': { en: 'Daily notes', zh: '每日记录' },
-  'memory.empty': { en: 'Nothing remembered yet', zh: '还没有记忆' },
-  'memory.empty.text': {
-    en: 'Tell the agent in a task what it should remember, or add it here.',
-    zh: '在任务中告诉助手要记住什么，或在这里添加。',
-  },
-  'memory.noMatch': { en: 'Nothing matches your search.', zh: '没有匹配的记忆。' },
-  'memory.showMore': { en: 'Show more', zh: '显示更多' },
-  'memory.showLess': { en: 'Show less', zh: '收起' },
-  'memory.from': { en: 'From “{name}”', zh: '来自“{name}”' },
-  'memory.unnamedTask': { en: 'Untitled task', zh: '未命名任务' },
-
-  'memory.edit': { en: 'Edit “{text}”', zh: '编辑“{text}”' },
-  'memory.delete': { en: 'Delete “{text}”', zh: '删除“{text}”' },
-  'memory.delete.title': { en: 'Delete this from memory?', zh: '从记忆中删除这项内容？' },
-  'memory.delete.action': { en: 'Delete', zh: '删除' },
-  'memory.entry.new': { en: 'Add to memory', zh: '添加记忆' },
-  'memory.entry.edit': { en: 'Edit memory', zh: '编辑记忆' },
-  'memory.entry.text': { en: 'What should the agent remember?', zh: '需要助手记住什么？' },
-  'memory.entry.missing': { en: 'Enter a text.', zh: '请输入内容。' },
-  'memory.entry.target': { en: 'Where it belongs', zh: '归类' },
-  'memory.entry.importance': { en: 'Importance', zh: '重要程度' },
-  'memory.importance.critical': { en: 'Strict rule', zh: '必须遵守' },
-  'memory.importance.normal': { en: 'Normal', zh: '普通' },
-  'memory.importance.low': { en: 'Less important', zh: '次要' },
-  'memory.save': { en: 'Save', zh: '保存' },
-
   'memory.failure.gone': {
     en: 'This was changed or deleted elsewhere in the meantime. Your text is still here: save again to keep it as a new entry.',
     zh: '这项内容已在别处被修改或删除。您的文字仍在这里：再次保存即可存为新的记忆。',
@@ -79,46 +32,6 @@ export const memoryTexts = {
     zh: '记忆正在被其他程序使用，请稍后重试。',
   },
 
-  'memory.export': { en: 'Export…', zh: '导出…' },
-  'memory.exported': { en: 'Memory exported', zh: '记忆已导出' },
-  'memory.deleteAll': { en: 'Delete everything…', zh: '全部删除…' },
-  'memory.deleteAll.title': { en: 'Delete everything remembered?', zh: '删除全部记忆？' },
-  'memory.deleteAll.text': {
-    en: 'What the agent knows about you, its notes and the activity list are deleted. Your instructions stay. This cannot be undone.',
-    zh: '助手对您的了解、它的笔记以及动态列表都会被删除，您的指令会保留。此操作无法撤销。',
-  },
-  'memory.deleteAll.action': { en: 'Delete everything', zh: '全部删除' },
-  'memory.deletedAll': { en: 'Everything was deleted', zh: '已全部删除' },
-
-  'memory.soul': { en: 'How the agent should be', zh: '助手应该是什么样的' },
-  'memory.soul.text': {
-    en: 'Its character, its tone and the way it answers.',
-    zh: '它的性格、语气和回答方式。',
-  },
-  'memory.agents': { en: 'Always follow these instructions', zh: '始终遵循这些指令' },
-  'memory.agents.text': {
-    en: 'They apply to every task, for example “Write dates as 1 March 2026”.',
-    zh: '适用于每个任务，例如“日期写成 2026 年 3 月 1 日”。',
-  },
-  'memory.saved': {
-    en: 'Saved. It applies from the next message.',
-    zh: '已保存，从下一条消息起生效。',
-  },
-  'memory.discard': { en: 'Discard changes', zh: '放弃修改' },
-  'memory.conflict': {
-    en: 'This text was changed elsewhere while you were editing. Nothing is lost: choose which version to keep.',
-    zh: '您编辑期间，这段文字在别处被修改了。两个版本都在，请选择保留哪一个。',
-  },
-  'memory.conflict.other': { en: 'The other version', zh: '另一个版本' },
-  'memory.conflict.empty': { en: '(empty)', zh: '（空）' },
-  'memory.conflict.useOther': { en: 'Use the other version', zh: '使用另一个版本' },
-  'memory.conflict.useMine': { en: 'Save my version', zh: '保存我的版本' },
-
-  'memory.suggest': { en: 'Suggest skills', zh: '建议技能' },
-  'memory.suggest.text': {
-    en: 'After a task, an extra request asks the model whether its way of working is worth a skill.',
-    zh: '任务结束后，会额外向模型发送一个请求，判断其中的工作方法是否值得做成技能。',
-  },
   'memory.suggestions.empty': { en: 'No suggestions right now', zh: '目前没有建议' },
   'memory.suggestions.empty.text': {
     en: 'When a task shows a way of working that you may need again, it appears here.',
@@ -166,6 +79,98 @@ export const memoryTexts = {
     zh: '我的技能在此文件夹中：',
   },
 
+  'memory.view': { en: 'View memory', zh: '查看记忆' },
+} satisfies Texts;
+
+/** Texts that only the screens show. */
+export const memoryScreenTexts = {
+  'memory.text': {
+    en: 'The agent remembers what helps it in later tasks. You can read, change and delete everything here.',
+    zh: '助手会记住对以后的任务有帮助的内容。您可以在这里查看、修改和删除全部记忆。',
+  },
+  'memory.on': { en: 'Use memory', zh: '使用记忆' },
+  'memory.on.text': {
+    en: 'While this is off, tasks begin without memory and nothing new is remembered. What is here stays.',
+    zh: '关闭后，任务开始时不会带上记忆，也不会记住新内容。已有的记忆会保留。',
+  },
+  'memory.tabs': { en: 'Parts of the memory', zh: '记忆的各部分' },
+  'memory.tab.remembered': { en: 'Remembered', zh: '已记住' },
+  'memory.tab.instructions': { en: 'Instructions', zh: '指令' },
+  'memory.tab.skills': { en: 'Skill suggestions', zh: '技能建议' },
+  'memory.tab.activity': { en: 'Activity', zh: '动态' },
+
+  'memory.search': { en: 'Search memory', zh: '搜索记忆' },
+  'memory.add': { en: 'Add', zh: '添加' },
+  'memory.more': { en: 'More options', zh: '更多操作' },
+  'memory.user': { en: 'About you', zh: '关于您' },
+  'memory.memory': { en: 'Notes', zh: '笔记' },
+  'memory.daily': { en: 'Daily notes', zh: '每日记录' },
+  'memory.empty': { en: 'Nothing remembered yet', zh: '还没有记忆' },
+  'memory.empty.text': {
+    en: 'Tell the agent in a task what it should remember, or add it here.',
+    zh: '在任务中告诉助手要记住什么，或在这里添加。',
+  },
+  'memory.noMatch': { en: 'Nothing matches your search.', zh: '没有匹配的记忆。' },
+  'memory.showMore': { en: 'Show more', zh: '显示更多' },
+  'memory.showLess': { en: 'Show less', zh: '收起' },
+  'memory.from': { en: 'From “{name}”', zh: '来自“{name}”' },
+  'memory.unnamedTask': { en: 'Untitled task', zh: '未命名任务' },
+
+  'memory.edit': { en: 'Edit “{text}”', zh: '编辑“{text}”' },
+  'memory.delete': { en: 'Delete “{text}”', zh: '删除“{text}”' },
+  'memory.delete.title': { en: 'Delete this from memory?', zh: '从记忆中删除这项内容？' },
+  'memory.delete.action': { en: 'Delete', zh: '删除' },
+  'memory.entry.new': { en: 'Add to memory', zh: '添加记忆' },
+  'memory.entry.edit': { en: 'Edit memory', zh: '编辑记忆' },
+  'memory.entry.text': { en: 'What should the agent remember?', zh: '需要助手记住什么？' },
+  'memory.entry.missing': { en: 'Enter a text.', zh: '请输入内容。' },
+  'memory.entry.target': { en: 'Where it belongs', zh: '归类' },
+  'memory.entry.importance': { en: 'Importance', zh: '重要程度' },
+  'memory.importance.critical': { en: 'Strict rule', zh: '必须遵守' },
+  'memory.importance.normal': { en: 'Normal', zh: '普通' },
+  'memory.importance.low': { en: 'Less important', zh: '次要' },
+  'memory.save': { en: 'Save', zh: '保存' },
+
+  'memory.export': { en: 'Export…', zh: '导出…' },
+  'memory.exported': { en: 'Memory exported', zh: '记忆已导出' },
+  'memory.deleteAll': { en: 'Delete everything…', zh: '全部删除…' },
+  'memory.deleteAll.title': { en: 'Delete everything remembered?', zh: '删除全部记忆？' },
+  'memory.deleteAll.text': {
+    en: 'What the agent knows about you, its notes and the activity list are deleted. Your instructions stay. This cannot be undone.',
+    zh: '助手对您的了解、它的笔记以及动态列表都会被删除，您的指令会保留。此操作无法撤销。',
+  },
+  'memory.deleteAll.action': { en: 'Delete everything', zh: '全部删除' },
+  'memory.deletedAll': { en: 'Everything was deleted', zh: '已全部删除' },
+
+  'memory.soul': { en: 'How the agent should be', zh: '助手应该是什么样的' },
+  'memory.soul.text': {
+    en: 'Its character, its tone and the way it answers.',
+    zh: '它的性格、语气和回答方式。',
+  },
+  'memory.agents': { en: 'Always follow these instructions', zh: '始终遵循这些指令' },
+  'memory.agents.text': {
+    en: 'They apply to every task, for example “Write dates as 1 March 2026”.',
+    zh: '适用于每个任务，例如“日期写成 2026 年 3 月 1 日”。',
+  },
+  'memory.saved': {
+    en: 'Saved. It applies from the next message.',
+    zh: '已保存，从下一条消息起生效。',
+  },
+  'memory.discard': { en: 'Discard changes', zh: '放弃修改' },
+  'memory.conflict': {
+    en: 'This text was changed elsewhere while you were editing. Nothing is lost: choose which version to keep.',
+    zh: '您编辑期间，这段文字在别处被修改了。两个版本都在，请选择保留哪一个。',
+  },
+  'memory.conflict.other': { en: 'The other version', zh: '另一个版本' },
+  'memory.conflict.empty': { en: '(empty)', zh: '（空）' },
+  'memory.conflict.useOther': { en: 'Use the other version', zh: '使用另一个版本' },
+  'memory.conflict.useMine': { en: 'Save my version', zh: '保存我的版本' },
+
+  'memory.suggest': { en: 'Suggest skills', zh: '建议技能' },
+  'memory.suggest.text': {
+    en: 'After a task, an extra request asks the model whether its way of working is worth a skill.',
+    zh: '任务结束后，会额外向模型发送一个请求，判断其中的工作方法是否值得做成技能。',
+  },
   'memory.tidy': { en: 'Tidy up automatically', zh: '自动整理' },
   'memory.tidy.text': {
     en: 'From time to time, the agent merges and shortens what it has remembered, while no task runs.',
@@ -248,6 +253,4 @@ export const memoryTexts = {
     zh: '它会取代此设备上的记忆，原有记忆会留存一份归档副本。',
   },
   'memory.cloud.useCloud.action': { en: 'Use it', zh: '使用' },
-
-  'memory.view': { en: 'View memory', zh: '查看记忆' },
 } satisfies Texts;

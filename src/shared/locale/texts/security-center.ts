@@ -2,49 +2,6 @@ import type { Texts } from '../texts.ts';
 
 /** Texts of the protections for secrets and deletions, and of their records. */
 export const securityCenterTexts = {
-  'securityCenter.overview.protections': { en: 'Protections in 30 days', zh: '近 30 天保护次数' },
-  'securityCenter.overview.approvals': {
-    en: 'Automatic reviews in 30 days',
-    zh: '近 30 天自动审批次数',
-  },
-  'securityCenter.overview.days': { en: 'Days protected', zh: '已保护天数' },
-  'securityCenter.settings.title': { en: 'Secrets and files', zh: '机密与文件' },
-  'securityCenter.settings.detection.title': {
-    en: 'Look for passwords and keys',
-    zh: '检测密码和密钥',
-  },
-  'securityCenter.settings.detection.text': {
-    en: 'Asks before a password or key in a message or a file reaches the model.',
-    zh: '消息或文件中的密码、密钥发送给模型之前先询问您。',
-  },
-  'securityCenter.settings.fileDelete.title': {
-    en: 'Delete only to the trash',
-    zh: '仅删除到回收站',
-  },
-  'securityCenter.settings.fileDelete.text': {
-    en: 'The agent moves files to the trash, from where you can restore them.',
-    zh: '助手会把文件移到回收站，您可以随时恢复。',
-  },
-  'securityCenter.settings.bulkDelete.title': {
-    en: 'Ask before large deletions',
-    zh: '批量删除前询问',
-  },
-  'securityCenter.settings.bulkDelete.text': {
-    en: 'Applies in every permission mode.',
-    zh: '适用于所有权限模式。',
-  },
-  'securityCenter.settings.bulkDelete.threshold': {
-    en: 'Ask above this many files and folders',
-    zh: '文件和文件夹超过此数量时询问',
-  },
-  'securityCenter.settings.bulkDelete.managed': {
-    en: 'Your organisation has set this number.',
-    zh: '此数量由您的组织设定。',
-  },
-  'securityCenter.settings.bulkDelete.invalidThreshold': {
-    en: 'Enter a whole number from 1 to 50,000.',
-    zh: '请输入 1 到 50000 之间的整数。',
-  },
   'securityCenter.deletion.confirm': {
     en: 'Move these items to the trash',
     zh: '将这些项目移到回收站',
@@ -53,45 +10,6 @@ export const securityCenterTexts = {
     en: 'Delete {count} or more files permanently',
     zh: '永久删除至少 {count} 个文件',
   },
-  'securityCenter.records.title': { en: 'History', zh: '记录' },
-  'securityCenter.records.protections': { en: 'Protections', zh: '保护记录' },
-  'securityCenter.records.approvals': { en: 'Approvals', zh: '审批记录' },
-  'securityCenter.records.empty': { en: 'Nothing has been recorded here.', zh: '暂无记录。' },
-  'securityCenter.records.risk': { en: 'Risk', zh: '风险' },
-  'securityCenter.records.risk.all': { en: 'Any risk', zh: '全部风险' },
-  'securityCenter.records.risk.low': { en: 'Low risk', zh: '低风险' },
-  'securityCenter.records.risk.medium': { en: 'Medium risk', zh: '中风险' },
-  'securityCenter.records.risk.high': { en: 'High risk', zh: '高风险' },
-  'securityCenter.records.category': { en: 'Kind', zh: '类型' },
-  'securityCenter.records.category.all': { en: 'Secrets and files', zh: '机密与文件' },
-  'securityCenter.records.category.sensitive_data': { en: 'Secrets', zh: '机密' },
-  'securityCenter.records.category.local_file': { en: 'Files', zh: '文件' },
-  'securityCenter.secretKind.api-key': { en: 'API key', zh: 'API 密钥' },
-  'securityCenter.secretKind.cloud-access-key': { en: 'Cloud access key', zh: '云服务访问密钥' },
-  'securityCenter.secretKind.access-token': { en: 'Access token', zh: '访问令牌' },
-  'securityCenter.secretKind.web-token': { en: 'Sign-in token', zh: '登录令牌' },
-  'securityCenter.secretKind.bearer-token': { en: 'Authorisation token', zh: '授权令牌' },
-  'securityCenter.secretKind.private-key': { en: 'Private key', zh: '私钥' },
-  'securityCenter.secretKind.url-password': { en: 'Password in an address', zh: '网址中的密码' },
-  'securityCenter.secretKind.password': { en: 'Password', zh: '密码' },
-  'securityCenter.records.newer': { en: 'Newer', zh: '较新' },
-  'securityCenter.records.older': { en: 'Older', zh: '较早' },
-  'securityCenter.records.user.allow': { en: 'You approved', zh: '您已批准' },
-  'securityCenter.records.user.deny': { en: 'You denied', zh: '您已拒绝' },
-  'securityCenter.records.automatic.allow': { en: 'Approved automatically', zh: '已自动批准' },
-  'securityCenter.records.automatic.deny': { en: 'Denied automatically', zh: '已自动拒绝' },
-  'securityCenter.records.protected': {
-    en: 'Kept a secret from the model',
-    zh: '已对模型隐藏机密',
-  },
-  'securityCenter.records.trashed': { en: 'Moved files to the trash', zh: '已将文件移到回收站' },
-  'securityCenter.records.blocked.chat_send': { en: 'Stopped a message', zh: '已拦截消息' },
-  'securityCenter.records.blocked.tool_result': { en: 'Withheld a result', zh: '已拦截结果' },
-  'securityCenter.records.blocked.shell': {
-    en: 'Stopped a permanent deletion',
-    zh: '已阻止永久删除',
-  },
-  'securityCenter.records.blocked.safe_delete': { en: 'Stopped a deletion', zh: '已阻止删除' },
   'securityCenter.check.message_send': {
     en: 'This message seems to contain a secret',
     zh: '这条消息似乎包含机密',
@@ -179,4 +97,90 @@ export const securityCenterTexts = {
   'vm.prerequisites.hyperv.off': { en: 'Hyper-V is off', zh: 'Hyper-V 未开启' },
   'vm.prerequisites.service.on': { en: 'The service is installed', zh: '服务已安装' },
   'vm.prerequisites.service.off': { en: 'The service is not installed', zh: '服务未安装' },
+} as const satisfies Texts;
+
+/** Texts that only the screens show. */
+export const securityCenterScreenTexts = {
+  'securityCenter.overview.protections': { en: 'Protections in 30 days', zh: '近 30 天保护次数' },
+  'securityCenter.overview.approvals': {
+    en: 'Automatic reviews in 30 days',
+    zh: '近 30 天自动审批次数',
+  },
+  'securityCenter.overview.days': { en: 'Days protected', zh: '已保护天数' },
+  'securityCenter.settings.title': { en: 'Secrets and files', zh: '机密与文件' },
+  'securityCenter.settings.detection.title': {
+    en: 'Look for passwords and keys',
+    zh: '检测密码和密钥',
+  },
+  'securityCenter.settings.detection.text': {
+    en: 'Asks before a password or key in a message or a file reaches the model.',
+    zh: '消息或文件中的密码、密钥发送给模型之前先询问您。',
+  },
+  'securityCenter.settings.fileDelete.title': {
+    en: 'Delete only to the trash',
+    zh: '仅删除到回收站',
+  },
+  'securityCenter.settings.fileDelete.text': {
+    en: 'The agent moves files to the trash, from where you can restore them.',
+    zh: '助手会把文件移到回收站，您可以随时恢复。',
+  },
+  'securityCenter.settings.bulkDelete.title': {
+    en: 'Ask before large deletions',
+    zh: '批量删除前询问',
+  },
+  'securityCenter.settings.bulkDelete.text': {
+    en: 'Applies in every permission mode.',
+    zh: '适用于所有权限模式。',
+  },
+  'securityCenter.settings.bulkDelete.threshold': {
+    en: 'Ask above this many files and folders',
+    zh: '文件和文件夹超过此数量时询问',
+  },
+  'securityCenter.settings.bulkDelete.managed': {
+    en: 'Your organisation has set this number.',
+    zh: '此数量由您的组织设定。',
+  },
+  'securityCenter.settings.bulkDelete.invalidThreshold': {
+    en: 'Enter a whole number from 1 to 50,000.',
+    zh: '请输入 1 到 50000 之间的整数。',
+  },
+  'securityCenter.records.title': { en: 'History', zh: '记录' },
+  'securityCenter.records.protections': { en: 'Protections', zh: '保护记录' },
+  'securityCenter.records.approvals': { en: 'Approvals', zh: '审批记录' },
+  'securityCenter.records.empty': { en: 'Nothing has been recorded here.', zh: '暂无记录。' },
+  'securityCenter.records.risk': { en: 'Risk', zh: '风险' },
+  'securityCenter.records.risk.all': { en: 'Any risk', zh: '全部风险' },
+  'securityCenter.records.risk.low': { en: 'Low risk', zh: '低风险' },
+  'securityCenter.records.risk.medium': { en: 'Medium risk', zh: '中风险' },
+  'securityCenter.records.risk.high': { en: 'High risk', zh: '高风险' },
+  'securityCenter.records.category': { en: 'Kind', zh: '类型' },
+  'securityCenter.records.category.all': { en: 'Secrets and files', zh: '机密与文件' },
+  'securityCenter.records.category.sensitive_data': { en: 'Secrets', zh: '机密' },
+  'securityCenter.records.category.local_file': { en: 'Files', zh: '文件' },
+  'securityCenter.secretKind.api-key': { en: 'API key', zh: 'API 密钥' },
+  'securityCenter.secretKind.cloud-access-key': { en: 'Cloud access key', zh: '云服务访问密钥' },
+  'securityCenter.secretKind.access-token': { en: 'Access token', zh: '访问令牌' },
+  'securityCenter.secretKind.web-token': { en: 'Sign-in token', zh: '登录令牌' },
+  'securityCenter.secretKind.bearer-token': { en: 'Authorisation token', zh: '授权令牌' },
+  'securityCenter.secretKind.private-key': { en: 'Private key', zh: '私钥' },
+  'securityCenter.secretKind.url-password': { en: 'Password in an address', zh: '网址中的密码' },
+  'securityCenter.secretKind.password': { en: 'Password', zh: '密码' },
+  'securityCenter.records.newer': { en: 'Newer', zh: '较新' },
+  'securityCenter.records.older': { en: 'Older', zh: '较早' },
+  'securityCenter.records.user.allow': { en: 'You approved', zh: '您已批准' },
+  'securityCenter.records.user.deny': { en: 'You denied', zh: '您已拒绝' },
+  'securityCenter.records.automatic.allow': { en: 'Approved automatically', zh: '已自动批准' },
+  'securityCenter.records.automatic.deny': { en: 'Denied automatically', zh: '已自动拒绝' },
+  'securityCenter.records.protected': {
+    en: 'Kept a secret from the model',
+    zh: '已对模型隐藏机密',
+  },
+  'securityCenter.records.trashed': { en: 'Moved files to the trash', zh: '已将文件移到回收站' },
+  'securityCenter.records.blocked.chat_send': { en: 'Stopped a message', zh: '已拦截消息' },
+  'securityCenter.records.blocked.tool_result': { en: 'Withheld a result', zh: '已拦截结果' },
+  'securityCenter.records.blocked.shell': {
+    en: 'Stopped a permanent deletion',
+    zh: '已阻止永久删除',
+  },
+  'securityCenter.records.blocked.safe_delete': { en: 'Stopped a deletion', zh: '已阻止删除' },
 } as const satisfies Texts;

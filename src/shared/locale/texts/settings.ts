@@ -4,37 +4,12 @@ import type { Texts } from '../texts.ts';
 export const settingsTexts = {
   'settings.title': { en: 'Settings', zh: '设置' },
 
-  'settings.group.personal': { en: 'Personal', zh: '个人' },
-  'settings.group.agent': { en: 'Agent', zh: '助手' },
-  'settings.group.extensions': { en: 'Extensions', zh: '扩展' },
-  'settings.group.system': { en: 'System', zh: '系统' },
-
   'settings.general': { en: 'General', zh: '通用' },
   'settings.theme': { en: 'Theme', zh: '主题' },
-  'settings.font': { en: 'Font', zh: '字体' },
-  'settings.font.sans': { en: 'Sans serif', zh: '无衬线' },
-  'settings.font.serif': { en: 'Serif', zh: '衬线' },
   'settings.sameAsSystem': { en: 'System default', zh: '跟随系统' },
   'settings.light': { en: 'Light', zh: '浅色' },
   'settings.dark': { en: 'Dark', zh: '深色' },
 
-  'settings.gpu': { en: 'Graphics acceleration', zh: '图形加速' },
-  'settings.gpu.text': {
-    en: 'Turn this off if windows flicker or stay blank. It takes effect at the next start.',
-    zh: '如果窗口闪烁或空白，请关闭此项。下次启动时生效。',
-  },
-  'settings.gpu.unsupported': {
-    en: 'This cannot be changed on this system.',
-    zh: '当前系统不支持更改此项。',
-  },
-  'settings.closeWindow': { en: 'When the last window closes', zh: '关闭最后一个窗口时' },
-  'settings.closeWindow.text': {
-    en: 'In the background, tasks and schedules go on. This needs a system tray.',
-    zh: '在后台运行时，任务和定时任务会继续执行。需要系统托盘。',
-  },
-  'settings.closeWindow.ask': { en: 'Ask', zh: '询问' },
-  'settings.closeWindow.minimize': { en: 'Run in the background', zh: '在后台运行' },
-  'settings.closeWindow.quit': { en: 'Quit', zh: '退出' },
   'settings.preventSleep': { en: 'Keep the computer awake', zh: '防止电脑休眠' },
   'settings.preventSleep.text': {
     en: 'Long and scheduled tasks stop when the computer goes to sleep.',
@@ -72,15 +47,6 @@ export const settingsTexts = {
   },
 
   'settings.models': { en: 'Models', zh: '模型' },
-  'settings.models.forNewTasks': {
-    en: 'The default model for new tasks. You can switch models in any task.',
-    zh: '新任务的默认模型。您可以在任意任务中切换模型。',
-  },
-  'settings.models.none': { en: 'No models available', zh: '没有可用的模型' },
-  'settings.models.none.text': {
-    en: 'Couldn’t load the models. Check your connection and try again.',
-    zh: '无法加载模型列表。请检查网络后重试。',
-  },
   'settings.thinking': { en: 'Thinking effort', zh: '思考程度' },
   'settings.thinking.text': {
     en: 'Higher effort gives better results on hard tasks but takes longer.',
@@ -142,6 +108,46 @@ export const settingsTexts = {
   },
 
   'settings.keyboard': { en: 'Keyboard shortcuts', zh: '键盘快捷键' },
+  'settings.network': { en: 'Network', zh: '网络' },
+  'settings.about': { en: 'About', zh: '关于' },
+} satisfies Texts;
+
+/** Texts that only the screens show. */
+export const settingsScreenTexts = {
+  'settings.group.personal': { en: 'Personal', zh: '个人' },
+  'settings.group.agent': { en: 'Agent', zh: '助手' },
+  'settings.group.extensions': { en: 'Extensions', zh: '扩展' },
+  'settings.group.system': { en: 'System', zh: '系统' },
+
+  'settings.font': { en: 'Font', zh: '字体' },
+  'settings.font.sans': { en: 'Sans serif', zh: '无衬线' },
+  'settings.font.serif': { en: 'Serif', zh: '衬线' },
+  'settings.gpu': { en: 'Graphics acceleration', zh: '图形加速' },
+  'settings.gpu.text': {
+    en: 'Turn this off if windows flicker or stay blank. It takes effect at the next start.',
+    zh: '如果窗口闪烁或空白，请关闭此项。下次启动时生效。',
+  },
+  'settings.gpu.unsupported': {
+    en: 'This cannot be changed on this system.',
+    zh: '当前系统不支持更改此项。',
+  },
+  'settings.closeWindow': { en: 'When the last window closes', zh: '关闭最后一个窗口时' },
+  'settings.closeWindow.text': {
+    en: 'In the background, tasks and schedules go on. This needs a system tray.',
+    zh: '在后台运行时，任务和定时任务会继续执行。需要系统托盘。',
+  },
+  'settings.closeWindow.ask': { en: 'Ask', zh: '询问' },
+  'settings.closeWindow.minimize': { en: 'Run in the background', zh: '在后台运行' },
+  'settings.closeWindow.quit': { en: 'Quit', zh: '退出' },
+  'settings.models.forNewTasks': {
+    en: 'The default model for new tasks. You can switch models in any task.',
+    zh: '新任务的默认模型。您可以在任意任务中切换模型。',
+  },
+  'settings.models.none': { en: 'No models available', zh: '没有可用的模型' },
+  'settings.models.none.text': {
+    en: 'Couldn’t load the models. Check your connection and try again.',
+    zh: '无法加载模型列表。请检查网络后重试。',
+  },
   'settings.keyboard.anywhere': { en: 'General', zh: '通用' },
   'settings.keyboard.writing': { en: 'Messages', zh: '消息' },
   'settings.keyboard.send': { en: 'Send message', zh: '发送消息' },
@@ -155,7 +161,6 @@ export const settingsTexts = {
   'settings.keyboard.reorder': { en: 'Move up or down', zh: '上移或下移' },
   'settings.keyboard.delete': { en: 'Move to trash', zh: '移到回收站' },
 
-  'settings.network': { en: 'Network', zh: '网络' },
   'settings.proxy': { en: 'Proxy', zh: '代理' },
   'settings.proxy.text': {
     en: 'Not used for servers on this computer, or by programs that the agent runs.',
@@ -194,7 +199,6 @@ export const settingsTexts = {
     zh: '端口为 1 到 65535 之间的数字。',
   },
 
-  'settings.about': { en: 'About', zh: '关于' },
   'settings.about.version': { en: 'Version {version}', zh: '版本 {version}' },
   'settings.about.copyVersions': { en: 'Copy version info', zh: '复制版本信息' },
   'settings.about.data': { en: 'Data folder', zh: '数据文件夹' },

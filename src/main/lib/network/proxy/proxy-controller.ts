@@ -107,30 +107,40 @@ export class ProxyController {
     return this.#system.resolveUsableSystemProxy(isCurrent);
   }
 
-  /** Applies the setting. In the "system" mode it returns while the proxy is still being probed. */
-  async apply({ mode = 'system', url = '' }: ProxySetting, reason = 'setting'): Promise<void> {
-    const { diagnostics, effectiveProxy, systemResolver } = this.#deps;
+  /**
+   * Applies the setting. In the "system" mode it returns while the proxy is still being probed. Requests, and the
+   * probe itself, wait for `ready`.
+   */
+  async apply(
+    { mode = 'system', url = '' }: ProxySetting,
+    reason = 'setting',
+    ready = Promise.resolve(),
+  ): Promise<void> {
+    const { diagnostics, effectiveProxy, runtime, systemResolver } = this.#deps;
     const change = { reason, label: reason, isCurrent: this.#startGeneration() };
     const before = effectiveProxy.current.proxyUrl;
     diagnostics.setSettingMode(mode);
     systemResolver.invalidate();
-    void this.#systemBypass.refreshSystemProxyBypass(mode);
+    if (mode !== 'system') void this.#systemBypass.refreshSystemProxyBypass(mode);
     // A manual address that can no longer be decrypted is empty, and so fails closed like any invalid one.
     await this.applyEffectiveMainProxy(mode === 'manual' ? url : undefined, mode, change);
     if (!change.isCurrent()) return;
-    if (mode === 'system') this.scheduleSystemProxyProbe(reason);
+    if (mode === 'system') this.scheduleSystemProxyProbe(reason, ready);
+    else runtime.holdRequests(ready);
     await this.#applyToBrowser(mode);
     if (effectiveProxy.current.proxyUrl !== before) await this.#restartEngines();
   }
 
   /** Probes the system proxy in the background and switches to it if it works. Requests wait for the result. */
-  scheduleSystemProxyProbe(reason: string): void {
+  scheduleSystemProxyProbe(reason: string, ready: Promise<void>): void {
     const { runtime, log } = this.#deps;
     const isCurrent = this.#startGeneration();
-    const probed = this.#probeSystemProxy(reason, isCurrent).catch((error: unknown) => {
-      if (isCurrent()) log.error('Failed to complete async system proxy probe', error);
-      return false;
-    });
+    const probed = ready
+      .then(() => this.#probeSystemProxy(reason, isCurrent))
+      .catch((error: unknown) => {
+        if (isCurrent()) log.error('Failed to complete async system proxy probe', error);
+        return false;
+      });
     this.#probe = probed.then((hasSwitched) => {
       if (hasSwitched && isCurrent()) void this.#restartEngines();
     });

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { get, type IncomingMessage } from 'node:http';
 import { createServer } from 'node:net';
+import { setImmediate } from 'node:timers/promises';
 import { expect, it, vi } from 'vitest';
 import type { SystemProxySettings } from '#main/lib/system/platform/system-proxy-settings.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -87,6 +88,22 @@ it.each([
   const { proxyApplyError } = await controller.whenSettled();
   expect(proxyApplyError).toMatch(`system_proxy_unreachable: ${stage}: `);
 });
+
+it.each(['system', 'direct'] as const)(
+  'holds requests in the "%s" mode until it is ready',
+  async (mode) => {
+    const target = await startTarget();
+    const { controller, fetch, runtime } = createTestProxyNetwork({ getProbeUrl: () => target });
+    let release = (): void => {};
+    const ready = new Promise<void>((resolve) => (release = resolve));
+    await controller.apply({ mode }, 'startup', ready);
+    const answer = fetch(target);
+    await setImmediate();
+    expect(runtime.getRecentAttempts()).toEqual([]);
+    release();
+    expect(await (await answer).text()).toBe('hello');
+  },
+);
 
 it('drops the result of a probe that a newer setting has overtaken', async () => {
   const proxy = await startProxy();

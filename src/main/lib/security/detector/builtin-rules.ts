@@ -1,5 +1,8 @@
 import type { RuleDocument } from './rule-candidate.ts';
 
+/** Kept out of `String.raw`, in which the build cannot escape them. */
+const chinese = { password: '密码|密钥', is: '：|是|为' };
+
 /** Each finding interrupts the user, so these rules favour precision over coverage. */
 const rules = [
   {
@@ -44,7 +47,7 @@ const rules = [
   },
   {
     name: 'password',
-    pattern: String.raw`(?i)(?:pass(?:word|wd)|secret|api[_ -]?key|access[_ -]?(?:key|token)|密码|密钥)["']?[ \t]?(?:[:=：]|is\b|是|为)[ \t]{0,2}["']?([!#-&*+\--:<-Z^_a-z~]{7,}[!#-&*+\-/-9<-Z^_a-z~])`,
+    pattern: String.raw`(?i)(?:pass(?:word|wd)|secret|api[_ -]?key|access[_ -]?(?:key|token)|${chinese.password})["']?[ \t]?(?:[:=]|is\b|${chinese.is})[ \t]{0,2}["']?([!#-&*+\--:<-Z^_a-z~]{7,}[!#-&*+\-/-9<-Z^_a-z~])`,
     secretGroup: 1,
     keywords: [
       'password',

@@ -1,8 +1,8 @@
 import { useMutation } from '@tanstack/react-query';
 import { Folder } from 'lucide-react';
-import { toast } from 'sonner';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { CopiedValue, Step, Steps } from '#renderer/platform/design/steps.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 

@@ -1,10 +1,10 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { toast } from 'sonner';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { type ArtifactItem, artifactRef } from '#shared/artifact-space/records.ts';
 import { useState } from 'react';

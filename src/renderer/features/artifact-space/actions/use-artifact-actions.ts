@@ -1,6 +1,6 @@
-import { toast } from 'sonner';
 import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { type ArtifactItem, artifactRef } from '#shared/artifact-space/records.ts';

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
-import { toast } from 'sonner';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';

@@ -1,8 +1,8 @@
 import { useMutation } from '@tanstack/react-query';
 import { CloudUpload } from 'lucide-react';
-import { toast } from 'sonner';
 import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { ViewedFile } from '#renderer/platform/viewers/viewer-types.ts';

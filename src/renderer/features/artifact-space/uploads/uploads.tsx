@@ -1,11 +1,11 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { RotateCw, Upload, X } from 'lucide-react';
 import { useEffect, useRef } from 'react';
-import { toast } from 'sonner';
 import { readFiles } from '#renderer/platform/composer/attach-files.ts';
 import { useFileDrop } from '#renderer/platform/composer/use-file-drop.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { usePageSession, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { UploadJob } from '#shared/artifact-space/uploads.ts';

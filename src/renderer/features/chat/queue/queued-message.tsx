@@ -1,8 +1,8 @@
 import { useMutation } from '@tanstack/react-query';
 import { ArrowUp, Paperclip, Pencil, SendHorizontal, Trash } from 'lucide-react';
 import { useState } from 'react';
-import { toast } from 'sonner';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';

@@ -1,10 +1,10 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { FileUp } from 'lucide-react';
 import { useId, useState } from 'react';
-import { toast } from 'sonner';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextArea } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { connectorFailureText } from '#renderer/platform/connectors/connector-texts.ts';

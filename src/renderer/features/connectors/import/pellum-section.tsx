@@ -1,9 +1,9 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
-import { toast } from 'sonner';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { List, ListRow } from '#renderer/platform/design/list.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { refreshConnectorMarkets } from '#renderer/platform/connectors/refresh-markets.ts';

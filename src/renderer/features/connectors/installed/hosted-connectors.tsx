@@ -1,9 +1,9 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { AppWindow } from 'lucide-react';
 import { useState } from 'react';
-import { toast } from 'sonner';
 import { CardGrid } from '#renderer/platform/design/card.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useLocalized } from '#renderer/platform/market/localized.ts';

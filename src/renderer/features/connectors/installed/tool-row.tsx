@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
-import { toast } from 'sonner';
 import { ListRow } from '#renderer/platform/design/list.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import type { ConnectorToolState } from '#shared/mcp/connector.ts';
 import { titleOfTool } from '#shared/mcp/tool-title.ts';

@@ -1,12 +1,11 @@
 import { useMutation, useSuspenseQuery } from '@tanstack/react-query';
 import { useState } from 'react';
-import { toast } from 'sonner';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { CopiedValue, Step, Steps } from '#renderer/platform/design/steps.tsx';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';

@@ -1,11 +1,11 @@
 import { keepPreviousData, useMutation, useQuery, useSuspenseQuery } from '@tanstack/react-query';
 import { useState } from 'react';
-import { toast } from 'sonner';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { CopiedValue, Step, Steps } from '#renderer/platform/design/steps.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { toast } from 'sonner';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
 import { usePendingPairings } from '#renderer/platform/im-channels/use-pending-pairings.ts';
 import { t } from '#renderer/platform/locale/t.ts';

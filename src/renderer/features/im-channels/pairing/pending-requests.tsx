@@ -1,8 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { toast } from 'sonner';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { List, ListRow } from '#renderer/platform/design/list.tsx';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { channelMarkOf } from '#renderer/platform/im-channels/channel-marks.ts';
 import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';

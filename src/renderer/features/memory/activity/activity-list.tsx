@@ -1,8 +1,8 @@
 import { useMutation, useSuspenseQuery } from '@tanstack/react-query';
 import { useState, useTransition } from 'react';
-import { toast } from 'sonner';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { List, ListRow } from '#renderer/platform/design/list.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatDay } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';

@@ -1,10 +1,10 @@
 import { useMutation, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
 import { atom, useAtom } from 'jotai';
-import { toast } from 'sonner';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextArea } from '#renderer/platform/design/field.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';

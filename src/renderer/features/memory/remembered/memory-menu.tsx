@@ -1,10 +1,9 @@
 import { useMutation } from '@tanstack/react-query';
 import { Download, Ellipsis, Trash2 } from 'lucide-react';
-import { toast } from 'sonner';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useRefreshEntries } from '../memory-changes.ts';

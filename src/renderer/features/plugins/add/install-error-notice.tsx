@@ -1,7 +1,6 @@
 import { useState } from 'react';
-import { toast } from 'sonner';
 import { ConfirmDialog } from '#renderer/platform/design/confirm.tsx';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { readErrorDetails } from '#renderer/platform/market/share-download-errors.ts';
 import { isCancelled, readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';

@@ -1,6 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
-import { toast } from 'sonner';
 import { connectorFailureText } from '#renderer/platform/connectors/connector-texts.ts';
 import { ParametersDialog } from '#renderer/platform/connectors/parameters-dialog.tsx';
 import { useConnectors } from '#renderer/platform/connectors/use-connectors.ts';
@@ -9,6 +8,7 @@ import { List, ListRow } from '#renderer/platform/design/list.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { Status, type StatusTone } from '#renderer/platform/design/status.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { DetailSection } from '#renderer/platform/market/detail-page.tsx';

@@ -1,9 +1,9 @@
 import { useMutation } from '@tanstack/react-query';
 import { FileArchive, FolderOpen, Link, Plus, Sparkles } from 'lucide-react';
 import { useState } from 'react';
-import { toast } from 'sonner';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { downloadFailureText } from '#renderer/platform/market/extension-failures.ts';

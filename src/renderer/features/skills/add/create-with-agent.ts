@@ -1,4 +1,4 @@
-import { toast } from 'sonner';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { insertSuggestion, newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';

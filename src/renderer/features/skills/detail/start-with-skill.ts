@@ -1,5 +1,4 @@
-import { toast } from 'sonner';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { buildToIndexPrefill } from '#shared/market-bridge/prefill.ts';

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { toast } from 'sonner';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { toReadableName } from '#renderer/platform/skills/skill-list.ts';
