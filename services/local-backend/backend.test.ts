@@ -146,14 +146,17 @@ test('configuration reaches the application, and each change is announced', asyn
   expect(await read()).toEqual({ namespaces: { gates: {} } });
 });
 
-/** Starts the program under a shell, as `npm start` does, and waits until it is ready. */
+/** Starts the program from another one, as `npm start` does, and waits until it is ready. Returns the other one. */
 async function startProgram(folder: string): Promise<ChildProcessByStdio<null, Readable, null>> {
   const entry = fileURLToPath(new URL('index.ts', import.meta.url));
-  const command = `"${process.execPath}" --import tsx "${entry}" --folder "${folder}"; true`;
-  const shell = spawn('sh', ['-c', command], { stdio: ['ignore', 'pipe', 'inherit'] });
-  onTestFinished(() => void shell.kill('SIGKILL'));
-  expect(String(await once(shell.stdout, 'data'))).toContain('address-map.json');
-  return shell;
+  const start = `require('node:child_process').spawn(process.execPath, process.argv.slice(1), {
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  })`;
+  const args = ['--eval', start, '--', '--import', 'tsx', entry, '--folder', folder];
+  const parent = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] });
+  onTestFinished(() => void parent.kill('SIGKILL'));
+  expect(String(await once(parent.stdout, 'data'))).toContain('address-map.json');
+  return parent;
 }
 
 test(
@@ -164,7 +167,7 @@ test(
     const first = await startProgram(folder);
     await startProgram(folder);
     first.kill('SIGKILL');
-    // The pipe closes when its last writer exits, which is the program and not the shell.
+    // The pipe closes when its last writer exits, which is the program and not its parent.
     await once(first.stdout, 'close');
     const ask = () => {
       const [port] = Object.values(readAddressMap(folder)?.hosts ?? {});
