@@ -59,8 +59,20 @@ export class Script {
 
 /** Returns the questions that the answers in a text quote. */
 export function listQuestions(text: string): string[] {
-  return Array.from(text.matchAll(/“([^”]*)” \[/g), ([, question = '']) => question);
+  return listQuotes(text).filter((quote) => !isCommandReport(quote));
 }
+
+/** Whether the text is the agent's reaction to the end of a background command, for which nobody has asked. */
+export function isUnasked(text: string): boolean {
+  const quotes = listQuotes(text);
+  return quotes.length > 0 && quotes.every(isCommandReport);
+}
+
+function listQuotes(text: string): string[] {
+  return Array.from(text.matchAll(/“([^”]*)” \[/g), ([, quote = '']) => quote);
+}
+
+const isCommandReport = (quote: string): boolean => quote.startsWith('Background task ');
 
 /** Returns only the scripted words of a text. */
 export function listWords(text: string): string {

@@ -1,5 +1,5 @@
 import type { ShownMessage } from '#main/lib/im-channels/slack/test/shown-messages.ts';
-import { listWords, listQuestions } from './script.ts';
+import { isUnasked, listQuestions, listWords } from './script.ts';
 import type { StoredAnswer } from './stored-data.ts';
 
 interface Question {
@@ -29,7 +29,9 @@ export class SlackReplies {
 
   /** Returns the questions to which a whole answer has come, and the other messages that end a turn. */
   read(shown: readonly ShownMessage[]): { answered: string[]; notices: ShownMessage[] } {
-    const ends = shown.filter(({ text }) => !text.startsWith('Your message is waiting'));
+    const ends = shown.filter(
+      ({ text }) => !text.startsWith('Your message is waiting') && !isUnasked(text),
+    );
     const isWhole = ({ text }: ShownMessage): boolean => !/(?:[\]”]\s*|🔧[^\n]*)$/.test(text);
     const answered = ends.filter(isWhole).flatMap(({ text }) => listQuestions(text).slice(0, 1));
     for (const question of answered) {
@@ -76,6 +78,9 @@ export class SlackReplies {
   /** Throws unless each question has its answer or, if that was cut off, one notice that says so. */
   checkAll(shown: readonly ShownMessage[], answers: readonly StoredAnswer[]): void {
     const completed = answers.filter(({ status }) => status === 'completed');
+    const cutUnasked = answers.filter(
+      ({ status, text }) => status !== 'completed' && isUnasked(text),
+    );
     for (const place of new Set(this.#questions.map((question) => question.place))) {
       const here = shown.filter((message) => placeOf(message) === place);
       const { answered, notices } = this.read(here);
@@ -86,7 +91,8 @@ export class SlackReplies {
           (text) => !answered.includes(text) || !completed.some(({ request }) => request === text),
         );
       const doubtful = asked.filter(({ text }) => this.#doubtful.has(text) && !open.includes(text));
-      if (notices.length < open.length || notices.length > open.length + doubtful.length) {
+      const most = open.length + doubtful.length + cutUnasked.length;
+      if (notices.length < open.length || notices.length > most) {
         const list = open.map((text) => `“${text}”`).join(', ');
         throw new Error(
           `Slack (${place}): ${open.length} questions got no whole answer (${list}), but ${notices.length} notices say so`,
