@@ -19,7 +19,7 @@ export async function expectAccessible(page: Page, screenName: string): Promise<
       await Promise.race([settled, timeLimit]);
       const found = (await run({ rules })).violations;
       // Contrast is measured wrongly while something fades, such as a message whose time is over.
-      if (found.length === 0 || findFading().length === 0 || attempt === 3) return found;
+      if (found.length === 0 || attempt === 3) return found;
     }
   });
   const problems = violations

@@ -62,6 +62,14 @@ it('connects its page, and no frame in it, with the main process', async () => {
   expect(await device.quit()).toBe(0);
 });
 
+it('starts in the system’s language, also with a browser that lacks its translations', async () => {
+  const device = new Device();
+  onTestFinished(() => device.dispose());
+  device.variables = { LANG: 'zh_CN.UTF-8' };
+  await device.startApplication();
+  await expect.poll(() => device.page.getByRole('button').allInnerTexts()).toContain('登录');
+});
+
 it('runs once, and later launches hand it their links', async () => {
   const device = await startOnNewDevice(['nuvikwork://settings/keyboard']);
   const { application, page } = device;

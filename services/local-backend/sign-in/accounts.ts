@@ -1,6 +1,7 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto';
 import path from 'node:path';
 import * as z from 'zod';
+import { translate } from '#shared/locale/translate.ts';
 import { type Call, json, HttpError, type Reply, type Route } from '../core/call.ts';
 import { StateFile } from '../core/state-file.ts';
 import { createIdentities, type Identity } from './identities.ts';
@@ -79,9 +80,11 @@ export class Accounts {
   /** Includes the test accounts even if they are not offered, because an old session may belong to one. */
   get identities(): [Identity, ...Identity[]] {
     const { localName, hasTestAccounts } = this.#options;
+    const { locale } = Intl.DateTimeFormat().resolvedOptions();
+    const organization = translate(locale, 'localSignIn.organization');
     const identities = createIdentities(
       localName,
-      hasTestAccounts ? 'Harbour Studio' : 'My organisation',
+      hasTestAccounts ? 'Harbour Studio' : organization,
     );
     const { names } = this.#state.read();
     for (const identity of identities) identity.name = names[identity.userId] ?? identity.name;

@@ -187,7 +187,9 @@ export class AgentLoop {
       } catch (error) {
         if (error instanceof ModelFailure && this.#limits.learn(run.model, error)) continue;
         if (!isContextFailure(error)) throw error;
-        if (isCompacted || !(await this.#compactInTurn(run))) throw overflowFailure(error);
+        if (isCompacted || !(await this.#compactInTurn(run))) {
+          throw overflowFailure(error, this.#modelOf(run).ownKey?.language);
+        }
         isCompacted = true;
       }
     }

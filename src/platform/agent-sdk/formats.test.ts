@@ -146,6 +146,10 @@ describe.each(modelApiFormatSchema.options)('the format %s', (format) => {
       reason: expect.stringContaining('("Incorrect API key: [API key]"). Check the'),
       source: { http_status: 401 },
     });
+    const chinese = ownModel(format, server.baseUrl, 'the-wrong-key');
+    await expect(
+      call({ ...chinese, ownKey: { ...chinese.ownKey!, language: 'zh' } }),
+    ).rejects.toMatchObject({ reason: expect.stringContaining('请检查该模型的 API 密钥') });
     const other = format === 'openai' ? 'anthropic' : 'openai';
     await expect(call(ownModel(other, server.baseUrl))).rejects.toMatchObject({
       reason: expect.stringMatching(/(Messages|Chat Completions) request.*No route for.*format/),

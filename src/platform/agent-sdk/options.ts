@@ -39,6 +39,8 @@ export interface OwnKeyModel {
     style?: string;
   };
   fetch: typeof globalThis.fetch;
+  /** The language in which failures say what the user can change. The default is English. */
+  language?: string;
 }
 
 export interface ModelSettings {

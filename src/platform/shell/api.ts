@@ -20,6 +20,8 @@ export interface ShellOptions {
   mode?: ShellMode;
   /** Returns the current language for dialogs. */
   language: () => string;
+  /** Returns the languages that the system's user prefers, for pages to follow, where the browser may not know them. */
+  systemLanguages?: () => string[];
   /** Returns the application's name as users know it. The default is `id`. */
   name?: () => string;
   /**

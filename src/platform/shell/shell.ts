@@ -90,6 +90,7 @@ export function createShell(
     windows,
     dialogs,
     language,
+    systemLanguages: options.systemLanguages,
     toReachable(url) {
       const addressMap = options.readAddressMap?.();
       return addressMap ? toReachable(url, addressMap) : url;
@@ -109,6 +110,7 @@ export function createShell(
         hasGpu: await options.canUseGpu?.(),
         port,
         getProxy: () => memory.read().proxy ?? { mode: 'system' },
+        languages: options.systemLanguages?.(),
         className: id,
         hasDebuggingPort: environment.SHELL_TEST === '1',
       }),

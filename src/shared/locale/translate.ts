@@ -17,6 +17,7 @@ import { inAppBrowserTexts } from './texts/in-app-browser.ts';
 import { localServicesTexts } from './texts/local-services.ts';
 import { cloudMemoryTexts } from './texts/cloud-memory.ts';
 import { memoryActivityTexts } from './texts/memory-activity.ts';
+import { ownServerTexts } from './texts/own-servers.ts';
 import { permissionsTexts } from './texts/permissions.ts';
 import { sandboxTexts } from './texts/sandbox.ts';
 import { selfControlFamilyTexts } from './texts/self-control-families.ts';
@@ -44,6 +45,7 @@ const texts = {
   ...localServicesTexts,
   ...cloudMemoryTexts,
   ...memoryActivityTexts,
+  ...ownServerTexts,
   ...permissionsTexts,
   ...sandboxTexts,
   ...selfControlFamilyTexts,

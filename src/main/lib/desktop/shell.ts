@@ -9,6 +9,7 @@ import { resolveProductDisplayName } from '#shared/profile/product.ts';
 import { currentLanguage } from './current-language.ts';
 import { initGpuGuard } from './gpu/gpu-guard.ts';
 import { pagePolicy } from './page-policy.ts';
+import { getPreferredSystemLanguages } from './system-languages.ts';
 
 let shell: Shell | undefined;
 
@@ -20,6 +21,8 @@ export function getShell(): Shell {
     pagesDirectory: path.join(applicationDirectory(), 'dist/renderer'),
     pagePolicy,
     language: currentLanguage.get,
+    // Linux distributions install browsers without their translations, which then take every user for an English one.
+    systemLanguages: () => (process.platform === 'linux' ? getPreferredSystemLanguages() : []),
     name: () => resolveProductDisplayName(currentLanguage.get()),
     canUseGpu: () => initGpuGuard(),
     log: createCategoryLogger('Shell'),

@@ -1,11 +1,15 @@
 import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
+import { createTranslate } from '#shared/locale/texts.ts';
+import { ownServerTexts } from '#shared/locale/texts/own-servers.ts';
 import {
   isContextOverflow,
   readErrorMessage,
   rejectsImages,
 } from '#shared/model-api/server-errors.ts';
 import type { SdkFailureSource } from '#shared/model-api/sdk-messages.ts';
+
+const translate = createTranslate(ownServerTexts);
 
 export type ModelFailureKind =
   | 'authentication-required'
@@ -118,10 +122,9 @@ export function isContextFailure(error: unknown): error is ModelFailure {
 }
 
 /** Explains an overflow that compaction could not resolve, and keeps the server's words. */
-export function overflowFailure({ kind, reason, source }: ModelFailure): ModelFailure {
-  const advice = 'Shorten the message, turn off connectors, or choose a larger model.';
-  const message = `The request does not fit the model's context window ("${reason}"). ${advice}`;
-  return new ModelFailure(kind, message, { source });
+export function overflowFailure(failure: ModelFailure, language = 'en'): ModelFailure {
+  const { kind, reason: words, source } = failure;
+  return new ModelFailure(kind, translate(language, 'ownServer.overflow', { words }), { source });
 }
 
 /** Returns the failure for an answer that the model could not finish. */

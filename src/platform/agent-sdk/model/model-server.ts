@@ -4,8 +4,12 @@ import {
   modelApiFormats,
   modelApiUrl,
 } from '#shared/model-api/model-api-format.ts';
+import { createTranslate } from '#shared/locale/texts.ts';
+import { ownServerTexts } from '#shared/locale/texts/own-servers.ts';
 import type { AgentTransport, ModelSettings, OwnKeyModel } from '../options.ts';
 import { ModelFailure } from './model-failure.ts';
+
+const translate = createTranslate(ownServerTexts);
 
 /** Describes where the requests for one model go. */
 export interface ModelServer {
@@ -16,6 +20,8 @@ export interface ModelServer {
   model: string;
   /** The user's own key, which is empty if the server needs none. Undefined for the gateway. */
   apiKey?: string;
+  /** The language in which failures of the user's own server are explained. */
+  language?: string;
 }
 
 export function formatOf({ format, ownKey }: ModelSettings): ModelApiFormat {
@@ -34,15 +40,14 @@ export function resolveServer(model: ModelSettings, gateway?: AgentTransport): M
   return { format, url, fetch: gateway.fetch, model: model.id };
 }
 
-function resolveOwnServer({ payload, fetch }: OwnKeyModel, format: ModelApiFormat): ModelServer {
+function resolveOwnServer(ownKey: OwnKeyModel, format: ModelApiFormat): ModelServer {
+  const { payload, fetch, language = 'en' } = ownKey;
   const { url: address = '', model, api_key: apiKey } = payload;
   if (!/^https?:\/\//i.test(address) || !URL.canParse(address)) {
-    throw new ModelFailure(
-      'setup-required',
-      `The address of the model ${model} must begin with http:// or https://.`,
-    );
+    throw new ModelFailure('setup-required', translate(language, 'ownServer.address', { model }));
   }
-  return { format, url: modelApiUrl(address, modelApiFormats[format].path), fetch, model, apiKey };
+  const url = modelApiUrl(address, modelApiFormats[format].path);
+  return { format, url, fetch, model, apiKey, language };
 }
 
 /**
@@ -62,16 +67,17 @@ export function explainOwnServerFailure(failure: ModelFailure, server: ModelServ
 }
 
 function adviceFor(status: number | undefined, words: string, server: ModelServer) {
-  const { host, pathname } = new URL(server.url);
+  const { model, language = 'en' } = server;
+  const { host, pathname: path } = new URL(server.url);
   if (status === 401 || status === 403) {
-    return `${host} refused access ("${words}"). Check the model's API key.`;
+    return translate(language, 'ownServer.key', { host, words });
   }
   if (status === 404 || status === 405) {
-    const request = `a ${modelApiFormats[server.format].name} request for ${server.model}`;
-    return `${host} did not accept ${request} at ${pathname} ("${words}"). Check the model's name, address and format.`;
+    const format = modelApiFormats[server.format].name;
+    return translate(language, 'ownServer.request', { host, format, model, path, words });
   }
   if (status !== undefined && status >= 300 && status < 400) {
-    return `${host} redirects to another address ("${words}"). Enter the server's final address.`;
+    return translate(language, 'ownServer.redirect', { host, words });
   }
   return undefined;
 }

@@ -12,6 +12,8 @@ export interface BrowserOptions {
   port: number;
   /** Returns the proxy to start with. By default the browser follows the system. */
   getProxy?: () => BrowserProxy | undefined;
+  /** The languages that the user prefers. By default pages learn that of the browser's own texts. */
+  languages?: string[];
   /** The window class by which the desktop groups our windows. */
   className: string;
   /** Opens a debugging port for tests. The port number is written to the profile directory. */
@@ -80,6 +82,7 @@ export function browserFlags(options: BrowserOptions): string[] {
     '--disable-renderer-backgrounding',
   ];
   flags.push(...proxyFlags(options.getProxy?.()));
+  flags.push(...languageFlags(options.languages));
   if (!options.hasGpu) flags.push('--disable-gpu', '--disable-gpu-compositing');
   // The browser refuses to start as root with its sandbox.
   if (process.getuid?.() === 0) flags.push('--no-sandbox');
@@ -90,6 +93,16 @@ export function browserFlags(options: BrowserOptions): string[] {
       : [`--app=${blankAddress}`, '--window-size=1280,800']),
   );
   return flags;
+}
+
+/** Tells pages which languages the user prefers. */
+export function languageFlags(languages: readonly string[] = []): string[] {
+  if (languages.length === 0) return [];
+  return [
+    `--accept-lang=${languages.join()}`,
+    // Fields for dates and times follow their `lang` attribute instead of the browser.
+    '--enable-blink-features=LangAttributeAwareFormControlUI',
+  ];
 }
 
 /** The browser never sends loopback hosts, and so our own pages, to a proxy. */

@@ -5,7 +5,7 @@ import type { Readable, Writable } from 'node:stream';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
-import { callingFeatures, offlineFlags } from '../browser/flags.ts';
+import { callingFeatures, languageFlags, offlineFlags } from '../browser/flags.ts';
 import { type BrowserEvent, BrowserPipe, ignoreGone } from '../browser/pipe.ts';
 import { GuestTarget } from './target.ts';
 
@@ -18,6 +18,8 @@ export interface GuestBrowserOptions {
   /** The device pixels per CSS pixel of the screen that shows the guests. */
   scale: number;
   language: string;
+  /** See `BrowserOptions`. */
+  languages?: string[];
 }
 
 export interface GuestPopup {
@@ -167,6 +169,7 @@ function guestFlags(options: GuestBrowserOptions): string[] {
     '--disable-quic',
     `--force-device-scale-factor=${options.scale}`,
     `--lang=${options.language}`,
+    ...languageFlags(options.languages),
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-extensions',

@@ -26,6 +26,7 @@ interface Deps {
   windows: Pick<Windows, 'all'>;
   dialogs: Pick<Dialogs, 'open'>;
   language: () => string;
+  systemLanguages?: () => string[];
   /** Returns the address under which a guest reaches a hosted service, which differs only in development. */
   toReachable: (url: string) => string;
   /** Says whether a hosted service runs on a loopback port of this machine, as in development. */
@@ -86,7 +87,8 @@ export class ShellGuests implements Guests {
     const existing = this.#partitions.get(name);
     if (existing) return existing;
     const { binary, directory, temporaryDirectory, dialogs, windows, log } = this.#deps;
-    const { language, toReachable, isServicePort, openDevToolsWindow } = this.#deps;
+    const { language, systemLanguages, toReachable, isServicePort, openDevToolsWindow } =
+      this.#deps;
     if (!binary) throw new CodedError('GUESTS_UNAVAILABLE', { details: { kind: 'shell' } });
     const folder = createHash('sha256').update(name).digest('hex').slice(0, 32);
     const isKept = name.startsWith('persist:');
@@ -99,6 +101,7 @@ export class ShellGuests implements Guests {
       isProtected: (port) => this.#ownPorts.has(port),
       isServicePort,
       language,
+      systemLanguages,
       toReachable,
       openDevToolsWindow,
       async chooseFiles(host, many) {

@@ -27,6 +27,7 @@ export interface PartitionDeps {
   isProtected: (port: number) => boolean;
   isServicePort: (port: number) => boolean;
   language: () => string;
+  systemLanguages?: () => string[];
   toReachable: (url: string) => string;
   chooseFiles: (host: Page, many: boolean) => Promise<string[]>;
   openDevToolsWindow: OpenDevToolsWindow;
@@ -126,7 +127,7 @@ export class GuestPartition {
   }
 
   async #startBrowser(): Promise<GuestBrowser> {
-    const { binary, directory, temporaryDirectory, language } = this.#deps;
+    const { binary, directory, temporaryDirectory, language, systemLanguages } = this.#deps;
     for (let attempt = 1; ; attempt++) {
       try {
         return await GuestBrowser.start({
@@ -136,6 +137,7 @@ export class GuestPartition {
           proxyPort: this.gate.port,
           scale: this.#scale,
           language: language(),
+          languages: systemLanguages?.(),
         });
       } catch (error) {
         // Retry, because the browser of a killed instance may hold the profile a moment longer.

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { formatDay, formatTime } from '#renderer/platform/locale/format.ts';
+import { formatDay, formatTime, joinSentences } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 
@@ -46,10 +46,10 @@ export function CloudRow() {
   if (status === 'failed' && data.isTooLarge) text.push(t('memory.cloud.tooLarge'));
   if (status === 'completed' && lastSyncedAt !== null) {
     const time = new Date(lastSyncedAt);
-    text.push(t('memory.cloud.lastSynced', { time: `${formatDay(time)}, ${formatTime(time)}` }));
+    text.push(t('memory.cloud.lastSynced', { time: `${formatDay(time)} ${formatTime(time)}` }));
   }
   return (
-    <SettingsRow title={t('memory.cloud')} text={text.join(' ')}>
+    <SettingsRow title={t('memory.cloud')} text={joinSentences(text)}>
       <div className="flex flex-wrap gap-2">
         {status === 'completed' && (
           <Button isBusy={sync.isPending} onClick={() => sync.mutate()}>

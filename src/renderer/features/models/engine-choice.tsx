@@ -2,6 +2,7 @@ import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { joinSentences } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsChoice } from '#renderer/platform/workbench/settings-row.tsx';
 import type { ListedModel } from '#shared/models/model-list.ts';
@@ -30,7 +31,7 @@ export function EngineChoice({ model }: { model: ListedModel }) {
   return (
     <SettingsChoice
       title={t('engines.choice')}
-      text={[t('engines.choice.text', { modelName: model.displayName }), ...notes].join(' ')}
+      text={joinSentences([t('engines.choice.text', { modelName: model.displayName }), ...notes])}
       value={entry.engine}
       options={usable.map((id) => ({ value: id, label: t(`engines.name.${id}`) }))}
       onChange={(engine) => choose.mutate({ modelKey: model.key, engine })}

@@ -5,6 +5,7 @@ import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
+import { joinSentences } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { modelApiFormats } from '#shared/model-api/model-api-format.ts';
 import {
@@ -175,5 +176,5 @@ function findFormErrors(form: ModelForm): Partial<Record<keyof ModelForm, string
 function describeFailure(result: SaveCustomModelResult | undefined): string | undefined {
   if (!result || !('code' in result)) return undefined;
   const name = mapModelValidationError(result.code);
-  return name && `${t(`customModels.${name}`)} ${result.detail ?? ''}`.trim();
+  return name && joinSentences([t(`customModels.${name}`), result.detail ?? '']);
 }

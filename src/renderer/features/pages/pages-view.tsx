@@ -8,6 +8,7 @@ import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { joinSentences } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
@@ -40,7 +41,7 @@ export default function PagesView() {
           {service && <ServiceNotice {...service} />}
           {list.isPending && <SkeletonLines label={t('design.loading')} />}
           {list.isError && <ErrorState error={list.error} onRetry={() => void list.refetch()} />}
-          {pages?.length === 0 && (
+          {!list.isError && pages?.length === 0 && (
             <EmptyState icon={Globe} title={t('pages.empty')} text={t('pages.empty.text')} />
           )}
           {pages && pages.length > 0 && (
@@ -74,7 +75,10 @@ function ServiceNotice(
   }
   return (
     <Notice tone="info">
-      {t(`pages.reach.${service.reachableFrom}`)} {!service.dynamicPages && t('pages.staticOnly')}
+      {joinSentences([
+        t(`pages.reach.${service.reachableFrom}`),
+        !service.dynamicPages && t('pages.staticOnly'),
+      ])}
     </Notice>
   );
 }

@@ -7,7 +7,7 @@ import { Select } from '#renderer/platform/design/select.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { formatDuration } from '#renderer/platform/locale/format.ts';
+import { formatDuration, joinSentences } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { ErrorCode } from '#shared/errors.ts';
@@ -168,5 +168,5 @@ function explain({ status, error, missedCount }: RunRow): string {
   if (count === 1) return reason;
   const key =
     count < MISSED_OCCURRENCE_CAP ? 'cron.runLogs.missedCount' : 'cron.runLogs.missedAtLeast';
-  return `${reason} ${t(key, { count })}`;
+  return joinSentences([reason, t(key, { count })]);
 }

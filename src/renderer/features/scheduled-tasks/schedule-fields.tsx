@@ -1,6 +1,8 @@
+import { useAtomValue } from 'jotai';
 import type { ChangeEvent } from 'react';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
+import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { findScheduleProblem, listNextRuns } from '#shared/scheduled-tasks/occurrences.ts';
 import { formatRunTime, nameOfWeekday } from './describe-schedule.ts';
@@ -17,10 +19,12 @@ const monthDays = Array.from({ length: 31 }, (_, index) => String(index + 1));
 /** Lets the user choose a schedule in plain words, and shows its next runs or why it has none. */
 export function ScheduleFields({ form, onChange }: ScheduleFieldsProps) {
   const { repeat } = form;
+  const language = useAtomValue(languageAtom);
   const change = (fields: Partial<ScheduleForm>): void => onChange({ ...form, ...fields });
   const bind = (name: 'date' | 'time' | 'count' | 'expr' | 'tz') => ({
     label: t(`cron.form.${name}`),
     value: form[name],
+    lang: language,
     onChange: ({ target }: ChangeEvent<HTMLInputElement>) => change({ [name]: target.value }),
   });
   return (

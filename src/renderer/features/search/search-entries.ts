@@ -1,6 +1,7 @@
 import { ArrowRight, MessageSquare, MessageSquareText, type LucideIcon } from 'lucide-react';
 import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { withLabel } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import {
   type Command,
@@ -92,7 +93,7 @@ export function commandEntries(
   const settings = settingsPages.map(({ id, title, icon }): SearchEntry => ({
     key: `settings:${id}`,
     icon,
-    title: `${t('settings.title')}: ${t(title)}`,
+    title: withLabel(t('settings.title'), t(title)),
     choose: () => void commandRegistry.execute(SETTINGS_OPEN, id).catch(showErrorToast),
   }));
   if (!query.trim()) return commands;

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { Card } from '#renderer/platform/design/card.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { joinNames } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { RecordQuery } from '#shared/security/security-center.ts';
 import { RecordsTable } from './records-table.tsx';
@@ -72,7 +73,7 @@ function describeSecrets(ruleIds: string): string {
     const kind = secretKinds.find((each) => each === id);
     return kind ? t(`securityCenter.secretKind.${kind}`) : id;
   });
-  return names.join(', ');
+  return joinNames(names);
 }
 
 function useRecordLoaders() {

@@ -1,5 +1,6 @@
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
+import { joinSentences } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 
 interface SandboxProblemProps {
@@ -15,8 +16,10 @@ export function SandboxProblem({ reason, remedy, isRequired }: SandboxProblemPro
   return (
     <div className="space-y-2 px-4 py-3">
       <Notice tone="warning">
-        {remedy?.text ?? t('securityCenter.sandbox.unavailable')}{' '}
-        {isRequired && t('securityCenter.sandbox.commandsRefused')}
+        {joinSentences([
+          remedy?.text ?? t('securityCenter.sandbox.unavailable'),
+          isRequired && t('securityCenter.sandbox.commandsRefused'),
+        ])}
       </Notice>
       {command && (
         <>

@@ -1,6 +1,6 @@
 import { SquareTerminal } from 'lucide-react';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
-import { formatSize } from '#renderer/platform/locale/format.ts';
+import { formatSize, joinNames } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { TaskProcessRow } from '#shared/task-manager.ts';
 import { useDevTools } from './use-dev-tools.ts';
@@ -36,7 +36,7 @@ function ProcessRow({ process }: { process: TaskProcessRow }) {
   const openDevTools = useDevTools();
   const { pid, depth, executable, commandLine, cpuPercent, memoryBytes } = process;
   const { processDebuggerId } = process;
-  const roles = depth === 0 ? t('taskManager.mainProcess') : process.roles.join(', ');
+  const roles = depth === 0 ? t('taskManager.mainProcess') : joinNames(process.roles);
   return (
     <tr>
       <td className="py-2" style={{ paddingLeft: depth * indentPx }}>

@@ -3,6 +3,7 @@ import { createContext, useContext, type ComponentProps, type RefObject } from '
 import { Button } from '../design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { Menu, type MenuEntry } from '../design/menu.tsx';
+import { withLabel } from '../locale/format.ts';
 
 /** Provides the message box, which gets the focus back when a toolbar menu closes. */
 export const MessageBoxContext = createContext<RefObject<HTMLElement | null> | undefined>(
@@ -38,7 +39,7 @@ export function QuietMenu({
       <Button
         kind="quiet"
         icon={icon}
-        aria-label={`${label}: ${value}`}
+        aria-label={withLabel(label, value)}
         className={classNames(
           'max-w-64 min-w-0 px-2',
           isWarning ? 'bg-warning-soft! text-warning!' : 'shrink!',

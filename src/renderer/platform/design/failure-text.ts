@@ -28,11 +28,14 @@ const commonTexts: FailureTexts = {
   IM_CHAT_OPERATION_BLOCKED: 'channels.chatBlocked',
 };
 
+/** The message of Node's `fetch` when it gets no answer. */
+const noAnswer = 'fetch failed';
+
 /** Returns a text that says what went wrong and what to do next. `fallback` is for a failure without a text. */
 export function failureText(
   error: unknown,
   texts: FailureTexts = {},
-  fallback: LabelKey = 'failure.unknown',
+  fallback: LabelKey = errorMessage(error) === noAnswer ? 'failure.unreachable' : 'failure.unknown',
 ): string {
   // The specific code may have no text, although the general one has.
   const codes = [readFailureCode(error), errorMessage(error)] as ErrorCode[];

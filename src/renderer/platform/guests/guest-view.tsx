@@ -2,6 +2,7 @@ import { type ComponentProps, useCallback, useEffect, useId, useRef, useState } 
 import type { GuestViewState } from '#shared/guest-view.ts';
 import { classNames } from '../design/class-names.ts';
 import { MenuAt } from '../design/menu.tsx';
+import { withLabel } from '../locale/format.ts';
 import { t } from '../locale/t.ts';
 import { GuestConnection, type SendAction } from './guest-connection.ts';
 import { listGuestActions } from './guest-menu.ts';
@@ -95,7 +96,7 @@ export function GuestView({ slot, label, isHidden = false, onRetry, className }:
       />
       <textarea
         ref={field}
-        aria-label={state?.title ? `${label}: ${state.title}` : label}
+        aria-label={state?.title ? withLabel(label, state.title) : label}
         aria-describedby={hintId}
         autoComplete="off"
         spellCheck={false}

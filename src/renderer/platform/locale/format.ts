@@ -1,7 +1,24 @@
 import { getDefaultStore } from 'jotai';
+import { toTextLanguage } from '#shared/locale/texts.ts';
 import { languageAtom } from './language.ts';
 
 const language = (): string => getDefaultStore().get(languageAtom);
+const isChinese = (): boolean => toTextLanguage(language()) === 'zh';
+
+/** Joins the sentences of a text. */
+export function joinSentences(sentences: (string | false)[]): string {
+  return sentences.filter(Boolean).join(isChinese() ? '' : ' ');
+}
+
+/** Puts a label before its value, such as "Model: Large". */
+export function withLabel(label: string, value: string): string {
+  return `${label}${isChinese() ? '：' : ': '}${value}`;
+}
+
+/** Joins names, such as "a, b". */
+export function joinNames(names: string[]): string {
+  return names.join(isChinese() ? '、' : ', ');
+}
 
 const sizeUnits = ['byte', 'kilobyte', 'megabyte', 'gigabyte'];
 

@@ -10,6 +10,7 @@ export const localServicesTexts = {
     zh: '您的账号只保存在这台电脑上。',
   },
   'localSignIn.continue': { en: 'Continue as {name}', zh: '以 {name} 继续' },
+  'localSignIn.organization': { en: 'My organisation', zh: '我的企业' },
   'localSignIn.others': { en: 'Other accounts to try', zh: '其他可试用的账号' },
   'localSignIn.brokenLink': { en: 'This sign-in link is incomplete', zh: '此登录链接不完整' },
   'localSignIn.startAgain': {
@@ -58,7 +59,7 @@ Write one of these:
 - \`fail with 429\` (or 401, 402, 500, 529)
 
 {connect}`,
-    zh: `你好！我是**练习模型**。我只会照着一个小脚本回答，并不理解内容，但我周围的一切都是真的，你可以用我来试用这个应用。
+    zh: `您好！我是**练习模型**。我只会照着一个小脚本回答，并不理解内容，但我周围的一切都是真的，您可以用我来试用这个应用。
 
 试试输入：
 
@@ -180,17 +181,17 @@ And a formula: $E = mc^2$`,
 > 引用单独成段。
 
 \`\`\`python
-print("练习模型向你问好")
+print("练习模型向您问好")
 \`\`\`
 
 还有一个公式：$E = mc^2$`,
   },
   'practiceModel.slow': {
     en: 'I take my time with this answer, so that you can watch it grow, scroll while it does, or press the stop button. Nothing is lost if you do: what has been written stays. If you wait to the end, this is it.',
-    zh: '这条回答我会慢慢写，你可以看着它变长，边写边滚动，也可以按下停止按钮。停止后什么都不会丢，已经写出的内容会保留。如果你一直等到最后，那么到这里就结束了。',
+    zh: '这条回答我会慢慢写，您可以看着它变长，边写边滚动，也可以按下停止按钮。停止后什么都不会丢，已经写出的内容会保留。如果您一直等到最后，那么到这里就结束了。',
   },
   'practiceModel.failure': {
     en: 'The practice model failed with {status}, as you asked.',
-    zh: '练习模型按你的要求以 {status} 失败。',
+    zh: '练习模型按您的要求以 {status} 失败。',
   },
 } satisfies Texts;

@@ -23,6 +23,10 @@ export const pagesTexts = {
     en: 'Something went wrong. Try again, and restart the application if the problem continues.',
     zh: '操作未成功。请重试；如果仍然失败，请重启应用。',
   },
+  'failure.unreachable': {
+    en: 'The service is not responding. Check your network and try again.',
+    zh: '服务没有响应。请检查网络后重试。',
+  },
   'failure.signedOut': {
     en: 'You are signed out. Sign in to continue.',
     zh: '您已退出登录。请登录后继续。',

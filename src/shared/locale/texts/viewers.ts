@@ -14,7 +14,7 @@ export const viewerTexts = {
   'panel.back': { en: 'Conversation', zh: '对话' },
   'panel.question': {
     en: 'The agent is waiting for your answer.',
-    zh: '助手正在等待你的答复。',
+    zh: '助手正在等待您的答复。',
   },
   'panel.question.show': { en: 'Show', zh: '显示' },
   'fileTree.title': { en: 'Files', zh: '文件' },

@@ -1,4 +1,5 @@
 import { safeDecodeParameters } from '#main/lib/data/settings/secret-parameters.ts';
+import { getLanguage } from '#main/lib/desktop/language.ts';
 import type { OwnKeyModel } from '#platform/agent-sdk/options.ts';
 import type { Secrets } from '#platform/shell/api.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -64,7 +65,7 @@ export class ConfiguredModels implements CustomModelSource {
 
   connect(modelKey: string): OwnKeyModel | undefined {
     const payload = this.resolveByokCustomModelPayload(modelKey);
-    return payload && { payload, fetch: this.#deps.fetch };
+    return payload && { payload, fetch: this.#deps.fetch, language: getLanguage() };
   }
 
   /** Returns undefined if the model is gone or its key cannot be decrypted. A keyless server has an empty key. */

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { getLanguage } from '#main/lib/desktop/language.ts';
 import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
 import { type ModelApiFormat, modelApiUrl } from '#shared/model-api/model-api-format.ts';
 import type { ModelValidationFailure } from '#shared/models/custom-models.ts';
@@ -60,7 +61,8 @@ export async function tryModel(
 ): Promise<ModelValidationFailure | undefined> {
   const { callModel } = await import('#platform/agent-sdk/call-model.ts');
   const { url, format, apiKey, fetch } = server;
-  const ownKey = { payload: { provider: format, api_key: apiKey, model, url }, fetch };
+  const payload = { provider: format, api_key: apiKey, model, url };
+  const ownKey = { payload, fetch, language: getLanguage() };
   const ask = (deadline: AbortSignal) =>
     callModel({
       model: { id: model, format, ownKey, contextWindow, maxOutputTokens: 1024 },

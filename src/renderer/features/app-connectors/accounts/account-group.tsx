@@ -4,6 +4,7 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { joinSentences } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { readFailureCode, readRpcErrorDetails } from '#renderer/platform/rpc/error-classifiers.ts';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
@@ -120,11 +121,13 @@ function OrganizationRow({ status }: { status: AccountStatus }) {
   const change = useAccountChange(accountConnectors.setOrganizationMode.mutationOptions());
   const isSignedIn = status.authState === 'connected';
   const title = t('accountConnectors.organization');
-  const text = t('accountConnectors.organization.text');
   return (
     <SettingsRow
       title={title}
-      text={isSignedIn ? `${text} ${t('accountConnectors.signOutFirst')}` : text}
+      text={joinSentences([
+        t('accountConnectors.organization.text'),
+        isSignedIn && t('accountConnectors.signOutFirst'),
+      ])}
     >
       <Switch
         label={title}

@@ -10,6 +10,7 @@ import { Status, type StatusTone } from '#renderer/platform/design/status.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { joinNames } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { DetailSection } from '#renderer/platform/market/detail-page.tsx';
 import { showExtensionFailure } from '#renderer/platform/market/extension-failures.ts';
@@ -75,7 +76,7 @@ export function MissingConnectors({ plugin }: { plugin: UnifiedPlugin }) {
     onSettled: refresh,
   });
   if (isOff || missing.length === 0) return null;
-  const names = missing.map(({ name }) => name).join(', ');
+  const names = joinNames(missing.map(({ name }) => name));
   return (
     <div className="mb-8">
       <Notice

@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
+import { joinNames } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { toReadableName } from '#renderer/platform/skills/skill-list.ts';
 import type { ManagedResourcesEntry } from '#shared/skills/enterprise-market.ts';
@@ -33,5 +34,5 @@ export function OrganisationChanges() {
 }
 
 function describe(entries: readonly ManagedResourcesEntry[]): string {
-  return entries.flatMap(({ names }) => names.map(toReadableName)).join(', ');
+  return joinNames(entries.flatMap(({ names }) => names.map(toReadableName)));
 }
