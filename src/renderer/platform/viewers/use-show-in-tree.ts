@@ -22,7 +22,7 @@ export function useShowInTree(chatId: string, { subChatId, path }: ConversationF
   const panel = useTaskPanel(chatId);
   const show = async (): Promise<void> => {
     const result = await files.navigate.query({ subChatId, filePath: path });
-    if (!result.success) return void toast.error(t('fileActions.notInTree'));
+    if (!result.success) return toast.error(t('fileActions.notInTree'));
     const data = treePlaceSchema.parse({ ...result, requestId: crypto.randomUUID() });
     panel.open({ kind: 'files', id: '', data });
   };

@@ -51,8 +51,7 @@ export function useArtifactActions() {
   async function startChatFromSelection(items: ArtifactItem[], confirmed = false): Promise<void> {
     const attachable = items.filter(({ capabilities }) => capabilities.can_attach_to_chat);
     const skipped = items.length - attachable.length;
-    if (skipped > 0 && attachable.length === 0)
-      return void toast(t('artifactSpace.taskSelectionEmpty'));
+    if (skipped > 0 && attachable.length === 0) return toast(t('artifactSpace.taskSelectionEmpty'));
     if (skipped > 0 && !confirmed) {
       const question = {
         title: t('artifactSpace.newTask'),

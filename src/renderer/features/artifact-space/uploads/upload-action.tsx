@@ -23,7 +23,7 @@ export default function UploadAction({ file }: { file: ViewedFile }) {
           resourceId: toConversationFileId(file),
           shareMode: 'session-share',
         })
-        .then(announce, (error) => void toast.error(t(mapArtifactHttpError(error)))),
+        .then(announce, (error) => toast.error(t(mapArtifactHttpError(error)))),
   });
   if (!useFeatureFlag('artifactSpaceEnabled') || file.subChatId === artifactSpaceSessionId)
     return null;

@@ -45,7 +45,7 @@ export function TeamsDialog({ onClose }: { onClose: () => void }) {
     // The steps must not jump while the address is typed.
     placeholderData: keepPreviousData,
   });
-  const showFailure = (text: string): void => void toast.error(text, { duration: failureMs });
+  const showFailure = (text: string): void => toast.error(text, { duration: failureMs });
   const save = useMutation({
     ...channels.saveMSTeamsConfig.mutationOptions(),
     meta: { showsFailure: true },
