@@ -1,4 +1,4 @@
-import { and, asc, eq, inArray } from 'drizzle-orm';
+import { and, asc, eq, inArray, or } from 'drizzle-orm';
 import type { FollowUpMode, QueuePauseReason } from '#shared/chat-session/turn-queue.ts';
 import { parseExt, updateSubChatExt } from '../chats/ext.ts';
 import { subChats } from '../chats/schema.ts';
@@ -52,16 +52,21 @@ export function listVisibleInputs(subChatId: string): TurnInputRow[] {
     .all();
 }
 
-/** Holds the currently queued inputs until the user resumes. */
+/**
+ * Holds the currently queued inputs until the user resumes. Only the user of the window can do that, so those of
+ * schedules and channels are held only if that user has stopped them too.
+ */
 export function pauseQueue(
   subChatId: string,
   pause: Pick<QueuePause, 'reason' | 'blockedMessageId'>,
-  onlySource?: TurnInputRow['source'],
+  holdsAll = false,
 ): void {
+  const { blockedMessageId = '' } = pause;
+  const held = or(eq(agentTurnInputs.source, 'desktop'), eq(agentTurnInputs.id, blockedMessageId));
   getDatabase()
     .update(agentTurnInputs)
     .set({ blockedByPause: true })
-    .where(and(visible(subChatId), onlySource && eq(agentTurnInputs.source, onlySource)))
+    .where(and(visible(subChatId), holdsAll ? undefined : held))
     .run();
   bumpQueueVersion(subChatId, (record) => {
     record.queuePause = { ...pause, pausedAt: new Date().toISOString() };

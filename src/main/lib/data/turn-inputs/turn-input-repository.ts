@@ -220,7 +220,7 @@ export class TurnInputRepository {
 
   /** Pauses the queue after a stop. Returns whether any input was waiting. */
   pauseForUserStop(subChatId: string): boolean {
-    return this.#pause(subChatId, { reason: 'user_stop' });
+    return this.#pause(subChatId, { reason: 'user_stop' }, true);
   }
 
   /**
@@ -229,8 +229,7 @@ export class TurnInputRepository {
   pauseForFailedTurn(subChatId: string): boolean {
     const { reason = 'turn_failed', blockedMessageId } =
       readQueueRecord(subChatId).queuePause ?? {};
-    // Only the desktop user can resume a queue, so the inputs of schedules and channels are not held.
-    return this.#pause(subChatId, { reason, blockedMessageId }, 'desktop');
+    return this.#pause(subChatId, { reason, blockedMessageId });
   }
 
   /** Offers a queued input to the running turn. Returns false while it is being edited. */
@@ -382,16 +381,12 @@ export class TurnInputRepository {
     return this.pauseForFailedTurn(subChatId);
   }
 
-  #pause(
-    subChatId: string,
-    pause: Parameters<typeof pauseQueue>[1],
-    onlySource?: TurnInputSource,
-  ): boolean {
+  #pause(subChatId: string, pause: Parameters<typeof pauseQueue>[1], holdsAll = false): boolean {
     return identityTransaction(() => {
       assertSubChatIdentityAccess(subChatId);
-      const isHeld = ({ source }: TurnInputRow) => !onlySource || source === onlySource;
+      const isHeld = ({ source }: TurnInputRow) => holdsAll || source === 'desktop';
       if (!listVisibleInputs(subChatId).some(isHeld)) return false;
-      pauseQueue(subChatId, pause, onlySource);
+      pauseQueue(subChatId, pause, holdsAll);
       return true;
     });
   }

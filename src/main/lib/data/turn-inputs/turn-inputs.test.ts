@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { sealAnnotationInput } from '#shared/messages/annotations/input.ts';
+import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
@@ -28,13 +29,15 @@ beforeEach(() => {
 });
 
 function submit(...ids: string[]): void {
-  for (const id of ids) {
-    queue.submit({
-      params: { ...params, userMessageId: id, prompt: `say ${id}` },
-      requestDigest: `digest ${id}`,
-      source: 'desktop',
-    });
-  }
+  for (const id of ids) submitFrom('desktop', id);
+}
+
+function submitFrom(source: TurnInputSource, id: string): void {
+  queue.submit({
+    params: { ...params, userMessageId: id, prompt: `say ${id}` },
+    requestDigest: `digest ${id}`,
+    source,
+  });
 }
 
 const waiting = () => queue.getSnapshot(subChatId).items.map(({ id, state }) => `${id} ${state}`);
@@ -123,6 +126,19 @@ describe('a pause', () => {
       expect(queue.getSnapshot(subChatId).pauseReason).toBe('start_failed');
       expect([queue.clear(subChatId), queue.clear(subChatId)]).toEqual([1, 0]);
       expect(queue.getSnapshot(subChatId).paused).toBe(false);
+    });
+  });
+
+  it('after a failure holds only the messages of the window, whose user can resume them', () => {
+    runWithTestIdentity(() => {
+      submitFrom('im', 'a');
+      submit('b');
+      submitFrom('im', 'c');
+      claim();
+      queue.markStartFailed('a', 'No model');
+      expect([claim(), claim()]).toEqual(['c', undefined]);
+      queue.markConsumed('c');
+      expect(waiting()).toEqual(['a start_failed', 'b queued']);
     });
   });
 });
