@@ -153,8 +153,11 @@ export interface Windows {
   /** Fires before the window's page starts to load. Opening the window may still fail. */
   readonly onCreated: Listen<ShellWindow>;
   readonly onOpened: Listen<ShellWindow>;
-  /** Reports the path of each file that the user picked or dropped and that a page asked `pathOf` for. */
-  readonly onFilePicked: Listen<string>;
+  /**
+   * Reports the path of each file that the user picked or dropped and that a page asked `pathOf` for. The page learns it
+   * once every listener is done.
+   */
+  onFilePicked(listener: (file: string) => Promise<void>): Dispose;
 }
 
 export interface WindowOptions {

@@ -1,3 +1,4 @@
+import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -20,9 +21,8 @@ export class WindowRegistry implements Windows {
   readonly #allClosed = new Emitter();
   #browser: Browser | undefined;
 
-  readonly #filePicked = new Emitter<string>();
+  readonly #pickListeners = new Set<(file: string) => Promise<void>>();
 
-  readonly onFilePicked = this.#filePicked.on;
   readonly onCreated = this.#created.on;
   readonly onOpened = this.#opened.on;
   readonly onAllClosed = this.#allClosed.on;
@@ -36,9 +36,14 @@ export class WindowRegistry implements Windows {
     parts.ipc.on('~loaded', (from) => windowOf(from).page.markLoaded());
     parts.ipc.handle('~path-of', async (from, id) => {
       const file = await windowOf(from).page.filePath(Number(id));
-      if (file) this.#filePicked.emit(file);
+      if (file) await Promise.all(Array.from(this.#pickListeners, (listen) => listen(file)));
       return file;
     });
+  }
+
+  onFilePicked(listener: (file: string) => Promise<void>): Dispose {
+    this.#pickListeners.add(listener);
+    return () => void this.#pickListeners.delete(listener);
   }
 
   /** False in any-browser mode, where windows wait for the user to open their address. */

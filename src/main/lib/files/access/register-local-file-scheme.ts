@@ -10,11 +10,9 @@ export function registerLocalFileScheme({
   schemes,
   windows,
 }: Pick<Shell, 'schemes' | 'windows'>): Dispose {
-  // A pick and the request for its thumbnail wait for the same module, which keeps them in order.
-  let loading: Promise<typeof LocalFileScheme> | undefined;
-  const load = () => (loading ??= import('./local-file-scheme.ts'));
+  const load = (): Promise<typeof LocalFileScheme> => import('./local-file-scheme.ts');
   const disposals = [
-    windows.onFilePicked((file) => void load().then((scheme) => scheme.allowPickedFile(file))),
+    windows.onFilePicked(async (file) => (await load()).allowPickedFile(file)),
     schemes.register('local-file', async (request) => (await load()).serveLocalFile(request)),
   ];
   return () => disposals.forEach((dispose) => dispose());
