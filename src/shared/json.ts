@@ -23,6 +23,19 @@ export function canonicalJson(value: unknown): string {
   });
 }
 
+/**
+ * Returns JSON that every parser accepts. A text that was cut inside an emoji ends in half a character, which
+ * strict parsers refuse.
+ */
+export function toWellFormedJson(value: object): string {
+  const json = JSON.stringify(value);
+  // Only such halves are escaped this way.
+  if (!json.includes(String.raw`\ud`)) return json;
+  return json.replaceAll(/\\(?:(ud[89a-f]..)|.)/g, (escape, half?: string) =>
+    half ? String.raw`\ufffd` : escape,
+  );
+}
+
 /** Parses JSON text. Returns undefined if it is invalid. */
 export function parseJson(text: string): unknown {
   try {

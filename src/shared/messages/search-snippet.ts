@@ -38,7 +38,9 @@ export function createSnippet(text: string, query: string): string {
   let start = Math.max(0, position - leadLength);
   const space = line.indexOf(' ', start);
   if (start > 0 && space !== -1 && space < position) start = space + 1;
-  return `${from + start > 0 ? '… ' : ''}${line.slice(start, start + snippetLength)}`;
+  const shown = line.slice(start, start + snippetLength);
+  // Either end may cut an emoji in half.
+  return `${from + start > 0 ? '… ' : ''}${shown.replaceAll(/^[\udc00-\udfff]|[\ud800-\udbff]$/g, '')}`;
 }
 
 function removeMarkdown(text: string): string {
