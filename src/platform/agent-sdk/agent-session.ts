@@ -222,6 +222,8 @@ export class AgentSession {
       turnId: message.request_set_id,
       maxTurns: this.#options.maxTurns,
       join: async () => {
+        // A stopped turn leaves its waiting messages unread, so that the host learns that nobody answers them.
+        signal.throwIfAborted();
         const waiting = takeWaiting();
         for (const joining of waiting) await this.#join(joining);
         return waiting.length > 0;

@@ -8,7 +8,11 @@ import type { ModelRetry } from '#platform/agent-sdk/options.ts';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import type { RunShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
 import { errorMessage } from '#shared/errors.ts';
-import type { SdkMessage, SdkResultMessage } from '#shared/model-api/sdk-messages.ts';
+import type {
+  SdkMessage,
+  SdkResultMessage,
+  SdkUserMessage,
+} from '#shared/model-api/sdk-messages.ts';
 import { eventually } from '#test/eventually.ts';
 import { type HeldCommand, holdCommand } from '#test/held-command.ts';
 import { isRunning } from '#test/processes.ts';
@@ -45,14 +49,14 @@ function submit(
 ): RuntimeTurn {
   return runtime.submitTurn({
     hostTurnId: `turn: ${text}`,
-    message: {
-      type: 'user',
-      uuid: text,
-      parent_tool_use_id: null,
-      message: { role: 'user', content: text },
-    },
+    message: userMessage(text),
     ...more,
   });
+}
+
+function userMessage(text: string): SdkUserMessage & { uuid: string } {
+  const message = { role: 'user' as const, content: text };
+  return { type: 'user', uuid: text, parent_tool_use_id: null, message };
 }
 
 /** Reads the turn to its end and completes it. */
@@ -296,19 +300,36 @@ test('a steered message is handled by the running turn or refused', async () => 
   const turn = submit(runtime, 'Paint it.');
   await begun();
   const outcome = { onHandled: vi.fn<() => void>(), onUnhandled: vi.fn<() => void>() };
-  const steer = (uuid: string): boolean => {
-    const message = { role: 'user' as const, content: uuid };
-    const steering = { type: 'user' as const, uuid, parent_tool_use_id: null, message };
-    return asUser(() =>
-      runtimes.steerMainSessionTurn('sub-chat', turn.hostTurnId, steering, outcome),
+  const steer = (uuid: string): boolean =>
+    asUser(() =>
+      runtimes.steerMainSessionTurn('sub-chat', turn.hostTurnId, userMessage(uuid), outcome),
     );
-  };
   expect(steer('red')).toBe(true);
   end();
   await finish(runtime, turn);
   expect(outcome.onHandled).toHaveBeenCalledOnce();
   expect(outcome.onUnhandled).not.toHaveBeenCalled();
   expect(steer('too late')).toBe(false);
+});
+
+test('a steered message that the agent has not read when the user stops it is not handled', async () => {
+  const engines = await createTestEngines();
+  const { account, asUser, runtimes } = engines;
+  const { command, begun } = holdCommand();
+  const input = { command };
+  account.backend.models.arrange([{ toolCalls: [{ name: 'Bash', input }] }, { text: 'In blue.' }]);
+  const runtime = await start(engines);
+  const turn = submit(runtime, 'Paint it.');
+  await begun();
+  const outcome = { onHandled: vi.fn<() => void>(), onUnhandled: vi.fn<() => void>() };
+  await asUser(async () => {
+    runtimes.steerMainSessionTurn('sub-chat', turn.hostTurnId, userMessage('red'), outcome);
+    expect(await runtimes.terminateMainSessionTurn('sub-chat')).toBe(true);
+  });
+  expect(outcome.onUnhandled).toHaveBeenCalledExactlyOnceWith('steer_cancelled', expect.anything());
+  expect(outcome.onHandled).not.toHaveBeenCalled();
+  await finish(runtime, submit(runtime, 'blue'));
+  expect(JSON.stringify(modelRequests(engines).at(-1))).not.toContain('"red"');
 });
 
 function modelRequests({ account }: TestEngines): unknown[] {

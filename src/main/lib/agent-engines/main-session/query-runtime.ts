@@ -301,7 +301,8 @@ export class QueryRuntime {
     this.#logRaw(message);
     const state = this.#state;
     if (message.type === 'command_lifecycle') {
-      state.turn?.steering.report(message);
+      // After an interrupt the end of the answer is dropped, so the user must be able to ask again.
+      if (!state.turn?.isInterrupted) state.turn?.steering.report(message);
       return;
     }
     this.#observeBackgroundTasks(message);

@@ -367,6 +367,8 @@ export class EngineModeTurn implements EngineTurn {
   }
 
   #markSteered(messageId: string): void {
+    // Nobody answers it after a stop, so it goes back to the queue.
+    if (this.#abort.signal.aborted) return;
     this.#emit(this.#projection.closeStreams());
     this.#inbox.markDelivered(messageId);
     this.#push({ type: 'steer-boundary', messageId });

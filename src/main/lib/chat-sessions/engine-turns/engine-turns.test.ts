@@ -6,6 +6,7 @@ import {
   readFileSync,
   readlinkSync,
   realpathSync,
+  writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
@@ -121,17 +122,21 @@ describe.for(['opencode', 'codex', 'vudivadaz'] as const)(
 
     test("shows the model an image, the user's time zone and a folder that was added later", async (context) => {
       const chat = await createEngineChat(harness, context);
-      chat.arrange([{ text: 'Red.' }, { text: 'Noted.' }]);
+      const folder = path.join(chat.directory, 'photos');
+      const file = path.join(folder, 'list.txt');
+      chat.arrange([{ text: 'Red.' }, chat.call('Read', { file_path: file }), { text: 'Noted.' }]);
       const image = { type: 'data-image', data: { base64Data: redPixel } } as const;
       await chat.submit('Look', { userMessageParts: [{ type: 'text', text: 'Look' }, image] });
       await chat.idle();
       expect(chat.lastRequest()).toContain(redPixel);
       expect(chat.lastRequest()).toContain('Timezone: ');
 
-      const folder = path.join(chat.directory, 'photos');
       mkdirSync(folder);
+      // The result is cut inside an emoji, and so is the message.
+      writeFileSync(file, `x${'😀'.repeat(40_000)}`);
       await chat.asUser(() => chat.engines.addDirectories('sub-chat', [folder]));
-      await chat.ask('/photos is where they are');
+      await chat.ask('/photos is where they are \ud83d');
+      expect(chat.lastAnswer().parts[0]).toMatchObject({ state: 'output-available' });
       expect(chat.lastRequest()).toContain(folder);
       expect(saidIn(chat).at(-1)).toBe('Noted.');
     });
@@ -152,13 +157,16 @@ describe.for(['opencode', 'codex', 'vudivadaz'] as const)(
       expect(chat.lastRequest()).toContain('In German, please');
       await chat.guards.answer();
       await eventually(() => existsSync(path.join(chat.work, 'started'))).toBe(true);
+      await chat.submit('Go on');
       await chat.asUser(() => chat.executor.stopTaskByUser('sub-chat'));
       await chat.idle();
       const commands = execFileSync('ps', ['-o', 'comm=', '-p', processesIn(chat.work).join(',')]);
       expect(String(commands)).not.toContain('sleep');
       expect(chat.lastAnswer().metadata).toMatchObject({ taskStatus: 'cancelled' });
 
-      await chat.ask('Go on');
+      // The agent had not read the last message, so it waits for the user.
+      await chat.asUser(() => chat.queue.resumeQueue('sub-chat'));
+      await chat.idle();
       expect(saidIn(chat)).toEqual(['First', '', 'In German, please', 'Gern.', 'Go on', 'Again.']);
     });
 
