@@ -44,6 +44,15 @@ test('streams an answer, runs read-only tools in parallel and returns their resu
   ]);
 });
 
+test('a text that was cut inside an emoji does not make the request invalid', async () => {
+  const server = await startModelServer([{ text: 'Yes.' }]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl);
+  await session.turn(String.raw`C:\ud83d ` + '😀😀'.slice(0, 3));
+  expect(server.requests[0]?.messages).toMatchObject([
+    { content: [{ text: String.raw`C:\ud83d ` + '😀\ufffd' }] },
+  ]);
+});
+
 test('a model that cannot see is not shown the images that another one saw', async () => {
   const server = await startModelServer([{ text: 'A dot.' }, { text: 'I cannot see it.' }]);
   let readsImages = true;

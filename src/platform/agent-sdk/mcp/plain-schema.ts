@@ -8,9 +8,18 @@ const acceptedName = /^[\w.-]{1,64}$/;
  * real schema.
  */
 export function toPlainSchema(schema: Record<string, unknown>): Record<string, unknown> {
-  const { allOf, anyOf, oneOf, properties, ...rest } = schema;
+  const { allOf, anyOf, oneOf, properties, required, ...rest } = schema;
   const parts = [allOf, anyOf, oneOf].flat().filter(isRecord);
   const all = Object.assign({}, ...parts.map((part) => part.properties), properties) as object;
   const accepted = Object.entries(all).filter(([name]) => acceptedName.test(name));
-  return { ...rest, type: 'object', properties: Object.fromEntries(accepted) };
+  const known = Object.fromEntries(accepted);
+  return {
+    ...rest,
+    type: 'object',
+    properties: known,
+    // Some servers also reject a required property that is not there.
+    ...(Array.isArray(required) && {
+      required: required.filter((name: string) => Object.hasOwn(known, name)),
+    }),
+  };
 }

@@ -1,4 +1,5 @@
 import { delay, linkedAbort, untilAborted } from '#shared/async/abort.ts';
+import { toWellFormedJson } from '#shared/json.ts';
 import type { MessageStreamEvent, MessagesRequest } from '#shared/model-api/messages.ts';
 import type { AgentTransport, ModelRetry, ModelSettings, RequestLimits } from '../options.ts';
 import { type PostRequest, openEventStream } from './event-stream.ts';
@@ -110,7 +111,7 @@ export class ModelClient {
       abort(new ModelFailure('timeout', `The model was silent for ${silenceLimit} ms`));
     const watchdog = setTimeout(expire, silenceLimit);
     const post: PostRequest = async (body) => {
-      const json = JSON.stringify(dialect.adaptBody(body));
+      const json = toWellFormedJson(dialect.adaptBody(body));
       const response = await untilAborted(send(json, gatewayHeaders, attempt, signal), signal);
       return openEventStream(response, signal, () => watchdog.refresh());
     };

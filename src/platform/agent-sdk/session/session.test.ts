@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
+import { type FileHandle, open } from 'node:fs/promises';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { deleteSession, forkSession, readSession } from './session-files.ts';
 import { getSessionMessages, importSessionToStore, InMemorySessionStore } from './session-store.ts';
@@ -87,5 +88,33 @@ test('a message appended during a rewind is kept, also after a restart', async (
   await transcript.close();
   const reopened = await open();
   expect(reopened.messages).toMatchObject(kept);
+  await reopened.close();
+});
+
+test('a message that a full disk has refused is written with the next one', async () => {
+  const file = path.join(temporaryDirectory(), 'transcript.jsonl');
+  const openTranscript = () =>
+    Transcript.open(file, { sessionId: 's', cwd: '/work', mustExist: false });
+  const transcript = await openTranscript();
+  const say = (content: string): Promise<void> =>
+    transcript.append({
+      type: 'user',
+      parent_tool_use_id: null,
+      message: { role: 'user', content },
+    });
+  await say('one');
+  const probe = await open(file);
+  const handles = Object.getPrototypeOf(probe) as FileHandle;
+  await probe.close();
+  vi.spyOn(handles, 'appendFile').mockImplementationOnce(async function (this: FileHandle, text) {
+    await this.write(String(text).slice(0, 9));
+    throw new Error('ENOSPC');
+  });
+  await expect(say('two')).rejects.toThrow('ENOSPC');
+  await say('three');
+  await transcript.close();
+  const reopened = await openTranscript();
+  const contents = reopened.messages.map((message) => message.content);
+  expect(contents).toEqual(['one', 'two', 'three']);
   await reopened.close();
 });

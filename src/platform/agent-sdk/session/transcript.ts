@@ -27,6 +27,8 @@ export class Transcript implements Conversation {
   readonly #options: TranscriptOptions;
   readonly #entries: TranscriptEntry[];
   readonly #writing = new KeyedMutex();
+  /** Holds the lines that could not be written. The next write starts with them, so that none is missing. */
+  #unwritten = '';
 
   private constructor(
     path: string,
@@ -141,6 +143,17 @@ export class Transcript implements Conversation {
 
   async #write(record: TranscriptRecord): Promise<void> {
     const line = `${JSON.stringify({ ...record, cwd: this.#options.cwd })}\n`;
-    await this.#writing.run('file', () => this.#file.appendFile(line));
+    await this.#writing.run('file', async () => {
+      this.#unwritten += line;
+      const { size } = await this.#file.stat();
+      try {
+        await this.#file.appendFile(this.#unwritten);
+        this.#unwritten = '';
+      } catch (error) {
+        // A full disk may have taken half of a line.
+        await this.#file.truncate(size);
+        throw error;
+      }
+    });
   }
 }

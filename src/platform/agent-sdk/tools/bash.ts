@@ -5,6 +5,7 @@ import { maxResultLength, type OutputStore } from '../session/output-store.ts';
 import type { BackgroundTasks } from './background-tasks.ts';
 import { BoundedText } from './bounded-text.ts';
 import type { RunShellCommand } from './shell-command.ts';
+import { TimeLimit } from './time-limit.ts';
 import { type Tool, ToolError, defineTool } from './tool.ts';
 
 const defaultTimeout = 120_000;
@@ -77,18 +78,19 @@ export function shellTools(options: ShellTools): Tool[] {
         return { content: `The command runs in the background as task ${task.id}.` };
       }
       const output = new BoundedText();
-      const deadline = AbortSignal.timeout(timeout);
+      const limit = new TimeLimit(timeout);
       const { exitCode } = await runShellCommand({
         command,
         cwd,
         env,
         parentToolUseId,
-        signal: AbortSignal.any([call.signal, deadline]),
+        signal: AbortSignal.any([call.signal, limit.signal]),
+        suspendTimeLimit: (wait) => limit.suspend(wait),
         onOutput: (text) => output.add(text),
-      });
+      }).finally(() => limit.stop());
       call.signal.throwIfAborted();
       const text = String(output);
-      const end = deadline.aborted
+      const end = limit.signal.aborted
         ? `The command was stopped because it took longer than ${timeout} ms.`
         : exitCode === 0
           ? ''
@@ -109,7 +111,7 @@ export function shellTools(options: ShellTools): Tool[] {
         detail: {
           stdout: text.slice(-maxResultLength),
           exitCode,
-          timedOut: deadline.aborted,
+          timedOut: limit.signal.aborted,
           ...(outputFile && { outputFile }),
         },
       };

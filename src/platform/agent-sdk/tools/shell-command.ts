@@ -1,6 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { StringDecoder } from 'node:string_decoder';
+import type { Socket } from 'node:net';
 import { killProcessTree } from '#platform/system/process-tree.ts';
+import { createOutputDecoder } from './output-decoder.ts';
+import type { TimeLimit } from './time-limit.ts';
 
 type OutputStream = 'stdout' | 'stderr';
 
@@ -20,6 +22,8 @@ export interface ShellRequest {
   inBackground?: boolean;
   /** Aborting kills the command and all its child processes. */
   signal: AbortSignal;
+  /** Stops the command's time limit, which `signal` enforces, during a wait that is not the command's fault. */
+  suspendTimeLimit?: TimeLimit['suspend'];
   onOutput: (text: string, stream?: OutputStream) => void;
   /** Receives the output before it is decoded. */
   onRawOutput?: (bytes: Buffer, stream: OutputStream) => void;
@@ -29,6 +33,14 @@ export interface ShellRequest {
     add: (group: number) => void;
     drop: (group: number) => void;
   };
+}
+
+/** Waits for the user's answer or a download while the request's time limit stands still. */
+export function waitUntimed<Result>(
+  { suspendTimeLimit }: Pick<ShellRequest, 'suspendTimeLimit'>,
+  wait: () => Promise<Result>,
+): Promise<Result> {
+  return suspendTimeLimit ? suspendTimeLimit(wait) : wait();
 }
 
 /**
@@ -75,24 +87,32 @@ export function superviseProcess(
 ): Promise<ProcessExit> {
   return new Promise((resolve, reject) => {
     if (child.pid) watchdog?.add(child.pid);
-    for (const stream of ['stdout', 'stderr'] as const) {
-      const decoder = new StringDecoder('utf8');
+    let isFinished = false;
+    const outputs = (['stdout', 'stderr'] as const).map((stream) => {
+      const decoder = createOutputDecoder();
       const emit = (text: string): void => {
         if (text) onOutput(text, stream);
       };
-      child[stream]?.on('data', (bytes: Buffer) => {
+      const output = child[stream] as Socket | null;
+      output?.on('data', (bytes: Buffer) => {
+        if (isFinished) return;
         onRawOutput?.(bytes, stream);
         emit(decoder.write(bytes));
       });
-      child[stream]?.once('end', () => emit(decoder.end()));
-    }
+      return { output, flush: () => emit(decoder.end()) };
+    });
     const kill = (): void => killProcessTree(child.pid);
     signal.addEventListener('abort', kill, { once: true });
     const finish = (exitCode: number | null): void => {
+      if (isFinished) return;
+      isFinished = true;
       signal.removeEventListener('abort', kill);
       if (child.pid) watchdog?.drop(child.pid);
-      child.stdout?.destroy();
-      child.stderr?.destroy();
+      for (const { output, flush } of outputs) {
+        flush();
+        // A server that was left running would die of a closed pipe, so its output is still read, and dropped.
+        output?.unref();
+      }
       resolve({ exitCode, ...(child.signalCode && { signal: child.signalCode }) });
     };
     child.once('error', (error) => {

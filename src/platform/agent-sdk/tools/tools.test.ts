@@ -1,18 +1,29 @@
-import { chmodSync, readFileSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { OutputStore, maxResultLength } from '../session/output-store.ts';
 import { BackgroundTasks } from './background-tasks.ts';
 import { shellTools } from './bash.ts';
 import { FileAccess } from './file-access.ts';
 import { htmlToText } from '#shared/html-text.ts';
+import { createOutputDecoder } from './output-decoder.ts';
 import { readTool } from './read.ts';
 import { searchTools } from './search.ts';
 import { runPlainShellCommand } from './shell-command.ts';
 import { textOf } from '../test/tool-text.ts';
+import { TimeLimit } from './time-limit.ts';
 import type { Tool, ToolOutput } from './tool.ts';
 import { webFetchTool } from './web-fetch.ts';
 import { writeTools } from './write.ts';
@@ -130,12 +141,43 @@ test('commands end in time, and background ones can be watched and stopped', asy
   expect(await run('Bash', { command: 'sleep 600', timeout: 50 })).toContain('longer than 50 ms');
   // The shell exits while its child keeps running, and the call must not wait for the child.
   expect(await run('Bash', { command: 'sleep 5 & echo started' })).toBe('started');
+  // The child must also survive that it writes more.
+  const serve = 'until [ -e asked ]; do sleep 0.05; done; echo request; touch served';
+  await run('Bash', { command: `(${serve}) &` });
+  writeFileSync(path.join(cwd, 'asked'), '');
+  await eventually(() => existsSync(path.join(cwd, 'served'))).toBe(true);
 
   const started = await run('Bash', { command: 'echo up; sleep 600', run_in_background: true });
   const id = /task (\w+)/.exec(started)?.[1];
   expect(await run('TaskOutput', { task_id: id, wait: 0.1 })).toBe('Status: running\nup\n');
   await run('TaskStop', { task_id: id });
   expect(await run('TaskOutput', { task_id: id })).toContain('Status: stopped');
+});
+
+test('the time in which the user decides on a request of the command is not counted', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const limit = new TimeLimit(100);
+  let answer = (): void => {};
+  const asked = limit.suspend(() => new Promise<void>((resolve) => (answer = resolve)));
+  await vi.advanceTimersByTimeAsync(1000);
+  answer();
+  await asked;
+  await vi.advanceTimersByTimeAsync(99);
+  expect(limit.signal.aborted).toBe(false);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(limit.signal.aborted).toBe(true);
+});
+
+test('programs that write in the code page of a Chinese Windows are read as well', () => {
+  const decode = (platform: NodeJS.Platform, pieces: Buffer[]): string => {
+    const decoder = createOutputDecoder(platform, 'zh-CN');
+    return pieces.map((piece) => decoder.write(piece)).join('|') + decoder.end();
+  };
+  const legacy = Buffer.from('\xd6\xd0\xb9\xfa', 'latin1');
+  const pieces = [Buffer.from('中国\r\n'), legacy.subarray(0, 1), legacy.subarray(1)];
+  expect(decode('win32', pieces)).toBe('中国\r\n||中国');
+  expect(decode('linux', [pieces[0]!.subarray(0, 4), pieces[0]!.subarray(4)])).toBe('中|国\r\n');
 });
 
 test('a result that is too large goes into a file that the agent is told of', async () => {
@@ -164,9 +206,11 @@ test('reads web pages as text, and leaves the site only when asked again', async
   const page = `<!doctype html><style>p{}</style><body><h2>Prices &amp; more</h2>
     <p>See <a href="https://example.com/a">the   list</a>.</p><ul><li>One<li>Two</ul>
     <script>if (1<2) alert("a")</script><!-- <p>hidden</p> --></body>`;
+  const oldPage = Buffer.from('<meta charset="gb2312"><p>\xd6\xd0\xb9\xfa</p>', 'latin1');
   const server = createServer((request, response) => {
     if (request.url === '/page') response.setHeader('content-type', 'text/html').end(page);
     else if (request.url === '/moved') response.writeHead(302, { location: '/page' }).end();
+    else if (request.url === '/old') response.setHeader('content-type', 'text/html').end(oldPage);
     else response.writeHead(302, { location: 'https://example.com/' }).end();
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -176,6 +220,7 @@ test('reads web pages as text, and leaves the site only when asked again', async
   expect(await run('WebFetch', { url: `${site}/moved` })).toBe(
     '## Prices & more\n\nSee the list (https://example.com/a).\n\n- One\n- Two',
   );
+  expect(await run('WebFetch', { url: `${site}/old` })).toBe('中国');
   await expect(run('WebFetch', { url: site })).rejects.toThrow(
     'Fetch https://example.com/ instead',
   );

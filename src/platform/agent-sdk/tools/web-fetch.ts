@@ -48,14 +48,26 @@ async function follow(
 }
 
 async function readText(response: Response): Promise<string> {
-  const charset = /charset=["']?([\w-]+)/i.exec(response.headers.get('content-type') ?? '')?.[1];
-  const decoder = new TextDecoder(charset ?? 'utf-8');
+  const type = response.headers.get('content-type') ?? '';
+  let decoder: TextDecoder | undefined;
   let text = '';
   let size = 0;
   for await (const chunk of response.body ?? []) {
+    decoder ??= createDecoder(type, Buffer.from(chunk).toString('latin1', 0, 1024));
     text += decoder.decode(chunk, { stream: true });
     size += chunk.byteLength;
     if (size > maxBytes) return `${text}\n[The page goes on]`;
   }
   return text;
+}
+
+/** Many older pages name their encoding only in a "meta" tag. */
+function createDecoder(type: string, start: string): TextDecoder {
+  const inTag = type.includes('html') ? /<meta[^>]+charset[^>]*/i.exec(start)?.[0] : undefined;
+  const charset = [type, inTag].map((text = '') => /charset=["']?([\w-]+)/i.exec(text)?.[1]);
+  try {
+    return new TextDecoder(charset.find(Boolean));
+  } catch {
+    return new TextDecoder();
+  }
 }
