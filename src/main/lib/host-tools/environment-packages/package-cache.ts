@@ -1,8 +1,9 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { lstat, mkdir, rename } from 'node:fs/promises';
+import { lstat, mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
+import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import type { EnvironmentPackage } from '#shared/agent-services.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
@@ -81,7 +82,7 @@ export class PackageCache {
     if (!response.ok) throw new Error(`The download failed with ${response.status}`);
     const temporary = `${file}.${randomUUID()}`;
     await downloadToFile(response, temporary, { maxBytes: sizeBytes, sha256 });
-    await rename(temporary, file);
+    await renameWithRetry(temporary, file);
     return file;
   }
 

@@ -1,3 +1,5 @@
+import { type ShellRequest, waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
+import { untilAborted } from '#shared/async/abort.ts';
 import type { LaunchRequest, LaunchResult } from '../shell/shell-execution.ts';
 import type { ManagedNetwork } from './network/network-proxy.ts';
 import type { SandboxPolicy } from './sandbox-policy.ts';
@@ -45,6 +47,8 @@ export interface SandboxBackend {
   runBash(request: SandboxRequest): Promise<LaunchResult>;
   /** Tells the user, in their language, how to make an unavailable backend work. */
   getRemedy?(): { text: string; command?: string } | undefined;
+  /** Returns the bash for commands outside the sandbox, and installs one if necessary. Only Windows comes without. */
+  prepareHostShell?(): Promise<string>;
   /** Runs before each command. */
   prepareExecution?(): Promise<void>;
   repairHost?(repair: HostRepair): Promise<void>;
@@ -59,4 +63,13 @@ export function unprivilegedHostStatus(reason: string | null): HostPreparationSt
     privilegeState: 'not-applicable',
     privilegeProbeError: null,
   };
+}
+
+/** Returns the bash for a command outside the sandbox, or undefined to take the system's. */
+export function findHostShell(
+  backend: Pick<SandboxBackend, 'prepareHostShell'>,
+  request: Pick<ShellRequest, 'signal' | 'suspendTimeLimit'>,
+): Promise<string | undefined> {
+  const find = async (): Promise<string | undefined> => backend.prepareHostShell?.();
+  return waitUntimed(request, () => untilAborted(find(), request.signal));
 }

@@ -35,7 +35,7 @@ import {
   isFileDeleteProtectionEnabled,
   isVzxStrictReadControlEnabled,
 } from '#main/lib/security/security-settings.ts';
-import type { SandboxBackend } from './sandbox-backend.ts';
+import { findHostShell, type SandboxBackend } from './sandbox-backend.ts';
 import { getSandbox } from './sandbox.ts';
 import { VzxUnsupportedBackend } from './unsupported-backend.ts';
 
@@ -145,6 +145,7 @@ function createTools(): BuiltinTool[] {
         runOnHost({ ...request, watchdog: orphanWatchdog }, call, {
           platform,
           network,
+          shell: await findHostShell(vzxService.backend, request),
           ...(platform === 'win32' && (await import('./windows/network-shell.ts'))),
         }),
       grants: hostShellGrants,

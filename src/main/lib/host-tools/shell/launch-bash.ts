@@ -1,5 +1,6 @@
 import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
+import { findHostShell } from '../sandbox/sandbox-backend.ts';
 import type { SandboxLauncher } from '../sandbox/sandbox-launcher.ts';
 import { getSandbox } from '../sandbox/sandbox.ts';
 import { vzxService } from './sandbox-service.ts';
@@ -13,7 +14,8 @@ export async function launchVzxBash(
   launcher?: Pick<SandboxLauncher, 'launch'>,
 ): Promise<LaunchResult> {
   const watched = { ...request, watchdog: orphanWatchdog };
-  if (request.environment === 'local') return runPlainShellCommand(watched);
+  if (request.environment === 'local')
+    return runPlainShellCommand(watched, await findHostShell(backend, request));
   const launchInVm = request.environment === 'vm' && getVmLauncher();
   if (launchInVm) return launchInVm(watched);
   if (request.environment === 'vzx' && backend.isAvailable()) {

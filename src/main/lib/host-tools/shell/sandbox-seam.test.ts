@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
@@ -40,6 +42,15 @@ test('commands and the state follow the one registered backend', async () => {
   remove();
   expect((await run()).stdout).toContain('Nothing was run');
   expect(sandbox.getState().available).toBe(false);
+});
+
+test('commands outside the sandbox run in the bash that Windows had to look for', async () => {
+  const launch: ShellLauncher = async () => ({ exitCode: 0 });
+  const { run, sandbox } = openSandbox(launch);
+  const shell = path.join(temporaryDirectory(), 'bash');
+  writeFileSync(shell, '#!/bin/sh\necho found', { mode: 0o755 });
+  sandbox.register({ ...createTestBackend(launch), prepareHostShell: async () => shell });
+  expect((await run({ environment: 'local' })).stdout).toBe('found\n');
 });
 
 test('a blocked preparation keeps the command from starting', async () => {

@@ -1,12 +1,16 @@
 /** These variables configure the application, and some hold secrets. */
 const ownVariable = /^(?:NUVIKWORK|DOVRI|DEVIZOVEV|VZX|npm)_/;
 
+/** In the old code page of Windows, its default, Python fails at emoji and at the files of other tools. */
+const windowsDefaults = { PYTHONUTF8: '1' };
+
 /** Returns the user's environment without the application's own variables. */
 export function buildShellEnvironment(
   environment: NodeJS.ProcessEnv = process.env,
+  platform = process.platform,
 ): Record<string, string> {
   const entries = Object.entries(environment).filter(
     (entry): entry is [string, string] => entry[1] !== undefined && !ownVariable.test(entry[0]),
   );
-  return Object.fromEntries(entries);
+  return { ...(platform === 'win32' && windowsDefaults), ...Object.fromEntries(entries) };
 }

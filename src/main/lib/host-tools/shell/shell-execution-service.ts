@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -95,8 +96,8 @@ export class ShellExecutionService {
     request: ShellExecutionRequest,
   ): Promise<ShellExecutionResult> {
     const { command, cwd, signal, dirPath, inBackground, parentToolUseId, onRawOutput } = request;
-    const { executionId = randomUUID(), environment = 'local' } = request;
-    const runtimes = await this.#findRuntimes?.(request);
+    const { executionId = randomUUID(), environment = 'local', suspendTimeLimit } = request;
+    const runtimes = await waitUntimed(request, async () => this.#findRuntimes?.(request));
     await request.prepareExecution?.();
     const approval: ShellApproval = (await request.beforeExecute?.({ cwd, signal })) ?? {
       allowed: true,
@@ -121,7 +122,17 @@ export class ShellExecutionService {
     const launch = async (): Promise<LaunchResult> => {
       if (isStillAuthorized?.() === false) return refused;
       return shell.run(
-        { command, cwd, env, signal, onOutput, onRawOutput, inBackground, parentToolUseId },
+        {
+          command,
+          cwd,
+          env,
+          signal,
+          suspendTimeLimit,
+          onOutput,
+          onRawOutput,
+          inBackground,
+          parentToolUseId,
+        },
         { environment, updateSessionCwd, updateSessionEnvironment },
         (wrapped) => this.#launch({ ...wrapped, ...context }, request.timeoutMs),
       );

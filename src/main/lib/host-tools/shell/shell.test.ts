@@ -229,7 +229,8 @@ test("commands do not inherit the application's own variables", () => {
     DOVRI_ENV: 'test',
     HOME: '/a',
   };
-  expect(buildShellEnvironment(environment)).toEqual({ PATH: '/bin', HOME: '/a' });
+  expect(buildShellEnvironment(environment, 'linux')).toEqual({ PATH: '/bin', HOME: '/a' });
+  expect(buildShellEnvironment({}, 'win32')).toEqual({ PYTHONUTF8: '1' });
 });
 
 test("a turn's environment stays registered until the turn ends", () => {

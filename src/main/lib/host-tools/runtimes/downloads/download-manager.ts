@@ -1,9 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { isRemoteAssetUrl, openRemoteAssetForDownload } from './remote-assets.ts';
@@ -91,7 +92,7 @@ export class DownloadManager {
       const source = await this.#open(url, options.maxRedirects ?? 5, signal);
       const chunks = this.#meter(source, received, { ...options, downloadId });
       await pipeline(chunks, createWriteStream(partial, { flags: 'wx' }), { signal });
-      await rename(partial, destination);
+      await renameWithRetry(partial, destination);
       return { success: true, bytesDownloaded: received.bytes };
     } catch (cause) {
       await rm(partial, { force: true }).catch(() => {});

@@ -5,6 +5,7 @@ import {
   inferOperation,
   inferPythonOperation,
 } from './denied-access.ts';
+import { explainDenials } from './explain-denials.ts';
 
 test.each([
   ['rm: /Users/u/x: Operation not permitted', 'delete', '/Users/u/x'],
@@ -40,3 +41,20 @@ test.each([
   ];
   expect(inferPythonOperation(lines, lines.length)).toBe(expected);
 });
+
+test.each(["touch: cannot touch '/home/ann/x'", 'touch: cannot touch "/home/o\'brien/x"'])(
+  'explains %s',
+  (refusal) => {
+    const policy = {
+      homeDirectory: '/home',
+      sensitivePaths: [],
+      deniedPaths: [],
+      readonlyPaths: ['/home'],
+      readwritePaths: [],
+      strictReadControl: false,
+    };
+    const output = `${refusal}: Read-only file system`;
+    const [explanation] = explainDenials({ command: 'touch x', cwd: '/work', output, policy });
+    expect(explanation).toMatch(/^\[Sandbox\] \/home\/\S+\/x is read-only/);
+  },
+);

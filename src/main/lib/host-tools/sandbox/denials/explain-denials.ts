@@ -72,9 +72,15 @@ function explainLine(
   return undefined;
 }
 
-/** GNU programs, Python and Node quote the path inside a sentence; bash may name a relative one. */
+/**
+ * GNU programs, Python and Node quote the path inside a sentence, a path with an apostrophe in double quotes. Bash may
+ * name a relative one.
+ */
 function listPaths(line: string): string[] {
-  const quoted = Array.from(line.matchAll(/['‘"]([^'’"]+)['’"]/g), (match) => match[1]);
+  const quoted = Array.from(
+    line.matchAll(/"([^"]+)"|['‘]([^'’]+)['’]/g),
+    ([, double, single]) => double ?? single,
+  );
   const lastField = line.split(': ').at(-2);
   return [extractDeniedPath(line), ...quoted.toReversed(), lastField].flatMap((file) => file ?? []);
 }

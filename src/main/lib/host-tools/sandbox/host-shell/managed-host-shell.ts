@@ -17,6 +17,8 @@ type StartShell = (shell: string, cwd: string, env: Record<string, string>) => C
 export interface ManagedHostShellOptions {
   platform: NodeJS.Platform;
   network: Pick<SandboxNetwork, 'runWithVzxNetwork'>;
+  /** The path of bash. Defaults to the system's. */
+  shell?: string;
   spawn?: Spawn;
   /** Supplies the launcher that confines a shell's network on Windows. */
   createWindowsNetworkShellLauncher?: (proxy: ProxyAccess) => StartShell;
@@ -39,7 +41,7 @@ export async function runVzxManagedHostShell(
   return network.runWithVzxNetwork(run, {}, async ({ managedNetwork, signal }) => {
     const { port, password } = managedNetwork ?? {};
     if (port === undefined) throw new CodedError('VZX_NETWORK_PROXY_UNAVAILABLE');
-    const shell = platform === 'win32' ? 'bash.exe' : '/bin/bash';
+    const { shell = platform === 'win32' ? 'bash.exe' : '/bin/bash' } = options;
     const child = createLauncher({ port, password })(shell, request.cwd, request.env ?? {});
     // A shell that fails to start reports it through its exit.
     child.stdin?.on('error', () => {});
@@ -57,7 +59,7 @@ export function runOnHost(
 ): Promise<LaunchResult> {
   return options.network.isManaged(subChatId)
     ? runVzxManagedHostShell(request, subChatId, callId, options)
-    : runPlainShellCommand(request);
+    : runPlainShellCommand(request, options.shell);
 }
 
 function createSeatbeltNetworkShellLauncher(proxy: ProxyAccess, start: Spawn = spawn): StartShell {

@@ -1,3 +1,4 @@
+import { type ShellRequest, waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import type { Translator } from '#shared/locale/translate.ts';
 import type { LaunchResult } from '../../shell/shell-execution.ts';
@@ -22,7 +23,7 @@ interface Deps {
   t: Translator;
 }
 
-interface NetworkRun {
+interface NetworkRun extends Pick<ShellRequest, 'suspendTimeLimit'> {
   /** The id of the conversation. */
   sessionId: string;
   executionId: string;
@@ -112,7 +113,9 @@ export class SandboxNetwork {
       taskCoverage: t('sandbox.network.coverage', { host }),
     };
     const question = { subChatId, toolName: 'SandboxNetworkAccess', input: { host }, description };
-    const { approved, scope, settlementReason } = await ask(question, signal);
+    const { approved, scope, settlementReason } = await waitUntimed(run, () =>
+      ask(question, signal),
+    );
     if (!approved) return settlementReason === 'resolved' ? 'declined' : 'blocked';
     if (scope === 'task') this.approve(subChatId, host);
     return 'allowed';

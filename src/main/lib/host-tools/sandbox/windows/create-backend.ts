@@ -5,6 +5,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
 import { isFileDeleteProtectionEnabled } from '#main/lib/security/security-settings.ts';
 import { findSystemGitBashPath } from '#main/lib/system/platform/git-bash.ts';
+import { waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { downloadManager } from '../../runtimes/downloads/download-manager.ts';
 import { ManagedGitBash } from '../../runtimes/git-bash/managed-git-bash.ts';
@@ -51,13 +52,16 @@ export function createWindowsBackend(): VzxWindowsBackend {
       protectsDeletion: isFileDeleteProtectionEnabled(),
     }),
     getSettingsGeneration: () => shellEnvironmentChoice.getShellSettingsGeneration(),
-    requestAccess: (request, { subChatId, policy, signal }) =>
-      getSandbox().vzxAccessBroker.requestAccess({
-        subChatId,
-        request,
-        policy,
-        signal,
-        permissionModeState: permissionModeService.getState(),
+    requestAccess: (request, execution) =>
+      waitUntimed(execution, () => {
+        const { subChatId, policy, signal } = execution;
+        return getSandbox().vzxAccessBroker.requestAccess({
+          subChatId,
+          request,
+          policy,
+          signal,
+          permissionModeState: permissionModeService.getState(),
+        });
       }),
   });
 }

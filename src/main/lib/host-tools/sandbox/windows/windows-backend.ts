@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
 import { untilAborted } from '#shared/async/abort.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { cannotRunExitCode, type LaunchResult } from '../../shell/shell-execution.ts';
 import { buildSandboxPolicy } from '../build-policy.ts';
 import {
@@ -51,6 +53,7 @@ export class VzxWindowsBackend implements SandboxBackend {
   readonly displayName = 'Windows Restricted User';
   readonly #deps: Deps;
   readonly #preparation: HostPreparation;
+  #hostShell: string | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -92,6 +95,19 @@ export class VzxWindowsBackend implements SandboxBackend {
     return this.prepareHost({ ...repair, repair: true, verifyLogin: true });
   }
 
+  async prepareHostShell(): Promise<string> {
+    // The search starts programs and blocks this process while they run.
+    if (this.#hostShell && isFile(this.#hostShell)) return this.#hostShell;
+    try {
+      this.#hostShell = await this.#deps.prepareBash();
+      return this.#hostShell;
+    } catch (cause) {
+      const reason = errorMessage(cause);
+      const message = `Commands need Git for Windows, which could not be installed (${reason}). Ask the user to install it.`;
+      throw new Error(message, { cause });
+    }
+  }
+
   scheduleRuntimePreparation(): void {
     const { prepareBash, log } = this.#deps;
     if (this.isAvailable())
@@ -99,7 +115,7 @@ export class VzxWindowsBackend implements SandboxBackend {
   }
 
   async runBash(request: SandboxRequest): Promise<LaunchResult> {
-    await untilAborted(this.prepareHost(), request.signal);
+    await waitUntimed(request, () => untilAborted(this.prepareHost(), request.signal));
     const budget = { remaining: 1, generation: this.#deps.getSettingsGeneration() };
     const {
       blockedAccess,
@@ -138,7 +154,7 @@ export class VzxWindowsBackend implements SandboxBackend {
       readSettings,
       getSettingsGeneration,
     } = this.#deps;
-    const bash = await untilAborted(prepareBash(), request.signal);
+    const bash = await waitUntimed(request, () => untilAborted(prepareBash(), request.signal));
     const host = {
       ...readSettings(),
       platform,

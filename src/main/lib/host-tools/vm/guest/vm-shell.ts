@@ -1,5 +1,5 @@
 import { sha256Hex } from '#main/lib/system/digest.ts';
-import { runProcess } from '#platform/agent-sdk/tools/shell-command.ts';
+import { runProcess, waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
 import { delay, untilAborted } from '#shared/async/abort.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -58,7 +58,9 @@ export class VmShell {
     const { chatId, ...folders } = getConversation(subChatId);
     let mount: string;
     try {
-      mount = await untilAborted(this.#prepare(request, folders), signal);
+      mount = await waitUntimed(request, () =>
+        untilAborted(this.#prepare(request, folders), signal),
+      );
     } catch (error) {
       if (signal.aborted) return { exitCode: null };
       request.onOutput(
