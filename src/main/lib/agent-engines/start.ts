@@ -1,4 +1,5 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { onTextLanguageChanged } from '#main/lib/desktop/language.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
@@ -26,6 +27,11 @@ export function startEngines(): () => Promise<void> {
       getMainSessionRuntimes().reloadMainSessionPlugins('tools-changed'),
     ),
     getModelCatalogService().schedulePeriodicRefresh(),
+    onTextLanguageChanged(() => {
+      if (!getAuthManagerV2().isAuthenticated()) return;
+      // The server localises the names of the models.
+      getModelCatalogService().refreshDevizOvevModelsInBackground({ reason: 'language-changed' });
+    }),
     followOpenCodeRollout(createCategoryLogger('Engine')),
     getProxyController().registerAgentRuntimes({
       // Only child processes keep a proxy; the built-in engine asks the network runtime for each request.

@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream';
 import { errorCode, errorMessage } from '#shared/errors.ts';
-import { isRecord, parseJson } from '#shared/json.ts';
+import { isRecord, parseJson, toWellFormedJson } from '#shared/json.ts';
 import {
   AcpTransportError,
   JSON_RPC_CODES,
@@ -106,7 +106,8 @@ export class JsonRpcConnection {
   }
 
   #write(message: object, onWritten?: (error?: Error | null) => void): void {
-    this.#output.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`, onWritten);
+    // An engine that cannot parse a request never answers it.
+    this.#output.write(`${toWellFormedJson({ jsonrpc: '2.0', ...message })}\n`, onWritten);
   }
 
   #read(chunk: string): void {

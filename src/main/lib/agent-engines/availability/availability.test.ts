@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import {
   type EngineLocations,
+  findEngineProgram,
   resolveEngineHarnessRuntimeAvailability,
 } from './harness-availability.ts';
 
@@ -47,4 +48,32 @@ test('an engine is found in the manifest, among the packaged programs or among t
   ]);
   writeFileSync(manifestPath, '{');
   expect(check('codex', { manifestPath })).toBe('invalid-manifest');
+});
+
+test('an engine that npm has installed on Windows is started without its batch file', () => {
+  const npm = temporaryDirectory();
+  const install = (name: string, target: string, command: string): string => {
+    const file = path.join(npm, 'node_modules', target);
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, '');
+    const started = `"%dp0%\\node_modules\\${target.replaceAll('/', '\\')}"`;
+    writeFileSync(path.join(npm, `${name}.cmd`), `@ECHO off\r\n${command}${started} %*\r\n`);
+    return file;
+  };
+  const prefix = 'endLocal & goto #_undefined_# 2>NUL || title %COMSPEC% & "%_prog%"  ';
+  const script = install('codex-acp', 'codex-acp/dist/index.js', prefix);
+  const program = install('opencode', 'opencode-ai/bin/opencode.exe', '');
+  writeFileSync(path.join(npm, 'zid.cmd'), '@ECHO off');
+  const find = (engineId: string) =>
+    findEngineProgram(engineId, {
+      platform: 'win32',
+      manifestPath: undefined,
+      bundledDirectory: temporaryDirectory(),
+      searchDirectories: [npm],
+    });
+  expect(['codex', 'opencode', 'zid'].map(find)).toEqual([
+    { binaryPath: process.execPath, args: [script] },
+    { binaryPath: program, args: [] },
+    undefined,
+  ]);
 });

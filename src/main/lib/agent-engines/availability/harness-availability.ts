@@ -4,6 +4,7 @@ import path from 'node:path';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { getLoginShell } from '../environment/login-shell.ts';
 import {
+  type EngineLaunchConfig,
   loadLocalEngineLaunchConfigs,
   resolveEngineRuntimeManifestPath,
 } from './engine-manifest.ts';
@@ -13,6 +14,7 @@ import {
   findEngineMode,
   withExeSuffix,
 } from './engine-modes.ts';
+import { readNpmProgram } from './npm-program.ts';
 
 type HarnessSource = 'dovri-cli-sdk' | 'local-manifest' | 'bundled-binary' | 'installed-program';
 type UnavailableReason =
@@ -82,26 +84,34 @@ export function inspectBundledBinary(
   return { available: true, harness, source: 'bundled-binary' };
 }
 
-/** Returns the engine's packaged program, else the one that the user has installed. */
+/** Returns how to start the engine's packaged program, else the one that the user has installed. */
 export function findEngineProgram(
   engineId: string,
   locations = getEngineLocations(),
-): string | undefined {
+): Pick<EngineLaunchConfig, 'binaryPath' | 'args'> | undefined {
   const mode = findEngineMode(engineId);
-  const candidates = mode ? listProgramPaths(mode, locations) : [];
-  return candidates.find(
-    (file) => inspectBundledBinary(engineId, file, locations.platform).available,
+  if (!mode) return undefined;
+  const { platform } = locations;
+  const binaryPath = listProgramPaths(mode, locations).find(
+    (file) => inspectBundledBinary(engineId, file, platform).available,
   );
+  if (binaryPath) return { binaryPath, args: [] };
+  if (platform !== 'win32') return undefined;
+  const batchFiles = listDirectories(locations).map((directory) =>
+    path.join(directory, `${mode.binaryName}.cmd`),
+  );
+  return batchFiles.map(readNpmProgram).find(Boolean);
 }
 
 function listProgramPaths({ binaryName }: EngineMode, locations: EngineLocations): string[] {
-  const { bundledDirectory, searchDirectories, platform } = locations;
+  return listDirectories(locations).map((directory) =>
+    path.join(directory, withExeSuffix(binaryName, locations.platform)),
+  );
+}
+
+function listDirectories({ bundledDirectory, searchDirectories }: EngineLocations): string[] {
   // A relative entry of PATH would start a program from the working directory.
-  const directories = [
-    bundledDirectory,
-    ...searchDirectories.filter((entry) => path.isAbsolute(entry)),
-  ];
-  return directories.map((directory) => path.join(directory, withExeSuffix(binaryName, platform)));
+  return [bundledDirectory, ...searchDirectories.filter((entry) => path.isAbsolute(entry))];
 }
 
 function getEngineLocations(): EngineLocations {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { isRecord, parseJson } from '#shared/json.ts';
+import { isRecord, parseJson, toWellFormedJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { modelApiFormats, modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
 import { buildAuthenticatedUpstreamHeaders } from '../model-proxy/upstream-headers.ts';
@@ -193,7 +193,7 @@ export class UtilityModelClient {
         temperature,
         ...strategy.buildRequest(conversation, query),
       };
-      const body = JSON.stringify({ ...request, ...route.requestOverrides });
+      const body = toWellFormedJson({ ...request, ...route.requestOverrides });
       const credential = await this.acquireCredential(query, 'request');
       let response = await post(body, credential);
       if (response.status === 401) {

@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { describe, expect, test } from 'vitest';
@@ -118,6 +126,17 @@ describe('the prepared files', () => {
     await expect(writePromptFile(environment, 'Be brief')).rejects.toThrow('does not hold');
     const managed = { args: [], env: { NUVIK_PROMPT_PROJECTION: 'managed-full' } };
     await expect(prepareNuvikPrompt(managed, environment)).rejects.toThrow('must not be empty');
+  });
+
+  test('prompts that no launch has used for long are removed', async () => {
+    const environment = { NUVIK_RUNTIME_DIR: temporaryDirectory() };
+    const [unused, used] = await Promise.all(
+      ['Unused', 'Used'].map((text) => writePromptFile(environment, text)),
+    );
+    for (const file of [unused!, used!]) utimesSync(file, 0, 0);
+    await writePromptFile(environment, 'Used');
+    await writePromptFile(environment, 'New');
+    expect([existsSync(unused!), existsSync(used!)]).toEqual([false, true]);
   });
 
   test.for([

@@ -1,4 +1,4 @@
-import { lstat, readFile } from 'node:fs/promises';
+import { lstat, readdir, readFile, rm, stat, utimes } from 'node:fs/promises';
 import path from 'node:path';
 import { createFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
@@ -13,6 +13,7 @@ type Environment = Record<string, string>;
 const { systemPromptFile, identityFile, identityPrompt, appendPromptFile, managedPrompt } =
   NUVIK_VARIABLES;
 const protectedPromptKeys = [identityFile, managedPrompt];
+const unusedPromptAgeMs = 7 * 24 * 60 * 60_000;
 
 /** Returns the binding that carries the host's prompt. Throws if the manifest would override that prompt. */
 export function resolveVudivadazPromptBinding(launch: Launch): ArgumentEnvironmentBinding {
@@ -58,11 +59,31 @@ export async function writePromptFile(environment: Environment, text: string): P
   if (!path.isAbsolute(runtimeDir)) {
     throw new Error('Nuvik Code runtime directory is required for system prompt files');
   }
-  const file = path.join(runtimeDir, 'host-prompts', `${sha256Hex(text)}.md`);
-  await makePrivateDirectory(path.dirname(file));
-  if (await createFileAtomic(file, text)) return file;
-  if ((await lstat(file)).isFile() && (await readFile(file)).equals(Buffer.from(text))) return file;
-  throw new Error(`${file} exists and does not hold the system prompt`);
+  const directory = path.join(runtimeDir, 'host-prompts');
+  const file = path.join(directory, `${sha256Hex(text)}.md`);
+  await makePrivateDirectory(directory);
+  if (await createFileAtomic(file, text)) {
+    await removeUnusedPrompts(directory).catch(() => {});
+    return file;
+  }
+  if (!(await lstat(file)).isFile() || !(await readFile(file)).equals(Buffer.from(text))) {
+    throw new Error(`${file} exists and does not hold the system prompt`);
+  }
+  const now = new Date();
+  await utimes(file, now, now);
+  return file;
+}
+
+/**
+ * Prompts quote the user's instructions, and would otherwise outlive their tasks. A program reads its own only when it
+ * starts.
+ */
+async function removeUnusedPrompts(directory: string): Promise<void> {
+  for (const name of await readdir(directory)) {
+    const file = path.join(directory, name);
+    const age = Date.now() - (await stat(file)).mtimeMs;
+    if (age > unusedPromptAgeMs) await rm(file, { force: true });
+  }
 }
 
 /** Returns the environment with the prompts moved into files, as far as the launch takes them that way. */

@@ -36,10 +36,9 @@ export function resolveLaunchConfig(
       `engine-kernel-bridge: resolveLaunchConfig cannot find any mode for engineId=${engineId} (available: ${available})`,
     );
   }
-  const binaryPath =
-    findEngineProgram(engineId) ??
-    path.join(getAgentSdkHostBinDir(), withExeSuffix(mode.binaryName));
-  return applyEngineRequiredArgumentBindings(mode.engine, { engineId, binaryPath, args: [] });
+  const packaged = path.join(getAgentSdkHostBinDir(), withExeSuffix(mode.binaryName));
+  const program = findEngineProgram(engineId) ?? { binaryPath: packaged, args: [] };
+  return applyEngineRequiredArgumentBindings(mode.engine, { engineId, ...program });
 }
 
 export function logEngineCapabilitySnapshot(

@@ -2,7 +2,9 @@ import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { parseFrontmatter } from '#main/lib/extensions/skills/skill-document.ts';
+import { findSystemGitBashPath } from '#main/lib/system/platform/git-bash.ts';
 import type { AgentDefinition, ModelSettings, QueryOptions } from '#platform/agent-sdk/options.ts';
+import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
 import { normalizeEngineToolName } from '../../events/native-tools.ts';
 import { textOf } from '../../events/wire-values.ts';
 import { toThinkingBudget } from '../../main-session/model-settings.ts';
@@ -75,8 +77,15 @@ export async function readConfiguration(
       skills: await readExtensionSkills(home),
       loadPlugins: async () => ({ plugins: [{ name: 'extensions', commands }], errorCount: 0 }),
       temporaryDirectory: path.join(home, 'tmp'),
+      runShellCommand: (request) => runPlainShellCommand(request, findBash()),
     },
   };
+}
+
+/** Windows comes without bash, or with that of its Linux subsystem, which cannot see Windows paths. */
+function findBash(): string | undefined {
+  if (process.platform !== 'win32') return undefined;
+  return findSystemGitBashPath({ requireMsysCompatibility: true }) ?? undefined;
 }
 
 function toModel(
