@@ -100,7 +100,8 @@ export class AccessTokens implements TokenSource {
       // A request of another session must not be repeated as the current user.
       return this.#outdated.has(rejectedToken) ? credential.token : null;
     }
-    if (Date.now() - this.#lastRefreshCompletedAt < RECOVERY_REFRESH_THROTTLE_MS) {
+    // After the clock was set back, the last refresh seems to lie in the future.
+    if (Math.abs(Date.now() - this.#lastRefreshCompletedAt) < RECOVERY_REFRESH_THROTTLE_MS) {
       return rejectedToken === undefined ? credential.token : null;
     }
     return this.refresh({ signal });

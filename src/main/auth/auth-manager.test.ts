@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import { describe, expect, it, onTestFinished } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { captureLocalIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { Fault } from '#services/local-backend/core/fault-injector.ts';
 import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
@@ -87,6 +87,15 @@ it('throttles refreshes when even new tokens are refused', async () => {
     status: 401,
   });
   expect(tokenRequests(backend)).toHaveLength(before + 1);
+});
+
+it('renews a refused token after the clock was set back', async () => {
+  const { backend, manager, api } = await signInTestAccount();
+  await manager.refresh();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 8 * 60 * 60_000 });
+  backend.accounts.expireTokens();
+  expect(await api.request(userInfo)).toMatchObject({ status: 200 });
 });
 
 describe('a failing sign-in service', () => {

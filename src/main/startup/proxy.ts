@@ -4,6 +4,7 @@ import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { isProxyBypassed } from '#main/lib/network/bypass-list.ts';
 import { ChromiumProxy } from '#main/lib/network/proxy/chromium-proxy.ts';
+import { watchNetworkReturn } from '#main/lib/network/network-return.ts';
 import { getProxyController } from '#main/lib/network/proxy/proxy-controller.ts';
 import { whenFirstDrawn } from '#main/lib/system/lifecycle/first-drawing.ts';
 
@@ -19,6 +20,10 @@ export async function applyStoredProxySetting(): Promise<void> {
     return isProxyBypassed(url, noProxy) ? undefined : proxyUrl;
   });
   await controller.apply(readProxySetting(secrets), 'startup', whenRequestsMayStart());
+  watchNetworkReturn({
+    isNeeded: () => controller.followsSystem,
+    onReturn: () => void controller.followSystemProxy(),
+  });
 }
 
 /**

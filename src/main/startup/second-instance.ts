@@ -1,7 +1,11 @@
 import { deepLinks } from '#main/lib/desktop/deep-links/deep-links.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
-import { activateMainWorkspaceWindow, windowManager } from '#main/lib/desktop/window-manager.ts';
+import {
+  activateMainWorkspaceWindow,
+  bringToFront,
+  windowManager,
+} from '#main/lib/desktop/window-manager.ts';
 import type { QuitSequence } from '#main/lib/system/lifecycle/quit-sequence.ts';
 import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -26,7 +30,12 @@ export function answerLaterLaunches({ started, quit, log }: Deps): void {
     log.warn('Failed to activate the main window', { error: errorMessage(error) });
 
   const activate = async (shouldCancelQuit: boolean, link: string | undefined): Promise<void> => {
-    if (shouldCancelQuit && !(await quit.cancelQuitAndReinit())) return;
+    if (shouldCancelQuit) {
+      // The quit may still wait for an answer, in a window that the user does not see.
+      const asking = windowManager.getMainWorkspaceWindow();
+      if (asking) bringToFront(asking, { retry: true });
+      if (!(await quit.cancelQuitAndReinit())) return;
+    }
     if (link) openUrl.emit(link);
     await started;
     activateMainWorkspaceWindow('second-instance', () => {

@@ -226,6 +226,11 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('#main/lib/desktop/sleep/start.ts')).startSleepServices(),
   },
   {
+    name: 'timeZone',
+    phase: 'post-window',
+    start: async () => (await import('#main/lib/system/time-zone.ts')).followTimeZone(),
+  },
+  {
     name: 'desktopPresence',
     phase: 'post-window',
     after: ['chatSessions'],

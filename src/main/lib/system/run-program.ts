@@ -27,6 +27,8 @@ export type RunProgram = (file: string, args: string[], options?: RunOptions) =>
 
 const defaultTimeout = 30_000;
 const defaultMaxOutput = 1024 * 1024;
+/** A descendant that the kill does not reach may hold the output open for as long as it runs. */
+const killedOutputMs = 2000;
 
 /**
  * Runs a program to completion without a shell, so arguments are never interpreted. A failing or missing program
@@ -53,15 +55,24 @@ export const runProgram: RunProgram = (file, args, options = {}) => {
     child.stdin.end(options.input);
 
     let timedOut = false;
+    let outputTimer: NodeJS.Timeout | undefined;
+    const stop = (): void => {
+      killProcessTree(child.pid);
+      outputTimer ??= setTimeout(() => {
+        child.stdout.destroy();
+        child.stderr.destroy();
+        finish(child.exitCode);
+      }, killedOutputMs);
+    };
     const timer = setTimeout(() => {
       timedOut = true;
-      killProcessTree(child.pid);
+      stop();
     }, options.timeout ?? defaultTimeout);
-    const stop = (): void => killProcessTree(child.pid);
     signal?.addEventListener('abort', stop, { once: true });
 
     const finish = (exitCode: number | null, failure = ''): void => {
       clearTimeout(timer);
+      clearTimeout(outputTimer);
       signal?.removeEventListener('abort', stop);
       if (signal?.aborted) {
         reject(signal.reason);

@@ -71,6 +71,17 @@ it('reports how a program ended, without throwing', async () => {
   ).rejects.toMatchObject({ name: 'TimeoutError' });
 });
 
+it('does not wait for a descendant that escapes the kill and holds the output', async () => {
+  const leaveChild = `
+    const options = { detached: true, stdio: 'inherit' };
+    const child = require('node:child_process').spawn('sleep', ['60'], options);
+    console.log(child.pid);
+    child.unref();`;
+  const result = await runProgram(process.execPath, ['-e', leaveChild], { timeout: 500 });
+  process.kill(Number(result.stdout));
+  expect(result).toMatchObject({ exitCode: 0, timedOut: true });
+});
+
 it('limits the size of a body and removes a failed download', async () => {
   const file = path.join(temporaryDirectory(), 'download');
   await expect(readBoundedBody(new Response('12345'), 4)).rejects.toThrow('BODY_TOO_LARGE');

@@ -62,6 +62,7 @@ export class ProxyController {
   readonly #agentRuntimes = new Set<AgentRuntimes>();
   #browser: ControlledBrowser | undefined;
   #generation = 0;
+  #mode: ProxySetting['mode'];
   #probe = Promise.resolve();
   #result: MainProcessProxyResult = {};
 
@@ -107,6 +108,22 @@ export class ProxyController {
     return this.#system.resolveUsableSystemProxy(isCurrent);
   }
 
+  /** Whether the system names the proxy, which may then be another one in each network. */
+  get followsSystem(): boolean {
+    return this.#mode === 'system';
+  }
+
+  /** Takes up the proxy that the system names now, for example after a move to another network. */
+  async followSystemProxy(): Promise<void> {
+    const { effectiveProxy, systemResolver } = this.#deps;
+    const generation = this.#generation;
+    const isCurrent = (): boolean => generation === this.#generation;
+    systemResolver.invalidate();
+    const proxyUrl = await this.#system.resolveSystemProxyUrl(isCurrent);
+    if (!isCurrent() || proxyUrl === effectiveProxy.current.proxyUrl) return;
+    await this.apply({ mode: 'system' }, 'network-changed');
+  }
+
   /**
    * Applies the setting. In the "system" mode it returns while the proxy is still being probed. Requests, and the
    * probe itself, wait for `ready`.
@@ -119,6 +136,7 @@ export class ProxyController {
     const { diagnostics, effectiveProxy, runtime, systemResolver } = this.#deps;
     const change = { reason, label: reason, isCurrent: this.#startGeneration() };
     const before = effectiveProxy.current.proxyUrl;
+    this.#mode = mode;
     diagnostics.setSettingMode(mode);
     systemResolver.invalidate();
     if (mode !== 'system') void this.#systemBypass.refreshSystemProxyBypass(mode);

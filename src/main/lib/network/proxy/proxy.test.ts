@@ -73,6 +73,24 @@ it('holds requests until the system proxy has been probed, then restarts the eng
   });
 });
 
+it('takes up the system proxy of another network, and drops it after the return', async () => {
+  const [target, proxy] = [await startTarget(), await startProxy()];
+  const settings: Partial<SystemProxySettings> = {};
+  const { controller, fetch, effectiveProxy } = createTestProxyNetwork({
+    systemResolver: systemWith(settings),
+    getProbeUrl: () => `${target}ping`,
+  });
+  await controller.apply({});
+  await fetch(target);
+  settings.http = new URL(proxy.url).host;
+  await controller.followSystemProxy();
+  await fetch(target);
+  expect(proxy.seen).toEqual([`HEAD ${target}ping`, `GET ${target}`]);
+  delete settings.http;
+  await controller.followSystemProxy();
+  expect(effectiveProxy.current.proxyUrl).toBeUndefined();
+});
+
 it.each([
   ['tcp', closedPort],
   [

@@ -1,4 +1,4 @@
-import { homedir, hostname } from 'node:os';
+import { homedir } from 'node:os';
 import path from 'node:path';
 import {
   BASE_DEVIZOVEV_DIR_NAME,
@@ -108,8 +108,8 @@ function installStartupState(source: SelectiveRoots, isolation: IdentityIsolatio
 
 /** Throws if the lock belongs to another computer that shares the directory; a launch cannot be handed to it. */
 function assertOwnerIsLocal(userData: string): void {
-  const host = readLockOwner(userData)?.host;
-  if (!host || host === hostname()) return;
-  const details = { kind: 'start', host, path: lockPath(userData) };
+  const owner = readLockOwner(userData);
+  if (!owner || owner.isLocal) return;
+  const details = { kind: 'start', host: owner.host, path: lockPath(userData) };
   throw new CodedError('INSTANCE_ON_ANOTHER_HOST', { details });
 }

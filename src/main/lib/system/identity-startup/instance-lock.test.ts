@@ -5,7 +5,7 @@ import { hostname } from 'node:os';
 import path from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { acquireSingleInstanceLockWithRecovery } from './instance-lock.ts';
+import { acquireSingleInstanceLockWithRecovery, readLockOwner } from './instance-lock.ts';
 
 const host = hostname();
 const deadPid = spawnSync('true').pid;
@@ -13,7 +13,7 @@ const deadPid = spawnSync('true').pid;
 it.each([
   ['a dead process', `${host}-${deadPid}`, true],
   ['a process that got the number of a dead one', `${host}-${process.pid}`, true],
-  ['another computer', `${host}-1-${deadPid}`, false],
+  ['a dead process from before this computer got its name', `${host}-1-${deadPid}`, true],
   ['no process at all', `${host}-0`, false],
   ['something else', 'file', false],
 ])('takes the lock only from a dead process of this computer: %s', (_whose, target, isTaken) => {
@@ -34,6 +34,17 @@ it.each([
   expect(readdirSync(directory)).toHaveLength(isTaken ? 0 : 2);
   expect(existsSync(temporary)).toBe(!isTaken);
   expect(warnings).toHaveLength(target === 'file' ? 1 : 0);
+});
+
+it('leaves the lock to another computer, whose temporary directory is not here', () => {
+  const directory = temporaryDirectory();
+  symlinkSync(`${host}-1-${deadPid}`, path.join(directory, 'SingletonLock'));
+  symlinkSync('/tmp/instance-000000/SingletonSocket', path.join(directory, 'SingletonSocket'));
+  expect(readLockOwner(directory)).toMatchObject({ isLocal: false });
+  const requestLock = () => readdirSync(directory).length === 0;
+  expect(acquireSingleInstanceLockWithRecovery({ userDataPath: directory, requestLock })).toBe(
+    false,
+  );
 });
 
 it('leaves the lock to a process that runs', () => {

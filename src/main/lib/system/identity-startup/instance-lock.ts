@@ -1,4 +1,4 @@
-import { lstatSync, readFileSync, readlinkSync, rmSync, unlinkSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync, readlinkSync, rmSync, unlinkSync } from 'node:fs';
 import { hostname } from 'node:os';
 import path from 'node:path';
 import { CodedError, errorCode } from '#shared/errors.ts';
@@ -15,9 +15,16 @@ interface LockLink {
   version: string;
 }
 
+interface Companion {
+  file: string;
+  link: LockLink | null;
+}
+
 interface LockOwner {
   host: string;
   pid: number;
+  /** False if the lock was taken on another computer that shares the directory. */
+  isLocal: boolean;
 }
 
 interface LockOptions {
@@ -52,7 +59,7 @@ export function assertSelectiveSourceExclusive(
     return;
   }
   const owner = readLockOwner(userDataPath);
-  if (owner?.host !== hostname() || owner.pid !== process.pid) {
+  if (!owner?.isLocal || owner.pid !== process.pid) {
     throw new CodedError('SELECTIVE_EXCLUSIVE_LOCK_REQUIRED');
   }
 }
@@ -62,9 +69,10 @@ export function lockPath(userDataPath: string): string {
   return path.join(userDataPath, 'SingletonLock');
 }
 
-/** Returns the current or last owner of the lock. It may be on another computer that shares the directory. */
+/** Returns the current or last owner of the lock. */
 export function readLockOwner(userDataPath: string): LockOwner | null {
-  return ownerOf(readLockLink(lockPath(userDataPath)));
+  const [socket, , directory] = readCompanions(userDataPath);
+  return ownerOf(readLockLink(lockPath(userDataPath)), findTemporaryDirectory(socket, directory));
 }
 
 /**
@@ -77,17 +85,15 @@ export function cleanupStaleLocks(
 ): boolean {
   const lockFile = lockPath(userDataPath);
   const lock = readLockLink(lockFile);
-  const owner = ownerOf(lock);
-  if (!lock || owner?.host !== hostname()) return false;
-  const companions = companionNames.map((name) => {
-    const file = path.join(userDataPath, name);
-    return { file, link: readLockLink(file) };
-  });
-  const [socket, , directory] = companions.map(({ link }) => link?.target);
-  if (isRunning(owner.pid, socket, platform) || !isSameLink(readLockLink(lockFile), lock))
-    return false;
+  const companions = readCompanions(userDataPath);
+  const [socket, , directory] = companions;
+  const temporaryDirectory = findTemporaryDirectory(socket, directory);
+  const owner = ownerOf(lock, temporaryDirectory);
+  if (!lock || !owner?.isLocal) return false;
+  const isOwned = isRunning(owner.pid, socket?.link?.target, platform);
+  if (isOwned || !isSameLink(readLockLink(lockFile), lock)) return false;
   // The directory goes before the links, or a crash in between would leave nothing that names it.
-  removeTemporaryDirectory(directory ?? (socket && path.dirname(socket)));
+  removeTemporaryDirectory(temporaryDirectory);
   for (const { file, link } of companions) {
     if (!isSameLink(readLockLink(lockFile), lock)) return false;
     const current = readLockLink(file);
@@ -98,6 +104,18 @@ export function cleanupStaleLocks(
   if (!isSameLink(readLockLink(lockFile), lock)) return false;
   unlinkSync(lockFile);
   return true;
+}
+
+function readCompanions(userDataPath: string): Companion[] {
+  return companionNames.map((name) => {
+    const file = path.join(userDataPath, name);
+    return { file, link: readLockLink(file) };
+  });
+}
+
+function findTemporaryDirectory(socket?: Companion, directory?: Companion): string | undefined {
+  if (directory?.link) return directory.link.target;
+  return socket?.link ? path.dirname(socket.link.target) : undefined;
 }
 
 /** Removes the temporary directory that held the dead process's socket. */
@@ -118,10 +136,12 @@ function readLockLink(file: string): LockLink | null {
   return { target: readlinkSync(file), version: `${stat.dev}:${stat.ino}:${stat.ctimeNs}` };
 }
 
-function ownerOf(lock: LockLink | null): LockOwner | null {
+function ownerOf(lock: LockLink | null, temporaryDirectory = ''): LockOwner | null {
   const [, host, digits] = /^(.+)-(\d+)$/s.exec(lock?.target ?? '') ?? [];
   const pid = Number(digits);
-  return host && pid >= 1 && pid <= largestPid ? { host, pid } : null;
+  if (!host || !(pid >= 1 && pid <= largestPid)) return null;
+  // A laptop's name can change with the network, but the owner's temporary directory exists only here.
+  return { host, pid, isLocal: host === hostname() || existsSync(temporaryDirectory) };
 }
 
 function isSameLink(a: LockLink | null, b: LockLink | null): boolean {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createIdentityEncryptionProvider } from '#main/lib/mcp/connectors/connector-encryption.ts';
 import { testSecrets } from '#main/lib/mcp/test/runtime.ts';
+import { watchNetworkReturn } from '#main/lib/network/network-return.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
@@ -16,7 +17,6 @@ import type { ChannelPluginInput, ChannelRuntimeContext } from '../plugins/chann
 import { ChannelPluginRegistry } from '../plugins/channel-plugin-registry.ts';
 import { defineChannelPlugin } from '../plugins/define-channel-plugin.ts';
 import { ChannelManager } from './channel-manager.ts';
-import { watchNetworkReturn } from './network-return.ts';
 
 const complete = { enabled: true, token: 'xoxb-1' };
 

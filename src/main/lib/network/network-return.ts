@@ -1,0 +1,34 @@
+import { networkInterfaces } from 'node:os';
+import type { Dispose } from '#shared/async/disposable.ts';
+
+const intervalMs = 5000;
+
+interface Deps {
+  /** Returns whether anything waits for the network. */
+  isNeeded: () => boolean;
+  onReturn: () => void;
+  readAddresses?: () => string;
+}
+
+/** Calls `onReturn` when the computer's addresses change, for example because the network is back. */
+export function watchNetworkReturn({
+  isNeeded,
+  onReturn,
+  readAddresses = listAddresses,
+}: Deps): Dispose {
+  let known = isNeeded() ? readAddresses() : undefined;
+  const check = (): void => {
+    const before = known;
+    known = isNeeded() ? readAddresses() : undefined;
+    if (before !== undefined && known && known !== before) onReturn();
+  };
+  const timer = setInterval(check, intervalMs).unref();
+  return () => clearInterval(timer);
+}
+
+function listAddresses(): string {
+  const addresses = Object.values(networkInterfaces()).flatMap((entries = []) =>
+    entries.filter(({ internal }) => !internal).map(({ address }) => address),
+  );
+  return addresses.toSorted().join();
+}
