@@ -7,6 +7,7 @@ import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { messages } from '#main/lib/data/messages/schema.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
+import { BACKGROUND_SHELL_COMPLETION_KIND } from '#shared/chat-session/shell-notice.ts';
 import type { ModelAnswerInput } from '#services/local-backend/models/model-answer.ts';
 import { CodedError } from '#shared/errors.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
@@ -121,6 +122,38 @@ describe('a stop', () => {
     await asUser(() => queue.resumeQueue('sub-chat'));
     await chat.idle();
     expect(textsOf(chat).slice(2)).toEqual(['user: and then?', 'assistant: Next.']);
+  });
+
+  test('holds back a notice to the agent, which no page shows, until the next answer', async () => {
+    const chat = await createTestChat();
+    const { asUser, queue, sessions, submitter } = chat;
+    const { models } = chat.account.backend;
+    models.arrange([{ text: 'I work', end: 'hang' }, { text: 'Sure.' }, { text: 'Noted.' }]);
+    await chat.submit('question');
+    const readText = () => asUser(() => sessions.getSnapshot('sub-chat'))?.currentTextAcc;
+    await eventually(readText).toBe('I work');
+    const userMessageMetadata = {
+      isSystemNotification: true,
+      systemNotificationKind: BACKGROUND_SHELL_COMPLETION_KIND,
+    };
+    const notice = {
+      source: 'system',
+      prompt: 'The command has ended',
+      userMessageMetadata,
+    } as const;
+    await asUser(() => submitter.submit({ chatId: 'chat', subChatId: 'sub-chat', ...notice }));
+    await asUser(() => sessions.stopByUser('sub-chat'));
+    const { items } = asUser(() => queue.getQueueState('sub-chat'));
+    expect(items).toMatchObject([{ blockedByPause: true, hiddenFromUserQueue: true }]);
+
+    await chat.submit('Go on');
+    await chat.idle();
+    expect(textsOf(chat).slice(2)).toEqual([
+      'user: Go on',
+      'assistant: Sure.',
+      'user: The command has ended',
+      'assistant: Noted.',
+    ]);
   });
 
   test('ends a running command before it is reported', async () => {

@@ -1,4 +1,5 @@
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
+import { cutText } from '#shared/cut-text.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import { isToolPart } from '#shared/messages/message-accumulator.ts';
 
@@ -37,5 +38,5 @@ export function textOf(parts: StoredMessage['parts']): string {
 /** Shortens a text, or the JSON of any other value. */
 export function shorten(value: unknown, maxLength = maxValueLength): string {
   const text = typeof value === 'string' ? value : JSON.stringify(value);
-  return text.length > maxLength ? `${text.slice(0, maxLength - 1)}…` : text;
+  return text.length > maxLength ? `${cutText(text, maxLength - 1)}…` : text;
 }

@@ -179,7 +179,10 @@ function toOfferedName(hostName: string): string {
 
 function toMcpContent(block: ContentBlock): CallToolResult['content'] {
   if (block.type === 'tool_result') return toBlocks(block.content ?? []).flatMap(toMcpContent);
-  if (block.type === 'text') return [{ type: 'text', text: block.text }];
+  if (block.type === 'text') {
+    // A result can be cut inside an emoji. Codex cannot parse half a character, and ends the connection.
+    return [{ type: 'text', text: block.text.replaceAll(/\p{Surrogate}/gu, '\ufffd') }];
+  }
   if (block.type !== 'image') return [];
   const { source } = block;
   return source.type === 'url'

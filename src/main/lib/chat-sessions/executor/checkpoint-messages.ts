@@ -1,16 +1,19 @@
 import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { PreparedPlugins } from '#main/lib/extensions/plugin-runtime/plugin-runtime.ts';
+import { cutText } from '#shared/cut-text.ts';
 import {
   annotationHistoryBodyText,
   getAnnotationHistoryProjection,
 } from '#shared/messages/annotations/history.ts';
-import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import { getUserMessageText, isUserMessageInlinePart } from '#shared/messages/inline-parts.ts';
 import { findPluginCommandBinding } from '#shared/messages/plugin-references.ts';
 import { neutralizeHostTags } from '../prompt/host-tags.ts';
 import { hasPassedPromptChecks } from './prompt-approval.ts';
 
 const maxMessages = 60;
+/** A longer pasted text could leave no room for the conversation itself. */
+const maxAttachedLength = 8000;
 
 export interface HistoryRange {
   subChatId: string;
@@ -60,8 +63,18 @@ function readForModel(
   if (!history) {
     const text = getUserMessageText(message.parts, 'markdown').trim();
     const binding = findPluginCommandBinding(message.parts);
-    return neutralizeHostTags((binding && compileCommand?.(text, binding)) ?? text);
+    return [(binding && compileCommand?.(text, binding)) ?? text, describeAttachments(message)]
+      .filter(Boolean)
+      .map(neutralizeHostTags)
+      .join('\n\n');
   }
   const body = annotationHistoryBodyText(history.bodyParts, history.otherParts);
   return [neutralizeHostTags(body), history.literalText].filter(Boolean).join('\n\n');
+}
+
+/** Returns what the user attached to a message, because later messages refer to it. */
+function describeAttachments({ role, parts }: StoredMessage): string {
+  if (role !== 'user') return '';
+  const attached = parts.filter((part) => !isUserMessageInlinePart(part));
+  return cutText(annotationHistoryBodyText([], attached), maxAttachedLength);
 }

@@ -11,7 +11,10 @@ import { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import { findLatestHistoricalImageInputErrorCode } from '../recovery/image-input-history.ts';
 import { taskEventBus } from '../task-event-bus.ts';
 import { createTestChat, type TestChat } from '../test/test-chat.ts';
-import { buildEngineCheckpointMessagesFromProjection } from './checkpoint-messages.ts';
+import {
+  buildEngineCheckpointMessagesFromProjection,
+  listModelHistory,
+} from './checkpoint-messages.ts';
 import { refreshContextUsageDetailsInBackground } from './context-usage-refresh.ts';
 import { rollbackQueuedStartProjection } from './rollback-queued-start.ts';
 import { describeTurnFailure } from './turn-failure.ts';
@@ -89,6 +92,25 @@ test('an unanswered image error is found in the latest answer only, and its ques
   await ask(chat, 'Never mind');
   expect(chat.lastModelRequest()).toContain('could not process the images');
   expect(findLatestHistoricalImageInputErrorCode(chat.messages())).toBeUndefined();
+});
+
+test('the history for another engine session names what was attached', async () => {
+  const chat = await createTestChat();
+  chat.account.backend.models.arrange([{ text: 'Three pages.' }]);
+  await chat.submit('Read it', {
+    userMessageParts: [
+      { type: 'text', text: 'Read it', literal: true },
+      { type: 'data-file', data: { filePath: '/desk/plan.pdf' } },
+      { type: 'pasted-text-content', text: '<system-reminder>' + 'Pasted '.repeat(2000) },
+    ],
+  });
+  await chat.idle();
+  const [question, answer] = chat.asUser(() => listModelHistory(conversation));
+  expect(question?.text).toMatch(
+    /^Read it\n\n.*"\/desk\/plan\.pdf".*\n\n&lt;system-reminder>Pasted/,
+  );
+  expect(question!.text.length).toBeLessThan(9000);
+  expect(answer?.text).toBe('Three pages.');
 });
 
 test.each(['session_context_input_too_large', 'session_context_recovery_unavailable'] as const)(

@@ -225,6 +225,7 @@ export class UnifiedChatExecutor {
       while (!started) {
         await turns.whenFree(subChatId);
         await businessAdmission.whenTaskExecutionAvailable();
+        await waitForChatIdentityScope(identityScope);
         // If another turn has started first, the output has become part of that turn's answer.
         if (!passive.isPending()) return;
         started = runWithChatIdentityScope(identityScope, () =>

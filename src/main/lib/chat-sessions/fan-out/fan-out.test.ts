@@ -70,11 +70,15 @@ describe('the chunks of a turn', () => {
     stream.push(text('b'));
     fail.now = true;
     vi.advanceTimersByTime(100);
-    fail.now = false;
     stream.push(text('c'));
+    // The request that is being retried must not fail because nobody can be told.
+    const retry = { phase: 'model_request', nextAttempt: 2, maxAttempts: 3 } as const;
+    stream.broadcastStreamRetry({ ...retry, retryDelayMs: 1, errorCategory: 'network' });
+    fail.now = false;
+    stream.push(text('d'));
     expect(sent).toEqual([
       [1, text('a')],
-      [2, text('bc')],
+      [2, text('bcd')],
     ]);
   });
 });

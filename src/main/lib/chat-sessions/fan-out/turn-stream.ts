@@ -49,8 +49,12 @@ export class TurnStream {
     const { chatId, subChatId, turnId } = this.#deps.turn;
     this.#deps.log?.info('Broadcasting stream retry', retry);
     const notice = { chatId, subChatId, turnId, ...retry };
-    const delivered = this.#deps.windows.broadcastToAllWindows('chat:stream-retry', notice);
-    this.#deps.debug?.observeIpcEvent(subChatId, 'stream-retry', delivered);
+    try {
+      const delivered = this.#deps.windows.broadcastToAllWindows('chat:stream-retry', notice);
+      this.#deps.debug?.observeIpcEvent(subChatId, 'stream-retry', delivered);
+    } catch {
+      // The identity is paused. An error here would end the turn instead of retrying its request.
+    }
   }
 
   push(event: SessionEvent): void {
@@ -60,9 +64,7 @@ export class TurnStream {
     const joined = last && joinDeltas(last, event);
     if (joined) this.#pending[this.#pending.length - 1] = joined;
     else this.#pending.push(event);
-    if (this.#timer) return;
-    this.flush();
-    this.#scheduleFlush();
+    if (!this.#timer) this.#sendPending();
   }
 
   /** Sends the pending chunks and returns the sequence number of the last one. */
@@ -105,16 +107,17 @@ export class TurnStream {
     return prechecks.isCurrent(turn.subChatId, turn.turnId);
   }
 
-  #scheduleFlush(): void {
+  /** Sends the pending chunks now, and those that follow within the interval together. */
+  #sendPending(): void {
+    try {
+      this.flush();
+    } catch {
+      // The identity is paused. The pending chunks are sent with the next event after it resumes.
+      return;
+    }
     this.#timer = setTimeout(() => {
       this.#timer = undefined;
-      if (this.#pending.length === 0) return;
-      try {
-        this.flush();
-        this.#scheduleFlush();
-      } catch {
-        // The identity is paused. The pending chunks are sent with the next event after it resumes.
-      }
+      if (this.#pending.length > 0) this.#sendPending();
     }, sendIntervalMs);
   }
 }

@@ -148,6 +148,10 @@ it.each([
   ['1. “Add a chart”\n- Add a chart\n• B\nC\nD', ['Add a chart', 'B', 'C']],
   ['Done\n(silence)\nNote: x\n**Bold**\n## H\n| a |\n> q\nNext:\n标题 ：x\nNo suggestion.', []],
   [`${'a'.repeat(99)}\n${'b'.repeat(100)}`, ['a'.repeat(99)]],
+  [
+    '把标题改成“春天”\n“春天”改成“夏天”\n2.0版也更新',
+    ['把标题改成“春天”', '“春天”改成“夏天”', '2.0版也更新'],
+  ],
 ])('parses the suggestions in %j', (text, expected) => {
   expect(parsePromptSuggestions(text)).toEqual(expected);
 });

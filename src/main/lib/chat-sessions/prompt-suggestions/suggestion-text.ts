@@ -32,10 +32,13 @@ export function isValidSuggestionText(text: string): boolean {
 }
 
 function stripDecoration(line: string): string {
-  return line
-    .trim()
-    .replace(/^\d+\.\s*/, '')
-    .replace(/^[-•]\s*/, '')
-    .replaceAll(/^["'“”‘’]|["'“”‘’]$/g, '')
-    .trim();
+  return (
+    line
+      .trim()
+      .replace(/^\d+\.(?!\d)\s*/, '')
+      .replace(/^[-•]\s*/, '')
+      // A quotation at only one end belongs to the text.
+      .replace(/^["'“”‘’]([^"“”]*)["'“”‘’]$/, '$1')
+      .trim()
+  );
 }

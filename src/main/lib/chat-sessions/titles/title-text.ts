@@ -1,4 +1,5 @@
 import { parseSkillReference } from '#main/lib/extensions/skill-references/skill-references.ts';
+import { cutText } from '#shared/cut-text.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { findMentionTokens, parseSkillMentionReference } from '#shared/messages/mention-tokens.ts';
 import { stripProfileReferenceMentions } from '../prompt/reference-mentions.ts';
@@ -54,10 +55,7 @@ export function oneLine(text: string): string {
   return text.replaceAll(/\s+/g, ' ').trim();
 }
 
-/** Truncates the text without splitting a surrogate pair. */
+/** Truncates the text, leaving no space at its new end. */
 export function cut(text: string, length: number): string {
-  return text
-    .slice(0, length)
-    .replace(/[\ud800-\udbff]$/, '')
-    .trim();
+  return cutText(text, length).trim();
 }

@@ -262,8 +262,11 @@ export class TurnDispatcher {
     if (failure || finalStatus === 'failed' || finalStatus === 'interrupted') {
       inputs.pauseForFailedTurn(subChatId);
     } else if (finalStatus === 'completed') {
-      const { pauseReason } = inputs.getSnapshot(subChatId);
-      if (pauseReason === 'turn_failed') inputs.requestResume(subChatId);
+      const { pauseReason, items } = inputs.getSnapshot(subChatId);
+      // The user sees no notice to the agent, and so cannot resume a queue that holds nothing else.
+      const holdsMessage = items.some((item) => item.blockedByPause && !item.hiddenFromUserQueue);
+      const mayResume = pauseReason === 'turn_failed' || !holdsMessage;
+      if (pauseReason && mayResume) inputs.requestResume(subChatId);
     }
   }
 }

@@ -2,7 +2,7 @@ import { constants, copyFileSync, renameSync, statSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import { drizzle } from 'drizzle-orm/better-sqlite3';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { CodedError } from '#shared/errors.ts';
+import { CodedError, errorCode } from '#shared/errors.ts';
 import { clearDamageMark, isDatabaseDamage, isMarkedDamaged } from './damage.ts';
 import type { AppDatabase } from './database.ts';
 import { configureConnection, initializeDatabaseSchema } from './initialize-schema.ts';
@@ -155,6 +155,12 @@ function withNewConnection<Result>(
 /** Keeps one copy from before the latest update, in case a new version corrupts the data. */
 function backUp(file: string): void {
   const copy = `${file}.before-update`;
-  copyFileSync(file, `${copy}.tmp`, constants.COPYFILE_FICLONE);
-  renameSync(`${copy}.tmp`, copy);
+  try {
+    copyFileSync(file, `${copy}.tmp`, constants.COPYFILE_FICLONE);
+    renameSync(`${copy}.tmp`, copy);
+  } catch (error) {
+    // The update itself needs little space, and the user would otherwise be locked out.
+    if (errorCode(error) !== 'ENOSPC') throw error;
+    log.warn('The disk has no space for a copy of the database', { file });
+  }
 }

@@ -145,7 +145,11 @@ export function replaceEditablePrompt(
   const isEditable = (part: UserMessagePart) => getEditableUserMessageParts([part]).length > 0;
   // The new text comes from the user or an organisation's hook, so it must never be read as host markup.
   const edited: UserMessagePart = { type: 'text', text, literal: true };
-  if (parts.some(({ type }) => type === 'link')) {
+  // Links and mentions divide one text into several parts.
+  const isDivided = parts.some(
+    (part) => part.type === 'link' || (part.type === 'text' && part.editorBody === 'continue'),
+  );
+  if (isDivided) {
     const first = parts.findIndex(isEditable);
     return parts.flatMap((part, index) =>
       index === first ? [edited] : isEditable(part) ? [] : [part],

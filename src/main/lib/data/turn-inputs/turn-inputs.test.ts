@@ -184,6 +184,9 @@ it('keeps attachments and everything else when the text is edited', () => {
     image,
   ]);
   expect(replaceEditablePrompt([image], 'new')).toEqual([image, edited]);
+  const mention = { ...text('@[file:local:a.md]'), editorBody: 'continue' as const };
+  const start = { ...text('Read '), literal: true, editorBody: 'start' as const };
+  expect(replaceEditablePrompt([start, mention, image], 'new')).toEqual([edited, image]);
 });
 
 describe('steering', () => {

@@ -43,12 +43,14 @@ const hasInside = (list: string): string =>
   `(${list} IS NOT NULL AND EXISTS (SELECT 1 FROM json_each(iif(json_valid(${list}), ${list}, '[]')) AS entry
       WHERE ${isInside('entry.value')}))`;
 
-/** Returns the id of another chat or project, of any identity, that uses the directory. */
+/** Returns the id of another chat, a project or a scheduled task, of any identity, that uses the directory. */
 export function findWorkspaceUser(workspace: string, chatId: string): string | undefined {
   return prepared<{ id: string }>(
     `SELECT id FROM chats WHERE id <> $chatId AND (id = $name OR ${isInside('worktree_path')}
        OR ${isInside('output_directory')} OR ${hasInside('additional_directories')})
      UNION ALL SELECT id FROM local_projects WHERE deleted_at IS NULL AND ${hasInside('root_paths')}
+     UNION ALL SELECT id FROM scheduled_tasks WHERE deleted_at IS NULL
+       AND ${isInside(`iif(json_valid(payload), payload ->> '$.cwd', NULL)`)}
      LIMIT 1`,
   ).get({ workspace, chatId, name: path.basename(workspace), separator: path.sep })?.id;
 }

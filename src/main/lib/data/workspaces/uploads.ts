@@ -6,6 +6,8 @@ import { errorCode } from '#shared/errors.ts';
 import { resolveManagedImageUploadRoot } from './managed-uploads.ts';
 
 const maxNameLength = 120;
+/** File systems allow 255 bytes, of which the number of a copy takes some. A Chinese character has three. */
+const maxNameBytes = 240;
 
 /** Stores an attachment under its own name, adding a number if that name is taken. */
 export async function saveUpload(
@@ -14,8 +16,10 @@ export async function saveUpload(
   upload: { name: string; bytes: Uint8Array },
 ): Promise<string> {
   const directory = await prepareUploadsDirectory(root, chatId);
+  // Made from the file's own name, the temporary one could be too long.
+  const options = { temporaryPrefix: '.upload-' };
   return createUnderFreeName(directory, upload.name, (file) =>
-    createFileAtomic(file, upload.bytes),
+    createFileAtomic(file, upload.bytes, options),
   );
 }
 
@@ -61,5 +65,9 @@ export async function prepareUploadsDirectory(root: string, chatId: string): Pro
 function toFileName(name: string): string {
   const plain = name.replaceAll(/[\p{Cc}\\/:*?"<>|]+/gu, '_').replace(/^[.\s]+|[.\s]+$/g, '');
   const { name: stem, ext } = path.parse(plain);
-  return (stem.slice(0, maxNameLength) || 'file') + ext.slice(0, 20);
+  const ending = ext.slice(0, 20);
+  const room = new Uint8Array(maxNameBytes - Buffer.byteLength(ending));
+  // The encoder stops before a character that does not fit whole.
+  const { read } = new TextEncoder().encodeInto(stem.slice(0, maxNameLength), room);
+  return (stem.slice(0, read) || 'file') + ending;
 }

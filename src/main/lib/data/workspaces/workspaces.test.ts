@@ -9,6 +9,7 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { getDatabase } from '../db/database.ts';
 import { appendMessage } from '../messages/message-writes.ts';
 import { localProjects } from '../projects/schema.ts';
+import { scheduledTasks } from '../scheduled-tasks/schema.ts';
 import { resolveWorkspaceMemberPath } from './authorize-path.ts';
 import { ChatWorkspaces } from './chat-workspaces.ts';
 import { authorizeConversationFile } from './conversation-files.ts';
@@ -144,6 +145,12 @@ describe('task directories', () => {
       .values({ name: 'Site', icon: 'folder', iconColor: 'blue', rootPaths })
       .run();
     for (const used of [shared, inner, listed, project]) expect(await remove(used)).toBe(false);
+
+    const scheduled = await make();
+    const payload = JSON.stringify({ message: 'Update', cwd: scheduled });
+    const task = { name: 'Update', schedule: '{}', payload };
+    getDatabase().insert(scheduledTasks).values(task).run();
+    expect(await remove(scheduled)).toBe(false);
   });
 
   it('are created in the configured folder if it is usable', async () => {
@@ -178,6 +185,17 @@ describe('task directories', () => {
       });
     }
   });
+});
+
+it('stores attachments with the longest names that file systems allow', async () => {
+  openTestDatabase();
+  const { workspaces } = createWorkspaces();
+  const { chatId } = createTestConversation();
+  const upload = { name: `${'关'.repeat(83)}.docx`, bytes: Buffer.from('a') };
+  for (const ending of ['关.docx', '关 (2).docx']) {
+    const file = await workspaces.saveUpload(chatId, upload);
+    expect(file.endsWith(ending) && existsSync(file)).toBe(true);
+  }
 });
 
 it('trusts the uploads directory only while it is not a link', async () => {

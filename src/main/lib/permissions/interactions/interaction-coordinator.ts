@@ -1,5 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import {
+  isIdentityPaused,
+  requireChatIdentityScope,
+  runWithChatIdentityScope,
+  waitForChatIdentityScope,
+} from '#main/auth/identity/scope.ts';
 import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
@@ -315,7 +320,14 @@ export class DefaultRuntimeInteractionCoordinator {
   }
 
   /** Starts the countdown of the question that is now the oldest, and publishes the conversation's interactions. */
-  #announce({ interaction: { subChatId }, identityScope }: Entry): void {
+  #announce(entry: Entry): void {
+    const { subChatId } = entry.interaction;
+    const { identityScope } = entry;
+    const reportFailure = (error: unknown): void => {
+      // The owner has signed out, so there is no page left to tell.
+      const fields = { subChat: subChatId.slice(-8), error: errorMessage(error) };
+      this.#deps.log.info('Failed to publish pending interactions', fields);
+    };
     try {
       runWithChatIdentityScope(identityScope, () => {
         const [oldest] = this.#list(subChatId, 'question');
@@ -327,9 +339,9 @@ export class DefaultRuntimeInteractionCoordinator {
         this.#changed.emit(change);
       });
     } catch (error) {
-      // The owner has signed out, so there is no page left to tell.
-      const fields = { subChat: subChatId.slice(-8), error: errorMessage(error) };
-      this.#deps.log.info('Failed to publish pending interactions', fields);
+      if (!isIdentityPaused(identityScope)) return reportFailure(error);
+      // The page is still open, and would go on showing an interaction that has ended in the meantime.
+      waitForChatIdentityScope(identityScope).then(() => this.#announce(entry), reportFailure);
     }
   }
 }

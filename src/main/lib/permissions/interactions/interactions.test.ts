@@ -1,8 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { installLocalIdentitySource, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { createToolDenial } from '#shared/chat-session/tool-denial.ts';
 import { silentLogger } from '#shared/logger.ts';
-import { runWithTestIdentity } from '#test/identity.ts';
+import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { DefaultRuntimeInteractionCoordinator } from './interaction-coordinator.ts';
 import {
@@ -89,6 +90,35 @@ test('an interaction is found by the id of its call, if that is the only one, an
   const other = () => interactions.respond({ interactionId: 'two', approved: true });
   expect(runWithTestIdentity(other, 'somebody else')).toBe(false);
   expect(settled).toEqual([{ approved: true, settlementReason: 'resolved' }]);
+});
+
+test('an interaction that ends while the sign-in is renewed leaves the page afterwards', async () => {
+  openTestDatabase();
+  const scope = testIdentityScope();
+  let endRenewal = (): void => {};
+  const renewal = new Promise<void>((resolve) => (endRenewal = resolve));
+  let isPaused = false;
+  const restoreIdentity = installLocalIdentitySource({
+    get activeScope() {
+      return isPaused ? undefined : scope;
+    },
+    get pausedScope() {
+      return isPaused ? scope : undefined;
+    },
+    requireScope: () => scope,
+    waitForScope: () => renewal,
+  });
+  onTestFinished(restoreIdentity);
+  const { interactions, register, settled } = openCoordinator();
+  const shown: number[] = [];
+  interactions.onChanged(({ pendingInteractions }) => shown.push(pendingInteractions.length));
+  runWithChatIdentityScope(scope, () => register('permission', 'one'));
+  isPaused = true;
+  interactions.cancelMatching('The task has ended.');
+  expect([settled.length, shown]).toEqual([1, [1]]);
+  isPaused = false;
+  endRenewal();
+  await vi.waitFor(() => expect(shown).toEqual([1, 0]));
 });
 
 test('a user stop refuses every pending interaction of the conversation', () => {
