@@ -3,6 +3,7 @@ import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import { watchNetworkReturn } from '#main/lib/network/network-return.ts';
 import { onEffectiveProxyChanged } from '#main/lib/network/proxy/proxy-snapshot.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -40,7 +41,6 @@ import { ChannelPluginRegistry } from './framework/plugins/channel-plugin-regist
 import { type ProfileChannel, ProfileChannels } from './framework/plugins/profile-channels.ts';
 import { ChannelFacade } from './framework/runtime/channel-facade.ts';
 import { ChannelManager } from './framework/runtime/channel-manager.ts';
-import { watchNetworkReturn } from './framework/runtime/network-return.ts';
 import { createReplies, type Replies } from './replies/create-replies.ts';
 
 const log = createCategoryLogger('ImChannels');

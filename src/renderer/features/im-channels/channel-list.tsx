@@ -38,6 +38,7 @@ export function ChannelList() {
     status: statuses[id]?.status ?? ('unconfigured' as const),
     error: statuses[id]?.error,
     denial: availability.reasons[id],
+    isOff: statuses[id]?.status === 'stopped' && !statuses[id].isEnabled,
   })).filter(({ id }) => !hidden.has(id));
   const inUse = listed.filter(({ status }) => status !== 'unconfigured');
   const others = listed.filter(({ status }) => status === 'unconfigured');

@@ -19,6 +19,8 @@ export interface ListedChannel {
   error?: string;
   /** Why the channel cannot run, for example because the organisation does not allow it. */
   denial?: string;
+  /** Whether it is switched off in its settings. */
+  isOff: boolean;
 }
 
 const purposes: Partial<Record<string, LabelKey>> = {
@@ -56,7 +58,7 @@ interface ChannelRowProps {
 }
 
 export function ChannelRow({ channel, onOpen, onInvite }: ChannelRowProps) {
-  const { id, status, error: reason, denial } = channel;
+  const { id, status, error: reason, denial, isOff } = channel;
   const isDenied = denial !== undefined;
   const { restart, remove } = useChannelActions(id);
   const name = channelNameOf(id);
@@ -72,7 +74,12 @@ export function ChannelRow({ channel, onOpen, onInvite }: ChannelRowProps) {
     ...(status === 'connected' && pairingChannels.includes(id)
       ? [{ icon: UserRoundPlus, label: t('channels.pairingCode'), onSelect: onInvite }]
       : []),
-    { icon: RotateCw, label: t('channels.restart'), isDisabled: isDenied, onSelect: restart },
+    {
+      icon: RotateCw,
+      label: t('channels.restart'),
+      isDisabled: isDenied || isOff,
+      onSelect: restart,
+    },
     { icon: Trash2, label: t('channels.delete'), isDangerous: true, onSelect: () => void remove() },
   ];
   return (

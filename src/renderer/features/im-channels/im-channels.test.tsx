@@ -1,8 +1,9 @@
 import { screen, waitFor, within } from '@testing-library/react';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
+import { Emitter } from '#shared/async/emitter.ts';
 import { defaultFeatureFlags } from '#shared/feature-flags.ts';
 import { IM_ENTRY_PLATFORMS } from '#shared/im-channels/hidden-platforms.ts';
 import type { PairingRequestEntry } from '#shared/im-channels/pairing.ts';
@@ -38,7 +39,10 @@ async function openPage(
     'channels.refreshAvailability': () => {},
     'channels.getHiddenChannels': () => IM_ENTRY_PLATFORMS.filter((id) => id !== 'slack'),
     'channels.statusChanges': function* () {},
-    'channels.restart': record('restart'),
+    'channels.restart'(input) {
+      record('restart')(input);
+      return 'connecting';
+    },
     'channels.delete': record('delete'),
     'settings.getFeatureFlags': () => defaultFeatureFlags,
     'chats.hasPendingPairings': () => false,
@@ -101,6 +105,18 @@ it('leads the keyboard from a decided request to the next one, and then on', asy
   await user.tab();
   await user.keyboard('{Enter}');
   await waitFor(() => expect(document.activeElement?.textContent).toBe('Your chat apps'));
+});
+
+it('lists somebody who pairs with a code while the page is open', async () => {
+  const changed = new Emitter<object>();
+  vi.stubGlobal('desktopApi', { onPendingPairingUpdated: changed.on });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const paired = [{ id: 'p1', channelId: 'slack', subjectName: 'Ann', createdAt: new Date() }];
+  await openPage({ status: 'connected' }, { 'channelPairing.listPairings': () => paired });
+  await screen.findByText('Ann');
+  paired.push({ ...paired[0]!, id: 'p2', subjectName: 'Bob' });
+  changed.emit({});
+  await waitFor(() => expect(screen.queryByText('Bob')).not.toBeNull());
 });
 
 it('keeps somebody whom the platform could not remove', async () => {

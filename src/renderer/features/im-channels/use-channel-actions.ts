@@ -19,9 +19,10 @@ export function useChannelActions(channelId: string) {
   const restart = useMutation({
     ...channels.restart.mutationOptions(),
     ...common,
-    async onSuccess() {
+    async onSuccess(status) {
       await refresh();
-      toast.success(t('channels.restartSuccess', { name }));
+      // One that is switched off stays so.
+      if (status !== 'stopped') toast.success(t('channels.restartSuccess', { name }));
     },
   });
   const remove = useMutation({

@@ -65,7 +65,7 @@ export class AnswerDelivery {
       hasArrived = await this.#send(
         watch,
         toMarkdown(answer || t('channels.reply.empty')),
-        watch.lane,
+        watch.answerId,
         {
           turnComplete: items.length === 0,
         },
@@ -101,8 +101,8 @@ export class AnswerDelivery {
   /** Keeps the part of the answer that the agent has written, and says below it how the turn ended. */
   async #sendEnd(watch: ReplyWatch, end: Presentation): Promise<boolean> {
     const text = detachLocalFiles(watch.textAcc).text.trim();
-    if (text !== '') await this.#send(watch, toMarkdown(text), watch.lane, {});
-    const id = text === '' ? watch.lane : `${watch.lane}:end`;
+    if (text !== '') await this.#send(watch, toMarkdown(text), watch.answerId, {});
+    const id = text === '' ? watch.answerId : `${watch.lane}:end`;
     return this.#send(watch, end, id, { turnComplete: true });
   }
 

@@ -106,6 +106,7 @@ export function createReplies(
   const questions = new TurnQuestions({
     bridge,
     dispatcher,
+    live,
     interactions,
     approvals,
     assessBudget: environment.assessBudget,

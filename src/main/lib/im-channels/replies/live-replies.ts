@@ -73,8 +73,25 @@ export class LiveReplies {
     else this.#appendProgress(watch, message);
   }
 
+  /** Ends the growing message, so that the answer goes on below what somebody has written since. */
+  continueBelow(watch: ReplyWatch): void {
+    const message = this.#findMessaging(watch);
+    // Platforms with cards end them by themselves.
+    if (!message || message.capabilities.live.card || !watch.hasGrown || watch.completing) return;
+    const text = takeImages(watch, watch.textAcc.trim(), message);
+    const shown = text || watch.describe(true);
+    if (shown === '') return;
+    const id = watch.answerId;
+    watch.cancelStreamTimer();
+    watch.textAcc = '';
+    watch.hasGrown = false;
+    watch.grownCount += 1;
+    this.#sendPart(watch, id, [toMarkdown(shown), {}], text);
+  }
+
   async sendText(watch: ReplyWatch): Promise<void> {
     await watch.previous;
+    await watch.toolProgressQueue;
     const message = this.#findMessaging(watch);
     if (!message || watch.completing) return;
     const { live, toolProgress } = message.capabilities;
@@ -82,7 +99,7 @@ export class LiveReplies {
     const text = message.embedsLocalImages ? markdown : detachLocalFiles(markdown).text;
     if (text === '') return;
     watch.hasGrown = true;
-    await this.#update(watch, watch.lane, toMarkdown(text));
+    await this.#update(watch, watch.answerId, toMarkdown(text));
   }
 
   async sendToolCard(watch: ReplyWatch): Promise<void> {
@@ -113,12 +130,21 @@ export class LiveReplies {
           ]
         : [toMarkdown(text), { purpose: 'progress-narration' }];
     watch.messageCount += 1;
-    const id = `${watch.lane}:${watch.messageCount}`;
+    this.#sendPart(watch, `${watch.lane}:${watch.messageCount}`, narration, text);
+  }
+
+  /** Sends a message that goes before the answer. `text` is the part of the answer that it brings. */
+  #sendPart(
+    watch: ReplyWatch,
+    id: string,
+    part: [Presentation, DeliveryHints],
+    text: string,
+  ): void {
     watch.toolProgressQueue = watch.toolProgressQueue.then(async () => {
       await watch.previous;
       if (watch.disposed) return;
       const { status } = await this.#deps.delivery.sendReliably(
-        toRequest(watch, id, ...narration),
+        toRequest(watch, id, ...part),
         () => !watch.disposed,
       );
       if (text === '') return;

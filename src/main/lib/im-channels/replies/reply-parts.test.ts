@@ -14,6 +14,7 @@ import { fileIdentity, mediaTypeOf } from './reply-media.ts';
 import { resolveChannelReplyMode, TAMBLO_FINAL_ONLY_CLIENT_ID_ENV } from './reply-mode.ts';
 import { OpenReplies } from './open-replies.ts';
 import type { DeliveryOutcome } from './reply-records.ts';
+import { ReplyWatch } from './reply-watch.ts';
 import { createMessage } from './test/reply-chat.ts';
 import { sanitizeFreeText, toToolProgressStep } from './tool-progress.ts';
 
@@ -64,6 +65,14 @@ test('an answer that went out while the disk was full does not count as cut off'
   isFull = false;
   openReplies.add(second!);
   expect([...stored.values()]).toEqual([{ 2: expect.anything() as unknown }]);
+});
+
+test('the growing answer is the beginning of the complete one, whatever space the model puts before it', () => {
+  const send = async (): Promise<void> => {};
+  const input = { subChatId: 's', channelId: 'feishu', conversationId: 'C' };
+  const watch = new ReplyWatch(input, 'progressive', { liveText: send, toolCard: send });
+  watch.appendText('1', '\n\nOne ');
+  expect(watch.describe(false)).toBe('One');
 });
 
 const error = { code: 'x', message: 'x', retryable: true };

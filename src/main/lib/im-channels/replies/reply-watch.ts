@@ -62,6 +62,8 @@ export class ReplyWatch {
   hasNarrated = false;
   /** Whether the answer is shown while it grows. */
   hasGrown = false;
+  /** Counts the messages in which the answer has grown before the current one. */
+  grownCount = 0;
   /** The time of the latest message about a tool. */
   lastProgressTime = 0;
   /** Counts the messages that have gone out before the answer. */
@@ -99,6 +101,11 @@ export class ReplyWatch {
     return this.target.channelId;
   }
 
+  /** Names the message in which the answer grows and ends. */
+  get answerId(): string {
+    return this.grownCount === 0 ? this.lane : `${this.lane}:part-${this.grownCount}`;
+  }
+
   appendText(segmentId: string, text: string): void {
     if (this.#segmentId !== segmentId && this.textAcc !== '') this.textAcc += '\n\n';
     this.#segmentId = segmentId;
@@ -118,10 +125,13 @@ export class ReplyWatch {
     return step !== undefined;
   }
 
-  /** Returns the answer so far, and below it the tool that runs, if the platform shows tools in the text. */
+  /**
+   * Returns the answer so far, and below it the tool that runs, if the platform shows tools in the text. Like the
+   * complete answer it has no space around it: an answer that goes on in a new message continues what was shown.
+   */
   describe(showsTools: boolean): string {
     const running = showsTools && this.steps.findLast(({ state }) => state === 'running');
-    return [this.textAcc.trimEnd(), running ? describeToolStep(running) : '']
+    return [this.textAcc.trim(), running ? describeToolStep(running) : '']
       .filter(Boolean)
       .join('\n\n');
   }

@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { resolveManagedToolCanonicalName } from '#main/lib/agent-engines/harness-storage/harness-tools.ts';
 import { redactKnownTokens } from '#main/lib/permissions/command-intent/command-secrets.ts';
+import { cutText } from '#shared/cut-text.ts';
 import { isRecord } from '#shared/json.ts';
 import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
 import { builtinToolPrefix, webSearchToolName } from '#shared/mcp/tool-names.ts';
@@ -109,7 +110,7 @@ export function sanitizeFreeText(text: string | undefined, limit: number): strin
     .replaceAll(/\s+/g, ' ')
     .trim();
   if (safe === '') return undefined;
-  return safe.length > limit ? `${safe.slice(0, limit)}…` : safe;
+  return safe.length > limit ? `${cutText(safe, limit)}…` : safe;
 }
 
 export function hideHomeDirectories(text: string): string {

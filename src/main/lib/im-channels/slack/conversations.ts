@@ -1,3 +1,4 @@
+import { cutText } from '#shared/cut-text.ts';
 import { isRecord } from '#shared/json.ts';
 import type { BindingKey, StoredChannelContext } from '../framework/plugins/channel-plugin.ts';
 import type { InboundMessage } from '../framework/plugins/inbound-message.ts';
@@ -67,7 +68,7 @@ export function formatChatName(message: InboundMessage): string | undefined {
   const hasOpenedThread = threadTs === messageTs || threadTs === initialResponseTs;
   const [topic] = content.text.trim().split('\n');
   if (conversationType !== 'group' || !threadTs || !hasOpenedThread || !topic) return undefined;
-  return `${conversationName ?? message.sender.name}: ${topic.slice(0, maxTopicLength)}`;
+  return `${conversationName ?? message.sender.name}: ${cutText(topic, maxTopicLength)}`;
 }
 
 /** Pairs whole channels, so that a new thread needs no approval. */

@@ -142,6 +142,7 @@ export class SlackRuntime implements PlatformRuntime {
       // The reply does not wait for the reaction.
       void this.#reactions.end(params.conversationId, {
         answeredTs: readReplyContext(params.replyContext)?.messageTs,
+        isTurn: !params.skipCard,
         outcome: toReaction(params, result),
         isDelivered: result.ok,
       });

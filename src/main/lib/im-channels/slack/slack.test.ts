@@ -112,7 +112,8 @@ it('marks a request until it is answered, and shows how it ended', async () => {
   const done = await ask('do it');
   // A command is answered while the agent works.
   await slack.say('ann', '/skill');
-  await send(answerTo(await received(2), 'No skills'));
+  const deliveryHints = { purpose: 'system', forcePlainText: true, turnComplete: true } as const;
+  await send({ ...answerTo(await received(2), 'No skills'), deliveryHints });
   slack.refuse('chat.postMessage', 'fatal_error');
   await send(answerTo(done.message, 'Done'));
   await done.shows('x');
@@ -125,6 +126,12 @@ it('marks a request until it is answered, and shows how it ended', async () => {
   const stopped = await ask('once more');
   await send(answerTo(stopped.message, 'The task was stopped.'));
   await stopped.shows('no_entry_sign');
+  // Of several messages that wait for the user's approval, the last one is answered.
+  const waiting = await ask('may I?');
+  await slack.say('ann', 'please');
+  await send(answerTo(await received(6), 'Yes'));
+  await waiting.shows('white_check_mark');
+  await ask('thanks');
 });
 
 it('repeats a command in the conversation and opens a thread for it', async () => {
@@ -230,6 +237,22 @@ it('exchanges files', async () => {
   expect(slack.shown()).toMatchObject([{ text: 'Here' }, { files: ['copy.txt'] }]);
 });
 
+it('reads a forwarded message, and names a file that it cannot get', async () => {
+  const user = await slack.userId('ann');
+  const attachments = [
+    { is_share: true, author_name: 'Bob', text: 'Who is <@UAGENT>?' },
+    { from_url: 'https://a.com', text: 'A page' },
+  ];
+  const files = [{ id: 'F1', name: null }];
+  const fields = { type: 'message', channel: 'D9', channel_type: 'im', user, text: 'answer him' };
+  const event = { ...fields, ts: '1700000000.000100', attachments, files };
+  slack.events.deliver('events_api', { event });
+  const { content, ownText } = await received(1);
+  expect(ownText).toBe('answer him');
+  expect(JSON.stringify(content)).toMatch(/Bob: Who is @\w+\?.*answer him.*F1/);
+  expect(JSON.stringify(content)).not.toContain('A page');
+});
+
 it('never replaces the answer by an earlier state of it', async () => {
   await slack.say('ann', 'hello');
   const message = await received(1);
@@ -284,6 +307,12 @@ it('does not repeat a message whose acceptance was not reported', async () => {
   expect(await send(answer)).toMatchObject({ status: 'failed' });
   expect(await send(answer)).toMatchObject({ status: 'sent' });
   expect(slack.shown()).toMatchObject([{ text: 'Hello' }]);
+});
+
+it('sends a long answer whose notification would end within an emoji', async () => {
+  await slack.say('ann', 'hello');
+  const answer = answerTo(await received(1), `${'x'.repeat(2999)}😀 end`);
+  expect(await send(answer)).toMatchObject({ status: 'sent' });
 });
 
 it('keeps the direct messages of a group one conversation', () => {

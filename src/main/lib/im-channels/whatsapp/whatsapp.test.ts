@@ -137,8 +137,13 @@ it('answers in a group only those who address it', async () => {
   await send(answerTo(message, 'Chapter 3'));
   expect(whatsapp.sent).toMatchObject([{ jid: group }]);
 
-  ask('and then?', { participant: whatsapp.phoneJid, quotedMessage: {} });
-  await received(2);
+  const quotedMessage = { ephemeralMessage: { message: { conversation: 'Chapter 3' } } };
+  ask('and then?', { participant: whatsapp.phoneJid, quotedMessage });
+  const text = `${t('channels.weixin.quotedMessage', { quote: 'Chapter 3' })}\nand then?`;
+  expect(await received(2)).toMatchObject({
+    content: { parts: [{ kind: 'text', text }] },
+    ownText: 'and then?',
+  });
 });
 
 it('keeps one conversation when WhatsApp hides the phone number', async () => {

@@ -1,9 +1,10 @@
 import { useMutation, useQuery, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
+import { useEffect } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { List, ListRow } from '#renderer/platform/design/list.tsx';
 import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
-import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { usePageSession, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { channelMarkOf } from '#renderer/platform/im-channels/channel-marks.ts';
 import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -14,14 +15,20 @@ import { useChannelTracking } from './use-channel-tracking.ts';
 
 /** Lists the people and groups that the user has approved. */
 export function PairedSessions() {
-  const { channels, channelPairing } = useRpc();
+  const session = usePageSession();
+  const { channels, channelPairing } = session.rpc;
   const { data: statuses } = useSuspenseQuery(channels.getAllStatuses.queryOptions());
-  const { data: pairings = [] } = useQuery({
+  const { data: pairings = [], refetch } = useQuery({
     ...channelPairing.listPairings.queryOptions({}),
     // The answer loads the code of the channels, which a user without any does not need.
     enabled: Object.values(statuses).some(({ status }) => status !== 'unconfigured'),
     throwOnError: true,
   });
+  useEffect(
+    // Somebody can also pair with a code.
+    () => session.onDesktopEvent('onPendingPairingUpdated', () => void refetch()),
+    [session, refetch],
+  );
   if (pairings.length === 0) return null;
   return (
     <List label={t('channels.pairedSessions.title')}>

@@ -6,7 +6,7 @@ import type {
   RuntimeDeliveryCommand,
 } from '../../delivery-commands/runtime-delivery-command.ts';
 import type { ReplyMedia } from '../../framework/platform-adapter/convert-presentation.ts';
-import { splitMessageText } from '../../framework/platform-adapter/split-message-text.ts';
+import { splitMarkdown } from '../../framework/platform-adapter/split-message-text.ts';
 import type { ToolProgressPresentation } from '../../replies/reply-records.ts';
 import type { TambloEndpoints } from '../../tamblo/api/endpoints.ts';
 import { createAICard } from '../../tamblo/cards/ai-card.ts';
@@ -105,7 +105,7 @@ export class DorpaMessageDelivery {
   ): Promise<PlatformSendAcknowledgement> {
     const context = readReplyContext({ isDirect: true, ...command.replyContext });
     let platformMessageId: string | undefined;
-    for (const part of splitMessageText(text, maxMessageBytes, byteLength)) {
+    for (const part of splitMarkdown(text, maxMessageBytes, byteLength)) {
       const result = await this.#sendMarkdown(card, context, part);
       if (!result.ok) return { accepted: false, error: result.error };
       platformMessageId ??= result.messageId;

@@ -40,7 +40,9 @@ export class FeishuMessageReader {
       fetchSubMessages: (messageId) => this.#fetchForwarded(messageId),
     });
     const isDirect = message.chatType === 'p2p';
-    if (!isDirect && bot?.open_id && !message.mentionedBot) return undefined;
+    // While the robot's own id is unknown, any mention can be meant for it.
+    const isMentioned = bot?.open_id ? message.mentionedBot : message.mentions.length > 0;
+    if (!isDirect && !isMentioned) return undefined;
     const { messageId, chatId, senderId } = message;
     const replyContext: FeishuReplyContext = { chatId, messageId };
     return {

@@ -89,11 +89,13 @@ export class FeishuReplies {
       await growing.commitCard(conversationId);
       return this.#askPermission(request, presentation);
     }
-    if (presentation.kind === 'question') await growing.commitCard(conversationId);
+    const { turnComplete, purpose } = deliveryHints;
+    // Commands are answered with complete messages. Any other text of the application asks the user something.
+    const isQuestion = presentation.kind === 'text' && purpose === 'system' && !turnComplete;
+    if (isQuestion || presentation.kind === 'question') await growing.commitCard(conversationId);
     const { text, media = [] } = convertPresentation(presentation, true);
     const answer = await this.#once(request, 'text', () => this.#sendAnswer(request, text));
     if (!answer.ok) return answer;
-    const { turnComplete, purpose } = deliveryHints;
     // A command can be answered while another message is worked on.
     if (turnComplete && purpose === undefined) await growing.endTurn(conversationId);
     return media.length > 0 ? this.#sendMedia(request, media, answer.messageId) : answer;

@@ -1,6 +1,10 @@
 import { t } from '#main/lib/desktop/language.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { splitMessageText } from '../../framework/platform-adapter/split-message-text.ts';
+import {
+  findOpenFence,
+  splitMessageText,
+  withoutBlankStart,
+} from '../../framework/platform-adapter/split-message-text.ts';
 import type { FeishuSendResult, FeishuTarget } from '../api/messages.ts';
 import type { FeishuCardController } from '../cards/card-controller.ts';
 
@@ -173,20 +177,10 @@ function restOf(
   text: string,
 ): { text: string; end: (length: number) => number } {
   const start = text.startsWith(committedText) ? committedText.length : 0;
-  const rest = text.slice(start).trimStart();
+  const rest = withoutBlankStart(text.slice(start));
   // A block of code that spans two cards is opened again.
   const fence = rest && findOpenFence(text.slice(0, start));
   const opening = fence ? `${fence}\n` : '';
   const offset = text.length - rest.length - opening.length;
   return { text: opening + rest, end: (length) => offset + length };
-}
-
-/** Returns the fence of the block of code in which the text ends, if it does. */
-function findOpenFence(markdown: string): string {
-  let open = '';
-  for (const [fence] of markdown.matchAll(/^`{3,}/gm)) {
-    if (!open) open = fence;
-    else if (fence.length >= open.length) open = '';
-  }
-  return open;
 }

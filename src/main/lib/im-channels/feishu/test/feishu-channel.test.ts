@@ -82,6 +82,17 @@ it('reads who wrote what, and ignores group messages that do not mention the rob
   });
 });
 
+it('stays out of the talk of a group while it cannot read its own id', async () => {
+  feishu.intercept = ({ path: url }) =>
+    url.includes('/bot/v3/info') ? { body: { code: 1 } } : undefined;
+  await channel.stop();
+  channel = await start();
+  feishu.say('not for you', { isGroup: true, mentionsBot: false });
+  feishu.say('summarise this', { isGroup: true });
+  const { content } = await received();
+  expect(JSON.stringify(content)).toContain('summarise this');
+});
+
 it('keeps every picture of a message, and says which file is missing', async () => {
   feishu.resources.set('img_1', { type: 'image/png', content: 'first' });
   feishu.resources.set('img_2', { type: 'image/png', content: 'second' });
@@ -128,9 +139,11 @@ it('lets an answer go on below a question, and accepts a press with the name of 
   await plugin.message.adapter.updatePermissionCard!(registered.get('call-1')!, 'expired');
   expect(feishu.shown().at(-1)).toContain('No longer needed');
 
-  await send(message, 'I will delete two files.\n\nDone.');
-  const [before, , after] = feishu.shown();
-  expect(before).toBe('I will delete two files.');
+  await grow(message, 'I will delete two files.\n\nMoment.');
+  await send(message, { kind: 'text', text: 'Which ones?' }, systemMessage('question'));
+  await send(message, 'I will delete two files.\n\nMoment.\n\nDone.');
+  const [before, , between, , after] = feishu.shown();
+  expect([before, between]).toEqual(['I will delete two files.', 'Moment.']);
   expect(after).toMatch(/^Done\./);
 });
 

@@ -1,3 +1,4 @@
+import { cutText } from '#shared/cut-text.ts';
 import type { ConversationType } from '#shared/im-channels/channels.ts';
 import type { ReplyContext } from '../../replies/reply-records.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
@@ -33,7 +34,7 @@ export function createImTurnCallerContext(
   const media = content.media ?? [];
   return {
     source: 'im',
-    text: beautifyMentionsForIm(content.text).slice(0, previewLength),
+    text: cutText(beautifyMentionsForIm(content.text), previewLength),
     senderName: sender.name,
     senderId: sender.id,
     senderStaffId: sender.staffId,

@@ -53,6 +53,14 @@ export function toInboundMessage(envelope: ChannelInboundEnvelope): InboundMessa
   };
 }
 
+/** Returns what the sender has typed. Commands and codes can come as the reply to a message, which is quoted then. */
+export function getTypedText({
+  ownText,
+  content,
+}: Pick<InboundMessage, 'ownText' | 'content'>): string {
+  return (ownText || content.text).trim();
+}
+
 function toParts({ text, richText, media = [] }: InboundContent): InboundPart[] {
   const words: InboundPart[] = richText
     ? [{ kind: 'rich-text', document: richText }]

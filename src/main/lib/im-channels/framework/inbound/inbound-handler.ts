@@ -171,14 +171,20 @@ function explainRefusal(error: unknown): string | undefined {
   return undefined;
 }
 
-/** Drops a text that only stands for the attached file. Without that file, the message cannot be understood. */
+/**
+ * Drops a text that only stands for an attached file. Without any file, the message cannot be understood. The name of
+ * another file stays, so that the agent knows what is missing.
+ */
 function withoutPlaceholder(
   { content: { text } }: InboundMessage,
   attachments: readonly InboundAttachment[],
 ): string {
   if (!isFilePlaceholderText(text)) return text;
-  if (attachments.length > 0) return '';
-  throw new InboundAttachmentError(t('channels.inbound.fileUnavailable'));
+  if (attachments.length === 0) {
+    throw new InboundAttachmentError(t('channels.inbound.fileUnavailable'));
+  }
+  const isOtherFile = /[:：]/.test(text) && !attachments.some(({ name }) => text.includes(name));
+  return isOtherFile ? text : '';
 }
 
 const leadingSkill = /^@\[skill:[^\]]+\]/;

@@ -124,6 +124,18 @@ test('files are attached under the type that they really have, and unreadable on
   ]);
 });
 
+test('the agent learns which of several files is missing', async () => {
+  const fixture = await createInboundFixture();
+  const photo = path.join(fixture.chat.directory, 'photo.jpg');
+  writeFileSync(photo, Buffer.from('89504e470d0a1a0a00', 'hex'));
+  const content = { text: '[File: film.mov]', media: [{ type: 'image' as const, path: photo }] };
+  await fixture.deliver({ content });
+  const subChatId = conversationOf(listImChats()[0]!.id);
+  await fixture.settled(subChatId);
+  const [question] = fixture.chat.asUser(() => getAllMessagesBySubChat(subChatId));
+  expect(question!.parts).toMatchObject([{ text: '[File: film.mov]' }, { type: 'data-image' }]);
+});
+
 test('messages keep their order in each of many conversations', async () => {
   const fixture = await createInboundFixture();
   const conversations = Array.from({ length: 20 }, (_value, index) => `D${index}`);

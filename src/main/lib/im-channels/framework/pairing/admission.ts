@@ -1,6 +1,7 @@
 import { t } from '#main/lib/desktop/language.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { getTypedText } from '../inbound/inbound-envelope.ts';
 import type { AdmissionDecision, ChannelPluginDefinition } from '../plugins/channel-plugin.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
 import type { PairingManager } from './pairing-manager.ts';
@@ -42,7 +43,7 @@ function answerUnpaired(
   pairing: PairingManager,
 ): string | undefined {
   const canConsumeCode = decision?.canConsumePairingCode ?? true;
-  if (canConsumeCode && pairing.looksLikePairingCode(message.content.text)) {
+  if (canConsumeCode && pairing.looksLikePairingCode(getTypedText(message))) {
     const result = pairing.consumeCode(message);
     if (result === 'accepted') return t('channels.admission.paired');
     if (result === 'wrong') return t('channels.admission.wrongCode');

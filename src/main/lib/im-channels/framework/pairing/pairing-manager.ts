@@ -1,7 +1,9 @@
+import { cutText } from '#shared/cut-text.ts';
 import type { AccessPolicy, ConversationType } from '#shared/im-channels/channels.ts';
 import type { PendingPairingRequest } from '#shared/im-channels/pairing.ts';
 import { shortId } from '#shared/bound-logger.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { getTypedText } from '../inbound/inbound-envelope.ts';
 import type { ChannelConfig, ChannelPluginDefinition } from '../plugins/channel-plugin.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
 import type { BindingKeys } from '../sessions/binding-keys.ts';
@@ -65,8 +67,8 @@ export class PairingManager {
 
   /** Pairs the message's sender or group if the message is a valid code. */
   consumeCode(message: InboundMessage): ReturnType<PairingCodes['consume']> {
-    const { channelId, sender, conversationName, conversationType, content } = message;
-    const result = this.#deps.codes.consume(channelId, sender.id, content.text);
+    const { channelId, sender, conversationName, conversationType } = message;
+    const result = this.#deps.codes.consume(channelId, sender.id, getTypedText(message));
     if (result !== 'accepted') return result;
     const { bindingKey } = this.#deps.bindingKeys.getBindingKeyForMessage(message);
     const subjectName = conversationName || sender.name;
@@ -113,7 +115,7 @@ export class PairingManager {
       senderName: sender.name,
       senderId: sender.id,
       senderStaffId: sender.staffId,
-      messageContent: message.content.text.slice(0, maxPreviewLength),
+      messageContent: cutText(message.content.text, maxPreviewLength),
       timestamp: message.timestamp || Date.now(),
       bindingKey,
       bindingKeyKind: kind,

@@ -9,6 +9,7 @@ import { PlatformMessaging, type PlatformRuntime } from './platform-messaging.ts
 import { renderNode, renderPortableRichText } from './render-rich-text.ts';
 import type { RichTextNode } from './rich-text.ts';
 import { type ChannelSendResult, type SendReplyParams, toDeliveryOutcome } from './send-reply.ts';
+import { splitMarkdown } from './split-message-text.ts';
 
 const text = (value: string, style = {}): RichTextNode => ({ type: 'text', text: value, ...style });
 
@@ -136,6 +137,16 @@ test.each<[ChannelSendResult, object]>([
   ],
 ])('the send result %j becomes an outcome', (result, outcome) => {
   expect(toDeliveryOutcome('slack', 'key', result)).toMatchObject(outcome);
+});
+
+test('code that is longer than a message stays code, line by line', () => {
+  const lines = Array.from({ length: 99 }, (_, index) => `${' '.repeat(index % 9)}line ${index}`);
+  const pieces = splitMarkdown(['Here:', '```py', ...lines, '```', 'Done'].join('\n'), 300);
+  expect(pieces.length).toBeGreaterThan(3);
+  expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThanOrEqual(300);
+  expect(pieces.map((piece) => piece.match(/^```/gm)?.length)).toEqual(pieces.map(() => 2));
+  const shown = pieces.flatMap((piece) => piece.split('\n')).filter((line) => /line/.test(line));
+  expect(shown).toEqual(lines);
 });
 
 test('a platform sends through its runtime while it is connected', async () => {

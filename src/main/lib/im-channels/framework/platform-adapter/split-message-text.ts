@@ -1,4 +1,7 @@
 const separators = ['\n\n', '\n', ' '];
+/** The room for the marks that close a block of code and open it again. */
+const fenceReserve = 16;
+const lengthOf = (text: string): number => text.length;
 
 /**
  * Splits a text into pieces that the platform accepts, at a paragraph, a line or a space if there is one in the second
@@ -7,16 +10,47 @@ const separators = ['\n\n', '\n', ' '];
 export function splitMessageText(
   text: string,
   limit: number,
-  measure: (text: string) => number = (piece) => piece.length,
+  measure: (text: string) => number = lengthOf,
 ): string[] {
   const pieces: string[] = [];
   let rest = text;
   while (measure(rest) > limit) {
     const length = findSplit(rest, findFittingLength(rest, limit, measure));
     pieces.push(rest.slice(0, length).trimEnd());
-    rest = rest.slice(length).replace(/^\s+/, '');
+    rest = withoutBlankStart(rest.slice(length));
   }
   return [...pieces, rest].filter(Boolean);
+}
+
+/** Works like `splitMessageText`, but closes a block of code at the end of a piece and opens it again in the next. */
+export function splitMarkdown(
+  markdown: string,
+  limit: number,
+  measure: (text: string) => number = lengthOf,
+): string[] {
+  if (measure(markdown) <= limit) return [markdown].filter(Boolean);
+  const pieces = splitMessageText(markdown, limit - fenceReserve, measure);
+  let fence = '';
+  return pieces.map((piece, index) => {
+    const text = fence ? `${fence}\n${piece}` : piece;
+    fence = findOpenFence(text);
+    return fence && index < pieces.length - 1 ? `${text}\n${fence}` : text;
+  });
+}
+
+/** Returns the fence of the block of code in which the text ends, if it does. */
+export function findOpenFence(markdown: string): string {
+  let open = '';
+  for (const [, fence = ''] of markdown.matchAll(/^[ \t]*(`{3,})/gm)) {
+    if (!open) open = fence;
+    else if (fence.length >= open.length) open = '';
+  }
+  return open;
+}
+
+/** Removes the blank lines at the start. The first line keeps its indentation, because it can belong to code. */
+export function withoutBlankStart(text: string): string {
+  return text.replace(/^\s*\n|^\s+$/, '');
 }
 
 function findFittingLength(text: string, limit: number, measure: (text: string) => number): number {

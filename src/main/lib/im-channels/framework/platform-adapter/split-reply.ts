@@ -1,4 +1,4 @@
-import { splitMessageText } from './split-message-text.ts';
+import { splitMarkdown } from './split-message-text.ts';
 
 export type PartResult = { ok: true; id?: string } | { ok: false; error: string };
 
@@ -37,7 +37,7 @@ export class SplitReply {
   }
 
   async #show(text: string, mustEnd: boolean): Promise<PartResult> {
-    const pieces = splitMessageText(text, this.#limit);
+    const pieces = splitMarkdown(text, this.#limit);
     for (const [index, piece] of pieces.entries()) {
       const part = (this.#parts[index] ??= {});
       if (part.text === piece && !(mustEnd && part.isOpen)) continue;

@@ -30,6 +30,8 @@ export interface ImSessionRequest {
   conversationId: string;
   conversationType: ConversationType;
   chatName: string;
+  /** False if the platform did not tell the name at the moment, and an id or whoever writes stands for it. */
+  isNameKnown: boolean;
   sender: InboundSender;
   sourceMessageId: string;
   /** Recognises the conversation under another stored id, on platforms whose ids change. */
@@ -53,7 +55,7 @@ export interface ResolvedImSession {
 
 type ChatMetadata = Pick<
   ImSessionRequest,
-  'chatName' | 'channelDataPatch' | 'refreshSourceMessageId' | 'sourceMessageId'
+  'chatName' | 'isNameKnown' | 'channelDataPatch' | 'refreshSourceMessageId' | 'sourceMessageId'
 >;
 
 type Unbinding =
@@ -124,9 +126,10 @@ export class AgentChatFacade {
   /** Brings a chat's name and platform data up to date and returns the chat as it is then. */
   syncExistingChatMetadata(chat: ImChatEntry, update: ChatMetadata): ImChatEntry {
     const { repository, broadcast, log } = this.#deps;
-    const { chatName, channelDataPatch = {}, refreshSourceMessageId, sourceMessageId } = update;
+    const { chatName, isNameKnown, channelDataPatch = {} } = update;
+    const { refreshSourceMessageId, sourceMessageId } = update;
     let { name, ext } = chat;
-    if (!isNamedAfter(chat, chatName) && followsConversationName(chat)) {
+    if (isNameKnown && !isNamedAfter(chat, chatName) && followsConversationName(chat)) {
       ext = { ...ext, subjectName: chatName };
       repository.updateImChat({ chatId: chat.id, name: chatName, ext });
       broadcast('im-channels:chat-renamed', { chatId: chat.id });

@@ -7,6 +7,7 @@ import {
   toInputSchema,
 } from '#main/lib/host-tools/registry/tool-results.ts';
 import { delegate } from '#main/lib/task-tools/delegation.ts';
+import { cutText } from '#shared/cut-text.ts';
 import { CodedError } from '#shared/errors.ts';
 import { channelToolNames } from '#shared/mcp/tool-names.ts';
 import { delegatedMessage } from '#shared/messages/foreign-messages.ts';
@@ -48,7 +49,7 @@ export function createDelegateTool({ targets, chats, getChatSessions }: Deps): B
       const isDirect = target.conversationType === 'direct';
       const callerContext: ImTurnCallerContext = {
         source: 'im',
-        text: text.slice(0, 100),
+        text: cutText(text, 100),
         senderName: '',
         // In a group nobody has asked, so only the desktop user may answer the turn's questions.
         senderId: (isDirect && chat.storedContext.fromId) || '',

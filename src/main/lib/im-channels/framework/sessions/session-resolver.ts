@@ -34,6 +34,7 @@ export class SessionResolver {
       conversationId,
       conversationType,
       chatName: this.buildChatName(message),
+      isNameKnown: isNameKnown(message),
       sender,
       sourceMessageId: messageId,
       matchesStoredConversationId: this.#matcherOf(message),
@@ -92,6 +93,13 @@ export class SessionResolver {
       return undefined;
     }
   }
+}
+
+/** Where the sender's name cannot be looked up, the plugins give an id or its end. */
+function isNameKnown({ conversationType, conversationName, sender }: InboundMessage): boolean {
+  return conversationType === 'group'
+    ? Boolean(conversationName)
+    : !sender.id.endsWith(sender.name);
 }
 
 /** Returns what a chat has to keep in order to reach the conversation again. */

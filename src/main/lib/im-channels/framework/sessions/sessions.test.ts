@@ -50,6 +50,21 @@ test('a chat follows the name of its conversation until the user names it', asyn
   expect(read().name).toBe('My sister');
 });
 
+test('a chat keeps its name while the platform does not tell the one of its conversation', async () => {
+  const fixture = await createInboundFixture();
+  const { read } = await openConversation(fixture);
+  await fixture.deliver({ sender: { id: 'U1', name: 'U1' } });
+  expect(read().name).toBe('Ann');
+
+  const group = { conversationId: 'G1', conversationType: 'group' } as const;
+  await fixture.deliver({ ...group, conversationName: 'Office' });
+  await fixture.deliver({ ...group, sender: { id: 'U2', name: 'Bob' } });
+  const { chat, services } = fixture;
+  expect(chat.asUser(() => services.repository.findActiveImChat('slack', 'G1'))?.name).toBe(
+    'Office',
+  );
+});
+
 test('commands bind a conversation to a task, which then answers there', async () => {
   const fixture = await createInboundFixture(
     createTestPlugin({ security: { supportedAccessPolicies: ['open'] } }),
@@ -63,7 +78,8 @@ test('commands bind a conversation to a task, which then answers there', async (
   expect(fixture.sentTexts().at(-1)).toContain('1. 📋 Untitled task  (just now)');
   await fixture.deliver({ text: '/bind 2' });
   expect(fixture.sentTexts().at(-1)).toContain('no task with this number');
-  await fixture.deliver({ text: '/bind 1' });
+  // People also reply to the list.
+  await fixture.deliver({ text: '[Quoted: 1. Untitled task]\n/bind 1', ownText: '/bind 1' });
   expect(read().ext).toMatchObject({ boundToChatId: 'chat', boundAt: expect.any(String) });
   expect(chat.asUser(() => services.targets.getChatToolContext('chat'))).toEqual({
     chatType: 'task',

@@ -1,4 +1,5 @@
 import { t } from '#main/lib/desktop/language.ts';
+import { cutText } from '#shared/cut-text.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { serializeSkillMentionReference } from '#shared/messages/mention-tokens.ts';
@@ -88,7 +89,7 @@ function formatSkills(skills: readonly ListedSkill[]): string {
   const width = Math.max(4, columnName.length, ...skills.map(({ name }) => name.length));
   const rows = skills.map(({ name, description, status }) => {
     const isLong = description.length > maxDescriptionLength;
-    const text = isLong ? `${description.slice(0, maxDescriptionLength)}...` : description;
+    const text = isLong ? `${cutText(description, maxDescriptionLength)}...` : description;
     return `${name.padEnd(width)} | ${statusIcons[status] ?? '?'} | ${text}`;
   });
   return [

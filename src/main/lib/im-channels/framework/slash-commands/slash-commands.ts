@@ -2,6 +2,7 @@ import { t } from '#main/lib/desktop/language.ts';
 import { shortId } from '#shared/bound-logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { getTypedText } from '../inbound/inbound-envelope.ts';
 import type { QuickReplies } from '../inbound/quick-replies.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
 import type { AgentChatFacade } from '../sessions/agent-chat-facade.ts';
@@ -45,7 +46,8 @@ export class SlashCommands {
 
   /** Returns false if the message, which a command may have rewritten, is for the agent. */
   async run(message: InboundMessage): Promise<boolean> {
-    const [, plain, withArgument, argument = ''] = command.exec(message.content.text.trim()) ?? [];
+    const typed = getTypedText(message);
+    const [, plain, withArgument, argument = ''] = command.exec(typed) ?? [];
     const name = (plain ?? withArgument)?.toLowerCase();
     if (!name) return false;
     const { listSkills, bindCommands, quickReplies, log } = this.#deps;
@@ -54,10 +56,12 @@ export class SlashCommands {
     switch (name) {
       case 'new':
         return this.handleNewCommand(message, reply);
-      case 'skill':
-        return request
-          ? handleSkillTrigger(message, request, reply, { listSkills, log })
-          : handleSkillCommand(reply, { listSkills, log });
+      case 'skill': {
+        if (!request) return handleSkillCommand(reply, { listSkills, log });
+        const quote = message.content.text.replace(typed, '').trim();
+        const full = [request, quote].filter(Boolean).join('\n\n');
+        return handleSkillTrigger(message, full, reply, { listSkills, log });
+      }
       case 'bind':
         return request
           ? bindCommands.handleBindCommand(message, Number(request), reply)

@@ -1,3 +1,4 @@
+import { cutText } from '#shared/cut-text.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { InboundMessage } from '../../framework/plugins/inbound-message.ts';
@@ -67,7 +68,7 @@ export class TeamsGroupHistory {
     const entries = this.#entries.get(conversationId) ?? [];
     if (entries.some(({ messageId }) => messageId === entry.messageId)) return;
     const isLong = entry.body.length > MAX_HISTORY_ENTRY_CHARS;
-    const body = isLong ? `${entry.body.slice(0, MAX_HISTORY_ENTRY_CHARS)}…` : entry.body;
+    const body = isLong ? `${cutText(entry.body, MAX_HISTORY_ENTRY_CHARS)}…` : entry.body;
     this.#entries.set(conversationId, [...entries, { ...entry, body }].slice(-MAX_HISTORY_SIZE));
   }
 

@@ -71,6 +71,8 @@ test('a card is answered by a press or a clear word of the asker, and shows what
   const content = { text: true, markdown: true, richText: true, media: [], semanticCards: cards };
   const platform = new RecordingPlatform({ content });
   const { request, say, press, asked, settled, chat, approvals } = await openAskingTurn(platform);
+  const sentCards = () =>
+    platform.finals.filter(({ presentation }) => presentation.kind === 'permission');
   const card = `card:${request()}`;
   await asked('permission');
   expect([press(card, 'bob'), press('card:other', 'ann')]).toEqual([false, false]);
@@ -78,17 +80,31 @@ test('a card is answered by a press or a clear word of the asker, and shows what
   await vi.waitFor(() => expect(settled).toMatchObject([{ approved: true }]));
 
   request();
-  await vi.waitFor(() => expect(platform.finals).toHaveLength(2));
+  await vi.waitFor(() => expect(sentCards()).toHaveLength(2));
   await vi.waitFor(() => expect([say('What is this?'), say('no')]).toEqual([false, true]));
   await vi.waitFor(() => expect(platform.cardResults).toEqual(['deny']));
 
   const third = request();
-  await vi.waitFor(() => expect(platform.finals).toHaveLength(3));
+  await vi.waitFor(() => expect(sentCards()).toHaveLength(3));
   const answer = { kind: 'approval', toolUseId: third, approved: true } as const;
   // The card can still be on its way when the window answers.
   chat.asUser(() => approvals.respond(answer));
   await vi.waitFor(() => expect(platform.cardResults).toEqual(['deny', 'allow']));
   expect(press(`card:${third}`, 'ann')).toBe(false);
+});
+
+test('the answer of the agent goes on below that of the user', async () => {
+  const { request, say, asked, platform, end } = await openAskingTurn();
+  await vi.waitFor(() => expect(platform.updates).not.toEqual([]), { timeout: 5000 });
+  request();
+  await asked('rm -r build');
+  say('yes');
+  end();
+  await asked(/^Done\.$/);
+  const [, before, after] = platform.finals;
+  expect(platform.texts.slice(1)).toEqual(['Wait.', 'Done.']);
+  expect(before?.logicalMessageId).toBe(platform.updates[0]?.lane);
+  expect(after?.logicalMessageId).not.toBe(before?.logicalMessageId);
 });
 
 test("the agent's questions are answered by number or in words", async () => {

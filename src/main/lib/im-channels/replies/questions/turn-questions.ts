@@ -10,6 +10,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { RecentResults } from '../../framework/platform-adapter/recent-results.ts';
+import type { LiveReplies } from '../live-replies.ts';
 import type { ReplyDispatcher } from '../reply-dispatcher.ts';
 import type { ReplyWatch } from '../reply-watch.ts';
 import { readBudgetChoice, readChoices, readDecision } from './answer-words.ts';
@@ -20,6 +21,7 @@ import { formatCommandIntent, formatQuestion, formatToolBudgetPrompt } from './q
 interface Deps {
   bridge: ImPermissionBridge;
   dispatcher: Pick<ReplyDispatcher, 'getWatch'>;
+  live: Pick<LiveReplies, 'continueBelow'>;
   interactions: Pick<DefaultRuntimeInteractionCoordinator, 'onChanged' | 'onSettled' | 'snapshot'>;
   approvals: Pick<PendingApprovals, 'respond'>;
   /** Says in a few sentences how a turn with many tool calls gets on, or returns "". */
@@ -165,6 +167,7 @@ export class TurnQuestions {
     for (;;) {
       const answer = await bridge.askText(conversation, prompt);
       if (answer === undefined) return;
+      this.#continueBelow(conversation);
       const choice = readBudgetChoice(answer);
       if (choice) {
         approvals.respond({ kind: 'budget', toolUseId, choice }, channelId);
@@ -183,6 +186,14 @@ export class TurnQuestions {
     while (answer === '') {
       answer = await this.#deps.bridge.askText(conversation, t('channels.permission.askAgain'));
     }
+    if (answer !== undefined) this.#continueBelow(conversation);
     return answer;
+  }
+
+  /** Whoever has answered looks for the result below. */
+  #continueBelow({ subChatId }: AskedConversation): void {
+    const { dispatcher, live } = this.#deps;
+    const watch = dispatcher.getWatch(subChatId);
+    if (watch) live.continueBelow(watch);
   }
 }

@@ -2,15 +2,21 @@ import * as z from 'zod';
 
 const text = z.string().catch('');
 
+/** Slack sets some fields to null, such as the name of a file that has none. */
+const optionalText = z.string().optional().catch(undefined);
+
 const fileSchema = z.object({
   id: z.string(),
-  name: z.string().optional(),
-  mimetype: z.string().optional(),
-  size: z.number().optional(),
-  url_private_download: z.string().optional(),
-  url_private: z.string().optional(),
+  name: optionalText,
+  mimetype: optionalText,
+  size: z.number().optional().catch(undefined),
+  url_private_download: optionalText,
+  url_private: optionalText,
 });
 export type SlackFile = z.infer<typeof fileSchema>;
+
+/** A message that the user has forwarded, if `is_share` is set. */
+const attachmentSchema = z.object({ is_share: z.unknown().optional(), author_name: text, text });
 
 const messageSchema = z.object({
   type: z.literal('message'),
@@ -23,6 +29,7 @@ const messageSchema = z.object({
   ts: z.string(),
   thread_ts: z.string().optional(),
   files: z.array(fileSchema).catch([]).default([]),
+  attachments: z.array(attachmentSchema).catch([]).default([]),
 });
 export type SlackMessage = z.infer<typeof messageSchema>;
 

@@ -21,7 +21,7 @@ export interface SlackBot {
 
 /** What a user has written, sent with a command or chosen with a button. */
 export type WrittenMessage = Pick<SlackMessage, 'channel' | 'user' | 'text' | 'ts' | 'thread_ts'> &
-  Partial<Pick<SlackMessage, 'channel_type' | 'files'>>;
+  Partial<Pick<SlackMessage, 'channel_type' | 'files' | 'attachments'>>;
 
 /** Turns Slack's messages into those that the agent reads. */
 export class SlackMessageReader {
@@ -42,11 +42,16 @@ export class SlackMessageReader {
     const isDirect = type === 'im' || channel.startsWith('D');
     const threadTs = message.thread_ts ?? (isThreaded(message) ? ts : undefined);
     const resolveName = (id: string) => resolveSlackUserName(this.#client, id, log);
-    const [name, conversationName, { text, mentions }, files] = await Promise.all([
+    const forwarded = (message.attachments ?? []).filter((it) => it.is_share === true && it.text);
+    const [name, conversationName, { text, mentions }, files, ...quotes] = await Promise.all([
       resolveName(user),
       resolveSlackChannelName(this.#client, channel, log),
       readMessageText(message.text, botUserId, resolveName),
       this.#download(message.files ?? []),
+      ...forwarded.map(async ({ author_name: author, text: raw }) => {
+        const quote = await readMessageText(raw, botUserId, resolveName);
+        return t('channels.weixin.quotedMessage', { quote: `${author}: ${quote.text}` });
+      }),
     ]);
     const replyContext: SlackReplyContext = {
       teamId,
@@ -61,7 +66,8 @@ export class SlackMessageReader {
       conversationName:
         isThreaded(message) && conversationName ? `#${conversationName}` : conversationName,
       sender: { id: user, name },
-      content: toContent(text, files),
+      content: toContent([...quotes, text].filter(Boolean).join('\n'), files),
+      ownText: text,
       messageId: toMessageId(message),
       timestamp: Math.round(Number(ts) * 1000) || Date.now(),
       replyContext,

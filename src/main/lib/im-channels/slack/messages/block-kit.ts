@@ -1,4 +1,5 @@
 import type { ActionsBlock, Button, SectionBlock } from '@slack/web-api';
+import { cutText } from '#shared/cut-text.ts';
 import { splitMrkdwn, toSlackMrkdwn } from './mrkdwn.ts';
 
 /** Slack accepts no more in the text of one section. */
@@ -45,7 +46,7 @@ function toSections(markdown: string): SectionBlock[] {
 }
 
 function toButton(label: string, target: string | undefined, index: number): Button {
-  const text = { type: 'plain_text', text: label.slice(0, buttonTextLimit), emoji: true } as const;
+  const text = { type: 'plain_text', text: cutText(label, buttonTextLimit), emoji: true } as const;
   const base = { type: 'button', text, action_id: `${replyActionId}:${index}` } as const;
   return /^https?:\/\//.test(target ?? '')
     ? { ...base, action_id: `link:${index}`, url: target }

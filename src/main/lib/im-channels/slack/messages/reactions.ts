@@ -44,6 +44,8 @@ interface Outcome {
   outcome?: string;
   /** The message that was answered, if it is known. */
   answeredTs?: string;
+  /** Whether a turn has answered it. Turns take the messages of a conversation in their order. */
+  isTurn?: boolean;
   /** Whether the answer arrived. Otherwise it may be sent again, and the reaction changes with it. */
   isDelivered?: boolean;
 }
@@ -70,13 +72,18 @@ export class RequestReactions {
     this.#marked.set(conversationId, { channel, ts, marks: [SLACK_EMOJI_IN_PROGRESS], changed });
   }
 
-  /** Does nothing if another message than the marked one was answered, for example a command. */
+  /**
+   * Does nothing if another message than the marked one was answered, for example a command. A turn that has answered
+   * a later message shows that the marked one gets no answer, for example because its sender was not allowed yet.
+   */
   async end(
     conversationId: string,
-    { outcome, answeredTs, isDelivered = true }: Outcome = {},
+    { outcome, answeredTs, isTurn = false, isDelivered = true }: Outcome = {},
   ): Promise<void> {
     const message = this.#marked.get(conversationId);
-    if (!message || (answeredTs && answeredTs !== message.ts)) return;
+    if (!message) return;
+    const isOther = answeredTs !== undefined && answeredTs !== message.ts;
+    if (isOther && !(isTurn && answeredTs > message.ts)) return;
     const { channel, ts, marks, changed } = message;
     if (isDelivered) this.#marked.delete(conversationId);
     else if (outcome) message.marks = [...marks, outcome];

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { WebClient } from '@slack/web-api';
+import { cutText } from '#shared/cut-text.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { ReplyFiles } from '../../framework/platform-adapter/reply-files.ts';
 import { type PartResult, SplitReply } from '../../framework/platform-adapter/split-reply.ts';
@@ -70,7 +71,7 @@ function toPartResult(result: SlackResult, known?: string): PartResult {
 
 function toContent(text: string) {
   const blocks = textToBlockKit(text);
-  const shown = blocks ? text.slice(0, notificationLimit) : text;
+  const shown = blocks ? cutText(text, notificationLimit) : text;
   return { text: shown.split('\n').map(escapeSlackMrkdwnLine).join('\n'), blocks };
 }
 

@@ -31,8 +31,7 @@ export class AnswerDelivery {
     const { command, config, target, request } = scope;
     const platformMessageId = await this.#answers.show({
       ...this.#describe(scope),
-      // The complete answer comes without leading space, and positions in both must agree.
-      text: command.text.trimStart(),
+      text: command.text,
       createCard: async () => {
         await this.#tools.finalizeCard(toolContext(scope));
         const options = { channelId: scope.channelId, request };

@@ -1,5 +1,5 @@
 import type { PlatformSendAcknowledgement } from '../../delivery-commands/runtime-delivery-command.ts';
-import { splitMessageText } from '../../framework/platform-adapter/split-message-text.ts';
+import { splitMarkdown } from '../../framework/platform-adapter/split-message-text.ts';
 import { defaultCardTemplateId } from '../cards/ai-card.ts';
 import { sendFinalViaAICard } from '../streaming-continuity/final-card.ts';
 import type { DeliveryScope } from './delivery-scope.ts';
@@ -29,7 +29,7 @@ export async function sendText(
   const { logicalMessageId } = command;
   const parts =
     scope.unsentParts.get(logicalMessageId) ??
-    splitMessageText(text, maxMessageBytes, (part) => Buffer.byteLength(part));
+    splitMarkdown(text, maxMessageBytes, (part) => Buffer.byteLength(part));
   let platformMessageId: string | undefined;
   for (const [index, part] of parts.entries()) {
     const result = await sendMarkdown(scope, part);

@@ -4,7 +4,7 @@ import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { convertPresentation } from '../../framework/platform-adapter/convert-presentation.ts';
 import { RecentResults } from '../../framework/platform-adapter/recent-results.ts';
-import { splitMessageText } from '../../framework/platform-adapter/split-message-text.ts';
+import { splitMarkdown } from '../../framework/platform-adapter/split-message-text.ts';
 import type { assertDeliverableFile } from '../../replies/deliverable-files.ts';
 import { failedOutcome, sentOutcome } from '../../replies/delivery-outcome.ts';
 import type {
@@ -188,7 +188,7 @@ export class WecomReplies {
 }
 
 function toPieces(text: string): string[] {
-  return splitMessageText(text, maxTextBytes, (piece) => Buffer.byteLength(piece));
+  return splitMarkdown(text, maxTextBytes, (piece) => Buffer.byteLength(piece));
 }
 
 function toReceipt(

@@ -1,9 +1,10 @@
 import { readFileSync } from 'node:fs';
-import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, rm } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import path from 'node:path';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { pathExists } from '#main/lib/system/path-exists.ts';
+import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import type { RunProgram } from '#main/lib/system/run-program.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { WhatsAppAddOnState } from '#shared/im-channels/whatsapp-set-up.ts';
@@ -124,7 +125,7 @@ export class WhatsAppAddOn {
     }
     resolveEntry(directory);
     const earlier = await this.#listVersions();
-    await rename(directory, target);
+    await renameWithRetry(directory, target);
     for (const version of earlier) {
       await rm(path.join(this.#deps.directory, version), { recursive: true, force: true });
     }

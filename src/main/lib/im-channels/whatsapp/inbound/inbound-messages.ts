@@ -79,16 +79,18 @@ export class WhatsAppInboundMessages {
     if (!remoteJid || !messageId || !message.message || !this.#isForUs(message, remoteJid)) {
       return undefined;
     }
-    const content = unwrapMessage(message.message, (it) =>
-      this.#deps.library.getMessageContentType(it),
-    );
+    const content = this.#unwrap(message.message);
     const isDirect = !isGroupJid(remoteJid);
     if (!isDirect && !this.#isAddressed(content)) return undefined;
     const media = await this.#download({ ...message, message: content }, socket);
-    const text = [this.#withoutOwnMention(extractMessageText(content)), ...media.notes]
-      .filter(Boolean)
-      .join('\n');
-    if (!text && media.files.length === 0) return undefined;
+    const ownText = this.#withoutOwnMention(extractMessageText(content));
+    const written = [ownText, ...media.notes].filter(Boolean);
+    if (written.length === 0 && media.files.length === 0) return undefined;
+    const quote = this.#readQuote(content);
+    const text = [
+      ...(quote ? [t('channels.weixin.quotedMessage', { quote })] : []),
+      ...written,
+    ].join('\n');
 
     const chat = isDirect ? await this.#resolve(remoteJid, key.remoteJidAlt) : { jid: remoteJid };
     const sender = isDirect
@@ -117,6 +119,7 @@ export class WhatsAppInboundMessages {
       conversationName: groupSubject,
       sender: { id: sender.jid, name: pushName || senderE164 || t('channels.whatsapp.user') },
       content: { text, ...(media.files.length > 0 && { media: media.files }) },
+      ownText,
       replyContext,
     });
   }
@@ -144,6 +147,18 @@ export class WhatsAppInboundMessages {
 
   #isSelf(jid: string): boolean {
     return this.#deps.getSelfJids().some((own) => normalizeJid(own) === normalizeJid(jid));
+  }
+
+  /** Returns the text of the message to which the user replies, which can be an old one or from somebody else. */
+  #readQuote(content: MessageContent): string {
+    const quoted = Object.values(content)
+      .map((part) => isRecord(part) && isRecord(part.contextInfo) && part.contextInfo.quotedMessage)
+      .find(isRecord);
+    return quoted ? extractMessageText(this.#unwrap(quoted)) : '';
+  }
+
+  #unwrap(message: MessageContent): MessageContent {
+    return unwrapMessage(message, (it) => this.#deps.library.getMessageContentType(it));
   }
 
   #withoutOwnMention(text: string): string {

@@ -3,7 +3,7 @@ import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { RecentResults } from '../../framework/platform-adapter/recent-results.ts';
 import { renderPortableRichText } from '../../framework/platform-adapter/render-rich-text.ts';
-import { splitMessageText } from '../../framework/platform-adapter/split-message-text.ts';
+import { splitMarkdown } from '../../framework/platform-adapter/split-message-text.ts';
 import type { assertDeliverableFile } from '../../replies/deliverable-files.ts';
 import type {
   DeliveryOutcome,
@@ -90,7 +90,7 @@ export class WhatsAppReplies {
     const { text, media } = toWhatsAppPayload(request.presentation);
     const route = this.#findRoute(request);
     const links = media.flatMap(({ source }) => (source.kind === 'remote' ? [source.url] : []));
-    const chunks = splitMessageText([text, ...links].filter(Boolean).join('\n'), chunkLimit);
+    const chunks = splitMarkdown([text, ...links].filter(Boolean).join('\n'), chunkLimit);
     const createPart = (id: string, send: (opts: SendOptions) => Promise<string>): ReplyPart => ({
       id,
       send: () => send({ messageId: createMessageId(idempotencyKey, id) }),
