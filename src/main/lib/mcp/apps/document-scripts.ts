@@ -32,11 +32,12 @@ export function injectAppWindowOpenCompat(html: string): string {
   return injectHtmlBootstrapScript(html, 'data-nuvikwork-window-open-compat', script);
 }
 
+// The lookahead takes each comment as a whole. Otherwise a document with many comments and no doctype would be tried
+// with every way to divide them, which takes forever.
+const upToDoctype = /^\uFEFF?\s*(?:(?=(<!--[^]*?-->\s*))\1)*<!doctype[^>]*>|^/i;
+
 /** The script goes after the doctype; before it, the document would render in quirks mode. */
 function injectHtmlBootstrapScript(html: string, attribute: string, script: string): string {
   const element = `<script ${attribute}>${script.replaceAll('</', '<\\/')}</script>`;
-  return html.replace(
-    /^\uFEFF?\s*(?:<!--[^]*?-->\s*)*<!doctype[^>]*>|^/i,
-    (start) => start + element,
-  );
+  return html.replace(upToDoctype, (start) => start + element);
 }

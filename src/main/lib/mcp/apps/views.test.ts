@@ -4,6 +4,7 @@ import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { startTestRuntime } from '../test/runtime.ts';
+import { injectMcpAppScripts } from './document-scripts.ts';
 import { McpAppDocumentServer } from './document-server.ts';
 import { FrameRoutes } from './frame-routes.ts';
 import { McpAppViews } from './mcp-app-views.ts';
@@ -81,6 +82,13 @@ test('serves a view on an origin of its own, until it is released', async () => 
   const late = await get(other.address);
   expect(late.status).toBe(502);
   expect(await late.text()).toContain('__mcpAppUnavailable');
+});
+
+test('a view may begin with any number of comments', () => {
+  const comments = '<!-- licence -->\n'.repeat(60);
+  expect(injectMcpAppScripts(`${comments}<p>Plums</p>`)).toMatch(/^<script /);
+  const start = `${comments}<!DOCTYPE html>`;
+  expect(injectMcpAppScripts(`${start}<p>Plums</p>`)).toContain(`${start}<script `);
 });
 
 test('lets a view call the tools that are meant for it, if the user agrees', async () => {

@@ -1,8 +1,10 @@
 import { readFile, truncate, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { installLocalIdentitySource } from '#main/auth/identity/scope.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import { silentLogger } from '#shared/logger.ts';
-import type { McpStatusSnapshot } from '#shared/mcp/status-snapshot.ts';
+import type { McpServerState, McpStatusSnapshot } from '#shared/mcp/status-snapshot.ts';
 import { buildZip } from '#main/lib/system/test/archives.ts';
 import { testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -16,6 +18,7 @@ import { selectApiKeyConnectorPackage } from './api-key-package.ts';
 import type { CliServerConfig } from './cli/cli-config.ts';
 import type { BuiltinServerDefinition, ConnectorMarket, ManagedCli } from './extensions.ts';
 import { type InventoryItem, trackInventorySnapshot } from './inventory.ts';
+import { StatusSubscriptions } from './status-subscriptions.ts';
 
 const remote = { url: 'https://crm.invalid/mcp', enabled: false };
 
@@ -40,6 +43,32 @@ it('publishes a snapshot after each change, until the identity leaves', async ()
   signInAs('bob');
   await service.createCustomMcpServer(testIdentityScope('bob'), 'other', remote);
   expect(seen).toHaveLength(count);
+});
+
+it('a subscription outlasts a pause of its identity, and then hears what it has missed', () => {
+  const scope = testIdentityScope();
+  const source = { requireScope: () => scope, waitForScope: async () => {} };
+  const active = { ...source, activeScope: scope, pausedScope: undefined };
+  const paused = { ...source, activeScope: undefined, pausedScope: scope };
+  onTestFinished(installLocalIdentitySource(active));
+  const [changed, identityChanged] = [new Emitter(), new Emitter()];
+  let servers: McpServerState[] = [];
+  const subscriptions = new StatusSubscriptions({
+    readServers: () => servers,
+    onChanged: changed.on,
+    onIdentityChanged: identityChanged.on,
+  });
+  const seen: number[] = [];
+  subscriptions.subscribe(scope, (snapshot) => seen.push(snapshot.servers.length));
+
+  const resume = installLocalIdentitySource(paused);
+  identityChanged.emit();
+  servers = [{ name: 'crm' } as McpServerState];
+  changed.emit();
+  expect(seen).toEqual([0]);
+  resume();
+  identityChanged.emit();
+  expect(seen).toEqual([0, 1]);
 });
 
 it('imports new connectors with their secrets, and repairs those that had lost them', async () => {

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { assertLocalIdentityScope, isIdentityPaused } from '#main/auth/identity/scope.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { McpServerState, McpStatusSnapshot } from '#shared/mcp/status-snapshot.ts';
@@ -77,7 +77,7 @@ export class StatusSubscriptions {
     if (this.#disposeSources) return;
     const disposals = [
       this.#deps.onChanged(this.notifySubscribers),
-      this.#deps.onIdentityChanged(() => void this.#closeStale()),
+      this.#deps.onIdentityChanged(this.notifySubscribers),
     ];
     this.#disposeSources = () => disposals.forEach((dispose) => dispose());
   }
@@ -96,16 +96,18 @@ export class StatusSubscriptions {
     this.#subscriptions.delete(subscription);
   }
 
-  /** Ends the subscriptions of identities that have left, and returns the others. */
+  /** Ends the subscriptions of identities that have left, and returns the others. Those of a paused one wait. */
   #closeStale(): Subscription[] {
-    for (const subscription of this.#subscriptions) {
+    const served = [...this.#subscriptions].filter(({ scope }) => !isIdentityPaused(scope));
+    return served.filter((subscription) => {
       try {
         assertLocalIdentityScope(subscription.scope);
+        return true;
       } catch {
         this.#close(subscription);
+        return false;
       }
-    }
-    return [...this.#subscriptions];
+    });
   }
 }
 

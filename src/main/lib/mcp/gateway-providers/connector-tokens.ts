@@ -7,7 +7,7 @@ import type { McpOAuthToken } from '../oauth/oauth-token.ts';
 
 interface Deps {
   store: Pick<IdentityConnectorConfigStore, 'byName' | 'getRuntimeConnector'>;
-  credentials: Pick<IdentityConnectorCredentials, 'get' | 'set' | 'delete'>;
+  credentials: Pick<IdentityConnectorCredentials, 'get' | 'set' | 'renew' | 'delete'>;
   getScope: () => LocalIdentityScope | undefined;
 }
 
@@ -32,6 +32,16 @@ export class ConnectorTokenStore {
     const { scope, record } = owner;
     const binding = tokenBindingOf(record.config);
     this.#deps.credentials.set(scope, record.connectorId, { ...token, binding });
+  }
+
+  /** Returns a function that replaces `token` unless it has changed, whoever is active by then. */
+  prepareRenewal(serverName: string, token: McpOAuthToken): (renewed: McpOAuthToken) => void {
+    const owner = this.#find(serverName);
+    return (renewed) => {
+      if (!owner) return;
+      const { scope, record } = owner;
+      this.#deps.credentials.renew(scope, record.connectorId, token, renewed);
+    };
   }
 
   remove(serverName: string): void {

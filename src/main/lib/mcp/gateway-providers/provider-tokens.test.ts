@@ -45,6 +45,10 @@ function createTokens(tokenRefreshMode: GatewayConfig['tokenRefreshMode'] = 'ref
       get: () => stored.get(user!),
       set: (_name, value) => void stored.set(user!, value),
       remove: () => void stored.delete(user!),
+      prepareRenewal: () => {
+        const owner = user!;
+        return (renewed) => void stored.set(owner, renewed);
+      },
     },
     refresh: () => refresh(),
     log,
@@ -77,6 +81,8 @@ test('a provider token is handed out only to the user who has obtained it', asyn
   });
   expect(await read()).toEqual({});
   expect(stored.has('ben')).toBe(false);
+  // The provider accepts only the new refresh token when the first user returns.
+  expect(stored.get('ana')).toMatchObject({ accessToken: 'renewed' });
 });
 
 test('a late failure does not remove a newer authorization', async () => {

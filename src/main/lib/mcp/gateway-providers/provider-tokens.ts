@@ -31,6 +31,11 @@ interface Deps {
     get: (serverName: string) => McpOAuthToken | undefined;
     set: (serverName: string, token: McpOAuthToken) => void;
     remove: (serverName: string) => void | Promise<void>;
+    /**
+     * Returns a function that replaces `token` for the current user, also if that user has left meanwhile: the
+     * provider has already invalidated the old refresh token, so the new one must not be lost.
+     */
+    prepareRenewal: (serverName: string, token: McpOAuthToken) => (renewed: McpOAuthToken) => void;
   };
   refresh: (token: McpOAuthToken, serverName: string) => Promise<McpOAuthToken>;
   log: CategoryLogger;
@@ -169,12 +174,16 @@ export class GatewayProviderTokens {
     userId: string,
     token: McpOAuthToken,
   ): Promise<AccessTokenResult> {
-    const { refresh, getUserId, log } = this.#deps;
+    const { refresh, getUserId, store, log } = this.#deps;
     const snapshot = this.authorizationSnapshot(serverName, userId, token);
+    const renew = store.prepareRenewal(serverName, token);
     try {
       const renewed = await refresh(token, serverName);
       // The user may have signed out, or signed in again, while the request was under way.
-      if (getUserId() !== userId) return missingToken;
+      if (getUserId() !== userId) {
+        renew(renewed);
+        return missingToken;
+      }
       if (!this.isAuthorizationCurrent(snapshot)) {
         const { accessToken } = this.#read(serverName, userId) ?? {};
         return accessToken ? { accessToken } : missingToken;

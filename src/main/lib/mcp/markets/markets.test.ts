@@ -77,6 +77,36 @@ test('a local connector starts with the values that the user has filled in', asy
   });
 });
 
+test('a value that cannot be sent stops only its own connector', async () => {
+  const { markets, asUser, service, scope, runtime, waitFor } = await startTestMarkets(
+    await startTestBackend(),
+  );
+  const install = (name: string, options = {}) =>
+    asUser(() => markets.installs.installMarketServer(name, 'market', undefined, options));
+  await expect(install('github', { parameters: { api_key: '密钥' } })).rejects.toThrow(
+    'MCP_MARKET_KEY_INVALID_VALUE',
+  );
+  await install('github');
+  // Earlier releases have stored such keys.
+  runtime.identityConnectorConfigOwner.mutateSync(scope!, ({ connectors }) => {
+    connectors[0]!.config._parameters = { api_key: '密钥' };
+  });
+  const resolvedDefinition: MarketServer = {
+    id: 'site',
+    name: 'Site',
+    marketId: 'market-site',
+    marketItemId: 'site',
+    defaultEnabled: false,
+    defaultConfig: { type: 'http', url: 'https://${SITE}.example/mcp', _source: 'custom' },
+    parameters: [{ key: 'SITE', required: true }],
+  };
+  await install('site', { resolvedDefinition, parameters: { SITE: 'my site' } });
+  await service.createCustomMcpServer(scope!, 'echo', echoProgram());
+  await waitFor('echo', 'connected');
+  await waitFor('site', 'failed');
+  await waitFor('github', 'needs-setup');
+});
+
 test('nothing is installed under a taken name, as another resource, or for another identity', async () => {
   const { markets, asUser, backend, service, scope, signInAs } = await startTestMarkets(
     await startTestBackend(),

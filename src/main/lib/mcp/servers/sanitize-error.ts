@@ -68,13 +68,11 @@ function listSecrets(config: StoredServerConfig): string[] {
   const values = Object.values((config.url === undefined ? config.env : config.headers) ?? {});
   values.push(...Object.values(config._parameters ?? {}));
   if (config.url !== undefined) {
-    const { password, searchParams } = new URL(config.url);
     // A server may quote a token without the "Bearer" in front of it.
-    values.push(
-      password,
-      ...searchParams.values(),
-      ...values.map((text) => text.split(' ').at(-1)!),
-    );
+    values.push(...values.map((text) => text.split(' ').at(-1)!));
+    // A value that the user has filled in can make the address invalid.
+    const url = URL.parse(config.url);
+    if (url) values.push(url.password, ...url.searchParams.values());
   }
   return values
     .filter(({ length }) => length >= minSecretLength)

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { retryFileOperationSync } from '#main/lib/system/retry-file-operation.ts';
 
 /**
  * Replaces a private file atomically. It is synchronous so that nothing in this process can come between the
@@ -17,7 +18,7 @@ export function replaceFileSync(
   try {
     writeFileSync(temporary, data, { flag: 'wx', mode: 0o600, flush: true });
     beforeRename?.();
-    renameSync(temporary, file);
+    retryFileOperationSync(() => renameSync(temporary, file));
   } finally {
     rmSync(temporary, { force: true });
   }

@@ -19,12 +19,22 @@ export function getMarketServerParameters(config: StoredServerConfig): MarketPar
   );
 }
 
-/** Returns whether the connector still lacks a value that it cannot work without. */
+/** Returns whether the connector still lacks a value that it cannot work without, or has one that cannot be sent. */
 export function lacksMarketParameters(config: StoredServerConfig): boolean {
+  if (isMarketApiKeyEntry(config)) return !hasUsableApiKeys(config);
   const { _parameters: values = {} } = config;
   return getMarketServerParameters(config).some(
     ({ key, required }) => required && !(Object.hasOwn(values, key) && values[key]!.trim()),
   );
+}
+
+function hasUsableApiKeys(config: StoredServerConfig): boolean {
+  try {
+    buildMarketApiKeyHeaders(config);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /**

@@ -1,9 +1,10 @@
-import { chmod, mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { ResourceDownloadFailure } from '#main/lib/observability/resource-download-failure.ts';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
+import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
@@ -112,7 +113,7 @@ export class CliBundleStore {
       if (program) await chmod(program, 0o755);
       const target = this.#pathOf(sha256);
       await rm(target, { recursive: true, force: true });
-      await rename(content, target);
+      await renameWithRetry(content, target);
       return { root: path.join(target, path.relative(content, root)), manifest };
     } finally {
       await rm(staging, { recursive: true, force: true });

@@ -98,6 +98,8 @@ export class MarketInstalls {
       parameters: options.parameters,
       organizationId: this.#deps.organizationId(),
     });
+    // Throws if the values cannot be sent.
+    if (entry._parameters && isMarketApiKeyEntry(entry)) buildMarketApiKeyHeaders(entry);
     // Another request may have installed the connector while its definition was loading.
     const document = await customConfig.readCustomMcpConfig();
     if (isInstalled(document)) return alreadyInstalled;
