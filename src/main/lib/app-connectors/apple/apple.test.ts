@@ -60,6 +60,8 @@ test('writes reminders exactly as they were given, to the right list', async () 
   expect(lists.Reminders).toMatchObject([{ name: hostile.trim(), body: hostile }]);
   await call('create_reminder', { name: 'Pay', dueDate: '2026-03-01', priority: 1 });
   expect(new Date(lists.Reminders![1]!.dueDate as Date).getHours()).toBe(0);
+  // In universal time, it would often be another day.
+  expect(await call('get_reminder', { name: 'Pay' })).toContain('"dueDate": "2026-03-01T00:00:00"');
 
   const target = { name: hostile, listName: 'Work' };
   await call('complete_reminder', target);

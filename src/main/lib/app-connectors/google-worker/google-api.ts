@@ -2,6 +2,7 @@ import type { delay } from '#shared/async/abort.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { sendWithThrottling } from '../worker-kit/retry-after.ts';
+import { reportWhileWaiting } from '../worker-kit/transfer-progress.ts';
 import type { WorkerToolCall } from '../worker-kit/worker-tool.ts';
 import type { GoogleAuth } from './auth/google-auth.ts';
 import { describeFetchErrorCause, type WorkerFetch } from './auth/token-endpoint.ts';
@@ -104,7 +105,8 @@ export class GoogleApi {
   async json<Answer>(url: string, failure: string, request?: GoogleRequest): Promise<Answer> {
     const response = await this.send(url, request);
     await assertSuccess(response, failure);
-    return (await response.json()) as Answer;
+    const read = async (): Promise<Answer> => (await response.json()) as Answer;
+    return request?.isTransfer ? reportWhileWaiting(this.reportProgress, read) : read();
   }
 
   async #sendOnce(url: string, token: string, request: GoogleRequest): Promise<Response> {
@@ -122,13 +124,17 @@ export class GoogleApi {
         ? signal
         : AbortSignal.any([signal, AbortSignal.timeout(requestTimeoutMs)]),
     };
+    const send = (): Promise<Response> => this.#deps.fetch(url, options);
     try {
-      return await this.#deps.fetch(url, options);
+      return await (isTransfer ? reportWhileWaiting(this.reportProgress, send) : send());
     } catch (error) {
       signal.throwIfAborted();
       const cause = describeFetchErrorCause(error);
       const reason = cause ? `${errorMessage(error)} [cause: ${cause}]` : errorMessage(error);
-      throw new Error(`Google could not be reached: ${reason}`, { cause: error });
+      // A mail may have left although its answer was lost.
+      const isChange = method !== undefined && method !== 'GET';
+      const advice = isChange ? '. Check whether it took effect before you repeat it' : '';
+      throw new Error(`Google could not be reached: ${reason}${advice}`, { cause: error });
     }
   }
 

@@ -1,4 +1,5 @@
 import { StdioServerTransport } from '@modelcontextprotocol/server/stdio';
+import { followTimeZone } from '#main/lib/system/time-zone.ts';
 import { createStderrLogger } from '../worker-kit/stderr-logger.ts';
 import { googleOriginVariable, resolveGoogleEndpoints } from './endpoints.ts';
 import { createGoogleWorker } from './google-worker.ts';
@@ -7,6 +8,7 @@ import { createGoogleWorker } from './google-worker.ts';
 async function startGoogleConnectorWorker(): Promise<void> {
   const log = createStderrLogger('google-connector');
   log.info('Starting Google connector worker');
+  followTimeZone();
   const endpoints = resolveGoogleEndpoints(process.env[googleOriginVariable]);
   const worker = createGoogleWorker({ endpoints, log });
   const stop = (): void => {

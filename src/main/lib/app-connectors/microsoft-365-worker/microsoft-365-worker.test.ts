@@ -267,7 +267,7 @@ it('books a meeting with people and repeats it', async () => {
   const call = { tool: 'ms_calendar_create_event', arguments: meeting };
   expect(await worker.callInternal(workerTools.DESCRIBE_CALL, call)).toMatchObject({
     recipients: meeting.attendees,
-    content: '2026-12-28 09:30 – 2026-12-28 10:00',
+    content: '2026-12-28 09:30 – 2026-12-28 10:00\nRepeats: weekly, interval 1 on monday, 3 times',
   });
   const text = await callOk(call.tool, meeting);
   expect(text).toContain('the invitations were sent');
@@ -281,6 +281,17 @@ it('books a meeting with people and repeats it', async () => {
     },
   } satisfies Event);
   expect(await callOk('ms_calendar_list_events')).toContain('预算会议');
+
+  // Where the colleagues are, it is Monday already.
+  await callOk(call.tool, {
+    ...meeting,
+    start: '2026-12-28T00:30+14:00',
+    end: '2026-12-28T01:00+14:00',
+  });
+  expect(standIn.graph.events[1]?.recurrence).toMatchObject({
+    pattern: { daysOfWeek: ['sunday'] },
+    range: { startDate: '2026-12-27' },
+  });
 });
 
 it('finds the time that is free for everybody whose calendar can be read', async () => {

@@ -174,6 +174,15 @@ it('fails the call of a worker that ends or hangs, and starts it again with the 
     expect(countStarts()).toBe(3);
   }));
 
+it('notices that the service has ended the sign-in', () =>
+  asAnn(async () => {
+    const { connector, provider } = await openSignedIn();
+    await provider.callInternalTool('internal_logout');
+    expect(connector.getStatus().authState).toBe('connected');
+    connector.checkSignIn();
+    await eventually(() => connector.getStatus().authState).toBe('disconnected');
+  }));
+
 it('leaves nothing behind when the user signs out while the worker starts', () =>
   asAnn(async () => {
     const { open, connector, credentials } = await openSignedIn();
@@ -237,6 +246,15 @@ it('shows recipients and content before something is sent', () =>
     expect(asked).toEqual([
       { title: 'Send this through Google?', subject: 'To: bob@example.com\n\nHello' },
     ]);
+    // Somebody changes the draft while the question is open.
+    const answers = [() => callTool('mail_send').then(() => true), async () => true];
+    const ask: typeof call.ask = async ({ surfaceDetails }) => {
+      asked.push(surfaceDetails);
+      return answers.shift()!();
+    };
+    expect(await registry.resolve(nameOf('mail_send'))?.({}, { ...call, ask })).toBe(true);
+    const subjects = asked.splice(1).map(({ subject }) => subject);
+    expect(subjects).toEqual(['To: bob@example.com\n\nHello', 'To: bob@example.com\n\nNext']);
     // A draft tells nobody anything, unless it takes a file along.
     expect(await registry.resolve(nameOf('mail_draft'))?.({}, call)).toBe('ordinary');
     expect(await registry.resolve(nameOf('mail_draft'))?.({ files: ['/a'] }, call)).toBe(false);

@@ -239,9 +239,16 @@ export class AccountConnector {
     if (!isEnabled || this.readPreference().authState !== 'connected') return;
     await this.ensureServerReady();
     // Without a network this takes long, and the connectors that start next must not wait for it.
+    this.checkSignIn();
+  }
+
+  /** Finds out in the background whether the service still accepts the sign-in, which it may end at any time. */
+  checkSignIn(): void {
+    const { provider, label, log } = this.deps;
+    if (!provider.isRegistered(requireChatIdentityScope())) return;
+    if (this.getStatus().authState !== 'connected') return;
     this.refreshAuthState().catch((error: unknown) => {
-      const data = { error: errorMessage(error) };
-      this.deps.log.warn(`Failed to check the ${this.deps.label} sign-in`, data);
+      log.warn(`Failed to check the ${label} sign-in`, { error: errorMessage(error) });
     });
   }
 

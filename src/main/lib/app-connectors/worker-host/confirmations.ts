@@ -79,27 +79,43 @@ function createHandler(
     if (tool.effect === 'read' && isFree) return true;
     if (files.length === 0 && !needsConfirmation(tool)) return 'ordinary';
     const scope = requireChatIdentityScope();
-    // The worker may have ended with the call before.
-    if (provider.isRegistered(scope)) await provider.ensureReady(scope);
-    const described: CallDescription & { success?: boolean } = await provider.callInternalTool(
-      workerTools.DESCRIBE_CALL,
-      { tool: name, arguments: input },
-      { signal },
-    );
-    const { recipients = [], titles = [], content, attachments = [], success } = described;
-    const isPrivate = success !== false && recipients.length === 0;
-    if (tool.isPrivateWithoutRecipients && isPrivate) return 'ordinary';
-    const lines = [
-      recipients.length > 0 && `${t('accounts.confirm.recipients')}: ${recipients.join(', ')}`,
-      ...titles,
-      content && `\n${content}`,
-      attachments.length > 0 && `\n${t('accounts.confirm.attachments')}: ${attachments.join(', ')}`,
-      files.length > 0 && `\n${t('accounts.confirm.files')}:\n${files.join('\n')}`,
-    ];
-    const subject = lines.filter(Boolean).join('\n').trim() || JSON.stringify(input, null, 2);
+    const describe = async (): Promise<{
+      subject: string;
+      isPrivate?: boolean;
+      failed?: boolean;
+    }> => {
+      // The worker may have ended with the call before.
+      if (provider.isRegistered(scope)) await provider.ensureReady(scope);
+      const described: CallDescription & { success?: boolean } = await provider.callInternalTool(
+        workerTools.DESCRIBE_CALL,
+        { tool: name, arguments: input },
+        { signal },
+      );
+      const { recipients = [], titles = [], content, attachments = [], success } = described;
+      const failed = success === false;
+      const isPrivate = tool.isPrivateWithoutRecipients && !failed && recipients.length === 0;
+      const lines = [
+        recipients.length > 0 && `${t('accounts.confirm.recipients')}: ${recipients.join(', ')}`,
+        ...titles,
+        content && `\n${content}`,
+        attachments.length > 0 &&
+          `\n${t('accounts.confirm.attachments')}: ${attachments.join(', ')}`,
+        files.length > 0 && `\n${t('accounts.confirm.files')}:\n${files.join('\n')}`,
+      ];
+      const text = lines.filter(Boolean).join('\n').trim();
+      return { subject: text || JSON.stringify(input, null, 2), isPrivate, failed };
+    };
     const effect = tool.effect === 'read' ? 'write' : tool.effect;
     const title = t(`accounts.confirm.${effect}`, { service: label });
-    return ask({ surfaceDetails: { title, subject } });
+    for (let shown = await describe(); ;) {
+      const { subject, isPrivate } = shown;
+      if (isPrivate) return 'ordinary';
+      if (!(await ask({ surfaceDetails: { title, subject } }))) return false;
+      // A draft or an event may have changed while the question was open.
+      const current = await describe();
+      if (current.failed || current.subject === subject) return true;
+      shown = current;
+    }
   };
 }
 

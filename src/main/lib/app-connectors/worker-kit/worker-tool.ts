@@ -30,8 +30,11 @@ export function createWorkerServer(name: string, tools: readonly WorkerTool[]): 
     const config = { description, inputSchema: input, annotations };
     server.registerTool(toolName, config, async (value, { mcpReq }) => {
       const progressToken = mcpReq._meta?.progressToken;
-      const reportProgress = (progress: number): void => {
+      let progress = 0;
+      const reportProgress = (bytes: number): void => {
         if (progressToken === undefined) return;
+        // The protocol wants each number to be higher than the last.
+        progress = Math.max(bytes, progress + 1);
         const params = { progressToken, progress };
         mcpReq.notify({ method: 'notifications/progress', params }).catch(() => {});
       };

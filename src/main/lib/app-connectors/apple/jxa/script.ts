@@ -21,10 +21,14 @@ export function joinScripts(scripts: readonly JxaScript[]): JxaScript {
   return new JxaScript(scripts.map(({ text }) => text).join('\n'));
 }
 
-/** Returns the script that prints the JSON text of what `body` returns. */
+/** Returns the script that prints the JSON text of what `body` returns, with dates in local time. */
 export function printResult(body: JxaScript): string {
   return `(() => {
 const read = (getValue) => { try { return getValue() ?? null; } catch { return null; } };
+Date.prototype.toJSON = function () {
+  if (Number.isNaN(this.getTime())) return null;
+  return new Date(this.getTime() - this.getTimezoneOffset() * 60000).toISOString().slice(0, 19);
+};
 return JSON.stringify((() => {
 ${body.text}
 })());

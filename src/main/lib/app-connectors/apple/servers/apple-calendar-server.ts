@@ -152,25 +152,28 @@ function listEvents(range: {
 ${describeEvent}
 const range = { _and: [
   { startDate: { _lessThanEquals: new Date(${toMoment(range.endDate, { isEnd: true })}) } },
-  { endDate: { _greaterThanEquals: new Date(${toMoment(range.startDate)}) } },
+  { endDate: { _greaterThan: new Date(${toMoment(range.startDate)}) } },
 ] };
 return calendars.flatMap((calendar) =>
   calendar.events.whose(range)().slice(0, ${MAX_EVENTS_PER_CALENDAR}).map((item) => describe(calendar, item)));`;
 }
 
-/** Finds the first event with that title which touches the day. */
+/** Finds the first event with that title on the day. One that ended at the midnight before is not on it. */
 function findEvent(wanted: {
   eventTitle: string;
   eventDate: string;
   calendarName?: string | undefined;
 }): JxaScript {
   const { eventTitle, eventDate, calendarName } = wanted;
-  const day = eventDate.slice(0, 10);
   return jxa`${selectCalendars(calendarName)}
+const dayStart = new Date(${toMoment(eventDate)});
+dayStart.setHours(0, 0, 0, 0);
+const dayEnd = new Date(dayStart);
+dayEnd.setHours(23, 59, 59);
 const filter = { _and: [
   { summary: ${eventTitle} },
-  { startDate: { _lessThanEquals: new Date(${toMoment(day, { isEnd: true })}) } },
-  { endDate: { _greaterThanEquals: new Date(${toMoment(day)}) } },
+  { startDate: { _lessThanEquals: dayEnd } },
+  { endDate: { _greaterThan: dayStart } },
 ] };
 let calendar, item;
 for (const candidate of calendars) {

@@ -6,6 +6,7 @@ import type { TurnSubmitter } from '#main/lib/chat-sessions/turns/turn-submitter
 import type { AgentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { setWorkspaceModeId } from '#main/lib/data/chats/sub-chat-sessions.ts';
 import { delay } from '#shared/async/abort.ts';
+import { cutText } from '#shared/cut-text.ts';
 import { canonicalJson } from '#shared/json.ts';
 import { DesktopControlError } from '../desktop-control-error.ts';
 import { type DesktopTask, type DesktopTaskView, isTerminal } from './desktop-task.ts';
@@ -143,7 +144,7 @@ export class DesktopTasks {
     const { localProjectId, directories } = await resolvePlace(input, assertCurrent);
     assertCurrent();
     const [cwd, ...others] = directories;
-    const name = prompt.replaceAll(/\s+/g, ' ').trim().slice(0, maxNameLength);
+    const name = cutText(prompt.replaceAll(/\s+/g, ' ').trim(), maxNameLength);
     const { subChatId } = await this.#deps.creation.createChat(
       { name, prompt, localProjectId, cwd },
       { checkBeforeInsert: assertCurrent },

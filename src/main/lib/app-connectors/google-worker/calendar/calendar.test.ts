@@ -45,10 +45,20 @@ test('books a meeting, finds it and deletes it', async () => {
   const found = await call('calendar_search_events', { q: '季度', maxResults: 1000 });
   expect(found.events).toMatchObject([{ id: event.id, summary: '季度会议' }]);
   expect(google.received(`GET ${events}`)[0]?.query.get('maxResults')).toBe('250');
+  // The last day is part of the search.
+  await call('calendar_search_events', { timeMin: '2026-12-28', timeMax: '2026-12-28' });
+  const day = google.received(`GET ${events}`)[1]?.query;
+  expect(day?.get('timeMin')).toBe('2026-12-27T16:00:00.000Z');
+  expect(day?.get('timeMax')).toBe('2026-12-28T16:00:00.000Z');
 
   // The emulator cannot read a single event.
   google.answer(`GET ${events}/${event.id}`, () => ({
-    body: { summary: '季度会议', start: { date: '2026-12-28' }, attendees: [{ email: 'b@x.y' }] },
+    body: {
+      summary: '季度会议',
+      start: { date: '2026-12-28' },
+      attendees: [{ email: 'b@x.y' }],
+      recurrence: ['RRULE:FREQ=WEEKLY'],
+    },
   }));
   const input = { eventId: event.id };
   const update = { ...input, start: '2026-12-29T09:00', end: '2026-12-29T10:00', summary: '月会' };
@@ -56,7 +66,7 @@ test('books a meeting, finds it and deletes it', async () => {
   expect(await control('DESCRIBE_CALL', question)).toEqual({
     recipients: ['b@x.y'],
     titles: ['季度会议 (2026-12-28)', '月会'],
-    content: '2026-12-29 09:00 – 2026-12-29 10:00',
+    content: '2026-12-29 09:00 – 2026-12-29 10:00\n\nRRULE:FREQ=WEEKLY',
   });
   expect(await call('calendar_delete_event', input)).toEqual({
     status: 'deleted',
@@ -99,7 +109,8 @@ test('changes only what is named, and keeps the answers of the other guests', as
 });
 
 test('finds the times in the working day at which everybody is free', async () => {
-  const { google, call } = await startTestWorker();
+  let now = Date.parse('2026-12-25T00:00:00Z');
+  const { google, call } = await startTestWorker({ now: () => now });
   google.answer('POST /calendar/v3/freeBusy', () => ({
     body: {
       calendars: {
@@ -128,6 +139,10 @@ test('finds the times in the working day at which everybody is free', async () =
     ],
     unknown: ['carl@else.where'],
   });
+  now = Date.parse('2026-12-29T01:20:00Z');
+  expect((await call('calendar_find_free_time', search)).free).toMatchObject([
+    { start: '2026-12-29T01:30:00.000Z', end: '2026-12-29T02:00:00.000Z' },
+  ]);
 });
 
 test("lists today's events in the zone that is asked for", async () => {

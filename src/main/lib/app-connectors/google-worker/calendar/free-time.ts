@@ -1,6 +1,13 @@
 import type { calendar_v3 as Calendar } from '@googleapis/calendar';
 import { type GoogleApi, toReply } from '../google-api.ts';
-import { addDays, dayOf, parseZonedTime, toInstant, weekdayOf } from './zoned-time.ts';
+import {
+  addDays,
+  dayOf,
+  parseZonedEnd,
+  parseZonedTime,
+  toInstant,
+  weekdayOf,
+} from './zoned-time.ts';
 
 export interface FreeTimeSearch {
   /** The people who have to attend, besides the user. */
@@ -21,15 +28,18 @@ interface Span {
 }
 
 const maxSlots = 20;
+const quarterMs = 15 * 60_000;
 /** Google answers for at most about three months at a time. */
 const maxDays = 62;
 
 /** Finds the times of the working day at which everybody is free. */
 export async function findFreeTime(google: GoogleApi, search: FreeTimeSearch): Promise<string> {
   const { attendees = [], timeMin, timeMax, durationMinutes, timeZone = google.timeZone } = search;
-  const start = parseZonedTime(timeMin, timeZone).getTime();
-  const end = parseZonedTime(timeMax, timeZone).getTime();
-  if (start >= end) throw new Error('timeMin must be earlier than timeMax');
+  // What is left of today begins at the next quarter of an hour.
+  const now = Math.ceil(google.now().getTime() / quarterMs) * quarterMs;
+  const start = Math.max(parseZonedTime(timeMin, timeZone).getTime(), now);
+  const end = parseZonedEnd(timeMax, timeZone).getTime();
+  if (start >= end) throw new Error('timeMax must be in the future and later than timeMin');
   if (end - start > maxDays * 24 * 60 * 60_000) {
     throw new Error(`Search at most ${maxDays} days at a time`);
   }

@@ -3,7 +3,7 @@ import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { clamp, type GoogleApi, toReply, withQuery } from '../google-api.ts';
 import { buildEventLink, toCalendarEventSummary, toSearchSummary } from './event-summary.ts';
-import { getDayBoundsInTimeZone, parseZonedTime } from './zoned-time.ts';
+import { getDayBoundsInTimeZone, parseZonedEnd, parseZonedTime } from './zoned-time.ts';
 
 const concurrentReads = 5;
 const maxBatchEvents = 20;
@@ -96,8 +96,8 @@ export async function searchCalendarEvents(
     orderBy: 'startTime',
     maxResults: clamp(maxResults, 1, 250),
     q: q || undefined,
-    timeMin: timeMin && toTimestamp(timeMin, google),
-    timeMax: timeMax && toTimestamp(timeMax, google),
+    timeMin: timeMin && toTimestamp(timeMin, google, parseZonedTime),
+    timeMax: timeMax && toTimestamp(timeMax, google, parseZonedEnd),
     pageToken,
   });
   const list = await google.json<Calendar.Schema$Events>(url, 'Calendar search error');
@@ -134,7 +134,7 @@ export function eventUrl(google: GoogleApi, eventId: string, calendarId?: string
 }
 
 /** Google refuses times without an offset. */
-function toTimestamp(text: string, { timeZone }: GoogleApi): string {
+function toTimestamp(text: string, { timeZone }: GoogleApi, parse: typeof parseZonedTime): string {
   const hasOffset = /T.*(?:Z|[+-]\d\d:?\d\d)$/i.test(text);
-  return hasOffset ? text : parseZonedTime(text, timeZone).toISOString();
+  return hasOffset ? text : parse(text, timeZone).toISOString();
 }

@@ -43,6 +43,12 @@ export function parseZonedTime(text: string, timeZone: string): Date {
   throw new Error(`Write the time as 2026-03-02T14:00 or the day as 2026-03-02, not "${text}"`);
 }
 
+/** Returns the end of a span that a text names. A day without a time belongs to the span. */
+export function parseZonedEnd(text: string, timeZone: string): Date {
+  const time = parseZonedTime(text, timeZone);
+  return /^\d{4}-\d\d-\d\d$/.test(text) ? toInstant(addDays(text, 1), 0, timeZone) : time;
+}
+
 /** Returns today's first moment and tomorrow's. */
 export function getDayBoundsInTimeZone(
   timeZone: string,

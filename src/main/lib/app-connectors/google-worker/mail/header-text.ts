@@ -1,5 +1,7 @@
 /** An encoded word has at most 75 characters, which leaves room for 45 bytes. */
 const maxEncodedBytes = 45;
+/** Mail servers may refuse a longer line. */
+const maxLineLength = 900;
 
 const isAscii = (text: string): boolean => /^[\x20-\x7e\t]*$/.test(text);
 
@@ -17,8 +19,10 @@ export function encodeHeaderText(text: string): string {
 
 /** Encodes the names in a list such as `Zoë <zoe@example.com>, bob@example.com`. Addresses stay as they are. */
 export function encodeAddresses(list: string): string {
-  if (isAscii(list)) return list;
-  return splitAddresses(list).map(encodeAddress).join(', ');
+  if (isAscii(list) && list.length < maxLineLength) return list;
+  const addresses = splitAddresses(list).map(encodeAddress);
+  const line = addresses.join(', ');
+  return line.length < maxLineLength ? line : addresses.join(',\r\n ');
 }
 
 function encodeAddress(address: string): string {

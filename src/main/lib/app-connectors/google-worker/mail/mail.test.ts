@@ -66,7 +66,31 @@ test('reads bodies in the character set that they are in', () => {
   });
   const gbk = Uint8Array.of(0xc4, 0xe3, 0xba, 0xc3);
   expect(readBodies(part(gbk)).plain).toBe('你好');
+  expect(readBodies(part(Buffer.from('\u001B$BF|K\\\u001B(B'))).plain).toBe('日本');
   expect(readBodies(part(Buffer.from('你好'))).plain).toBe('你好');
+});
+
+test('reads the whole text of a mail in several parts, and no attached mail', () => {
+  const text = (mimeType: string, content: string) => ({
+    mimeType,
+    body: { data: encode(content) },
+  });
+  const container = (mimeType: string, ...parts: Gmail.Schema$MessagePart[]) => ({
+    mimeType,
+    parts,
+  });
+  const read = (...parts: Gmail.Schema$MessagePart[]) =>
+    readBodies({ payload: container('multipart/mixed', ...parts) });
+  const [plain, html] = [text('text/plain', 'One'), text('text/html', '<p>Two</p>')];
+  const picture = { mimeType: 'image/png', filename: 'a.png', body: { attachmentId: 'a' } };
+  const both = container('multipart/alternative', plain, html);
+  expect(read(plain, picture, plain)).toEqual({ plain: 'One\nOne', html: '' });
+  expect(read(both, picture)).toEqual({ plain: 'One', html: '<p>Two</p>' });
+  // A mailing list adds its footer as plain text.
+  expect(read(html, plain)).toEqual({ plain: '', html: '<p>Two</p><pre>One</pre>' });
+  const blank = container('multipart/alternative', text('text/plain', '\r\n'), html);
+  expect(read(blank)).toEqual({ plain: '', html: '<p>Two</p>' });
+  expect(read(html, container('message/rfc822', plain))).toEqual({ plain: '', html: '<p>Two</p>' });
 });
 
 test('finds a mail, drafts an answer in its thread, changes the draft and sends it', async () => {
@@ -97,6 +121,7 @@ test('finds a mail, drafts an answer in its thread, changes the draft and sends 
     raw: string;
   };
   expect(decode(updated.raw)).toContain('In-Reply-To: <report@example.com>');
+  expect(decode(updated.raw)).toMatch(/^From: .*ann@example\.com/);
 });
 
 test('sends and forwards attachments, and saves them', async () => {
@@ -136,6 +161,18 @@ test('sends and forwards attachments, and saves them', async () => {
     filename: 'attachment',
     mime_type: 'application/octet-stream',
   });
+});
+
+test('sends to many people without a line that servers refuse', async () => {
+  const { google, call } = await startTestWorker();
+  const people = Array.from({ length: 80 }, (_, index) => `colleague-${index}@example.com`);
+  const to = people.join(', ');
+  const { messageId } = await call('gmail_send_email', { to, subject: 'News', body: 'Hello' });
+  const [sent] = google.received(`POST ${base}/messages/send`);
+  const lines = decode(String(sent?.body.raw)).split('\r\n');
+  expect(Math.max(...lines.map(({ length }) => length))).toBeLessThan(998);
+  const read = await call('gmail_read_message', { messageId });
+  expect(read.to.split(/,\s*/)).toEqual(people);
 });
 
 test('uploads a large message as a file', async () => {
@@ -179,9 +216,22 @@ test('reads many messages and threads, and reports those that fail on their own'
   google.answer(`GET ${base}/threads/t2`, () => ({ status: 500 }));
   const { threads } = await call('gmail_read_threads', { thread_ids: ['t1', 't2'] });
   expect(threads[0].messages.map(({ body }: { body: string }) => body.length)).toEqual([2000, 0]);
+  expect(threads[0].messages[1].htmlText).toHaveLength(2000);
   expect(threads[1].messages).toEqual([{ error: 'HTTP 500' }]);
   const thread = await call('gmail_read_thread', { threadId: 't1' });
   expect(thread.messages[1].body).toHaveLength(5000);
+});
+
+test('shows a part of every message of a long thread', async () => {
+  const { google, call } = await startTestWorker();
+  const payload = { mimeType: 'text/plain', body: { data: encode('x'.repeat(30_000)) } };
+  const messages = Array.from({ length: 60 }, (_, index) => ({ id: `m${index}`, payload }));
+  google.answer(`GET ${base}/threads/long`, () => ({ body: { messages } }));
+  const thread = await call('gmail_read_thread', { threadId: 'long' });
+  expect(thread.messages.at(-1)).toMatchObject({
+    id: 'm59',
+    body: expect.stringMatching(/^x{1000}\n\[Cut at character 1000 of 30000\]$/),
+  });
 });
 
 test('leaves out what only a browser needs', () => {
@@ -229,6 +279,9 @@ test('changes labels, and asks Google for nothing if there is nothing to change'
   await expect(call('gmail_change_labels', { message_ids, add_label_ids: [] })).rejects.toThrow(
     'At least one of add_label_ids or remove_label_ids must be a non-empty array',
   );
+  await expect(
+    call('gmail_change_labels', { message_ids, add_label_ids: ['TRASH'] }),
+  ).rejects.toThrow('Use gmail_trash');
   expect(google.requests).toEqual([]);
   await call('gmail_change_labels', { message_ids, remove_label_ids: ['UNREAD'] });
   await call('gmail_mark', { messageIds: message_ids, as: 'starred' });

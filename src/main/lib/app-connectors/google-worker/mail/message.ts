@@ -1,4 +1,5 @@
 import type { gmail_v1 as Gmail } from '@googleapis/gmail';
+import { escapeHtml } from '#shared/escape-html.ts';
 import { htmlToText } from '#shared/html-text.ts';
 import { compactHtml } from './compact-html.ts';
 import { decodeAddresses, decodeHeaderText, decodeText } from './header-text.ts';
@@ -11,6 +12,8 @@ export interface MessageHeaders {
   to: string;
   cc: string;
   subject: string;
+  /** Where the sender wants answers, if not at their own address. */
+  replyTo?: string;
 }
 
 export interface MessageBodies {
@@ -43,17 +46,20 @@ export function readHeaders(message: Gmail.Schema$Message): MessageHeaders {
     to: readHeader(message, 'To'),
     cc: readHeader(message, 'Cc'),
     subject: readHeader(message, 'Subject'),
+    replyTo: readHeader(message, 'Reply-To') || undefined,
   };
 }
 
-/** Returns the first plain-text and the first HTML body. */
+/** Returns the whole text in both forms. One that the sender has not written stays empty. */
 export function readBodies({ payload }: Gmail.Schema$Message): MessageBodies {
-  const parts = Array.from(walkParts(payload));
-  const read = (mimeType: string): string => {
-    const part = parts.find((found) => found.mimeType === mimeType && !found.filename);
-    return part ? decodeBody(part) : '';
+  const plain = listTexts(payload, false);
+  const html = listTexts(payload, true);
+  return {
+    plain: plain.some(({ isHtml }) => isHtml) ? '' : plain.map(({ text }) => text).join('\n'),
+    html: html.some(({ isHtml }) => isHtml)
+      ? html.map(({ text, isHtml }) => (isHtml ? text : `<pre>${escapeHtml(text)}</pre>`)).join('')
+      : '',
   };
-  return { plain: read('text/plain'), html: read('text/html') };
 }
 
 /** Returns the plain body, or the HTML body if there is no other. */
@@ -103,6 +109,25 @@ function findHeader({ headers }: Part, name: string): string {
   return decode(found?.value ?? '');
 }
 
+/** Lists the texts that a mail program shows below each other, such as those before and after a picture. */
+function listTexts(
+  part: Part | undefined,
+  prefersHtml: boolean,
+): { text: string; isHtml: boolean }[] {
+  const { mimeType, filename, parts = [] } = part ?? {};
+  // The text of an attached message belongs to somebody else.
+  if (!part || filename || mimeType?.startsWith('message/')) return [];
+  const isHtml = mimeType === 'text/html';
+  if (isHtml || mimeType === 'text/plain') {
+    const text = decodeBody(part);
+    return text.trim() ? [{ text, isHtml }] : [];
+  }
+  const texts = parts.map((child) => listTexts(child, prefersHtml)).filter(({ length }) => length);
+  if (mimeType !== 'multipart/alternative') return texts.flat();
+  const preferred = texts.find((found) => found.some((text) => text.isHtml) === prefersHtml);
+  return preferred ?? texts[0] ?? [];
+}
+
 function* walkParts(part: Part | undefined): Generator<Part> {
   if (!part) return;
   yield part;
@@ -113,7 +138,9 @@ function* walkParts(part: Part | undefined): Generator<Part> {
 function decodeBody(part: Part): string {
   const bytes = Buffer.from(part.body?.data ?? '', 'base64url');
   try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+    // Japanese mail may consist of ASCII characters with escape codes between them.
+    const charset = bytes.includes(0x1b) ? 'iso-2022-jp' : 'utf-8';
+    return new TextDecoder(charset, { fatal: true }).decode(bytes);
   } catch {
     const type = findHeader(part, 'Content-Type');
     const [, charset = 'utf-8'] = /charset="?([^";\s]+)/i.exec(type) ?? [];

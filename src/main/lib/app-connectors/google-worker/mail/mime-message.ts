@@ -8,6 +8,8 @@ export interface MailAttachment {
 }
 
 export interface MailFields {
+  /** By default the user's main address. */
+  from?: string;
   to?: string;
   cc?: string;
   bcc?: string;
@@ -28,9 +30,10 @@ export function buildMimeMessage(fields: MailFields): string {
 }
 
 function buildLines(fields: MailFields): string[] {
-  const { to = '', cc, bcc, subject = '', body = '', inReplyTo, references } = fields;
+  const { from, to = '', cc, bcc, subject = '', body = '', inReplyTo, references } = fields;
   const { attachments = [] } = fields;
   return [
+    ...(from ? [header('From', from, encodeAddresses)] : []),
     header('To', to, encodeAddresses),
     ...(cc ? [header('Cc', cc, encodeAddresses)] : []),
     ...(bcc ? [header('Bcc', bcc, encodeAddresses)] : []),
@@ -73,7 +76,9 @@ function toAttachmentPart({ filename, mimeType, content }: MailAttachment): stri
   const fullName = encodeURIComponent(safeName).replaceAll(/['()*!]/g, (character) => {
     return `%${character.codePointAt(0)!.toString(16)}`;
   });
-  const type = mimeType.replaceAll(/[^\w./+-]/g, '');
+  // An attached mail may not be encoded under its own type, and programs then show it empty.
+  const isMail = mimeType.startsWith('message/');
+  const type = isMail ? 'application/octet-stream' : mimeType.replaceAll(/[^\w./+-]/g, '');
   return [
     // Older programs read the name from the type.
     `Content-Type: ${type}; name="${encodeHeaderText(safeName)}"`,

@@ -11,6 +11,7 @@ import {
   readBodyText,
   readHeaders,
   readInlineAttachment,
+  readPlainText,
 } from './message.ts';
 
 const concurrentReads = 5;
@@ -19,6 +20,9 @@ const maxBatchThreads = 10;
 const maxThreadBodyLength = 2000;
 /** Newsletters can be larger than what an agent can read at once. */
 const maxBodyLength = 20_000;
+/** What a reply can hold of several messages, and what each takes besides its text. */
+const maxTotalLength = 90_000;
+const headerLength = 500;
 
 interface SearchOptions {
   query?: string;
@@ -105,11 +109,13 @@ export async function getGmailThread(
 ): Promise<string> {
   const url = threadUrl(google, threadId);
   const thread = await google.json<Gmail.Schema$Thread>(url, 'Gmail get thread error');
-  const messages = (thread.messages ?? []).map((message) => ({
+  const found = thread.messages ?? [];
+  const length = shareLength(found.length);
+  const messages = found.map((message) => ({
     id: message.id,
     labelIds: message.labelIds,
     ...readHeaders(message),
-    body: cut(readBodyText(message)),
+    body: cut(readBodyText(message), 0, length),
   }));
   return toReply({ threadId, messageCount: messages.length, messages });
 }
@@ -120,16 +126,17 @@ export async function getGmailMessagesBatch(
   { messageIds }: { messageIds: string[] },
 ): Promise<string> {
   const ids = messageIds.slice(0, maxBatchMessages);
+  const length = shareLength(ids.length);
   const messages = await mapWithConcurrency(ids, concurrentReads, async (id) => {
     try {
       const response = await google.send(`${messageUrl(google, id)}?format=full`);
       if (!response.ok) return { id, error: `HTTP ${response.status}` };
       const message = (await response.json()) as Gmail.Schema$Message;
       const { threadId, labelIds } = message;
-      const { date, from, to, subject } = readHeaders(message);
-      const body = cut(readBodyText(message));
+      const { date, from, replyTo, to, subject } = readHeaders(message);
+      const body = cut(readBodyText(message), 0, length);
       const link = buildMessageLink(message.id);
-      return { id, threadId, labelIds, date, from, to, subject, body, link };
+      return { id, threadId, labelIds, date, from, replyTo, to, subject, body, link };
     } catch (error) {
       const details = { id, error: errorMessage(error) };
       google.log.warn('Gmail batch message request skipped', details);
@@ -152,12 +159,17 @@ export async function readGmailThreads(
       continue;
     }
     const thread = (await response.json()) as Gmail.Schema$Thread;
-    const messages = (thread.messages ?? []).map((message) => {
+    const messages = (thread.messages ?? []).map(async (message) => {
       const { date, from, to, subject } = readHeaders(message);
       const body = readBodies(message).plain.slice(0, maxThreadBodyLength);
-      return { id: message.id, date, from, to, subject, body, link: buildMessageLink(message.id) };
+      // Many companies write their mail only in HTML.
+      const htmlText = body
+        ? undefined
+        : (await readPlainText(message)).slice(0, maxThreadBodyLength) || undefined;
+      const link = buildMessageLink(message.id);
+      return { id: message.id, date, from, to, subject, body, htmlText, link };
     });
-    threads.push({ threadId, messages });
+    threads.push({ threadId, messages: await Promise.all(messages) });
   }
   return toReply({ threads, count: threads.length });
 }
@@ -251,8 +263,13 @@ function threadUrl(google: GoogleApi, id: string): string {
   return `${google.endpoints.gmail}/threads/${encodeURIComponent(id)}?format=full`;
 }
 
-function cut(text: string, offset = 0): string {
-  const end = offset + maxBodyLength;
+/** Returns how much of each message fits, so that the newest one, which comes last, is never missing. */
+function shareLength(count: number): number {
+  return clamp(maxTotalLength / Math.max(count, 1) - headerLength, 200, maxBodyLength);
+}
+
+function cut(text: string, offset = 0, length = maxBodyLength): string {
+  const end = offset + length;
   const piece = text.slice(offset, end);
   return end < text.length ? `${piece}\n[Cut at character ${end} of ${text.length}]` : piece;
 }

@@ -111,7 +111,7 @@ export async function createGmailDraft(google: GoogleApi, input: MailInput): Pro
   return toCompactReply({ status: 'draft_created', draftId, messageId: message?.id });
 }
 
-/** Replaces the text and the recipients of a draft. Its attachments and its place in a thread stay. */
+/** Replaces the text and the recipients of a draft. Its sender, its attachments and its place in a thread stay. */
 export async function updateGmailDraft(
   google: GoogleApi,
   { draftId, ...input }: MailInput & { draftId: string },
@@ -125,6 +125,7 @@ export async function updateGmailDraft(
   const composed = await composeMail(google, input);
   const kept = await fetchAttachments(google, old);
   const message = {
+    from: readHeader(old, 'From'),
     inReplyTo: readHeader(old, 'In-Reply-To'),
     references: readHeader(old, 'References'),
     bcc: readHeader(old, 'Bcc'),

@@ -14,6 +14,7 @@ import { type GoogleTool, tool, writeAction } from './google-tool.ts';
 const id = z.string().min(1);
 const calendarId = id.optional().describe("By default the user's main calendar");
 const time = z.string().describe('Such as 2026-03-02T14:00 or 2026-03-02');
+const timeMax = time.describe('As timeMin. A day without a time is included');
 const timeZone = z.string().optional().describe('Such as Asia/Shanghai');
 const people = z.array(z.string()).optional().describe('E-mail addresses');
 const start = time.describe('Such as 2026-03-02T14:00, or 2026-03-02 for an all-day event');
@@ -38,7 +39,7 @@ export const calendarTools: Record<keyof typeof googleSubConnectors.google_calen
       calendarId,
       q: z.string().optional().describe('Words in the title, the description or the guests'),
       timeMin: time.optional().describe('By default today, unless timeMax is given'),
-      timeMax: time.optional(),
+      timeMax: timeMax.optional(),
       maxResults: z.number().int().optional().describe('At most 250, by default 25'),
       pageToken: z.string().optional().describe('The nextPageToken of the previous page'),
     }),
@@ -63,7 +64,7 @@ export const calendarTools: Record<keyof typeof googleSubConnectors.google_calen
     z.strictObject({
       attendees: people,
       timeMin: time,
-      timeMax: time,
+      timeMax,
       durationMinutes: z.number().int().min(5).max(1440),
       fromHour: z.number().int().min(0).max(23).optional().describe('By default 9'),
       toHour: z.number().int().min(1).max(24).optional().describe('By default 18'),

@@ -107,6 +107,8 @@ async function lookUpEvent(google: GoogleApi, input: Arguments): Promise<CallDes
   return {
     recipients: (event.attendees ?? []).flatMap(({ email, self }) => (email && !self ? email : [])),
     titles: [`${event.summary ?? ''} (${start})`],
+    // The call concerns the whole series.
+    content: event.recurrence?.join('\n'),
   };
 }
 

@@ -152,7 +152,7 @@ export const gmailTools: Record<keyof typeof googleSubConnectors.google_gmail, G
     writeAction('gmail.send_email'),
   ),
   gmail_reply: tool(
-    'Answers a message in its thread. Name the recipients: for an answer to all, also the others.',
+    'Answers a message in its thread. Name the recipients: the replyTo of the message, or else its sender, and for an answer to all also the others.',
     z.strictObject({
       replyToMessageId: id,
       to: recipients,
@@ -181,7 +181,11 @@ export const gmailTools: Record<keyof typeof googleSubConnectors.google_gmail, G
   gmail_change_labels: tool(
     'Adds labels to messages or removes them.',
     z.strictObject({ message_ids: ids, add_label_ids: labels, remove_label_ids: labels }),
-    batchModifyGmailLabels,
+    (google, input) => {
+      // The user is asked before messages go to the trash, but not before they get a label.
+      if (input.add_label_ids?.includes('TRASH')) throw new Error('Use gmail_trash for that');
+      return batchModifyGmailLabels(google, input);
+    },
   ),
   gmail_mark: tool(
     'Marks messages as read, starred or important, or takes the mark away.',

@@ -1,13 +1,13 @@
-import type { Attendee, Event } from '@microsoft/microsoft-graph-types';
+import type { Attendee, Event, ItemBody } from '@microsoft/microsoft-graph-types';
 import * as z from 'zod';
 import type { GraphClient } from '../graph/graph-client.ts';
 import { graphPath } from '../graph/graph-path.ts';
 import { formatRecipient } from '../mail/message-text.ts';
-import { field, lines } from '../tools/text.ts';
+import { field, lines, textToHtml } from '../tools/text.ts';
 import { isDateOnly, localTimeZone, parseTime, timeHint, toGraphTime } from '../tools/time.ts';
 import { describeContent } from '../tools/describe-call.ts';
 import { createTool } from '../tools/tool.ts';
-import { formatSpan } from './event-text.ts';
+import { formatRecurrence, formatSpan } from './event-text.ts';
 import { calendarPath } from './read-calendar.ts';
 import { repeatInput, toRecurrence } from './recurrence.ts';
 
@@ -61,6 +61,14 @@ export const changeCalendarTools = [
         field('id', event.id),
       );
     },
+    describe: async ({ attendees = [], optional_attendees: optional = [], repeat, ...event }) => ({
+      recipients: [...attendees, ...optional],
+      titles: [event.subject],
+      content: lines(
+        describeContent(event),
+        field('Repeats', formatRecurrence(toRecurrence(repeat, event.start))),
+      ),
+    }),
   }),
 
   createTool('ms_calendar_update_event', {
@@ -79,6 +87,7 @@ export const changeCalendarTools = [
       const { event_id: id, add_attendees: added = [], remove_attendees: removed = [] } = input;
       const path = graphPath`/me/events/${id}`;
       const change: Event = toEvent(input);
+      if (input.body !== undefined) change.body = await keepMeetingLink(graph, id, input.body);
       if (added.length + removed.length > 0) {
         const { attendees } = await readEvent(graph, id);
         const gone = new Set([...removed, ...added].map((address) => address.toLowerCase()));
@@ -93,14 +102,15 @@ export const changeCalendarTools = [
       const event = await graph.patch<Event>(path, change);
       return lines('The event was changed.', event.subject, formatSpan(event));
     },
-    describe: async ({ event_id: id, add_attendees: added = [], ...change }, { graph }) => {
+    describe: async (input, { graph }) => {
+      const { event_id: id, add_attendees: added = [], remove_attendees: removed = [] } = input;
       const event = await readEvent(graph, id);
       const { titles, recipients } = describeEvent(event, added);
-      const { subject } = change;
+      const { subject } = input;
       return {
         recipients,
         titles: subject ? [...titles, `→ ${subject}`] : titles,
-        content: describeContent(change),
+        content: lines(...removed.map((address) => `− ${address}`), describeContent(input)),
       };
     },
   }),
@@ -127,12 +137,13 @@ export const changeCalendarTools = [
       });
       return input.notify_organizer ? 'The answer was sent.' : 'The answer was saved.';
     },
-    describe: async ({ event_id: id, comment }, { graph }) => {
-      const { subject, organizer } = await readEvent(graph, id);
+    describe: async (input, { graph }) => {
+      const { answer, comment, proposed_start: start, proposed_end: end } = input;
+      const { subject, organizer } = await readEvent(graph, input.event_id);
       return {
         recipients: [formatRecipient(organizer)],
         titles: [subject ?? ''],
-        content: comment,
+        content: lines(answer, describeContent({ start, end }), comment),
       };
     },
   }),
@@ -164,15 +175,32 @@ export const changeCalendarTools = [
 
 function readEvent(graph: GraphClient, id: string): Promise<Event> {
   return graph.get(graphPath`/me/events/${id}`, {
-    $select: 'subject,start,end,isAllDay,isOrganizer,organizer,attendees',
+    $select: 'subject,start,end,isAllDay,isOrganizer,organizer,attendees,recurrence',
   });
 }
 
 function describeEvent(event: Event, added: string[]) {
   return {
     recipients: [...(event.attendees ?? []).map(formatRecipient), ...added],
-    titles: [`${event.subject ?? ''}, ${formatSpan(event)}`],
+    titles: [
+      lines(
+        `${event.subject ?? ''}, ${formatSpan(event)}`,
+        field('Repeats', formatRecurrence(event.recurrence)),
+      ),
+    ],
   };
+}
+
+/** The text of an online meeting ends with its link. Without that part, the service would end the meeting. */
+async function keepMeetingLink(graph: GraphClient, id: string, text: string): Promise<ItemBody> {
+  const event = await graph.get<Event>(graphPath`/me/events/${id}`, {
+    $select: 'isOnlineMeeting,body',
+  });
+  const old = event.body?.content;
+  if (!event.isOnlineMeeting || !old) return { contentType: 'text', content: text };
+  // A line of underscores separates the two.
+  const invitation = old.slice(Math.max(old.search(/_{20}/), 0));
+  return { contentType: 'html', content: `<div>${textToHtml(text)}</div><br>${invitation}` };
 }
 
 /** Returns only the properties that have a value. */

@@ -56,7 +56,8 @@ export const readCalendarTools = [
         return formatPage(call, await call.graph.getPage<Event>(call.openPage(page)), formatEvent);
       }
       const from = start ? parseTime(start) : new Date(new Date().setHours(0, 0, 0, 0));
-      const to = end ? parseRangeEnd(end) : new Date(from.getTime() + 7 * dayMs);
+      // Not every day has 24 hours.
+      const to = end ? parseRangeEnd(end) : new Date(new Date(from).setDate(from.getDate() + 7));
       const found = await call.graph.getPage<Event>(calendarPath(id, 'calendarView'), {
         startDateTime: from.toISOString(),
         endDateTime: to.toISOString(),

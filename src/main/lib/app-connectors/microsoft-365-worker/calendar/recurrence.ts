@@ -5,7 +5,7 @@ import type {
   RecurrenceRange,
 } from '@microsoft/microsoft-graph-types';
 import * as z from 'zod';
-import { localTimeZone } from '../tools/time.ts';
+import { localTimeZone, parseTime, toLocalText } from '../tools/time.ts';
 
 const weekdays = [
   'sunday',
@@ -27,14 +27,14 @@ export const repeatInput = z
   })
   .optional();
 
-/** `start` is the local date and time of the first event. */
+/** `start` is the date and time of the first event. With an offset, it may be another day than here. */
 export function toRecurrence(
   repeat: z.output<typeof repeatInput>,
   start: string,
 ): PatternedRecurrence | undefined {
   if (!repeat) return undefined;
   if (repeat.until && repeat.count) throw new Error('Give either until or count, not both');
-  const startDate = start.slice(0, 10);
+  const startDate = toLocalText(parseTime(start)).slice(0, 10);
   return { pattern: toPattern(repeat, startDate), range: toRange(repeat, startDate) };
 }
 

@@ -161,12 +161,16 @@ export const shareFile = rooted({
     });
     return 'The invitations were sent.';
   },
-  describe: async ({ item, people, link_for: scope, message }, { graph }, root) => ({
+  describe: async (
+    { item, people, link_for: scope, can_edit: canEdit, message, expires },
+    { graph },
+    root,
+  ) => ({
     recipients: people?.length
       ? people
       : [scope === 'anonymous' ? 'Anybody with the link' : 'Everybody in the organisation'],
     titles: [await readName(graph, item, root)],
-    content: message,
+    content: lines(canEdit ? 'Can edit' : 'Can view', field('Until', expires), message),
   }),
 });
 

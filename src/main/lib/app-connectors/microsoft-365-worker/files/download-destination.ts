@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, rename } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
 import { pathExists } from '#main/lib/system/path-exists.ts';
+import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import { errorCode } from '#shared/errors.ts';
 import { sanitizeFileName } from '../../worker-kit/file-names.ts';
 
@@ -53,7 +54,7 @@ export async function saveDownload(
   const partial = path.join(path.dirname(destination), `.${randomUUID()}.part`);
   if (request.conflictBehavior === 'replace') {
     await downloadToFile(response, partial, options);
-    await rename(partial, destination);
+    await renameWithRetry(partial, destination);
     return destination;
   }
   return downloadToNewFile(response, destination, request.conflictBehavior === 'fail');

@@ -5,6 +5,7 @@ import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import type { GraphClient } from '../graph/graph-client.ts';
 import { readGraphError } from '../graph/graph-error.ts';
 import { quote } from '../graph/graph-path.ts';
+import { decodeTextFile } from '../../worker-kit/text-file.ts';
 import { field, formatSize, lines, sliceText } from '../tools/text.ts';
 import { formatTime } from '../tools/time.ts';
 import { formatPage, limitInput, pageInput, rooted } from '../tools/tool.ts';
@@ -78,7 +79,7 @@ export const readTextFile = rooted({
       throw new Error(`${found.name} is too long to read here. Download it instead`);
     }
     const content = await readBoundedBody(await openContent(graph, found), maxTextBytes);
-    return sliceText(decodeText(content), offset);
+    return sliceText(decodeTextFile(content), offset);
   },
 });
 
@@ -154,14 +155,4 @@ function isText({ name, file }: DriveItem): boolean {
 
 function isSource(name: string | null | undefined): boolean {
   return /\.(?:log|ini|conf|md|ts|py)$/i.test(name ?? '');
-}
-
-/** Older Chinese programs still write GB 18030. */
-function decodeText(content: Uint8Array): string {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(content);
-  } catch {
-    const isUtf16 = content[0] === 0xff && content[1] === 0xfe;
-    return new TextDecoder(isUtf16 ? 'utf-16le' : 'gb18030').decode(content);
-  }
 }

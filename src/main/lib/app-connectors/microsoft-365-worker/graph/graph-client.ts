@@ -1,6 +1,7 @@
 import type { delay } from '#shared/async/abort.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { sendWithThrottling } from '../../worker-kit/retry-after.ts';
+import { reportWhileWaiting } from '../../worker-kit/transfer-progress.ts';
 import type { WorkerToolCall } from '../../worker-kit/worker-tool.ts';
 import type { Microsoft365Auth } from '../auth/microsoft-365-auth.ts';
 import type { WorkerFetch } from '../network/worker-network.ts';
@@ -185,7 +186,9 @@ export class GraphClient {
       });
     // Sending the same part or the same content again does no harm.
     const isRepeatable = method === 'GET' || method === 'PUT';
-    return sendWithThrottling(send, isRepeatable, { log, signal: this.#signal, wait });
+    const transfer = (): Promise<Response> => reportWhileWaiting(this.reportProgress, send);
+    const options = { log, signal: this.#signal, wait };
+    return sendWithThrottling(isTransfer ? transfer : send, isRepeatable, options);
   }
 }
 

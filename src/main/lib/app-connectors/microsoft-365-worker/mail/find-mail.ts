@@ -29,6 +29,11 @@ export function toFolderId(folder: string): string {
   return folderNames.get(folder.trim().toLowerCase()) ?? folder;
 }
 
+/** Tells whether the service's own name for a folder is given, rather than an id. */
+export function isFolderName(folder: string): boolean {
+  return Array.from(folderNames.values()).includes(folder);
+}
+
 const maxEmptyPages = 5;
 
 interface MailQuery {
@@ -142,7 +147,10 @@ export const readMail = rooted({
       { $select: `${headerFields},body` },
       { prefer: textBodies },
     );
-    const attachments = message.hasAttachments
+    const text = message.body?.content?.trim() ?? '';
+    // The service does not count the pictures within the text.
+    const hasFiles = message.hasAttachments || text.includes('cid:');
+    const attachments = hasFiles
       ? await graph.getAll<Attachment>(`${path}/attachments`, {
           $select: 'id,name,size,contentType,isInline',
         })
@@ -151,7 +159,7 @@ export const readMail = rooted({
       formatHeader(message),
       field('Conversation', message.conversationId),
       attachments.length > 0 && `Attachments:\n${attachments.map(formatAttachment).join('\n')}`,
-      `\n${sliceText(message.body?.content?.trim() ?? '', offset)}`,
+      `\n${sliceText(text, offset)}`,
     );
   },
 });

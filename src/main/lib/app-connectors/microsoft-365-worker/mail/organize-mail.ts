@@ -12,7 +12,7 @@ import { field, lines, textToHtml } from '../tools/text.ts';
 import { formatTime, timeHint, toGraphTime } from '../tools/time.ts';
 import { createTool, rooted } from '../tools/tool.ts';
 import { htmlToText } from '#shared/html-text.ts';
-import { folderHint, toFolderId } from './find-mail.ts';
+import { folderHint, isFolderName, toFolderId } from './find-mail.ts';
 
 const messageIds = z.array(z.string()).min(1).max(100);
 
@@ -42,9 +42,22 @@ export const markMail = rooted({
 export const moveMail = rooted({
   description: 'Move e-mails to another folder.',
   shape: { message_ids: messageIds, folder: z.string().describe(folderHint) },
-  run: ({ message_ids: ids, folder }, { graph }, root) =>
-    move(graph, { root, ids, folder: toFolderId(folder), done: 'E-mails moved' }),
+  run: async ({ message_ids: ids, folder: name }, { graph }, root) => {
+    const folder = toFolderId(name);
+    // The user is asked before e-mails are deleted, but not before they are moved.
+    if (await isTrash(graph, root, folder)) {
+      throw new Error('Delete the e-mails with the tool for that instead of moving them');
+    }
+    return move(graph, { root, ids, folder, done: 'E-mails moved' });
+  },
 });
+
+async function isTrash(graph: GraphClient, root: string, folder: string): Promise<boolean> {
+  if (/^(?:deleted|recoverable)items/i.test(folder)) return true;
+  if (isFolderName(folder)) return false;
+  const path = `${root}/mailFolders/deleteditems`;
+  return (await graph.get<MailFolder>(path, { $select: 'id' })).id === folder;
+}
 
 export const deleteMail = rooted({
   description: 'Move e-mails or drafts to the trash.',

@@ -18,6 +18,18 @@ const answers: Record<string, unknown> = {
     isAllDay: true,
     attendees: [person('fang'), person('bob')],
   },
+  'GET /me/events/online': {
+    isOnlineMeeting: true,
+    body: {
+      contentType: 'html',
+      content: `<html><body><p>旧</p><div>${'_'.repeat(80)}</div><a href="https://teams.example">Join</a></body></html>`,
+    },
+  },
+  'GET /me/messages/picture': { subject: '截图', body: { content: '[cid:a.png@01]' } },
+  'GET /me/messages/picture/attachments': {
+    value: [{ id: 'a1', name: 'a.png', size: 2048, isInline: true }],
+  },
+  'GET /me/mailFolders/deleteditems': { id: 'trash-id' },
   'GET /me/todo/lists': { value: [{ id: 'tasks', wellknownListName: 'defaultList' }] },
   'GET /me/todo/lists/tasks/tasks': {
     value: [
@@ -73,6 +85,7 @@ function describeRequest({ method, path, content }: ReceivedRequest): string {
 describe('reading', () => {
   it.each([
     ['ms_calendar_get_event', { event_id: 'own' }, '预算会议\n2026-12-28 to 2026-12-29, all day'],
+    ['ms_mail_read', { message_id: 'picture' }, '- a.png (2 KB, inline) id: a1'],
     ['ms_todo_list_tasks', {}, '交报告\nDue: 2026-12-31\nid: t1'],
     ['ms_notes_read_page', { page_id: 'p1' }, '# 会议\n\n- 预算'],
     ['ms_teams_read_chat', { chat_id: 'chat-1' }, '王芳, \n你好 & 谢谢\nid: m2'],
@@ -97,6 +110,11 @@ describe('changing', () => {
       'POST /me/events/own/cancel {"comment":"取消"}',
     ],
     ['ms_calendar_delete_event', { event_id: 'other' }, 'DELETE /me/events/other'],
+    [
+      'ms_calendar_update_event',
+      { event_id: 'online', body: '新' },
+      `PATCH /me/events/online {"body":{"contentType":"html","content":"<div>新</div><br>${'_'.repeat(80)}</div><a href=`,
+    ],
     [
       'ms_contacts_update',
       { contact_id: 'c1', name: '王芳' },
@@ -132,6 +150,18 @@ describe('changing', () => {
     expect(describeRequest(standIn.requests.at(-1)!)).toContain(request);
   });
 
+  it.each(['trash', 'DeletedItems', 'trash-id'])(
+    'moves no mail to the trash, named %s, because that asks the user nothing',
+    async (folder) => {
+      const result = await worker.call('ms_mail_move', { message_ids: ['m1'], folder });
+      expect(result).toEqual({
+        isError: true,
+        text: expect.stringContaining('Delete the e-mails'),
+      });
+      expect(standIn.requests.filter(({ method }) => method !== 'GET')).toEqual([]);
+    },
+  );
+
   it('refuses arguments that it does not know', async () => {
     const input = { event_id: 'own', attendees: [] };
     expect((await worker.call('ms_calendar_update_event', input)).isError).toBe(true);
@@ -150,6 +180,20 @@ describe('the question to the user', () => {
       },
     ],
     [
+      'ms_calendar_update_event',
+      { event_id: 'own', remove_attendees: ['bob@contoso.example'], location: '302' },
+      {
+        recipients: ['fang <fang@contoso.example>', 'bob <bob@contoso.example>'],
+        titles: ['预算会议, 2026-12-28 to 2026-12-29, all day'],
+        content: '− bob@contoso.example\n302',
+      },
+    ],
+    [
+      'ms_calendar_respond',
+      { event_id: 'own', answer: 'decline', comment: '出差' },
+      { recipients: [''], titles: ['预算会议'], content: 'decline\n出差' },
+    ],
+    [
       'ms_mail_send',
       { to: ['a@b.example'], subject: '报告', body: '你好', attachments: ['/home/li/a.pdf'] },
       { recipients: ['a@b.example'], titles: ['报告'], content: '你好', attachments: ['a.pdf'] },
@@ -157,7 +201,7 @@ describe('the question to the user', () => {
     [
       'ms_files_share',
       { item: 'f1', link_for: 'anonymous' },
-      { recipients: ['Anybody with the link'], titles: ['合同.docx'] },
+      { recipients: ['Anybody with the link'], titles: ['合同.docx'], content: 'Can view' },
     ],
   ])('%s', async (tool, input, description) => {
     const call = { tool, arguments: input };

@@ -4,6 +4,7 @@ import { StdioServerTransport } from '@modelcontextprotocol/server/stdio';
 import * as z from 'zod';
 
 const runtime = { token: null, refreshes: 0, revision: 0, isDirty: false, proxy: undefined };
+let draft = 'Hello';
 const server = new McpServer({ name: 'stand-in', version: '1' });
 const reply = (value) => ({ content: [{ type: 'text', text: JSON.stringify(value) }] });
 const anything = z.looseObject({});
@@ -47,14 +48,17 @@ tool('internal_logout', () => {
   runtime.token = null;
   return { success: true };
 });
-tool('internal_describe_call', () => ({ recipients: ['bob@example.com'], content: 'Hello' }));
+tool('internal_describe_call', () => ({ recipients: ['bob@example.com'], content: draft }));
 tool('mail_read', () => {
   // The service renews the token with this call.
   Object.assign(runtime, { token: { accessToken: 'renewed' }, isDirty: true });
   runtime.revision += 1;
   return { mail: 'read', proxy: runtime.proxy };
 });
-tool('mail_send', () => ({ mail: 'sent' }));
+tool('mail_send', () => {
+  draft = 'Next';
+  return { mail: 'sent' };
+});
 tool('files_crash', () => process.exit(3));
 tool('files_hang', () => new Promise(() => {}));
 
