@@ -470,7 +470,10 @@ export interface TrayItem {
 }
 
 export interface Tray {
-  /** Adds the application's icon to the system's tray. Returns null where there is no tray. */
+  /**
+   * Adds the application's icon to the system's tray, and waits for one that has not started yet. Returns null where
+   * there can be none.
+   */
   create(content: TrayContent): Promise<TrayItem | null>;
   /** Shows a number at the application's icon in the dock or taskbar; 0 removes it. Returns false if unsupported. */
   setBadge(count: number): Promise<boolean>;

@@ -30,7 +30,11 @@ async function readProperties(title: string): Promise<string> {
 beforeAll(async () => {
   desktop = await startDesktop();
   for (const [name, value] of Object.entries(desktop.environment)) vi.stubEnv(name, value);
-  test = createTestShell('window', { 'index.html': page('Main'), 'panel.html': page('Panel') });
+  test = createTestShell('window', {
+    'index.html': page('Main'),
+    'panel.html': page('Panel'),
+    'framed.html': `<!doctype html><title>Framed</title><iframe sandbox srcdoc="Text"></iframe>`,
+  });
   await test.shell.app.start();
 });
 afterAll(async () => {
@@ -90,6 +94,24 @@ it('lets clicks through a panel, except in the given parts', async () => {
   const pointer = { x: bounds.x + 150, y: bounds.y + 150 };
   expect(await test.shell.screens.pointer()).toEqual(pointer);
   await panel.close();
+});
+
+it('knows whether it is in front while an inner frame has the focus', async () => {
+  const bounds = { x: 100, y: 100, width: 500, height: 300 };
+  const window = await open({ role: 'framed', address: '/framed.html', bounds });
+  const top = (await window.page.evaluate('outerHeight - innerHeight')) as number;
+  await eventually(async () => {
+    await desktop.run('xdotool', 'mousemove', '150', String(150 + top), 'click', '1');
+    return window.page.evaluate('document.activeElement.tagName');
+  }).toBe('IFRAME');
+  await eventually(() => window.isFocused).toBe(true);
+  expect(await desktop.focusedWindow()).toBe('Framed');
+  await desktop.openOtherProgram();
+  await eventually(() => window.isFocused).toBe(false);
+  await window.focus();
+  await eventually(() => desktop.focusedWindow()).toBe('Framed');
+  await eventually(() => window.isFocused).toBe(true);
+  await window.close();
 });
 
 it('asks for attention, hides an ordinary window and brings it back to the front', async () => {

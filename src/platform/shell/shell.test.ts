@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
@@ -28,6 +28,10 @@ beforeAll(async () => {
   const page = '<!doctype html><head><title>Page</title></head><input type="file"><p>Hello</p>';
   test = createTestShell('headless', { 'index.html': page, 'other.html': page });
   shell = test.shell;
+  // After a crash, this computer may have another name on the next network.
+  const profile = path.join(test.dataDirectory, 'shell/browser');
+  mkdirSync(profile, { recursive: true });
+  symlinkSync('earlier-name-4194304', path.join(profile, 'SingletonLock'));
   await shell.app.start();
   driver = await connectDriver();
 });
@@ -201,6 +205,16 @@ it('moves windows and remembers their normal bounds', async () => {
   expect(await window.getBounds()).toEqual({ ...bounds, x: 70, y: 80 });
 });
 
+it('notices that the user brings back a window that could only be minimised', async () => {
+  const { window, page } = await openWindow('/index.html?hidden');
+  await window.hide();
+  expect([window.isHidden, await window.getState()]).toEqual([true, 'minimized']);
+  const session = await page.context().newCDPSession(page);
+  const { windowId } = await session.send('Browser.getWindowForTarget');
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+  expect([await window.getState(), window.isHidden]).toEqual(['normal', false]);
+});
+
 it('reports the graphics adapters and a crash of the GPU process', async () => {
   const [adapter] = await shell.app.graphicsAdapters();
   expect(adapter).toMatchObject({ vendorId: expect.any(Number), deviceId: expect.any(Number) });
@@ -219,17 +233,29 @@ it('brings a page back after a crash, and all windows after the end of the brows
   await eventually(() => window.page.isLoading).toBe(false);
   expect(await window.page.evaluate('document.title')).toBe('Page');
 
-  const { processInfo } = await (
-    await driver.newBrowserCDPSession()
-  ).send('SystemInfo.getProcessInfo');
-  const browser = processInfo.find(({ type }) => type === 'browser');
-  const back = new Promise<void>((resolve) => shell.app.onBrowserBack(resolve));
-  process.kill(browser!.id, 'SIGKILL');
+  // The browser ends again when it has brought back only the first window.
+  await openWindow('/other.html?second');
+  const endBrowser = async (): Promise<void> => {
+    const processes = await shell.app.browserProcesses();
+    process.kill(processes.find(({ type }) => type === 'browser')!.pid, 'SIGKILL');
+  };
+  const stop = window.page.onNavigated(() => {
+    stop();
+    void endBrowser();
+  });
+  let losses = 0;
+  shell.app.onBrowserLost(() => losses++);
+  const back = new Promise<void>((resolve) =>
+    shell.app.onBrowserBack(() => losses === 2 && resolve()),
+  );
+  await endBrowser();
   await back;
   driver = await connectDriver();
+  const addresses = shell.windows.all().map(({ page: { address } }) => address);
+  expect(addresses).toEqual(['/index.html?crash', '/other.html?second']);
   await eventually(() => window.page.isLoading).toBe(false);
   expect(await window.page.evaluate('location.href')).toBe('http://app.localhost/index.html?crash');
-});
+}, 60_000);
 
 it('ends a browser that is still starting when the application quits', async () => {
   const starting = createTestShell('headless', {});
@@ -265,13 +291,14 @@ it('lets the person choose files and answer questions', async () => {
   await page.getByRole('button', { name: 'Choose', exact: true }).click();
   expect(await chosen).toEqual([path.join(folder, 'Reports')]);
 
-  const saved = dialogs.save(window, { name: 'index', start: folder, filters });
+  writeFileSync(path.join(folder, '.hidden.html'), '');
+  const saved = dialogs.save(window, { name: '.hidden', start: folder, filters });
   await page.getByRole('option', { name: 'index.html' }).waitFor();
   await page.getByRole('textbox', { name: 'Name' }).press('Enter');
-  await page.getByText('“index.html” already exists. Do you want to replace it?').waitFor();
+  await page.getByText('“.hidden.html” already exists. Do you want to replace it?').waitFor();
   await page.keyboard.press('Escape');
-  await page.keyboard.type('-new\n');
-  expect(await saved).toBe(path.join(folder, 'index-new.html'));
+  await page.keyboard.type('-new.HTML\n');
+  expect(await saved).toBe(path.join(folder, '.hidden-new.HTML'));
 
   const gone = path.join(folder, 'gone/deeper');
   const cancelled = dialogs.open(window, { kind: 'file', start: gone });

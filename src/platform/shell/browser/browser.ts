@@ -1,5 +1,4 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { env } from 'node:process';
 import type { Readable, Writable } from 'node:stream';
 import { delay } from '#shared/async/abort.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
@@ -8,7 +7,13 @@ import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { Bounds, BrowserProcess, BrowserProxy, GraphicsAdapterInfo, Screen } from '../api.ts';
 import { DevToolsWatch } from './dev-tools.ts';
-import { appOrigin, blankAddress, browserFlags, type BrowserOptions } from './flags.ts';
+import {
+  appOrigin,
+  blankAddress,
+  browserEnvironment,
+  browserFlags,
+  type BrowserOptions,
+} from './flags.ts';
 import { BrowserFrame } from './frame.ts';
 import { restrictBrowser } from './preferences.ts';
 import { BrowserPipe, type BrowserEvent, ignoreGone } from './pipe.ts';
@@ -181,13 +186,12 @@ export class Browser {
 
   async #launch(): Promise<Running> {
     await this.#ended;
-    const { binary, profileDirectory, temporaryDirectory } = this.#options;
+    const { binary, profileDirectory } = this.#options;
     await untilProfileIsFree(profileDirectory);
     const proxy = this.#options.getProxy?.();
     restrictBrowser(profileDirectory);
     const process = spawn(binary, browserFlags(this.#options), {
-      // Keep crash reports out of the folder of the user's own browser.
-      env: { ...env, TMPDIR: temporaryDirectory, BREAKPAD_DUMP_LOCATION: profileDirectory },
+      env: browserEnvironment(this.#options),
       // A separate process group keeps Ctrl+C from reaching the browser, so that we can close it gracefully.
       detached: true,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],

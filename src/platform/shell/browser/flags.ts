@@ -61,6 +61,25 @@ const disabledFeatures = [
   ...callingFeatures,
 ];
 
+/**
+ * Returns the variables for a browser process. In a locale without Unicode, pages would never load if the path of the
+ * profile had characters outside ASCII, as in the home folder of many users.
+ */
+export function browserEnvironment({
+  profileDirectory,
+  temporaryDirectory,
+}: Pick<BrowserOptions, 'profileDirectory' | 'temporaryDirectory'>): NodeJS.ProcessEnv {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  const isUnicode = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
+  return {
+    ...process.env,
+    ...(!isUnicode && { LC_ALL: '', LC_CTYPE: 'C.UTF-8' }),
+    TMPDIR: temporaryDirectory,
+    // Keep crash reports out of the folder of the user's own browser.
+    BREAKPAD_DUMP_LOCATION: profileDirectory,
+  };
+}
+
 export function browserFlags(options: BrowserOptions): string[] {
   const flags = [
     `--user-data-dir=${options.profileDirectory}`,

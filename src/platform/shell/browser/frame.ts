@@ -206,8 +206,10 @@ export class BrowserFrame {
   async setState(state: WindowState): Promise<void> {
     const current = await this.getWindow();
     if (current.state === state) return;
-    // The browser switches between special states only by way of the normal one.
-    if (current.state !== 'normal') await this.#setWindow({ windowState: 'normal' });
+    // The browser switches between special states only by way of the normal one, except that it minimises a maximised
+    // window, which is maximised again when it comes back.
+    const isDirect = current.state === 'maximized' && state === 'minimized';
+    if (current.state !== 'normal' && !isDirect) await this.#setWindow({ windowState: 'normal' });
     if (state !== 'normal') await this.#setWindow({ windowState: state });
   }
 

@@ -48,7 +48,8 @@ const binding = 'reportCopied';
 export class GuestClipboard {
   readonly #target: GuestTarget;
   readonly #copied = new Emitter<ClipboardContent>();
-  #lastWritten = '';
+  /** The text of a paste whose change the browser has not reported yet. */
+  #pasted: string | undefined;
 
   readonly onCopied = this.#copied.on;
 
@@ -67,15 +68,16 @@ export class GuestClipboard {
   async write({ text, html, image }: ClipboardContent): Promise<void> {
     const encoded = image && Buffer.from(image).toString('base64');
     const content = JSON.stringify({ text, html, image: encoded } satisfies WireContent);
-    this.#lastWritten = text ?? '';
+    this.#pasted = text;
     await this.#run(String.raw`(${writeClipboard})(${content})`);
   }
 
   #receive(payload: string): void {
     const { text, html, image } = JSON.parse(payload) as WireContent;
-    // A paste has put it there.
-    if (text !== undefined && text === this.#lastWritten) return;
-    this.#lastWritten = '';
+    const isPasted = text !== undefined && text === this.#pasted;
+    // From now on, the same text is what the user has copied in the page.
+    this.#pasted = undefined;
+    if (isPasted) return;
     this.#copied.emit({ text, html, image: image ? Buffer.from(image, 'base64') : undefined });
   }
 

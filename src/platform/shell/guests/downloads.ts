@@ -39,11 +39,17 @@ export class GuestDownloads {
   readonly #deps: Deps;
   readonly #started = new Emitter<GuestDownload>();
   readonly #running = new Map<string, Running>();
+  #isPrepared = false;
 
   readonly onDownload = this.#started.on;
 
   constructor(deps: Deps) {
     this.#deps = deps;
+  }
+
+  /** Returns whether the browser is still receiving a file. */
+  get isRunning(): boolean {
+    return this.#running.size > 0;
   }
 
   async watch(pipe: BrowserPipe): Promise<void> {
@@ -56,6 +62,9 @@ export class GuestDownloads {
     pipe.onClosed(() => {
       for (const { end } of this.#running.values()) end('canceled');
     });
+    // A crash leaves unfinished files behind.
+    if (!this.#isPrepared) await rm(this.#deps.directory, { recursive: true, force: true });
+    this.#isPrepared = true;
     await mkdir(this.#deps.directory, { recursive: true, mode: 0o700 });
     await pipe.send('Browser.setDownloadBehavior', {
       behavior: 'allowAndName',

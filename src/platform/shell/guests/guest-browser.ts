@@ -1,12 +1,17 @@
 import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
-import { env } from 'node:process';
 import type { Readable, Writable } from 'node:stream';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
-import { callingFeatures, languageFlags, offlineFlags } from '../browser/flags.ts';
+import {
+  browserEnvironment,
+  callingFeatures,
+  languageFlags,
+  offlineFlags,
+} from '../browser/flags.ts';
 import { type BrowserEvent, BrowserPipe, ignoreGone } from '../browser/pipe.ts';
+import { untilProfileIsFree } from '../browser/profile-lock.ts';
 import { GuestTarget } from './target.ts';
 
 export interface GuestBrowserOptions {
@@ -48,6 +53,7 @@ export class GuestBrowser {
 
   static async start(options: GuestBrowserOptions): Promise<GuestBrowser> {
     mkdirSync(options.profileDirectory, { recursive: true, mode: 0o700 });
+    await untilProfileIsFree(options.profileDirectory);
     const browser = new GuestBrowser(options);
     try {
       await browser.#prepare();
@@ -60,9 +66,8 @@ export class GuestBrowser {
   }
 
   private constructor(options: GuestBrowserOptions) {
-    const { binary, profileDirectory, temporaryDirectory } = options;
-    const child = spawn(binary, guestFlags(options), {
-      env: { ...env, TMPDIR: temporaryDirectory, BREAKPAD_DUMP_LOCATION: profileDirectory },
+    const child = spawn(options.binary, guestFlags(options), {
+      env: browserEnvironment(options),
       // A separate process group keeps Ctrl+C from reaching the browser, so that we can close it gracefully.
       detached: true,
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],

@@ -119,6 +119,14 @@ it('takes text, input methods, pastes and files, and gives copies back', async (
   view.press('x', 'KeyX', 88, 2);
   await eventually(() => view.copied?.text).toBe('a你 plums');
   expect(await read('document.activeElement.value')).toBe('');
+  // The user copies what was pasted. Meanwhile, something else may be on the system's clipboard.
+  view.copied = undefined;
+  view.send({ type: 'paste', text: 'pears' });
+  await eventually(() => read('document.activeElement.value')).toBe('pears');
+  expect(view.copied).toBeUndefined();
+  view.press('a', 'KeyA', 65, 2);
+  view.press('x', 'KeyX', 88, 2);
+  await eventually(() => view.copied).toMatchObject({ text: 'pears' });
 
   const file = path.join(test.directory, 'picked.txt');
   writeFileSync(file, 'Picked');

@@ -64,7 +64,8 @@ export class GuestPartition {
     this.#deps = deps;
     this.gate = new NetworkGate(deps);
     this.downloads = new GuestDownloads({
-      directory: path.join(deps.temporaryDirectory, 'downloads'),
+      // Many systems keep temporary files in memory, where a large download finds no place.
+      directory: path.join(deps.directory, 'downloads'),
       findGuest: (frameId) => this.#findByFrame(frameId),
       log: deps.log,
     });
@@ -274,7 +275,10 @@ export class GuestPartition {
     clearTimeout(this.#unusedTimer);
     if (this.pages.size > 0) return;
     this.#unusedTimer = setTimeout(() => {
-      if (this.pages.size === 0) void this.#end();
+      if (this.pages.size > 0) return;
+      // A download goes on after its tab has closed, and would end with the browser.
+      if (this.downloads.isRunning) this.#endIfUnused();
+      else void this.#end();
     }, unusedLastsMs).unref();
   }
 

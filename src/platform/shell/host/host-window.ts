@@ -33,6 +33,8 @@ export class HostWindow implements ShellWindow {
   isAlwaysOnTop: boolean;
   readonly #nativeWindows: NativeWindows;
   #isPageVisible = false;
+  /** True if the desktop lets us hide the window no further than in its taskbar. */
+  #hidesInTaskbar = false;
   #frame: BrowserFrame | undefined;
   #native: Promise<NativeWindow | undefined> | undefined;
   #clickableArea: readonly Bounds[] | null = null;
@@ -138,6 +140,7 @@ export class HostWindow implements ShellWindow {
   async hide(): Promise<void> {
     this.isHidden = true;
     const native = await this.#findNative();
+    this.#hidesInTaskbar = !native;
     if (native) await native.hide();
     else await this.setState('minimized');
   }
@@ -219,6 +222,7 @@ export class HostWindow implements ShellWindow {
     const native = await this.#findNative();
     if (!native) {
       this.isAlwaysOnTop = false;
+      this.#hidesInTaskbar = true;
       if (this.isHidden) await frame.setState('minimized');
       return undefined;
     }
@@ -254,6 +258,9 @@ export class HostWindow implements ShellWindow {
     if (!this.#frame || this.isClosed) return;
     const seen = await this.#frame.getWindow().catch(ignoreGone);
     if (!seen) return;
+    const isRestored = this.#place.state === 'minimized' && seen.state !== 'minimized';
+    // The user can bring back a minimised window without us.
+    if (isRestored && this.#hidesInTaskbar) this.isHidden = false;
     const bounds = seen.state === 'normal' ? seen.bounds : this.#place.bounds;
     const place = { bounds, state: seen.state };
     if (isDeepStrictEqual(place, this.#place)) return;

@@ -20,6 +20,7 @@ export class WindowRegistry implements Windows {
   readonly #created = new Emitter<ShellWindow>();
   readonly #allClosed = new Emitter();
   #browser: Browser | undefined;
+  #lastRecovery = 0;
 
   readonly #pickListeners = new Set<(file: string) => Promise<void>>();
 
@@ -88,13 +89,21 @@ export class WindowRegistry implements Windows {
     return this.all().flatMap((window) => window.page.document ?? []);
   }
 
-  /** Reopens every window at its previous position. Returns false when recovery is no longer possible. */
+  /**
+   * Reopens every window at its previous position. Returns false when recovery is no longer possible, or when the
+   * browser has been lost again, because the recovery from that takes over.
+   */
   async recover(browser: Browser): Promise<boolean> {
+    const recovery = ++this.#lastRecovery;
     try {
       if (this.#losses.isTooOften()) throw new Error('The browser ends again and again');
-      for (const window of this.all()) await this.#attach(window, browser, window.place.bounds);
-      return true;
+      for (const window of this.all()) {
+        if (recovery !== this.#lastRecovery) return false;
+        if (!window.isClosed) await this.#attach(window, browser, window.place.bounds);
+      }
+      return recovery === this.#lastRecovery;
     } catch (error) {
+      if (recovery !== this.#lastRecovery) return false;
       this.#parts.log.error('The windows did not come back', { error: errorMessage(error) });
       for (const window of this.all()) window.finishClosing();
       return false;

@@ -88,6 +88,20 @@ describe('the tray', () => {
     // No dock runs here that could show a badge.
     expect(await tray.setBadge(3)).toBe(false);
   });
+
+  it('shows its icon as soon as the panel runs, which may start later at login', async () => {
+    const info = vi.spyOn(log, 'info');
+    await desktop.run('xfce4-panel', '--quit');
+    await eventually(findTray).toBe('');
+    const { tray } = createServices();
+    const menu = [{ label: 'Quit', onClick() {} }];
+    const item = tray.create({ title: 'Halvo', icon, menu });
+    await eventually(() => info.mock.calls.length).toBe(1);
+    // The panel ends with its display.
+    desktop.run('xfce4-panel', '--sm-client-disable').catch(() => {});
+    expect(await item).not.toBe(null);
+    await eventually(() => desktop.trayMenu()).toEqual(['Quit']);
+  });
 });
 
 describe('notifications', () => {

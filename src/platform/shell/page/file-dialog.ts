@@ -218,15 +218,22 @@ export function chooseFiles(
     const extensions = filters[filterField.selectedIndex]?.extensions ?? ['*'];
     let name = nameField.value.trim();
     const isNamed = extensions.some(
-      (extension) => extension === '*' || name.endsWith(`.${extension}`),
+      (extension) =>
+        extension === '*' || name.toLowerCase().endsWith(`.${extension.toLowerCase()}`),
     );
     if (!isNamed) name += `.${extensions[0]}`;
-    if (listing.entries.some((entry) => entry.name === name)) {
+    const file = folderOf() + name;
+    // The list lacks hidden files, new ones, and those of another folder that the name leads to.
+    const isTaken = await tools.shell.invoke(request.channel, 'list', file).then(
+      () => true,
+      () => false,
+    );
+    if (isTaken) {
       const question = { isAlert: true, text: texts.replace.replace('{name}', name), cancel: 1 };
       const buttons = [texts.replaceButton, texts.cancel];
       if ((await tools.showMessage(kit, { ...question, buttons })) === 1) return;
     }
-    finish([folderOf() + name]);
+    finish([file]);
   }
 
   async function addFolder(): Promise<void> {

@@ -28,6 +28,7 @@ import {
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
+import { cutText } from '#shared/cut-text.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AnnotationInput } from '#shared/messages/annotations/input.ts';
 import { containsCheckedAnnotationParts } from '#shared/messages/annotations/submission.ts';
@@ -145,7 +146,7 @@ export class QuickPickTasks {
 }
 
 function toName(message: string): string {
-  return message.length > maxNameLength ? `${message.slice(0, maxNameLength)}...` : message;
+  return message.length > maxNameLength ? `${cutText(message, maxNameLength)}...` : message;
 }
 
 let tasks: QuickPickTasks | undefined;

@@ -35,11 +35,12 @@ test('a typed line becomes one task with its message', async () => {
     asUser(() => tasks.createQuickPickTask(text, { userMessageId }));
 
   const id = randomUUID();
-  const first = await create('x'.repeat(101), id);
+  const text = `${'x'.repeat(99)}😀`;
+  const first = await create(text, id);
   await sessions.getRunningTurn(first.subChatId)?.completion;
-  expect(first.chat).toMatchObject({ name: `${'x'.repeat(100)}...`, localProjectId: null });
-  expect(textsOf(first.subChatId)).toEqual(['x'.repeat(101), 'Done.']);
-  expect((await create('x'.repeat(101), id)).chatId).toBe(first.chatId);
+  expect(first.chat).toMatchObject({ name: `${'x'.repeat(99)}...`, localProjectId: null });
+  expect(textsOf(first.subChatId)).toEqual([text, 'Done.']);
+  expect((await create(text, id)).chatId).toBe(first.chatId);
 
   const project = { name: 'Taxes', icon: 'folder', iconColor: 'gray', rootPaths: [] } as const;
   asUser(() => createLocalProject({ ...project, rootPaths: [] }));

@@ -150,6 +150,8 @@ it.each<{
   policy.isTrayShown = () => hasTray;
   policy.watch();
   expect([await mayClose(), calls.includes('hide')]).toEqual(options.expected);
+  // Who quits from the tray may have minimised the window that asks.
+  expect(calls.includes('show')).toBe(options.running !== undefined);
 });
 
 it.each([

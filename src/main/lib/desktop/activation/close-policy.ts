@@ -119,8 +119,8 @@ export class ClosePolicy {
   async #confirmQuit(window: ShellWindow): Promise<boolean> {
     const { dialogs, countRunningTasks } = this.#deps;
     if ((await countRunningTasks()) === 0) return true;
-    // The question would be invisible in a hidden window.
-    if (window.isHidden) await window.show();
+    // Who quits from the tray would not see the question in a hidden or minimised window, or behind other programs.
+    await window.show();
     const choice = await dialogs.message(window, {
       kind: 'question',
       text: t('quit.confirm.tasksRunning'),

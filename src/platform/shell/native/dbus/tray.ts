@@ -92,7 +92,7 @@ class StatusNotifierItem implements TrayItem {
     deps.bus.onLost(() => (this.#isLive = false));
   }
 
-  /** Adds the icon. Rejects if the desktop has no tray. */
+  /** Adds the icon. Resolves once a panel shows it. */
   async start(bus: MessageBus, { title, icon, menu }: TrayContent): Promise<void> {
     this.#title = title;
     this.#icon = await drawIcon(icon);
@@ -111,16 +111,22 @@ class StatusNotifierItem implements TrayItem {
         },
         itemPath,
       );
-    await register();
-    // A restarted panel knows no icons.
-    bus.connection.on('message', ({ member, body = [] }) => {
-      const [name, , owner] = body;
-      if (member !== 'NameOwnerChanged' || name !== watcherName || !owner) return;
-      register().catch((error: unknown) => {
-        this.#deps.log.warn('The tray icon did not come back', { error: errorMessage(error) });
+    await new Promise<void>((resolve, reject) => {
+      this.#deps.bus.onLost(() => reject(new Error('The message bus has gone')));
+      const tryToRegister = (): void => {
+        register().then(resolve, (error: unknown) => {
+          const data = { error: errorMessage(error) };
+          this.#deps.log.info('The desktop does not show the tray icon', data);
+        });
+      };
+      // A restarted panel knows no icons, and at login the panel may start after the application.
+      bus.connection.on('message', ({ member, body = [] }) => {
+        const [name, , owner] = body;
+        if (member === 'NameOwnerChanged' && name === watcherName && owner) tryToRegister();
       });
+      const rule = `type='signal',member='NameOwnerChanged',arg0='${watcherName}'`;
+      bus.addMatch(rule).then(tryToRegister, reject);
     });
-    await bus.addMatch(`type='signal',member='NameOwnerChanged',arg0='${watcherName}'`);
   }
 
   update({ title, icon, menu }: Partial<TrayContent>): void {
