@@ -7,6 +7,7 @@ import {
   type EnvironmentPackage,
   environmentPackageSchema,
   scriptFingerprintSchema,
+  type SearchQuery,
   searchQuerySchema,
   type SearchServer,
   searchServerChangeSchema,
@@ -14,9 +15,10 @@ import {
 } from '#shared/agent-services.ts';
 import { parseJson } from '#shared/json.ts';
 import { type Call, HttpError, json, type Reply, type Route } from '../core/call.ts';
+import { Connections } from '../core/connections.ts';
 import { StateFile } from '../core/state-file.ts';
 import type { Access, Accounts } from '../sign-in/accounts.ts';
-import { searchOn } from './search-providers.ts';
+import { searchOn, type SearchOutcome } from './search-providers.ts';
 
 const maxQueryLength = 70;
 
@@ -30,6 +32,7 @@ const signedScriptSchema = scriptFingerprintSchema.extend({
 /** Forwards web searches to each identity's own search server, and serves the listed packages and scripts. */
 export class AgentServices {
   readonly #accounts: Pick<Accounts, 'route'>;
+  readonly #connections = new Connections();
   readonly #searchServers: StateFile<Record<string, SearchServer | null>>;
   readonly #packages: StateFile<EnvironmentPackage[]>;
   readonly #signedScripts: StateFile<z.infer<typeof signedScriptSchema>[]>;
@@ -76,8 +79,7 @@ export class AgentServices {
 
   async #setSearchServer({ identity }: Access, call: Call): Promise<Reply> {
     const { server } = readBody(call, searchServerChangeSchema);
-    const trial =
-      server && (await searchOn(server, { query: 'test', max_results: 1 }, call.signal));
+    const trial = server && (await this.#searchOn(server, { query: 'test', max_results: 1 }, call));
     if (trial && 'failure' in trial) return json(trial);
     this.#searchServers.update((servers) => ({ ...servers, [identity.id]: server }));
     return json({});
@@ -88,8 +90,13 @@ export class AgentServices {
     const server = this.#searchServers.read()[identity.id];
     if (!server) return json({ error: 'search_not_configured' }, 409);
     const query = Array.from(request.query).slice(0, maxQueryLength).join('');
-    const outcome = await searchOn(server, { ...request, query }, call.signal);
+    const outcome = await this.#searchOn(server, { ...request, query }, call);
     return json({ query, provider: server.provider, ...outcome });
+  }
+
+  #searchOn(server: SearchServer, query: SearchQuery, call: Call): Promise<SearchOutcome> {
+    const fetch = this.#connections.fetchBy(call);
+    return searchOn(server, query, { fetch, signal: call.signal });
   }
 
   #signScript({ identity }: Access, call: Call): Reply {

@@ -3,7 +3,7 @@ import { closedPort, startServer } from '#test/http-servers.ts';
 import { searchOn } from './search-providers.ts';
 
 const query = { query: 'rates', max_results: 3, time_range: 'week' } as const;
-const { signal } = new AbortController();
+const options = { fetch, signal: new AbortController().signal };
 
 test('the keyed service gets the key and the filter, and its failures are told apart', async () => {
   const port = await startServer(({ headers, url }, response) => {
@@ -12,7 +12,7 @@ test('the keyed service gets the key and the filter, and its failures are told a
     response.end(JSON.stringify({ type: 'search', web: { results } }));
   });
   const search = (apiKey: string, at = port) =>
-    searchOn({ provider: 'brave', apiKey, url: `http://127.0.0.1:${at}` }, query, signal);
+    searchOn({ provider: 'brave', apiKey, url: `http://127.0.0.1:${at}` }, query, options);
   expect(await search('right')).toMatchObject({
     results: [{ snippet: expect.stringMatching(/q=rates.*freshness=pw/) }],
   });

@@ -69,7 +69,7 @@ const braveAnswerSchema = z
 export async function searchOn(
   server: SearchServer,
   query: SearchQuery,
-  signal: AbortSignal,
+  { fetch, signal }: { fetch: typeof globalThis.fetch; signal: AbortSignal },
 ): Promise<SearchOutcome> {
   const { url, headers, answerSchema } =
     server.provider === 'searxng' ? askSearxng(server.url, query) : askBrave(server, query);

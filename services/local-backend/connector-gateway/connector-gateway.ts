@@ -7,6 +7,7 @@ import { isRecord, parseJson } from '#shared/json.ts';
 import { featureOrigins } from '#shared/profile/origins.ts';
 import type { HubCategory } from '#shared/skill-hub/connector-records.ts';
 import { type Call, formOf, HttpError, json, type Reply, type Route } from '../core/call.ts';
+import { Connections } from '../core/connections.ts';
 import { StateFile } from '../core/state-file.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import type { HubConnector } from '../connector-market/hub-connector.ts';
@@ -39,6 +40,7 @@ const accountError = { code: -32_001, errCode: 'MCP_GATEWAY_ACCOUNT_AUTH_REQUIRE
 export class ConnectorGateway {
   readonly #accounts: Options['accounts'];
   readonly #connectors: StateFile<GatewayConnector[]>;
+  readonly #connections = new Connections();
 
   constructor({ accounts, folder }: Options) {
     this.#accounts = accounts;
@@ -92,12 +94,16 @@ export class ConnectorGateway {
       ...(oauth && providerToken && { authorization: String(providerToken) }),
     };
     const body = method === 'POST' ? call.body : undefined;
-    const answer = await request(upstream, { method, headers, body, signal: call.signal }).catch(
-      (error: unknown) => {
-        if (call.signal.aborted) throw error;
-        return undefined;
-      },
-    );
+    const answer = await request(upstream, {
+      method,
+      headers,
+      body,
+      signal: call.signal,
+      dispatcher: this.#connections.by(call),
+    }).catch((error: unknown) => {
+      if (call.signal.aborted) throw error;
+      return undefined;
+    });
     if (!answer) return json({ error: 'upstream_unavailable' }, 502);
     if (answer.statusCode === 401) {
       await answer.body.dump();
@@ -131,6 +137,7 @@ export class ConnectorGateway {
       },
       body: form.toString(),
       signal: call.signal,
+      dispatcher: this.#connections.by(call),
     });
     return {
       status: answer.statusCode,

@@ -14,7 +14,7 @@ export interface Certificates {
 
 const day = 24 * 60 * 60 * 1000;
 
-/** Returns the stored certificates. Creates new ones if they are missing, lack a host or expire soon. */
+/** Returns the stored certificates. Creates new ones if they are missing, lack a host or are not valid for long. */
 export async function loadCertificates(folder: string, hosts: string[]): Promise<Certificates> {
   const file = path.join(folder, 'certificates.json');
   const kept = readJsonFile(file) as Certificates | undefined;
@@ -26,10 +26,12 @@ export async function loadCertificates(folder: string, hosts: string[]): Promise
 
 function isUsable({ certificate, clientIdentity }: Certificates, hosts: string[]): boolean {
   const parsed = new X509Certificate(certificate);
+  // The clock may have been wrong when the certificate was made.
+  const hasBegun = Date.parse(parsed.validFrom) <= Date.now();
   const lasts = Date.parse(parsed.validTo) > Date.now() + 30 * day;
   const isForHosts = hosts.every((host) => parsed.checkHost(host) !== undefined);
   // Earlier versions stored no client certificate.
-  return lasts && isForHosts && Boolean(clientIdentity);
+  return hasBegun && lasts && isForHosts && Boolean(clientIdentity);
 }
 
 /**

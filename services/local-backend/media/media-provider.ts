@@ -4,7 +4,13 @@ import { isRecord, parseJson } from '#shared/json.ts';
 import type { MediaServer, MediaStatus } from '#shared/media-service.ts';
 
 type Request = Record<string, unknown>;
-type Generate = (server: MediaServer, request: Request, signal: AbortSignal) => Promise<Buffer[]>;
+/** A server, and the way to reach it. */
+type ReachableServer = MediaServer & { fetch: typeof fetch };
+type Generate = (
+  server: ReachableServer,
+  request: Request,
+  signal: AbortSignal,
+) => Promise<Buffer[]>;
 
 const videoPollMs = 3000;
 const imagesSchema = z.object({
@@ -30,7 +36,7 @@ export function listOperations(server: MediaServer | null | undefined): Map<stri
 }
 
 /** Checks the address and the key without generating anything. Servers without a model list pass. */
-export async function tryServer(server: MediaServer): Promise<MediaStatus['failure']> {
+export async function tryServer(server: ReachableServer): Promise<MediaStatus['failure']> {
   const response = await send(server, 'models', { signal: AbortSignal.timeout(10_000) }).catch(
     () => undefined,
   );
@@ -40,7 +46,7 @@ export async function tryServer(server: MediaServer): Promise<MediaStatus['failu
 }
 
 async function generateImages(
-  server: MediaServer,
+  server: ReachableServer,
   request: Request,
   signal: AbortSignal,
 ): Promise<Buffer[]> {
@@ -56,13 +62,13 @@ async function generateImages(
     : await call(server, 'images/generations', signal, fields);
   const outputs = imagesSchema.parse(await response.json()).data.map(async ({ b64_json, url }) => {
     if (b64_json) return Buffer.from(b64_json, 'base64');
-    return readBytes(await requireOk(await fetch(url ?? '', { signal })));
+    return readBytes(await requireOk(await server.fetch(url ?? '', { signal })));
   });
   return Promise.all(outputs);
 }
 
 async function generateSpeech(
-  server: MediaServer,
+  server: ReachableServer,
   request: Request,
   signal: AbortSignal,
 ): Promise<Buffer[]> {
@@ -79,7 +85,7 @@ async function generateSpeech(
 }
 
 async function generateVideo(
-  server: MediaServer,
+  server: ReachableServer,
   request: Request,
   signal: AbortSignal,
 ): Promise<Buffer[]> {
@@ -104,7 +110,7 @@ async function generateVideo(
 }
 
 async function call(
-  server: MediaServer,
+  server: ReachableServer,
   path: string,
   signal: AbortSignal,
   body?: FormData | Request,
@@ -117,13 +123,14 @@ async function call(
   return requireOk(await send(server, path, { method: 'POST', signal, ...content }));
 }
 
-function send({ url, apiKey }: MediaServer, path: string, init: RequestInit): Promise<Response> {
+function send(server: ReachableServer, path: string, init: RequestInit): Promise<Response> {
+  const { url, apiKey } = server;
   const address = new URL(url);
   address.pathname = `${address.pathname.replace(/\/+$/, '') || '/v1'}/${path}`;
   const headers = new Headers(init.headers);
   if (apiKey) headers.set('authorization', `Bearer ${apiKey}`);
   // A redirect would carry the request to another server.
-  return fetch(address, { ...init, headers, redirect: 'error' });
+  return server.fetch(address, { ...init, headers, redirect: 'error' });
 }
 
 async function requireOk(response: Response): Promise<Response> {

@@ -11,6 +11,7 @@ import {
   mediaTasksPath,
 } from '#shared/media-service.ts';
 import { type Call, HttpError, json, type Reply, type Route } from '../core/call.ts';
+import { Connections } from '../core/connections.ts';
 import { StateFile } from '../core/state-file.ts';
 import type { Access, Accounts } from '../sign-in/accounts.ts';
 import { listOperations, tryServer } from './media-provider.ts';
@@ -32,6 +33,7 @@ export class MediaService {
   readonly #accounts: Accounts;
   readonly #servers: StateFile<Record<string, MediaServer | null>>;
   readonly #tasks = new Map<string, Task>();
+  readonly #connections = new Connections();
 
   constructor({ accounts, folder }: { accounts: Accounts; folder: string }) {
     this.#accounts = accounts;
@@ -79,7 +81,8 @@ export class MediaService {
     if (!data) return json({ error: 'invalid_request' }, 400);
     const { id } = access.identity;
     const server = data.server && withKeptKey(data.server, this.#servers.read()[id]);
-    const failure = server ? await tryServer(server) : undefined;
+    const fetch = this.#connections.fetchBy(call);
+    const failure = server ? await tryServer({ ...server, fetch }) : undefined;
     if (!failure) this.#servers.update((servers) => ({ ...servers, [id]: server }));
     return json({ ...this.#getStatus(access), failure });
   }
@@ -96,7 +99,8 @@ export class MediaService {
     const task: Task = { identityId: identity.id, status: 'processing', outputs: [] };
     this.#tasks.set(id, task);
     setTimeout(() => this.#tasks.delete(id), keepTaskMs).unref();
-    generate(server, request, AbortSignal.timeout(generationTimeoutMs)).then(
+    const reachable = { ...server, fetch: this.#connections.fetchBy(call) };
+    generate(reachable, request, AbortSignal.timeout(generationTimeoutMs)).then(
       (outputs) => Object.assign(task, { status: 'completed', outputs }),
       (error: unknown) => Object.assign(task, { status: 'failed', error: errorMessage(error) }),
     );

@@ -1,14 +1,14 @@
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { type Dispatcher, EnvHttpProxyAgent, request } from 'undici';
-import { applicationProxyHeader } from '#shared/address-map.ts';
+import { type Dispatcher, request } from 'undici';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { translate } from '#shared/locale/translate.ts';
 import type { MessagesRequest } from '#shared/model-api/messages.ts';
 import { readErrorMessage } from '#shared/model-api/server-errors.ts';
 import { type Reply, type Call, languageOf } from '../core/call.ts';
+import { Connections } from '../core/connections.ts';
 import { concede, isGeneral } from '#shared/model-api/concessions.ts';
 import { modelError } from './model-error.ts';
 import type { ModelServer } from './model-server.ts';
@@ -45,8 +45,7 @@ const connectionHeaders = new Set(['connection', 'keep-alive', 'transfer-encodin
 export class ModelForwarder {
   readonly #environmentFile: string;
   readonly #quirks = new Map<string, ServerQuirks>();
-  /** Holds one dispatcher for each proxy that the application has used. */
-  readonly #connections = new Map<string | undefined, Dispatcher>();
+  readonly #connections = new Connections();
 
   constructor({ environmentFile }: { environmentFile: string }) {
     this.#environmentFile = environmentFile;
@@ -111,39 +110,21 @@ export class ModelForwarder {
     }
   }
 
-  #connectionsBy(proxy: string | undefined): Dispatcher {
-    const connections = this.#connections.get(proxy) ?? openConnections(proxy);
-    this.#connections.set(proxy, connections);
-    return connections;
-  }
-
   #send(
     { url, key }: ModelServer,
     asked: MessagesRequest,
     { wantsBearer }: ServerQuirks,
-    { headers, signal }: Call,
+    call: Call,
   ): Promise<Dispatcher.ResponseData> {
     return request(`${url}/v1/messages`, {
       method: 'POST',
       headers: {
-        ...Object.fromEntries(requestHeaders.map((name) => [name, headers[name]])),
+        ...Object.fromEntries(requestHeaders.map((name) => [name, call.headers[name]])),
         ...(wantsBearer ? { authorization: `Bearer ${key}` } : { 'x-api-key': key }),
       },
       body: JSON.stringify(asked),
-      signal,
-      dispatcher: this.#connectionsBy(headers[applicationProxyHeader]?.toString()),
-      // The application has its own time-out for slow models.
-      headersTimeout: 0,
-      bodyTimeout: 0,
+      signal: call.signal,
+      dispatcher: this.#connections.by(call),
     });
   }
-}
-
-function openConnections(proxy: string | undefined): Dispatcher {
-  return new EnvHttpProxyAgent({
-    httpProxy: proxy,
-    httpsProxy: proxy,
-    // A model server on this computer is never behind the proxy.
-    noProxy: `localhost,127.0.0.1,::1,${process.env.no_proxy ?? process.env.NO_PROXY ?? ''}`,
-  });
 }

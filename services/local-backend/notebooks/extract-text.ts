@@ -140,9 +140,10 @@ async function readWorkbook(file: string): Promise<Section[]> {
   new Calculator(workbook).run();
   return workbook.sheets.map((sheet) => {
     const rows: string[] = [];
+    const width = sheet.lastContentColumn;
     for (let row = 1; row <= sheet.lastRow; row++) {
       if (!sheet.hasContent(row)) continue;
-      const cells = Array.from({ length: sheet.lastColumn }, (_, index) =>
+      const cells = Array.from({ length: width }, (_, index) =>
         describeCell(workbook, sheet.find(row, index + 1), false),
       );
       rows.push(cells.join(' | '));

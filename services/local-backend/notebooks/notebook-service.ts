@@ -303,7 +303,7 @@ function addLink({ store, reader, notebook, call }: NotebookCall) {
     url,
     status: 'processing',
   });
-  reader.enqueue(source);
+  reader.enqueue(source, call);
   return toSource(source);
 }
 

@@ -1,5 +1,7 @@
 import path from 'node:path';
 import { errorMessage } from '#shared/errors.ts';
+import type { Call } from '../core/call.ts';
+import { Connections } from '../core/connections.ts';
 import { extractSections, isReadable, UnreadableSource } from './extract-text.ts';
 import type { NotebookStore, StoredSource } from './notebook-store.ts';
 import type { SourceFiles } from './source-files.ts';
@@ -14,6 +16,8 @@ const extensionsByType: Partial<Record<string, string>> = {
   'application/pdf': '.pdf',
 };
 
+type Fetch = typeof globalThis.fetch;
+
 interface Deps {
   store: NotebookStore;
   files: SourceFiles;
@@ -22,6 +26,7 @@ interface Deps {
 /** Reads the text of new sources, one after the other. */
 export class SourceReader {
   readonly #deps: Deps;
+  readonly #connections = new Connections();
   #last: Promise<void> = Promise.resolve();
 
   constructor(deps: Deps) {
@@ -29,30 +34,32 @@ export class SourceReader {
     for (const source of deps.store.listUnreadSources()) this.enqueue(source);
   }
 
-  enqueue(source: StoredSource): void {
+  /** A linked page is fetched as `call` says, which has added it. */
+  enqueue(source: StoredSource, call: Pick<Call, 'headers'> = { headers: {} }): void {
+    const fetch = this.#connections.fetchBy(call);
     this.#last = this.#last
-      .then(() => this.#readUnlessDeleted(source))
+      .then(() => this.#readUnlessDeleted(source, fetch))
       .catch((error: unknown) => {
         console.error('Local services: a source was not stored.', errorMessage(error));
       });
   }
 
-  async #readUnlessDeleted(source: StoredSource): Promise<void> {
+  async #readUnlessDeleted(source: StoredSource, fetch: Fetch): Promise<void> {
     const { store, files } = this.#deps;
     const isDeleted = (): boolean => !store.findSource(source.notebookId, source.id);
     if (isDeleted()) return;
-    await this.#read(source);
+    await this.#read(source, fetch);
     // A linked page may have been saved after its source was deleted.
     if (isDeleted()) await files.delete([source.id]);
   }
 
-  async #read(source: StoredSource): Promise<void> {
+  async #read(source: StoredSource, fetch: Fetch): Promise<void> {
     const { store, files } = this.#deps;
     try {
       const extension =
         source.url === null
           ? path.extname(source.name).toLowerCase()
-          : await this.#download(source);
+          : await this.#download(source, fetch);
       await store.saveText(source, await extractSections(files.pathOf(source.id), extension));
     } catch (error) {
       const isExpected = error instanceof UnreadableSource;
@@ -62,7 +69,7 @@ export class SourceReader {
   }
 
   /** Saves a linked page as the source's file. Returns the extension that its type stands for. */
-  async #download({ id, url }: StoredSource): Promise<string> {
+  async #download({ id, url }: StoredSource, fetch: Fetch): Promise<string> {
     const response = await fetch(url ?? '', {
       signal: AbortSignal.timeout(downloadTimeoutMs),
     }).catch(() => undefined);
