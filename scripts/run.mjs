@@ -1,16 +1,14 @@
 // Runs the built application together with the local services that it needs.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { homedir } from 'node:os';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
-import { fail, findProgram, nodeOptions, root, say } from './setup.mjs';
+import { fail, findProgram, nodeOptions, root, say, servicesFolder } from './setup.mjs';
 
-const folder = path.join(dataHome(), 'nuvikwork-local-services');
-const addressMap = await startLocalServices(folder);
+const addressMap = await startLocalServices(servicesFolder);
 if (!addressMap) {
   fail(
-    `The local services could not start. See that this folder can be written and its disk has space:\n\n${folder}\n`,
+    `The local services could not start. See that this folder can be written and its disk has space:\n\n${servicesFolder}\n`,
   );
 }
 const environment = { ...process.env, NUVIKWORK_ADDRESS_MAP: addressMap };
@@ -87,9 +85,4 @@ async function startLocalServices(folder) {
     return file;
   }
   return undefined;
-}
-
-function dataHome() {
-  if (process.platform === 'win32') return process.env.LOCALAPPDATA ?? homedir();
-  return process.env.XDG_DATA_HOME || path.join(homedir(), '.local', 'share');
 }

@@ -1,6 +1,7 @@
 // This file runs before any package is installed, so it is plain JavaScript that needs only Node.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import {
   existsSync,
   lstatSync,
@@ -12,10 +13,14 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { connect } from 'node:net';
+import { homedir } from 'node:os';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
+/** The folder of the local services, which serve every running application. */
+export const servicesFolder = path.join(dataHome(), 'nuvikwork-local-services');
 /** By default Node keeps 48 MB for short-lived objects once it has needed them, as it does at every start. */
 export const nodeOptions = ['--max-semi-space-size=4'];
 // Node 20 collects garbage three times in a row once a program is idle, although the first time frees nearly all of it.
@@ -51,9 +56,26 @@ export function installTestPrograms() {
   install(folder, process.env);
 }
 
-/** Builds the application when a source is newer than the last build. */
-export function build() {
-  const stamp = path.join(root, 'dist/built');
+/** Returns whether the packages are installed and no source is newer than the last build. */
+export function isUpToDate() {
+  return isInstalled(root) && isBuilt();
+}
+
+/** Ends this process if the application runs. It loads many of its files late, and an update would remove them. */
+export async function failIfRunning() {
+  try {
+    const map = readFileSync(path.join(servicesFolder, 'address-map.json'), 'utf8');
+    const [port] = Object.values(JSON.parse(map).hosts);
+    const socket = connect(port, '127.0.0.1');
+    await once(socket, 'connect');
+    socket.destroy();
+  } catch {
+    return;
+  }
+  fail('The application is still running. Quit it, and start it again to use the new version.');
+}
+
+function isBuilt() {
   const sources = [
     'src',
     'services',
@@ -62,16 +84,21 @@ export function build() {
     'package-lock.json',
     'vite.config.ts',
   ];
-  const built = existsSync(stamp) ? statSync(stamp).mtimeMs : 0;
-  if (!sources.some((source) => newest(path.join(root, source)) > built)) return;
+  const built = existsSync(buildStamp) ? statSync(buildStamp).mtimeMs : 0;
+  return !sources.some((source) => newest(path.join(root, source)) > built);
+}
+
+/** Builds the application when a source is newer than the last build. */
+export function build() {
+  if (isBuilt()) return;
   say('Building the application.');
   const started = new Date();
   const options = { cwd: root, stdio: ['ignore', 'ignore', 'pipe'], encoding: 'utf8' };
   const { status, stderr } = spawnSync('npm', ['run', '--silent', 'build'], options);
   if (status !== 0) fail(`${stderr}\nThe application could not be built; the lines above say why.`);
-  writeFileSync(stamp, '');
+  writeFileSync(buildStamp, '');
   // Date the build from its start, because files changed since then may not be in it.
-  utimesSync(stamp, started, started);
+  utimesSync(buildStamp, started, started);
 }
 
 /** Installs missing system programs when running as root on Debian. Returns those that are still missing. */
@@ -113,6 +140,12 @@ export function fail(text) {
   process.exit(1);
 }
 
+function dataHome() {
+  if (process.platform === 'win32') return process.env.LOCALAPPDATA ?? homedir();
+  return process.env.XDG_DATA_HOME || path.join(homedir(), '.local', 'share');
+}
+
+const buildStamp = path.join(root, 'dist/built');
 const installStamp = 'node_modules/.cache/installed-lock';
 
 function lockDigest(folder) {

@@ -1,10 +1,22 @@
 // Installs and builds what is missing, then runs the application.
-import { build, howToInstall, installPackages, installPrograms, say } from './setup.mjs';
+import {
+  build,
+  failIfRunning,
+  howToInstall,
+  installPackages,
+  installPrograms,
+  isUpToDate,
+  say,
+} from './setup.mjs';
 
-installPackages();
+const needsUpdate = !isUpToDate();
+if (needsUpdate) {
+  await failIfRunning();
+  installPackages();
+}
 const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
 if (hasDisplay && installPrograms(['chromium']).length > 0) {
   say(`For windows of its own, ${howToInstall(['chromium'])}`);
 }
-build();
+if (needsUpdate) build();
 await import('./run.mjs');
