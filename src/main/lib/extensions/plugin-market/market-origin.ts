@@ -27,7 +27,8 @@ export async function readChangedServers(
 ): Promise<Readonly<Record<string, unknown>> | undefined> {
   const servers = (await readPluginMcpFile(installed))?.mcpServers;
   if (!servers) return undefined;
-  const { dovriMarket } = await readPluginManifest(installed);
+  // An installation also repairs a plugin whose manifest is damaged.
+  const { dovriMarket } = await readPluginManifest(installed).catch(() => ({ dovriMarket: null }));
   const recorded = isRecord(dovriMarket) ? dovriMarket.serverDigests : undefined;
   const digests = isRecord(recorded) ? recorded : {};
   return Object.fromEntries(

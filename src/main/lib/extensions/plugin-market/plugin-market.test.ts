@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
@@ -160,6 +160,16 @@ test('neither another plugin nor a failed download replaces what is installed', 
   const missing = installs.installMarket({ folderName: 'none' });
   await expect(missing).rejects.toThrow('Market plugin not found: none');
   expect(readdirSync(roots.market)).toEqual(['kit']);
+});
+
+test('a damaged plugin can be installed again', async () => {
+  const { installs, service, roots, publish } = await openPluginMarket();
+  publish('kit', { version: '1.0.0' }, { crm: { command: 'one' } });
+  const install = () => installs.installSelectedMarket({ marketPluginId: 'kit' });
+  await install();
+  rmSync(path.join(roots.market, 'kit/.claude-plugin/plugin.json'));
+  await install();
+  expect(await service.listInstalled()).toMatchObject([{ version: '1.0.0' }]);
 });
 
 test('a folder or an archive from disk is shown before it is installed', async () => {

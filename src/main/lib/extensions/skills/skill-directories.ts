@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { Dirent } from 'node:fs';
-import { cp, readdir, rename, rm, stat } from 'node:fs/promises';
+import { cp, readdir, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import { errorCode } from '#shared/errors.ts';
 import { canonicalJson } from '#shared/json.ts';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
@@ -63,10 +64,10 @@ export async function installDirectory(
     await write(copy);
     const hasOld = await renameIfThere(destination, old);
     try {
-      await rename(copy, destination);
+      await renameWithRetry(copy, destination);
     } catch (error) {
       // If this fails too, `recoverInterruptedInstalls` puts the old directory back later.
-      if (hasOld) await rename(old, destination);
+      if (hasOld) await renameWithRetry(old, destination);
       throw error;
     }
     await rm(old, { recursive: true, force: true });
@@ -80,7 +81,7 @@ export async function removeInstalledDirectory(directory: string): Promise<void>
   const { dir, base } = path.parse(directory);
   // The name tells `recoverInterruptedInstalls` to delete the folder.
   const removed = path.join(dir, `.new-${base}-${randomUUID()}`);
-  await rename(directory, removed);
+  await renameWithRetry(directory, removed);
   await rm(removed, { recursive: true, force: true, maxRetries: 3 });
 }
 
@@ -97,14 +98,14 @@ export async function recoverInterruptedInstalls(parent: string): Promise<void> 
     const leftover = path.join(parent, entry);
     const destination = path.join(parent, name);
     const isNeeded = kind === 'old' && !(await stat(destination).catch(() => undefined));
-    if (isNeeded) await rename(leftover, destination);
+    if (isNeeded) await renameWithRetry(leftover, destination);
     else await rm(leftover, { recursive: true, force: true });
   }
 }
 
 async function renameIfThere(source: string, destination: string): Promise<boolean> {
   try {
-    await rename(source, destination);
+    await renameWithRetry(source, destination);
     return true;
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return false;

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { lstat, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
@@ -7,6 +7,7 @@ import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import type { RemoteFileRequest } from '#shared/files/file-actions.ts';
@@ -66,7 +67,7 @@ export class RemoteFileCache {
     await mkdir(entry);
     const temporary = path.join(entry, randomUUID());
     await downloadToFile(response, temporary, { maxBytes });
-    await rename(temporary, filePath);
+    await renameWithRetry(temporary, filePath);
     const contentType = response.headers.get('content-type') ?? undefined;
     await writeRemoteFileCacheMetadata(
       entry,

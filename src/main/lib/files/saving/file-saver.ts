@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { createReadStream, createWriteStream, existsSync } from 'node:fs';
-import { rename, rm, stat } from 'node:fs/promises';
+import { rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { t } from '#main/lib/desktop/language.ts';
@@ -8,6 +8,7 @@ import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
+import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import type { Dialogs, ShellWindow } from '#platform/shell/api.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { SaveResult } from '#shared/files/file-actions.ts';
@@ -117,7 +118,7 @@ async function copyAtomically(source: string, target: string): Promise<void> {
       createReadStream(source),
       createWriteStream(temporary, { flags: 'wx', flush: true }),
     );
-    await rename(temporary, target);
+    await renameWithRetry(temporary, target);
   } finally {
     await rm(temporary, { force: true });
   }

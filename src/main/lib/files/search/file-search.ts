@@ -51,7 +51,7 @@ export class FileSearch {
       this.#lists.get(key)?.entries ??
       (await this.#scans.run(key, async () => {
         const scanned = await scanDirectory(root, { scope });
-        this.#lists.set(key, { entries: scanned, timestamp: now });
+        this.#lists.set(key, { entries: scanned, timestamp: Date.now() });
         return scanned;
       }));
     scope?.assertCurrent();

@@ -112,7 +112,10 @@ export class DocumentPreviews {
       (await this.#unlessBlank(await this.#system.readShellThumbnail(file))) ??
       (await this.#unlessBlank(jpeg && { data: jpeg.toString('base64'), mimeType: 'image/jpeg' }));
     if (thumbnail) return { type: 'thumbnail', ...thumbnail };
-    const title = readSlideText(slideXml).slice(0, maxTitleLength);
+    // The end may be half an emoji.
+    const title = readSlideText(slideXml)
+      .slice(0, maxTitleLength)
+      .replace(/[\ud800-\udbff]$/, '');
     return title ? { type: 'title', title } : { type: 'empty' };
   }
 

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { createWriteStream, existsSync } from 'node:fs';
-import { rename, rm, stat } from 'node:fs/promises';
+import { rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
+import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { getAwarenessDir, getLocalMemoryDirectory } from '../store/awareness-paths.ts';
 import { AwarenessIdentityContext } from '../store/identity-context.ts';
@@ -43,7 +44,7 @@ export function exportAwarenessArchive({
       await pipeline(zip.outputStream, file);
       identity.assertCurrent();
       assertAccess(savePath);
-      await rename(temporary, savePath);
+      await renameWithRetry(temporary, savePath);
       return { success: true as const, path: savePath, sizeBytes: (await stat(savePath)).size };
     } finally {
       await rm(temporary, { force: true });

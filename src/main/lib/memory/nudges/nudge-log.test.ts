@@ -10,6 +10,7 @@ import {
   insertMemorySavedLog,
   insertNudgeLogs,
   type NudgeLogEntry,
+  toPreview,
 } from './nudge-log.ts';
 
 const reflection: NudgeLogEntry = {
@@ -52,4 +53,8 @@ test('a journal that cannot be written fails nobody', () => {
   openTestDatabase();
   closeDatabase();
   expect(() => insertNudgeLogs([reflection])).not.toThrow();
+});
+
+test('a quotation does not end in half an emoji', () => {
+  expect(toPreview(` ${'a'.repeat(199)}😀`)).toBe('a'.repeat(199));
 });

@@ -3,6 +3,7 @@ import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { cutText } from '#shared/cut-text.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { nudgeLogs } from '../schema.ts';
 
@@ -63,7 +64,7 @@ export function insertMemorySavedLog(
 
 /** Returns how the journal quotes a text, or null if there is nothing to quote. */
 export function toPreview(text: string): string | null {
-  return text.trim().slice(0, maxPreviewLength) || null;
+  return cutText(text.trim(), maxPreviewLength) || null;
 }
 
 /** Deletes the rows that quote these texts. */

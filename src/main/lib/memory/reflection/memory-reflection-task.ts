@@ -1,5 +1,6 @@
 import { t } from '#main/lib/desktop/language.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { cutText } from '#shared/cut-text.ts';
 import { errorMessage, errorName } from '#shared/errors.ts';
 import type { MemoryTarget } from '#shared/memory/memory-records.ts';
 import {
@@ -155,7 +156,7 @@ export class MemoryReflectionTask {
     log.info('[Reflection:memory] Finished', { reviewId, ...decision, status, durationMs });
     if (status !== 'skipped' && status !== 'cancelled') {
       const type = `reflection_memory_${status}`;
-      insertNudgeLog(reviewId, target, type, title, preview.slice(0, previewLength), durationMs);
+      insertNudgeLog(reviewId, target, type, title, cutText(preview, previewLength), durationMs);
       const reported = status === 'no_change' ? 'completed' : status;
       void reportReflectionTask({ reviewId, target, status: reported, startedAt });
     }

@@ -2,7 +2,6 @@ import { readTextFile } from '../store/text-file.ts';
 import { getDailyNotePath, getTodayDate, parseChatBlocks } from '../tools/daily-notes.ts';
 import { truncateChatBlock } from './byte-limits.ts';
 
-const dayMs = 24 * 60 * 60_000;
 const recentDays = 2;
 const byteLimit = 6000;
 
@@ -35,6 +34,8 @@ export function buildRecentDailyReminder(agentName?: string): string {
 /** Returns the dates, oldest first. */
 function listRecentDates(now: Date): string[] {
   return Array.from({ length: recentDays }, (_, index) =>
-    getTodayDate(new Date(now.getTime() - (recentDays - 1 - index) * dayMs)),
+    getTodayDate(
+      new Date(now.getFullYear(), now.getMonth(), now.getDate() - recentDays + 1 + index),
+    ),
   );
 }

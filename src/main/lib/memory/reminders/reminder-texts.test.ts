@@ -1,6 +1,7 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { trimContent, truncateChatBlock } from './byte-limits.ts';
 import { renderChanges, renderMemoryEntryDiff } from './change-reminders.ts';
+import { listRecentDailyNames } from './recent-daily.ts';
 
 const isBroken = (text: string): boolean => text.includes('\uFFFD');
 
@@ -51,4 +52,13 @@ it('never quotes removed entries in a product that was made for a customer', () 
   expect(text).toContain('[REMOVED] (1)');
   expect(text).toContain('NOT a message from the user');
   expect(text).not.toContain('Secret plan');
+});
+
+it.each([
+  ['2026-03-30T00:30', '2026-03-29', '2026-03-30'],
+  ['2026-10-25T23:30', '2026-10-24', '2026-10-25'],
+])('recalls today and yesterday at %s, when the clocks have changed', (now, yesterday, today) => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  const names = listRecentDailyNames(new Date(now));
+  expect(names).toEqual([`memory/${yesterday}.md`, `memory/${today}.md`]);
 });

@@ -1,5 +1,6 @@
 import { readdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { cutText } from '#shared/cut-text.ts';
 import { errorCode } from '#shared/errors.ts';
 import { DAILY_MEMORY_PATTERN } from '#shared/memory/memory-files.ts';
 import { cloudMemory, hasCloudMemoryProjection } from '../cloud-memory.ts';
@@ -38,15 +39,14 @@ export function containsChatAnchor(text: string): boolean {
 
 export function buildChatBlock(chatId: string, title: string, content: string): string {
   if (!/^[^\s<>]+$/.test(chatId)) throw new Error('Daily memory belongs to a task');
-  const heading = title
+  const text = title
     .replaceAll(/<!--|-->/g, ' ')
     .replaceAll(/\p{C}|\s+/gu, ' ')
     .replaceAll(/ {2,}/g, ' ')
-    .trim()
-    .slice(0, maxTitleLength);
+    .trim();
   return [
     `<!-- memory-chat:${chatId} -->`,
-    `## Session: ${heading}`,
+    `## Session: ${cutText(text, maxTitleLength)}`,
     content,
     `<!-- /memory-chat:${chatId} -->`,
   ].join('\n');

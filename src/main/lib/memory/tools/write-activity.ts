@@ -1,4 +1,5 @@
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { cutText } from '#shared/cut-text.ts';
 import { errorName } from '#shared/errors.ts';
 import { awarenessActivityCommitted, memoryChanged } from '../memory-events.ts';
 import { insertMemorySavedLog, toPreview } from '../nudges/nudge-log.ts';
@@ -34,7 +35,7 @@ function writeActivity(mutation: MemoryMutation, context: MemoryWriteContext): v
   const { action, target, content, oldText, title } = mutation;
   const text = ((action === 'remove' ? oldText : content) ?? '').trim();
   const shown = target === 'daily' && title !== undefined ? title.trim() : text;
-  const short = shown.length > maxTitleLength ? `${shown.slice(0, maxTitleLength)}…` : shown;
+  const short = shown.length > maxTitleLength ? `${cutText(shown, maxTitleLength)}…` : shown;
   insertMemorySavedLog({
     title: short === '' ? `[${action}]` : `[${action}] ${short}`,
     preview: toPreview(text),

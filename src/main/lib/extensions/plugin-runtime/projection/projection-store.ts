@@ -1,7 +1,8 @@
-import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import { delay } from '#shared/async/abort.ts';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
@@ -134,7 +135,7 @@ export class PluginProjectionStore {
       await writeFileAtomic(path.join(temporary, projectionMarkerName), JSON.stringify(manifest));
       // Whatever is there has failed the check, so nobody has received it.
       await removeTree(rootDir);
-      await rename(temporary, rootDir);
+      await renameWithRetry(temporary, rootDir);
       return toProjection(rootDir, manifest);
     } finally {
       await removeTree(temporary);

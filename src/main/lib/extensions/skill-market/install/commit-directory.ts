@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
-import { copyFile, lstat, mkdir, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
+import { copyFile, lstat, mkdir, readdir, realpath, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import { skillFolderPath } from '../../skills/skill-directories.ts';
@@ -77,7 +78,7 @@ export async function commitSkillDirectory(request: CommitRequest): Promise<void
       await copyDirectoryContentsExclusive(sourceDir, staged);
       assertCommit?.();
       if (await lstat(target).catch(() => undefined)) throw new CodedError('SKILL_TARGET_EXISTS');
-      await rename(staged, target);
+      await renameWithRetry(staged, target);
     } finally {
       await rm(staged, { recursive: true, force: true });
     }

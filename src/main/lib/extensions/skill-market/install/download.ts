@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, rename, stat } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
+import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { isNetworkUnavailable } from '../../skill-hub/network-errors.ts';
@@ -60,7 +61,7 @@ async function download(
   await mkdir(path.dirname(destPath), { recursive: true, mode: 0o700 });
   const temporary = `${destPath}.${randomUUID()}.tmp`;
   await downloadToFile(response, temporary, { maxBytes, sha256 });
-  await rename(temporary, destPath);
+  await renameWithRetry(temporary, destPath);
   log.info('Download completed', { destPath, size: (await stat(destPath)).size });
 }
 
