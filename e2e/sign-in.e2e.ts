@@ -27,6 +27,8 @@ it('sends the waiting message after the user signs in again', async () => {
 });
 
 it('shows the next user nothing of the previous one', async () => {
+  // The sign-out asks while a task runs.
+  await person.button('Stop').waitFor({ state: 'hidden' });
   await person.page.getByRole('button', { name: /^Account/ }).click();
   await person.page.getByRole('menuitem', { name: 'Sign out' }).click();
   await person.button('Sign in').waitFor();

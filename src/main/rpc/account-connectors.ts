@@ -25,6 +25,7 @@ export default router({
       }));
     const changes = eventStream(connector.onChanged, signal);
     yield read();
+    runWithChatIdentityScope(ctx.scope, () => connector.checkSignIn());
     for await (const _change of changes) yield read();
   }),
 

@@ -61,6 +61,9 @@ export const agentProcedures = router({
   getSnapshot: inSubChat.query(({ input }) =>
     getChatSessions().sessions.getSnapshot(input.subChatId),
   ),
+  getPendingInteractions: inSubChat.query(({ input }) =>
+    runtimeInteractionCoordinator.snapshot(input.subChatId),
+  ),
   getContextUsage: inSubChat.query(({ input }) => {
     const stored = readSubChatContextUsageSnapshot(input.subChatId);
     return stored ? normalizeContextUsageSnapshot(stored) : null;

@@ -95,10 +95,15 @@ export const channelRouter = router({
   refreshAvailability: identityProcedure.mutation(() => {
     refreshEnterpriseIMPolicies('page');
   }),
-  restart: identityProcedure.input(channelSchema).mutation(async ({ input: { channelId } }) => {
-    assertChannelAvailable(channelId);
-    await (await loadChannels()).channelManager.restartChannel(channelId, 'user');
-  }),
+  /** Returns the status afterwards, because a channel that is switched off stays so. */
+  restart: identityProcedure
+    .input(channelSchema)
+    .mutation(async ({ input: { channelId } }): Promise<ChannelStatus> => {
+      assertChannelAvailable(channelId);
+      const { channelManager } = await loadChannels();
+      await channelManager.restartChannel(channelId, 'user');
+      return channelManager.getStatus(channelId);
+    }),
   /** Disconnects the channel and removes its settings. */
   delete: identityProcedure
     .input(channelSchema)

@@ -3,7 +3,11 @@ import { MessageChannel, type MessagePort } from 'node:worker_threads';
 import { createTRPCClient } from '@trpc/client';
 import { expect, it, onTestFinished } from 'vitest';
 import * as z from 'zod';
-import { getChatIdentityScope, installLocalIdentitySource } from '#main/auth/identity/scope.ts';
+import {
+  getChatIdentityScope,
+  installLocalIdentitySource,
+  requireChatIdentityScope,
+} from '#main/auth/identity/scope.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -32,6 +36,18 @@ const testRouter = router({
     for await (const item of eventStream(news.on, signal)) {
       yield `${item} for ${getChatIdentityScope()?.identityKey}`;
     }
+  }),
+  /** This subscription fails before it reads the events that it listens to. */
+  unreadable: identityProcedure.subscription(async function* ({ signal }) {
+    const items = eventStream(news.on, signal);
+    yield await Promise.reject<string>(new Error('Unreadable'));
+    yield* items;
+  }),
+  /** This subscription reads the identity's data for each item. */
+  owners: identityProcedure.subscription(async function* ({ signal }) {
+    const items = eventStream(news.on, signal);
+    yield 'begun';
+    for await (const _item of items) yield requireChatIdentityScope().identityKey;
   }),
   /** This subscription yields only after its subscriber has left. */
   late: identityProcedure.subscription(async function* ({ signal }) {
@@ -115,6 +131,41 @@ it('works only for the identity that the page showed', async () => {
   await expect(client.owner.query(undefined, forAnn)).rejects.toMatchObject(stale);
 });
 
+it('continues subscriptions after a pause of the identity', async () => {
+  const ann = testIdentityScope('ann');
+  signIn(ann);
+  const heard: string[] = [];
+  const onData = (item: string): void => void heard.push(item);
+  const { client } = connect();
+  client.news.subscribe(undefined, { onData });
+  await eventually(() => news.hasListeners).toBe(true);
+  client.owners.subscribe(undefined, { onData });
+  await eventually(() => heard).toEqual(['begun']);
+
+  let resume = (): void => {};
+  const resumed = new Promise<void>((resolve) => (resume = resolve));
+  let waiting = 0;
+  const endPause = installLocalIdentitySource({
+    activeScope: undefined,
+    pausedScope: ann,
+    requireScope: () => ann,
+    waitForScope() {
+      waiting += 1;
+      return resumed;
+    },
+  });
+  news.emit('news');
+  await eventually(() => waiting).toBe(2);
+  expect(heard).toEqual(['begun']);
+  endPause();
+  resume();
+  await eventually(() => heard.toSorted()).toEqual([
+    'begun',
+    'begun',
+    `news for ${ann.identityKey}`,
+  ]);
+});
+
 it('ends what nobody listens to any more, for whom it was begun', async () => {
   const ann = testIdentityScope();
   signIn(ann);
@@ -123,6 +174,9 @@ it('ends what nobody listens to any more, for whom it was begun', async () => {
   await eventually(() => news.hasListeners).toBe(true);
   subscription.unsubscribe();
   await eventually(() => news.hasListeners).toBe(false);
+
+  await new Promise((onError) => client.unreadable.subscribe(undefined, { onError }));
+  expect(news.hasListeners).toBe(false);
 
   const ended = new Promise((resolve) => endedFor.on(resolve));
   const late = client.late.subscribe(undefined, { onData() {} });

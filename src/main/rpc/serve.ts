@@ -58,6 +58,8 @@ export function serveRpc<Router extends AnyTRPCRouter>(
       reply({ id, error: getTRPCErrorShape({ config, error, type, path, input, ctx: undefined }) });
     } finally {
       running.delete(id);
+      // A subscription that has failed may still listen to the events that it was going to read.
+      if (type === 'subscription') controller.abort();
     }
   }
 

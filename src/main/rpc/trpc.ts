@@ -3,8 +3,10 @@ import {
   assertLocalIdentityScope,
   captureLocalIdentityScope,
   runWithChatIdentityScope,
+  waitForChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
 import type { Sender } from '#platform/shell/api.ts';
+import { hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { errorFormatter } from './errors.ts';
 
@@ -31,26 +33,55 @@ export const publicProcedure = t.procedure;
  * A procedure for the data of one identity. It runs in the caller's scope (`ctx.scope`) and fails if that
  * identity is no longer active when it returns.
  */
-export const identityProcedure = publicProcedure.use(async ({ ctx, next, type }) => {
+export const identityProcedure = publicProcedure.use(async ({ ctx, next, type, signal }) => {
   const scope = captureLocalIdentityScope(ctx.expectedScope);
-  const result = await runWithChatIdentityScope(scope, () => next({ ctx: { scope } }));
+  const run = () => runWithChatIdentityScope(scope, () => next({ ctx: { scope } }));
+  const result = await run();
   if (!result.ok) return result;
   assertLocalIdentityScope(scope);
   if (type !== 'subscription') return result;
-  return { ...result, data: iterateInScope(scope, result.data as AsyncIterable<unknown>) };
+  const restart = async (): Promise<AsyncIterable<unknown>> => {
+    const again = await run();
+    if (!again.ok) throw again.error;
+    return again.data as AsyncIterable<unknown>;
+  };
+  const items = result.data as AsyncIterable<unknown>;
+  return { ...result, data: iterateAcrossPauses(scope, items, restart, signal) };
 });
+
+/**
+ * A page stays open while its identity is paused, for example by an attempt to switch to another one. Its subscriptions
+ * wait meanwhile. One that has failed, because it read the identity's data, begins again.
+ */
+async function* iterateAcrossPauses(
+  scope: LocalIdentityScope,
+  first: AsyncIterable<unknown>,
+  restart: () => Promise<AsyncIterable<unknown>>,
+  signal: AbortSignal | undefined,
+): AsyncGenerator<unknown> {
+  for (let items = first; ; items = await restart()) {
+    try {
+      yield* iterateInScope(scope, items, signal);
+      return;
+    } catch (error) {
+      if (!hasErrorCode(error, 'IDENTITY_AUTHORIZATION_PAUSED')) throw error;
+      await waitForChatIdentityScope(scope, signal);
+    }
+  }
+}
 
 /** A generator's body runs in the context of its reader, so each step has to enter the scope again. */
 async function* iterateInScope(
   scope: LocalIdentityScope,
   items: AsyncIterable<unknown>,
+  signal: AbortSignal | undefined,
 ): AsyncGenerator<unknown> {
   const iterator = items[Symbol.asyncIterator]();
   try {
     for (;;) {
       const step = await runWithChatIdentityScope(scope, () => iterator.next());
       if (step.done) return;
-      assertLocalIdentityScope(scope);
+      await waitForChatIdentityScope(scope, signal);
       yield step.value;
     }
   } finally {

@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import '#renderer/platform/design/styles.css';
 import { followPointer } from '#renderer/platform/design/focus-mark.ts';
 import { followCaret } from '#renderer/platform/design/resting-caret.ts';
+import { ignoreStrayClicks } from '#renderer/platform/design/stray-clicks.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { afterFirstDrawing } from '#renderer/platform/desktop/first-drawing.ts';
@@ -33,6 +34,7 @@ export async function startPage(screens: ReactNode): Promise<void> {
   followTheme();
   followPointer();
   followCaret();
+  ignoreStrayClicks();
 
   const clients = createRpcClients(window.shell.channel('rpc'));
   const openRpc = createRpcApi(clients.raw, '');

@@ -2,6 +2,8 @@ import { beforeEach } from 'vitest';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { followTexts, loadLazyTexts } from '#renderer/platform/locale/loaded-texts.ts';
 import { forgetPrivate } from '#renderer/platform/storage/private-storage.ts';
+// The first toast loads this, which takes longer than a test waits if the computer is busy.
+import '#renderer/platform/design/toaster.tsx';
 
 // A real page loads its texts before it renders anything.
 await followTexts();

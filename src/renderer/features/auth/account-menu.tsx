@@ -16,7 +16,7 @@ import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { AccountAvatar } from '#renderer/platform/identity/account-avatar.tsx';
 import { useIdentityReading, useRpc } from '#renderer/platform/identity/page-context.ts';
-import { useSignOut } from '#renderer/platform/identity/use-sign-out.ts';
+import { useSignOutFromWork } from '#renderer/platform/identity/use-sign-out.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import {
   type Command,
@@ -30,7 +30,7 @@ import { useIdentityEntries } from './use-identity-entries.ts';
 /** Shows the signed-in user and their menu at the foot of the sidebar. */
 export function AccountMenu() {
   const reading = useIdentityReading();
-  const signOut = useSignOut();
+  const signOut = useSignOutFromWork();
   const identities = useIdentityEntries();
   const hasUsage = useHasSettingsPage('usage');
   const links = useQuery({

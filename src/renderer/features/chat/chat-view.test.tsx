@@ -1,7 +1,9 @@
 import { File } from 'lucide-react';
-import { act, screen, waitFor, within } from '@testing-library/react';
+import { act, fireEvent, screen, waitFor, within } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import type { PanelTabType } from '#renderer/platform/workbench/panel/panel-types.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
@@ -48,7 +50,10 @@ const queue = {
   items: [],
 };
 
-async function openChat(procedures: TestProcedures) {
+async function openChat(
+  procedures: TestProcedures,
+  view: MainView<'chat'> = { type: 'chat', chatId: 'chat' },
+) {
   const events = new Emitter<{ channel: string; event: object }>();
   const members = Object.entries(chatWindowEventMembers).map(([member, channel]) => [
     member,
@@ -58,7 +63,7 @@ async function openChat(procedures: TestProcedures) {
   vi.stubGlobal('desktopApi', Object.fromEntries(members));
   onTestFinished(() => void vi.unstubAllGlobals());
   const subChats = [{ id: 'sub', chatId: 'chat', mode: 'agent' as const, modelLevel: null }];
-  const page = await renderScreen(<ChatView view={{ type: 'chat', chatId: 'chat' }} />, {
+  const page = await renderScreen(<ChatView view={view} />, {
     'chats.get': () => ({
       id: 'chat',
       name: 'Desk',
@@ -69,6 +74,7 @@ async function openChat(procedures: TestProcedures) {
     'chats.listMessages': () => ({ messages: [question], hasMoreBefore: false, oldestSequence: 0 }),
     'agent.getSnapshot': () => null,
     'agent.getQueueState': () => queue,
+    'agent.getPendingInteractions': () => [],
     ...procedures,
   });
   const tell = <Channel extends keyof ChatWindowPayloads>(channel: Channel, event: object): void =>
@@ -91,7 +97,8 @@ it('approves by button or key, but never by key while the message box holds text
     surfaceDetails,
   };
   const { user, tell } = await openChat({
-    'agent.getSnapshot': () => ({ ...running, pendingInteractions: [interaction] }),
+    'agent.getSnapshot': () => running,
+    'agent.getPendingInteractions': () => [interaction],
     'agent.respond': respond,
   });
   const card = await screen.findByRole('alertdialog', { name: 'Run a command' });
@@ -140,7 +147,8 @@ it('answers questions with options or free text', async () => {
     questions,
   };
   const { user } = await openChat({
-    'agent.getSnapshot': () => ({ ...running, pendingInteractions: [interaction] }),
+    'agent.getSnapshot': () => running,
+    'agent.getPendingInteractions': () => [interaction],
     'agent.respond': respond,
   });
   const first = within(await screen.findByRole('group', { name: 'Question 0' }));
@@ -166,13 +174,41 @@ it('sends a typed reply as a normal message when the approval was settled meanwh
     toolInput: {},
   };
   const { user } = await openChat({
-    'agent.getSnapshot': () => ({ ...running, pendingInteractions: [interaction] }),
+    'agent.getSnapshot': () => running,
+    'agent.getPendingInteractions': () => [interaction],
     'agent.respond': () => false,
     'agent.submitMessage': submit,
   });
   await screen.findByRole('alertdialog');
   await user.type(screen.getByRole('textbox', { name: 'Message' }), 'Keep them{Enter}');
   await waitFor(() => expect(submit.mock.lastCall?.[0]).toMatchObject({ prompt: 'Keep them' }));
+});
+
+it('replies with the path of a mentioned file and with pasted text', async () => {
+  const respond = vi.fn<(response: object) => boolean>(() => true);
+  const interaction = {
+    interactionKey: 'k',
+    kind: 'permission' as const,
+    toolName: 'Bash',
+    toolInput: {},
+  };
+  const { user } = await openChat({
+    'agent.getSnapshot': () => running,
+    'agent.getPendingInteractions': () => [interaction],
+    'agent.respond': respond,
+    'files.search': () => ({ items: [{ path: 'docs/plan.md', type: 'file' }] }),
+  });
+  await screen.findByRole('alertdialog');
+  const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+  await user.type(box, 'Not in @pla');
+  await user.click(await screen.findByRole('option', { name: /plan\.md/ }));
+  expect(box.value).toBe('Not in @plan.md ');
+  await user.paste(`${'long '.repeat(1000)}text`);
+  expect(box.value).toBe('Not in @plan.md ');
+  await user.type(box, '{Enter}');
+  expect(respond.mock.lastCall?.[0]).toMatchObject({
+    message: expect.stringMatching(/^Not in docs\/plan\.md\n(?:long )+text$/),
+  });
 });
 
 const call = (toolName: string, fields: object) => ({
@@ -255,14 +291,80 @@ it('stops the turn, shows the paused queue and resumes it', async () => {
   await user.click(await screen.findByRole('button', { name: 'Stop' }));
   expect(stop.mock.lastCall?.[0]).toEqual({ subChatId: 'sub', turnId: 'turn' });
   const item = { id: 'next', state: 'queued', prompt: 'Then rest', promptPreview: 'Then rest' };
-  tell('chat:queue-changed', { ...queue, queueVersion: 2, paused: true, items: [item] });
+  const notice = { ...item, id: 'notice', promptPreview: 'Task ID: 1', hiddenFromUserQueue: true };
+  tell('chat:queue-changed', { ...queue, queueVersion: 2, paused: true, items: [notice, item] });
   tell('chat:stream-complete', { turnId: 'turn', taskStatus: 'cancelled' });
   expect(screen.queryByRole('button', { name: 'Stop' })).toBeNull();
   const waiting = within(screen.getByRole('region', { name: 'Queued messages' }));
   waiting.getByText('Then rest');
+  expect(waiting.queryByText('Task ID: 1')).toBeNull();
   await user.click(waiting.getByRole('button', { name: 'Resume' }));
   expect(resume).toHaveBeenCalledOnce();
 });
+
+it('gives a message back that could not be sent while another one was being edited', async () => {
+  let fail = (): void => {};
+  const { user } = await openChat({
+    'agent.submitMessage': () =>
+      new Promise<never>((_resolve, reject) => {
+        fail = () => reject(new CodedError('DISK_FULL'));
+      }),
+  });
+  const box = await screen.findByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+  await user.type(box, 'Then rest{Enter}');
+  await user.click(screen.getByRole('button', { name: 'Edit and resend' }));
+  await waitFor(() => expect(box.value).toBe('Tidy up'));
+  fail();
+  await waitFor(() => expect(box.value).toBe('Then rest\n\nTidy up'));
+  await user.clear(box);
+});
+
+it('keeps what a queued message refers to while its text is edited', async () => {
+  const update = vi.fn<(input: object) => object>(() => ({}));
+  const typed = (text: string, editorBody: 'start' | 'continue') =>
+    ({ type: 'text', text, literal: true, editorBody }) as const;
+  const file = { type: 'text', text: '@[file:local:docs/a.md]', editorBody: 'continue' } as const;
+  const userMessageParts = [typed('Read ', 'start'), file];
+  const item = { id: 'next', state: 'queued' as const, userMessageParts };
+  const { user } = await openChat({
+    'agent.getSnapshot': () => running,
+    'agent.getQueueState': () => ({ ...queue, items: [item] }),
+    'agent.editQueuedMessage': async function* () {
+      yield true;
+    },
+    'agent.updateQueuedMessage': update,
+  });
+  const waiting = within(await screen.findByRole('region', { name: 'Queued messages' }));
+  await user.click(waiting.getByRole('button', { name: 'Edit' }));
+  const field = waiting.getByRole<HTMLTextAreaElement>('textbox', { name: 'Edit' });
+  expect(field.value).toBe('Read @a.md');
+  await user.type(field, ' twice{Enter}');
+  expect(update.mock.lastCall?.[0]).toMatchObject({
+    prompt: 'Read @a.md twice',
+    userMessageParts: [typed('Read ', 'start'), file, typed(' twice', 'continue')],
+  });
+});
+
+it.each([true, false])(
+  'offers to steer the running turn if that is allowed: %s',
+  async (isAllowed) => {
+    const item = { id: 'next', state: 'queued' as const, promptPreview: 'Then rest' };
+    await openChat({
+      'agent.getSnapshot': () => running,
+      'agent.getQueueState': () => ({ ...queue, items: [item] }),
+      'settings.getFeatureFlags': () => ({ agentMessageSteeringEnabled: isAllowed }),
+    });
+    const waiting = within(await screen.findByRole('region', { name: 'Queued messages' }));
+    await waiting.findByRole('button', { name: 'Remove' });
+    await waitFor(() => {
+      const offers = [
+        waiting.queryByRole('button', { name: 'Send to the agent now' }),
+        screen.queryByRole('button', { name: /^Follow-up messages/ }),
+      ];
+      expect(offers.map((offer) => offer !== null)).toEqual([isAllowed, isAllowed]);
+    });
+  },
+);
 
 it('distinguishes a lost connection from a model time-out', async () => {
   const { tell } = await openChat({ 'agent.getSnapshot': () => running });
@@ -294,6 +396,43 @@ it('offers the next step after a failure', async () => {
   await card.findByText('Error 10408 · Request r-1');
   await user.click(card.getByRole('button', { name: 'Try again' }));
   expect(replay.mock.lastCall?.[0]).toEqual({ ...place, userMessageId: 'question', mode: 'agent' });
+});
+
+it.each([
+  [true, { type: 'error' as const, errorText: 'Too many tasks are running at once.' }],
+  [true, { primaryAction: { type: 'switch-model' as const } }],
+  [false, { primaryAction: { type: 'none' as const } }],
+  [
+    false,
+    { primaryAction: { type: 'new-chat' as const }, conversationDisposition: 'new-chat' as const },
+  ],
+])('can send the message again after a failure: %s (%#)', async (canRetry, fields) => {
+  const part = { type: 'api-error' as const, errorKey: '404', errorCode: 404, ...fields };
+  const answer = { ...question, id: 'answer', role: 'assistant' as const, parts: [part] };
+  await openChat({
+    'chats.listMessages': () => ({
+      messages: [question, { ...answer, metadata: { taskStatus: 'failed' } }],
+      hasMoreBefore: false,
+    }),
+    'texts.getApiErrorOverrides': () => ({}),
+  });
+  await screen.findByRole('alert');
+  expect(screen.queryAllByRole('button', { name: 'Try again' })).toHaveLength(canRetry ? 1 : 0);
+});
+
+it.each([
+  ['Stopped before it was sent', { inputSubmitted: false }],
+  ['Stopped', {}],
+])('says what a stop before any output has left: "%s"', async (status, metadata) => {
+  const answer = { ...question, id: 'answer', role: 'assistant' as const, parts: [] };
+  await openChat({
+    'chats.listMessages': () => ({
+      messages: [question, { ...answer, metadata: { ...metadata, taskStatus: 'cancelled' } }],
+      hasMoreBefore: false,
+    }),
+  });
+  await screen.findByText(status);
+  expect(screen.queryByRole('button', { name: 'Try again' })).not.toBeNull();
 });
 
 it('shows the files that an answer names, and the rest when a part is damaged', async () => {
@@ -376,4 +515,55 @@ it('puts a first message that was stopped before it was sent back into the compo
     inputId: 'first',
     expectedVersion: 3,
   });
+});
+
+it('shows a search result again when the user chooses it again', async () => {
+  const views = { chat: () => null };
+  onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', views }));
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  const view = { type: 'chat', chatId: 'chat', messageId: 'question', match: 'Tidy' } as const;
+  const find = vi.fn<() => object>(() => ({ ...question, sequence: 0 }));
+  mainNavigation.navigate(view);
+  await openChat({ 'chats.getMessage': find }, view);
+  await waitFor(() => expect(find).toHaveBeenCalledOnce());
+  act(() => void mainNavigation.navigate(view));
+  await waitFor(() => expect(find).toHaveBeenCalledTimes(2));
+});
+
+it('copies what the user sees of a protected secret', async () => {
+  const write = (text: string) => ({ type: 'text' as const, text });
+  const answer = {
+    ...question,
+    id: 'answer',
+    role: 'assistant' as const,
+    parts: [write(`The key is NKSECRET:key:${'a'.repeat(24)}`)],
+    metadata: { taskStatus: 'completed' as const },
+  };
+  const { user } = await openChat({
+    'chats.listMessages': () => ({ messages: [question, answer], hasMoreBefore: false }),
+    'security.getMessageDisplay': () => [write('The key is 1234')],
+  });
+  const [, copy] = await screen.findAllByRole('button', { name: 'Copy' });
+  await user.click(copy!);
+  expect(await navigator.clipboard.readText()).toBe('The key is [Protected secret]');
+  await user.click(screen.getByRole('button', { name: 'Show secrets' }));
+  await screen.findByText('The key is 1234');
+  await user.click(copy!);
+  expect(await navigator.clipboard.readText()).toBe('The key is 1234');
+});
+
+it('does not try to mark an answer as read with every change', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const mark = vi.fn<() => boolean>(() => {
+    throw new CodedError('DISK_FULL');
+  });
+  const { tell } = await openAnswer(
+    { type: 'text' as const, text: 'Done' },
+    { 'desktopPresence.markContentRead': mark },
+  );
+  await waitFor(() => expect(warn).toHaveBeenCalled());
+  tell('chat:queue-changed', { ...queue, queueVersion: 2 });
+  expect(mark).toHaveBeenCalledOnce();
+  fireEvent.focus(window);
+  await waitFor(() => expect(mark).toHaveBeenCalledTimes(2));
 });

@@ -84,7 +84,13 @@ export function useEditMessage(): (message: ShownMessage) => Promise<void> {
   return async (message) => {
     const question = { title: t('chat.replaceDraft'), action: t('chat.replace') };
     if (!isEmptyDraft(draft) && !(await confirm(question))) return;
-    setDraft((now) => ({ ...now, ...draftOfMessage(message.parts), userMessageId: undefined }));
+    // The messages that are still being sent stay in the draft.
+    setDraft((now) => ({
+      ...now,
+      ...draftOfMessage(message.parts),
+      outgoing: now.outgoing,
+      userMessageId: undefined,
+    }));
     composer.current?.focus();
   };
 }

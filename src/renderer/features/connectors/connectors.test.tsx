@@ -4,6 +4,8 @@ import { expect, it, onTestFinished } from 'vitest';
 import { useConnectors } from '#renderer/platform/connectors/use-connectors.ts';
 import { languageChoiceAtom } from '#renderer/platform/locale/language.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
+import type { ConnectorState } from '#shared/mcp/connector.ts';
+import { ConnectorDialog } from './form/connector-dialog.tsx';
 import { ImportDialog } from './import/import-dialog.tsx';
 
 it('says which connectors of a file cannot be added, and why', async () => {
@@ -42,4 +44,23 @@ it('names installed connectors in the language of the interface', async () => {
   });
   const names = await screen.findAllByRole('listitem');
   expect(names.map(({ textContent }) => textContent)).toEqual(['地图', 'CRM']);
+});
+
+it('says that a header is saved only while the change keeps it', async () => {
+  const config = { type: 'http', url: 'http://crm.test/mcp', secretNames: ['Authorization'] };
+  const connector = { name: 'crm', displayName: 'CRM', config } as ConnectorState;
+  const { user } = await renderScreen(<ConnectorDialog connector={connector} onClose={() => {}} />);
+  const savedHeaders = () => screen.queryAllByPlaceholderText('Saved').length;
+  expect(savedHeaders()).toBe(1);
+  const name = screen.getByDisplayValue('Authorization');
+  await user.type(name, '2');
+  expect(savedHeaders()).toBe(0);
+  await user.type(name, '{Backspace}');
+  expect(savedHeaders()).toBe(1);
+  const address = screen.getByDisplayValue('http://crm.test/mcp');
+  await user.type(address, '/v2');
+  expect(savedHeaders()).toBe(1);
+  await user.clear(address);
+  await user.type(address, 'https://crm.test/mcp');
+  expect(savedHeaders()).toBe(0);
 });

@@ -1,7 +1,12 @@
 import { act, cleanup, screen, waitFor } from '@testing-library/react';
 import { createStore, Provider } from 'jotai';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import * as z from 'zod';
+import { readPrivate } from '#renderer/platform/storage/private-storage.ts';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
+import { testIdentityScope } from '#test/identity.ts';
 import { firstMessageAtom } from './first-message.ts';
 import { NewTaskView } from './new-task-view.tsx';
 
@@ -59,6 +64,37 @@ it('begins in a project of which the page has not heard yet', async () => {
   await user.type(screen.getByRole('textbox', { name: 'Message' }), 'Report{Enter}');
   await waitFor(() => expect(begin).toHaveBeenCalledOnce());
   expect(begin.mock.lastCall?.[0]).toMatchObject({ cwd: '/home/ann/Harvest', localProjectId: 'p' });
+});
+
+it('leaves the user where they have gone while the task was being created', async () => {
+  localStorage.clear();
+  const views = { chat: () => null };
+  onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', views }));
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  let finish = (): void => {};
+  const begin = vi.fn<() => Promise<object>>(
+    () => new Promise((resolve) => (finish = () => resolve({}))),
+  );
+  const { user } = await renderScreen(
+    <Provider>
+      <NewTaskView view={{ type: 'new-chat' }} />
+    </Provider>,
+    {
+      'localProjects.list': () => ({ items: [] }),
+      'chats.getOrCreateSessionDraft': () => ({ chatId: 'chat', subChatId: 'sub' }),
+      'chats.submitSessionDraftFirstTurn': begin,
+      'chats.get': () => ({ id: 'chat', subChats: [] }),
+    },
+  );
+  const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+  await user.type(box, 'Report{Enter}');
+  await waitFor(() => expect(begin).toHaveBeenCalledOnce());
+  mainNavigation.navigate({ type: 'chat', chatId: 'other' });
+  finish();
+  // The message leaves the draft once the task has been opened.
+  const draft = `draft:${testIdentityScope('ann').identityKey}:new`;
+  await waitFor(() => expect(readPrivate(draft, z.unknown())).toBeUndefined());
+  expect(mainNavigation.getCurrent()).toEqual({ type: 'chat', chatId: 'other' });
 });
 
 it('offers the suggestions of the active mode in place of the standard ones', async () => {

@@ -39,6 +39,7 @@ export function useStartTask(
     return { cwd: project?.rootPaths[0] ?? '', localProjectId: project?.id };
   };
   return async (message) => {
+    const view = mainNavigation.getCurrent();
     const place = await findPlace(workplace);
     const target = await reserveTask(session, message.userMessageId);
     await session.rpc.chats.submitSessionDraftFirstTurn.mutate({
@@ -53,11 +54,12 @@ export function useStartTask(
       queryClient.prefetchQuery(chats.get.queryOptions({ id: target.chatId })),
       contributionRegistry.preloadView('chat'),
     ]);
-    if (isDraft) {
-      // Carry over anything that the user typed while the task was being created.
-      moveDraft(newTaskDraft, draftInTask(target.chatId, target.subChatId), message.userMessageId);
-    }
-    const isCurrent = (): boolean => session.isCurrent();
+    // Carry over anything that the user typed while the task was being created.
+    const draftName = draftInTask(target.chatId, target.subChatId);
+    const hasMore = isDraft && moveDraft(newTaskDraft, draftName, message.userMessageId);
+    // The user may have gone elsewhere meanwhile. Further messages, however, are sent once the task is open.
+    const isWanted = hasMore || mainNavigation.getCurrent() === view;
+    const isCurrent = (): boolean => session.isCurrent() && isWanted;
     mainNavigation.navigate({ type: 'chat', ...target }, { isCurrent });
   };
 }

@@ -1,4 +1,4 @@
-import { screen, waitFor } from '@testing-library/react';
+import { fireEvent, screen, waitFor } from '@testing-library/react';
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
@@ -146,6 +146,9 @@ test('edits a note, and forgets the result of an upload once the user has left',
   await leaveOrReturn();
   await user.click(await screen.findByRole('button', { name: 'Edit “Wifi”' }));
   await user.type(screen.getByRole('textbox', { name: 'Text' }), ' upstairs');
+  // A stray click beside the form must not lose the text.
+  fireEvent.pointerDown(document.body);
+  fireEvent.click(document.body);
   await user.click(screen.getByRole('button', { name: 'Save' }));
   await waitFor(() =>
     expect(requests.mock.calls.map(([request]) => request)).toContainEqual({
@@ -164,6 +167,41 @@ test('edits a note, and forgets the result of an upload once the user has left',
   await leaveOrReturn();
   await screen.findByRole('button', { name: 'Edit “Wifi”' });
   expect(screen.queryByText('Some files were not added')).toBeNull();
+});
+
+test('keeps the places of files in a chosen folder, and sends what is added after a cancelled upload', async () => {
+  const { requests, procedures } = createProcedures([notebook]);
+  let release = (): void => {};
+  const held = new Promise<void>((resolve) => (release = resolve));
+  const { user, container } = await renderScreen(
+    <KnowledgeBasesView view={{ type: 'knowledge-bases', notebook: 'n' }} />,
+    {
+      ...procedures,
+      'knowledgeBase.notebookRequest': async (request) => {
+        const answer = requests(request);
+        if (request.formData) await held;
+        return answer;
+      },
+    },
+  );
+  await screen.findByText(/Contains no text/);
+  const picker = container.querySelector<HTMLInputElement>('input[webkitdirectory]')!;
+  const add = (name: string, webkitRelativePath: string) =>
+    user.upload(
+      picker,
+      Object.defineProperty(new File(['tea'], name), 'webkitRelativePath', {
+        value: webkitRelativePath,
+      }),
+    );
+  const uploadedPaths = () =>
+    requests.mock.calls.flatMap(([{ formData, params }]) => (formData ? [params?.path] : []));
+  await add('HEAD.txt', 'plans/.git/HEAD.txt');
+  await add('a.txt', 'plans/spring/a.txt');
+  await waitFor(() => expect(uploadedPaths()).toEqual(['plans/spring/a.txt']));
+  await user.click(screen.getByRole('button', { name: 'Cancel' }));
+  await add('b.txt', 'plans/b.txt');
+  release();
+  await waitFor(() => expect(uploadedPaths()).toEqual(['plans/spring/a.txt', 'plans/b.txt']));
 });
 
 test('adds a web page whose address was typed without "https://"', async () => {

@@ -8,6 +8,7 @@ import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useToday } from '#renderer/platform/locale/use-today.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
@@ -24,6 +25,8 @@ export default function ScheduledTasksView({ view }: { view: MainView<'cron'> })
   const tasks = useQuery(cron.list.queryOptions());
   const [dialog, setDialog] = useState<{ task?: ScheduledTask }>();
   useLiveTasks();
+  // The times of runs say "Tomorrow", which must not stay there overnight.
+  useToday();
   return (
     <>
       <MainHeader title={t('cron.title')} />

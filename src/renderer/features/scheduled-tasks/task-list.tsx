@@ -67,7 +67,12 @@ function TaskRow({ task, onEdit }: { task: ScheduledTask; onEdit: () => void }) 
   return (
     <ListRow title={name} text={text} onOpen={onEdit}>
       <span className="flex shrink-0 items-center gap-1">
-        <Button size="small" isBusy={actions.isRunPending} onClick={() => actions.runNow(id)}>
+        <Button
+          size="small"
+          isBusy={actions.isRunPending}
+          // The second click of a double click would only be told that the task is running.
+          onClick={({ detail }) => detail > 1 || actions.runNow(id)}
+        >
           {t('cron.runNow')}
         </Button>
         <IconButton

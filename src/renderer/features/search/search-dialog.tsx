@@ -65,6 +65,7 @@ export function SearchDialog({ onClose }: { onClose: () => void }) {
               aria-activedescendant={active && `${listId}-${active.key}`}
               placeholder={t('search.placeholder')}
               spellCheck={false}
+              maxLength={500}
               value={query}
               onChange={({ target }) => {
                 setQuery(target.value);

@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
@@ -29,6 +29,8 @@ export function SensitiveDialogs() {
           : held.filter(({ token }) => token !== event.token),
       ),
   });
+  // What is settled while this is hidden is not announced. The subscription begins with what is still held.
+  useEffect(() => () => setMessages([]), []);
   useSubscription(settings.onSensitiveResultRequests, undefined, { onData: setResults });
   const answer = useMutation({
     async mutationFn({

@@ -1,5 +1,5 @@
 import { LogOut, Pencil } from 'lucide-react';
-import { useSignOut } from '#renderer/platform/identity/use-sign-out.ts';
+import { useSignOutFromWork } from '#renderer/platform/identity/use-sign-out.ts';
 import { AccountAvatar } from '#renderer/platform/identity/account-avatar.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { useIdentityReading } from '#renderer/platform/identity/page-context.ts';
@@ -9,7 +9,7 @@ import { SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
 
 export default function AccountPage() {
   const reading = useIdentityReading();
-  const signOut = useSignOut();
+  const signOut = useSignOutFromWork();
   if (reading.kind !== 'known') return null;
   const { username, userId, orgName } = reading.account;
   const name = username ?? userId ?? '';

@@ -1,5 +1,7 @@
 import { fireEvent, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -68,6 +70,36 @@ it('deletes a task and brings it back', async () => {
   await waitFor(() => expect(screen.queryByRole('button', { name: 'Letter' })).toBeNull());
   await user.click(await screen.findByRole('button', { name: 'Undo' }));
   await screen.findByRole('button', { name: 'Letter' });
+});
+
+it('deletes one task while the key is held down', async () => {
+  const tasks = ['Letter', 'Invoice', 'Report'].map((name, index) => testTask(name, index));
+  const { calls } = await openSidebar(tasks);
+  const press = (name: string, repeat: boolean): boolean =>
+    fireEvent.keyDown(screen.getByRole('button', { name }), { key: 'Delete', repeat });
+  const letter = await screen.findByRole('button', { name: 'Letter' });
+  press('Letter', false);
+  press('Invoice', true);
+  press('Report', false);
+  await waitFor(() => expect(screen.queryByRole('button', { name: 'Report' })).toBeNull());
+  expect(letter.isConnected).toBe(false);
+  expect(calls.map(([, input]) => input)).toEqual([{ ids: ['Letter'] }, { ids: ['Report'] }]);
+});
+
+it('stays where the user has gone while a task is being deleted', async () => {
+  const views = { 'new-chat': () => null, chat: () => null };
+  onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', views }));
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  let finish = (): void => {};
+  const { user } = await openSidebar([testTask('Letter'), testTask('Invoice', 1)], {
+    'chats.moveToTrash': () => new Promise<void>((resolve) => (finish = resolve)),
+  });
+  await user.click(await screen.findByRole('button', { name: 'Letter' }));
+  await user.keyboard('{Delete}');
+  await user.click(screen.getByRole('button', { name: 'Invoice' }));
+  finish();
+  await screen.findByRole('button', { name: 'Undo' });
+  expect(mainNavigation.getCurrent()).toEqual({ type: 'chat', chatId: 'Invoice' });
 });
 
 it('keeps a dragged task where it was dropped', async () => {

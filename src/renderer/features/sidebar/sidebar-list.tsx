@@ -9,6 +9,7 @@ import { VirtualList } from '#renderer/platform/design/virtual-list.tsx';
 import { useImChannelSidebarGroups } from '#renderer/platform/im-channels/use-im-chats.ts';
 import { usePendingPairings } from '#renderer/platform/im-channels/use-pending-pairings.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useToday } from '#renderer/platform/locale/use-today.ts';
 import { storedAtom } from '#renderer/platform/storage/page-storage.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { useMainView } from '#renderer/platform/workbench/navigation.ts';
@@ -26,7 +27,6 @@ import { useListKeys } from './use-list-keys.ts';
 import { useRowDrag } from './use-row-drag.ts';
 import { useSidebarStore } from '#renderer/platform/tasks/use-sidebar.ts';
 import { useSidebarActions } from '#renderer/platform/tasks/use-sidebar-actions.ts';
-import { useToday } from './use-today.ts';
 
 const closedKeysAtom = storedAtom('sidebar-closed', z.array(z.string()), []);
 

@@ -70,6 +70,8 @@ export function useListKeys({ rows, layout, actions, focus, toggle, edit }: Deps
     },
     onKeyDown: (event: KeyboardEvent): void => {
       if (event.ctrlKey || event.metaKey || event.shiftKey) return;
+      // The focus moves on after a deletion, so a key that is held down would delete the following tasks too.
+      if (event.key === 'Delete' && event.repeat) return;
       const at = rowAt(rows, event.target);
       if (at && handleKey(event.key, event.altKey, at.row)) event.preventDefault();
     },

@@ -7,6 +7,7 @@ import { testIdentityScope } from '#test/identity.ts';
 import { readPrivate } from '../storage/private-storage.ts';
 import { Composer } from './composer.tsx';
 import type { OutgoingMessage } from './message-parts.ts';
+import { readSuggestionRequest } from './suggestions.ts';
 
 let lastConversation = 0;
 
@@ -34,7 +35,7 @@ async function openComposer(onSend: (message: OutgoingMessage) => Promise<void> 
         { name: 'pdf', description: 'Reads PDF', disabled: false, userInvocable: true },
       ],
       'files.search': ({ query }: { query: string }) => ({
-        items: ['docs/report.md', 'notes [old].txt']
+        items: ['docs/report.md', 'notes [old].txt', '2025/plan.md', '2026/plan.md']
           .filter((path) => path.includes(query))
           .map((path) => ({ path, type: 'file' })),
       }),
@@ -93,6 +94,29 @@ it('restores a rejected message and keeps the text typed during delivery', async
   expect(box.value).toBe('Three');
 });
 
+it('keeps the id of a message that may have arrived', async () => {
+  const errors = [new Error('RPC_CHANNEL_CLOSED')];
+  const { user, box, send } = await openComposer(async () => {
+    const error = errors.shift();
+    if (error) throw error;
+  });
+  await user.type(box, 'Hello{Enter}');
+  await waitFor(() => expect(box.value).toBe('Hello'));
+  await user.type(box, '{Enter}');
+  const [first, again] = send.mock.calls.map(([{ userMessageId }]) => userMessageId);
+  expect(again).toBe(first);
+});
+
+it.each([
+  ['See @rep', 'rep'],
+  ['总结@报告', '报告'],
+  ['参考：@', ''],
+  ['ann@example.com', undefined],
+  ['https://a.example/@ann', undefined],
+])('reads %j as a search for %j', (before, query) => {
+  expect(readSuggestionRequest(before)?.query).toBe(query);
+});
+
 it('mentions files and skills with the keyboard', async () => {
   const { user, box, send } = await openComposer();
   await user.type(box, 'Read @rep');
@@ -117,6 +141,21 @@ it('mentions files and skills with the keyboard', async () => {
   ]);
 });
 
+it('keeps two files of the same name apart', async () => {
+  const { user, box, send } = await openComposer();
+  for (const year of ['2025', '2026']) {
+    await user.type(box, `@${year}`);
+    await screen.findByRole('option', { name: /plan.md/ });
+    await user.keyboard('{Enter}');
+  }
+  expect(box.value).toBe('@plan.md @2026/plan.md ');
+  await user.keyboard('{Enter}');
+  const texts = send.mock.calls[0]?.[0].userMessageParts.flatMap((part) =>
+    part.type === 'text' ? part.text : [],
+  );
+  expect(texts).toEqual(['@[file:local:2025/plan.md]', ' ', '@[file:local:2026/plan.md]']);
+});
+
 it('attaches pasted images and long texts', async () => {
   const { user, box, send, upload } = await openComposer();
   const image = new File(['x'], 'image.png', { type: 'image/png' });
@@ -134,4 +173,28 @@ it('attaches pasted images and long texts', async () => {
     'pasted-text-content',
     'text',
   ]);
+});
+
+it('sends nothing while one of its files cannot be attached', async () => {
+  const { user, box, send, upload } = await openComposer();
+  let fail = (): void => {};
+  upload.mockImplementationOnce(
+    () =>
+      new Promise((_resolve, reject) => {
+        fail = () => reject(new CodedError('DISK_FULL'));
+      }),
+  );
+  const image = new File(['x'], 'image.png', { type: 'image/png' });
+  const clipboardData = { files: [image], getData: () => '' };
+  await user.type(box, 'What is this?');
+  fireEvent.paste(box, { clipboardData });
+  await waitFor(() => expect(upload).toHaveBeenCalledOnce());
+  await user.keyboard('{Enter}');
+  fail();
+  await screen.findByText(/disk/i);
+  expect(send).not.toHaveBeenCalled();
+  fireEvent.paste(box, { clipboardData });
+  await user.keyboard('{Enter}');
+  await waitFor(() => expect(send).toHaveBeenCalledOnce());
+  expect(send.mock.calls[0]?.[0].userMessageParts).toHaveLength(2);
 });

@@ -17,7 +17,7 @@ import type { SaveUpload } from './attach-files.ts';
 import { AttachmentChip } from './attachment-chip.tsx';
 import { isEmptyDraft, type InteractionMode, type Mention } from './draft.ts';
 import { MessageBox } from './message-box.tsx';
-import { pastedText, type OutgoingMessage } from './message-parts.ts';
+import { pastedText, withOwnLabel, type OutgoingMessage } from './message-parts.ts';
 import { ModeMenu } from './mode-menu.tsx';
 import { PlusMenu } from './plus-menu.tsx';
 import { MessageBoxContext } from './quiet-menu.tsx';
@@ -74,7 +74,8 @@ export function Composer(props: ComposerProps) {
   };
   const isDropTarget = useFileDrop(attach);
 
-  const appendMention = (mention: Mention): void => {
+  const appendMention = (chosen: Mention): void => {
+    const mention = withOwnLabel(chosen, draft.mentions);
     const separator = /\S$/.test(draft.text) ? ' ' : '';
     const others = draft.mentions.filter(({ label }) => label !== mention.label);
     edit({ text: `${draft.text}${separator}${mention.label} `, mentions: [...others, mention] });

@@ -173,20 +173,24 @@ export function useDraft(conversation: string) {
   return useAtom(useDraftAtom(conversation));
 }
 
-/** Returns a function that moves a draft to another conversation, without the message `arrivedId`. */
-export function useMoveDraft(): (from: string, to: string, arrivedId: string) => void {
+/**
+ * Returns a function that moves a draft to another conversation, without the message `arrivedId`. It returns whether
+ * further messages wait there to be sent.
+ */
+export function useMoveDraft(): (from: string, to: string, arrivedId: string) => boolean {
   const store = useStore();
   const { identityKey } = usePageSession().scope;
   return (from, to, arrivedId) => {
     const source = draftAtom(identityKey, from);
     const { mode, outgoing, ...written } = store.get(source);
     const waiting = outgoing.filter(({ userMessageId }) => userMessageId !== arrivedId);
-    if (isEmptyDraft(written) && waiting.length === 0) return;
+    if (isEmptyDraft(written) && waiting.length === 0) return false;
     store.set(draftAtom(identityKey, to), (now) => ({
       ...now,
       ...written,
       outgoing: [...now.outgoing, ...waiting],
     }));
     store.set(source, () => ({ ...emptyDraft, mode }));
+    return waiting.length > 0;
   };
 }

@@ -11,7 +11,7 @@ import {
 import { classNames } from '../design/class-names.ts';
 import { t } from '../locale/t.ts';
 import { isEmptyDraft, type Draft } from './draft.ts';
-import { splitAtMentions } from './message-parts.ts';
+import { splitAtMentions, withOwnLabel } from './message-parts.ts';
 import { SuggestionList } from './suggestion-list.tsx';
 import { readSuggestionRequest, useSuggestions, type Suggestion } from './suggestions.ts';
 
@@ -66,7 +66,7 @@ export function MessageBox(props: MessageBoxProps) {
       suggestion.run();
       return;
     }
-    const mention = { ...suggestion.mention, hint: suggestion.hint };
+    const mention = withOwnLabel({ ...suggestion.mention, hint: suggestion.hint }, mentions);
     const end = request.start + mention.label.length + 1;
     const next = `${text.slice(0, request.start)}${mention.label} ${text.slice(cursor)}`;
     const others = mentions.filter(({ label }) => label !== mention.label);

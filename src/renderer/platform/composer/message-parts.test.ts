@@ -55,3 +55,11 @@ it('selects the browser tabs that a message mentions', () => {
 it('gets a sent message back as it was written', () => {
   expect(draftOfMessage(buildMessageParts(draft))).toEqual(draft);
 });
+
+it('keeps files of the same name apart when a message is written again', () => {
+  const text = '@[file:local:a/plan.md], @[file:local:b/plan.md] and @[file:local:plan.md]';
+  const again = draftOfMessage([{ type: 'text', text }]);
+  expect(again.text).toBe('@plan.md, @b/plan.md and @plan.md 2');
+  const texts = buildMessageParts(again).map((part) => (part.type === 'text' ? part.text : ''));
+  expect(texts.join('')).toBe(text);
+});

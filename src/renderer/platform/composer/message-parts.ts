@@ -74,6 +74,32 @@ export function splitAtMentions(text: string, mentions: readonly Mention[]): (st
   return pieces;
 }
 
+/** Returns the parts of a message that was written in the composer, with another text. Mentions stay references. */
+export function withText(parts: readonly UserMessagePart[], text: string): UserMessagePart[] {
+  const { mentions } = draftOfMessage(parts);
+  const others = parts.filter(
+    (part) => !isComposedText(part) && part.type !== BROWSER_TAB_SELECTION_PART,
+  );
+  return [...buildMessageParts({ text, mentions, attachments: [] }), ...others];
+}
+
+/** Returns whether a part holds text that was written in the composer. */
+export function isComposedText(part: UserMessagePart): boolean {
+  return (part.type === 'text' || part.type === 'link') && part.editorBody !== undefined;
+}
+
+/** Returns the mention with a label that no other one has. A second file of the same name also names its folder. */
+export function withOwnLabel(mention: Mention, others: readonly Mention[]): Mention {
+  const { token, label } = mention;
+  const isOwn = (wanted: string): boolean =>
+    others.every((other) => other.label !== wanted || other.token === token);
+  const [, path = ''] = /^@\[(?:file|folder):local:(.+)\]$/.exec(token) ?? [];
+  const names = path.split(/[/\\]/).filter(Boolean);
+  const paths = names.map((_name, index) => `@${names.slice(-index - 1).join('/')}`);
+  const numbered = others.map((_other, index) => `${label} ${index + 2}`);
+  return { ...mention, label: [label, ...paths, ...numbered].find(isOwn) ?? label };
+}
+
 function toPart(attachment: Attachment): UserMessagePart {
   const { id, name, path, text, isOwnFile, mediaType, size } = attachment;
   if (path === undefined) return { type: 'pasted-text-content', text };
@@ -94,9 +120,9 @@ function toPart(attachment: Attachment): UserMessagePart {
 export function draftOfMessage(parts: readonly MessagePart[]): Draft {
   const mentions: Mention[] = [];
   const nameMention = (token: MentionToken, source: string): string => {
-    const label = labelOfToken(token);
-    mentions.push({ label, token: source });
-    return label;
+    const mention = withOwnLabel({ label: labelOfToken(token), token: source }, mentions);
+    mentions.push(mention);
+    return mention.label;
   };
   const text = getEditableUserMessageParts(parts)
     .flatMap((part) =>

@@ -19,12 +19,12 @@ export interface SuggestionRequest {
 export type Suggestion = ComposerItem & { section?: string };
 
 /**
- * Parses the text before the cursor. "@" triggers at the start of any word, "/" only at the start of the
- * message. There, Chinese input methods type "、" or "／" for it.
+ * Parses the text before the cursor. "@" triggers everywhere but in addresses, because Chinese has no spaces between
+ * words. "/" triggers only at the start of the message, where Chinese input methods type "、" or "／" for it.
  */
 export function readSuggestionRequest(before: string): SuggestionRequest | undefined {
   const found =
-    /(?:^|[\s(（，。])(?<at>@)(?<query>[^\s@]{0,60})$|^(?<slash>[/／、])(?<command>[^\s/]{0,60})$/u.exec(
+    /(?<![\p{Script=Latin}\d._%+/-])(?<at>@)(?<query>[^\s@]{0,60})$|^(?<slash>[/／、])(?<command>[^\s/]{0,60})$/u.exec(
       before,
     )?.groups;
   if (!found) return undefined;

@@ -1,6 +1,7 @@
 import { atom, useAtom, useStore } from 'jotai';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { showErrorToast } from '../design/toast.tsx';
+import { isConnectionLost } from '../rpc/error-classifiers.ts';
 import { readFiles, type SaveUpload } from './attach-files.ts';
 import {
   isEmptyDraft,
@@ -27,8 +28,8 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
   const draftAtom = useDraftAtom(conversation);
   const [draft, setDraft] = useAtom(draftAtom);
   const store = useStore();
-  /** Resolves when all added files have been read. */
-  const attached = useRef(Promise.resolve());
+  /** Resolves when the added files have been read, to whether all of them were. */
+  const attached = useRef(Promise.resolve(true));
   const [attachingCount, setAttachingCount] = useState(0);
 
   const edit = (change: Partial<Draft>): void =>
@@ -36,12 +37,24 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
   const add = (added: readonly Attachment[]): void =>
     edit({ attachments: [...store.get(draftAtom).attachments, ...added] });
 
-  const attach = (files: readonly File[]): void => {
+  /** Returns whether all of the files could be attached. */
+  const read = async (files: readonly File[]): Promise<boolean> => {
     setAttachingCount((count) => count + files.length);
-    const read = readFiles(files, onUpload)
-      .then(add, showErrorToast)
-      .finally(() => setAttachingCount((count) => count - files.length));
-    attached.current = Promise.all([attached.current, read]).then(() => {});
+    try {
+      add(await readFiles(files, onUpload));
+      return true;
+    } catch (error) {
+      showErrorToast(error);
+      return false;
+    } finally {
+      setAttachingCount((count) => count - files.length);
+    }
+  };
+  const attach = (files: readonly File[]): void => {
+    const others = attachingCount > 0 ? [attached.current] : [];
+    attached.current = Promise.all([...others, read(files)]).then((results) =>
+      results.every(Boolean),
+    );
   };
 
   const deliver = async (): Promise<void> => {
@@ -58,7 +71,11 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
         }));
       }
     } catch (error) {
-      setDraft((now) => ({ ...restoreOutgoing(now), userMessageId: undefined }));
+      setDraft((now) => {
+        const restored = restoreOutgoing(now);
+        // The message may have arrived before the main process exited, so it keeps its id.
+        return isConnectionLost(error) ? restored : { ...restored, userMessageId: undefined };
+      });
       showErrorToast(error);
     } finally {
       delivering.delete(draftAtom);
@@ -71,7 +88,7 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
   /** Empties the draft at once and delivers its content. A failed delivery restores it. */
   const send = async (): Promise<void> => {
     // A file that was dropped just before sending belongs to this message.
-    if (attachingCount > 0) await attached.current;
+    if (attachingCount > 0 && !(await attached.current)) return;
     if (isEmptyDraft(store.get(draftAtom))) return;
     setDraft((now) => moveToOutgoing(now, now.mode ?? defaultMode));
     await deliver();

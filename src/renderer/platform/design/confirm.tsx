@@ -64,7 +64,9 @@ export function ConfirmDialog({ question, onOutsideClick }: ConfirmDialogProps) 
           onCloseAutoFocus={returnFocus}
           {...(!text && { 'aria-describedby': undefined })}
         >
-          <AlertDialog.Title className="text-title font-semibold">{title}</AlertDialog.Title>
+          <AlertDialog.Title className="text-title font-semibold wrap-anywhere">
+            {title}
+          </AlertDialog.Title>
           {text && (
             <AlertDialog.Description className="mt-1 wrap-anywhere text-muted">
               {text}

@@ -14,6 +14,8 @@ interface DialogProps {
   width?: 'normal' | 'wide';
   /** Names the close button. The default is "Close". */
   closeLabel?: string;
+  /** Set it while a stray click beside the dialog would lose what the user has typed. */
+  ignoresOutsideClicks?: boolean;
   children?: ReactNode;
   /** The dialog's buttons, with the primary one last. */
   footer?: ReactNode;
@@ -21,7 +23,7 @@ interface DialogProps {
 
 export function Dialog(props: DialogProps) {
   const { isOpen, onClose, title, description, width = 'normal', children, footer } = props;
-  const { closeLabel = t('common.close') } = props;
+  const { closeLabel = t('common.close'), ignoresOutsideClicks } = props;
   return (
     <Primitive.Root open={isOpen} onOpenChange={(open) => open || onClose()}>
       <Primitive.Portal>
@@ -32,9 +34,12 @@ export function Dialog(props: DialogProps) {
             width === 'wide' ? 'max-w-3xl' : 'max-w-md',
           )}
           {...(!description && { 'aria-describedby': undefined })}
+          {...(ignoresOutsideClicks && { onInteractOutside: prevent })}
         >
           <header className="pt-4 pr-14 pb-3 pl-5">
-            <Primitive.Title className="text-title font-semibold">{title}</Primitive.Title>
+            <Primitive.Title className="text-title font-semibold wrap-anywhere">
+              {title}
+            </Primitive.Title>
             {description && (
               <Primitive.Description className="mt-1 text-muted">
                 {description}
@@ -53,4 +58,8 @@ export function Dialog(props: DialogProps) {
       </Primitive.Portal>
     </Primitive.Root>
   );
+}
+
+function prevent(event: Event): void {
+  event.preventDefault();
 }

@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, type ReactNode } from 'react';
+import { useEffect, useId, useRef, useState, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { t } from '../locale/t.ts';
 import { Button } from './button.tsx';
@@ -33,6 +33,7 @@ export function FormDialog(props: FormDialogProps) {
   const { error, onSubmit, onClose, children } = props;
   const formId = useId();
   const form = useRef<HTMLFormElement>(null);
+  const [isEdited, setIsEdited] = useState(false);
   /** A refused form shows what is wrong, so the user can go on typing there. */
   const focusProblem = (): void =>
     form.current?.querySelector<HTMLElement>('[aria-invalid=true]')?.focus();
@@ -46,6 +47,7 @@ export function FormDialog(props: FormDialogProps) {
       title={title}
       description={description}
       width={width}
+      ignoresOutsideClicks={isEdited}
       footer={
         <>
           {otherWay && <span className="mr-auto">{otherWay}</span>}
@@ -61,6 +63,7 @@ export function FormDialog(props: FormDialogProps) {
         id={formId}
         noValidate
         className="flex flex-col gap-4 pb-1"
+        onInput={() => setIsEdited(true)}
         onSubmit={(event) => {
           event.preventDefault();
           flushSync(onSubmit);

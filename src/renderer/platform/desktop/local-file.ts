@@ -1,9 +1,11 @@
 /** Returns the URL from which an image or frame loads a local file. */
 export function localFileAddress(path: string, subChatId?: string): string {
   const segments = path.replaceAll('\\', '/').split('/').map(encodeURIComponent);
+  // A Windows path begins with a drive letter, or with two slashes if it is on a server.
+  const lead = segments[0] === '' ? '' : '/';
   // A file outside the user's workspace is served only for the conversation that it belongs to.
   const query = subChatId ? `?subChatId=${encodeURIComponent(subChatId)}` : '';
-  const address = `local-file://${path.startsWith('/') ? '' : '/'}${segments.join('/')}${query}`;
+  const address = `local-file://${lead}${segments.join('/')}${query}`;
   return window.shell?.toPageAddress(address) ?? address;
 }
 

@@ -53,12 +53,15 @@ export function formatDuration(milliseconds: number): string {
 
 /** Formatters are cached, because creating one takes longer than rendering a message. */
 const timeFormats = new Map<string, Intl.DateTimeFormat>();
+/** A formatter keeps the time zone in which it was created, but users travel. */
+const placeKey = (): string => `${language()} ${new Date().getTimezoneOffset()}`;
 
 /** Formats a time of day, such as "14:05". */
 export function formatTime(date: Date): string {
+  const key = placeKey();
   const format =
-    timeFormats.get(language()) ?? new Intl.DateTimeFormat(language(), { timeStyle: 'short' });
-  timeFormats.set(language(), format);
+    timeFormats.get(key) ?? new Intl.DateTimeFormat(language(), { timeStyle: 'short' });
+  timeFormats.set(key, format);
   return format.format(date);
 }
 
@@ -88,7 +91,7 @@ const shortDateFormats = new Map<string, Intl.DateTimeFormat>();
 export function formatShortDate(date: Date, now: Date): string {
   if (date.toDateString() === now.toDateString()) return formatTime(date);
   const isThisYear = date.getFullYear() === now.getFullYear();
-  const key = `${language()} ${isThisYear}`;
+  const key = `${placeKey()} ${isThisYear}`;
   const format =
     shortDateFormats.get(key) ??
     new Intl.DateTimeFormat(

@@ -64,9 +64,10 @@ export function useSidebarActions() {
     { go, comeBack }: Record<'go' | 'comeBack', (selection: { ids: string[] }) => Promise<unknown>>,
   ): Promise<void> => {
     const selection = { ids: [task.id] };
+    await go(selection);
+    // The user may have gone elsewhere while the task was being stopped.
     const view = mainNavigation.getCurrent();
     const isShown = view.type === 'chat' && view.chatId === task.id;
-    await go(selection);
     if (isShown) mainNavigation.navigate({ type: 'new-chat' });
     const undo = async (): Promise<void> => {
       await comeBack(selection);

@@ -32,6 +32,9 @@ it.each([
   ['mod+n', { key: 'N', ctrlKey: true, shiftKey: true }, false, false],
   ['mod+shift+n', { key: 'N', ctrlKey: true, shiftKey: true }, false, true],
   ['mod+n', { key: 'т', code: 'KeyN', ctrlKey: true }, false, true],
+  // A French layout, where undoing must not close the window.
+  ['mod+w', { key: 'z', code: 'KeyW', ctrlKey: true }, false, false],
+  ['mod+w', { key: 'w', code: 'KeyZ', ctrlKey: true }, false, true],
   ['escape', { key: 'Escape' }, false, true],
 ])('%s and %j (Mac: %s) match: %s', (shortcut, event, isMac, isMatch) => {
   expect(matchesShortcut(new KeyboardEvent('keydown', event), shortcut, isMac)).toBe(isMatch);

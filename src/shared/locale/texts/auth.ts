@@ -4,6 +4,15 @@ import type { Texts } from '../texts.ts';
 export const authTexts = {
   'auth.signIn': { en: 'Sign in', zh: '登录' },
   'auth.signOut': { en: 'Sign out', zh: '退出登录' },
+  'auth.signOut.confirm.title': { en: 'Sign out?', zh: '退出登录？' },
+  'auth.signOut.confirm.text': {
+    en: {
+      one: '{count} task is still running and will be stopped.',
+      other: '{count} tasks are still running and will be stopped.',
+    },
+    zh: '仍有 {count} 个任务在运行，退出后将停止。',
+  },
+  'auth.signOut.confirm.action': { en: 'Stop and sign out', zh: '停止并退出' },
   'auth.useQrCode': { en: 'Scan a QR code', zh: '扫码登录' },
   'auth.useOrganization': { en: 'Use your organisation’s account', zh: '使用企业账号' },
   'auth.rename.title': { en: 'Change name', zh: '修改名字' },

@@ -13,11 +13,10 @@ export function ChatModelMenu() {
     ...agent.switchModel.mutationOptions(),
     onSuccess: () => queryClient.invalidateQueries(chats.get.queryFilter()),
   });
-  const wanted = change.isError ? undefined : change.variables?.targetModeKey;
-  const modelKey = wanted ?? subChat.modelLevel ?? undefined;
+  const modelKey = change.isPending ? change.variables.targetModeKey : subChat.modelLevel;
   return (
     <ModelMenu
-      modelKey={modelKey}
+      modelKey={modelKey ?? undefined}
       onChange={(targetModeKey) => change.mutate({ subChatId: subChat.id, targetModeKey })}
     />
   );

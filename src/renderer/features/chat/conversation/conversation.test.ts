@@ -25,6 +25,7 @@ function setUp(stored: ReturnType<typeof message>[], snapshot?: Partial<Streamin
       pendingInteractions: [],
       ...snapshot,
     },
+    interactions: [] as object[],
     /** Runs between the reads of the snapshot and of the messages. */
     meanwhile: () => {},
     countReads: 0,
@@ -34,6 +35,7 @@ function setUp(stored: ReturnType<typeof message>[], snapshot?: Partial<Streamin
     agent: {
       getSnapshot: query(() => main.snapshot ?? null),
       getQueueState: query(() => ({ queueVersion: 0, items: [] })),
+      getPendingInteractions: query(() => main.interactions),
     },
     chats: {
       listMessages: query(() => {
@@ -118,6 +120,39 @@ it('shows an answer that started and ended during the load', async () => {
   expect(read()).toEqual(['? Hi', 'Hello']);
 });
 
+it('keeps an answer that was followed by another one during the load', async () => {
+  const { main, conversation, tell, end, read } = setUp([], { currentTextAcc: 'One', sequence: 1 });
+  main.meanwhile = () => {
+    main.stored = [
+      message('q1', 'user', 'Hi'),
+      message('answer', 'assistant', 'One'),
+      message('q2', 'user', 'More'),
+      message('next', 'assistant', ''),
+    ];
+    end();
+    tell('chat:stream-segment-start', {
+      turnId: 'next-turn',
+      assistantMessageId: 'next',
+      userMessages: [message('q2', 'user', 'More')],
+    });
+  };
+  await conversation.open();
+  expect(read()).toEqual(['? Hi', 'One', '? More', '...']);
+});
+
+it('leaves a notice behind the answer that was running when it came', async () => {
+  const stored = [
+    message('q1', 'user', 'Hi'),
+    message('answer', 'assistant', 'Hel'),
+    message('notice', 'assistant', 'Not delivered'),
+  ];
+  const { conversation, end, read } = setUp(stored, { currentTextAcc: 'Hello', sequence: 1 });
+  await conversation.open();
+  expect(conversation.lastAnswerId).toBe('notice');
+  end();
+  expect(read()).toEqual(['? Hi', 'Hello', 'Not delivered']);
+});
+
 it('reloads after a gap in the chunks', async () => {
   const { main, conversation, begin, type, read } = setUp([]);
   await conversation.open();
@@ -146,4 +181,24 @@ it('ignores a queue snapshot that is older than the one it has', async () => {
   tell('chat:queue-changed', { queueVersion: 3, items: [] });
   tell('chat:queue-changed', { queueVersion: 2, items: [{ id: 'already-sent' }] });
   expect(conversation.getState().queue).toMatchObject({ queueVersion: 3, items: [] });
+});
+
+it('counts the time of a repeated turn from its new answer, not from the old question', async () => {
+  const answer = { ...message('answer', 'assistant', ''), createdAt: new Date(9000) };
+  const { conversation } = setUp([message('q1', 'user', 'Hi'), answer], { sequence: 0 });
+  await conversation.open();
+  expect(conversation.getState().turn).toEqual({ turnId: 'turn', startedAt: 9000 });
+});
+
+it('keeps the question of a background command after the turn, and when it is opened again', async () => {
+  const { main, conversation, tell, begin, end } = setUp([]);
+  await conversation.open();
+  begin([question]);
+  main.interactions = [{ interactionKey: 'k' }];
+  tell('chat:interactions-changed', { pendingInteractions: main.interactions });
+  end();
+  expect(conversation.getState().interactions).toEqual(main.interactions);
+  tell('chat:interactions-changed', { pendingInteractions: [] });
+  await conversation.open();
+  expect(conversation.getState().interactions).toEqual(main.interactions);
 });

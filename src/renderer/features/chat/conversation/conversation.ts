@@ -83,7 +83,9 @@ export class Conversation {
 
   /** Returns the id of the last finished answer. */
   get lastAnswerId(): string | undefined {
-    return this.#history.messages.findLast(({ role }) => role === 'assistant')?.id;
+    return this.#history.messages.findLast(
+      ({ id, role }) => role === 'assistant' && id !== this.#answer?.id,
+    )?.id;
   }
 
   /** Returns the messages that "Try again" would replace. */
@@ -111,8 +113,10 @@ export class Conversation {
     try {
       // The snapshot is read first, so anything missing from the messages is in it or arrives as an event.
       const snapshot = await agent.getSnapshot.query({ subChatId });
-      const [queue] = await Promise.all([
+      const [queue, interactions] = await Promise.all([
         agent.getQueueState.query({ subChatId }),
+        // A background command can ask when no turn is running.
+        agent.getPendingInteractions.query({ subChatId }),
         this.#history.read(),
       ]);
       if (this.#waiting !== waiting) return;
@@ -121,13 +125,12 @@ export class Conversation {
         phase: 'open',
         error: undefined,
         queue,
-        interactions: snapshot?.pendingInteractions ?? [],
-        turn: snapshot
-          ? {
-              turnId: snapshot.turnId,
-              startedAt: this.lastQuestion?.createdAt.getTime() ?? Date.now(),
-            }
-          : undefined,
+        interactions,
+        // The question can be much older than the turn, if it is asked again.
+        turn: this.#answer && {
+          turnId: this.#answer.turnId,
+          startedAt: this.#answer.startedAt,
+        },
       });
     } catch (error) {
       if (this.#waiting !== waiting) return;
@@ -199,7 +202,7 @@ export class Conversation {
     const { parts, currentTextAcc, messageMetadata } = snapshot;
     return new RunningAnswer({
       turnId,
-      message: this.#history.take(id) ?? newAnswer(id),
+      message: this.#history.messages.find((message) => message.id === id) ?? newAnswer(id),
       sequence,
       snapshot: { type: 'message-parts-snapshot', parts, currentTextAcc, messageMetadata },
     });
@@ -209,8 +212,8 @@ export class Conversation {
   #beginAnswer({ turnId, assistantMessageId, userMessages }: StreamSegmentStart): void {
     const before = this.#answer;
     if (before?.id === assistantMessageId) return;
-    if (before) this.#history.append(before.read());
-    this.#history.take(assistantMessageId);
+    if (before) this.#history.settle(before.read());
+    this.#history.remove(assistantMessageId);
     this.#history.append(
       ...userMessages.map(({ metadata = {}, createdAt, ...message }) => ({
         ...message,
@@ -245,14 +248,16 @@ export class Conversation {
 
   #endTurn({ turnId, taskStatus }: StreamComplete): void {
     if (this.#answer?.turnId !== turnId) return;
-    this.#history.append(this.#answer.read({ taskStatus }));
+    this.#history.settle(this.#answer.read({ taskStatus }));
     this.#answer = undefined;
-    this.#set({ turn: undefined, interactions: [] });
+    this.#set({ turn: undefined });
     this.#drawHistory();
   }
 
   #drawHistory(): void {
-    this.#historyRows = buildHistoryRows(this.#history.messages);
+    // The history may hold the beginning of the running answer, which has rows of its own.
+    const finished = this.#history.messages.filter(({ id }) => id !== this.#answer?.id);
+    this.#historyRows = buildHistoryRows(finished);
     this.#draw();
   }
 

@@ -59,6 +59,7 @@ export function FindBar({ subChatId, field, onFind, onClose }: FindBarProps) {
         aria-label={t('chat.find')}
         placeholder={t('chat.find')}
         spellCheck={false}
+        maxLength={500}
         value={query}
         onChange={({ target }) => {
           setQuery(target.value);

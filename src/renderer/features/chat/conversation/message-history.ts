@@ -70,11 +70,15 @@ export class MessageHistory {
     this.#messages = [...kept, ...added];
   }
 
-  /** Removes and returns the message that is still streaming. */
-  take(messageId: string): ShownMessage | undefined {
-    const taken = this.#messages.find(({ id }) => id === messageId);
-    this.#messages = this.#messages.filter((message) => message !== taken);
-    return taken;
+  /** Puts a finished message in its place, or at the end if it is new. */
+  settle(finished: ShownMessage): void {
+    const index = this.#messages.findIndex(({ id }) => id === finished.id);
+    this.#messages =
+      index === -1 ? [...this.#messages, finished] : this.#messages.with(index, finished);
+  }
+
+  remove(messageId: string): void {
+    this.#messages = this.#messages.filter(({ id }) => id !== messageId);
   }
 
   async #loadOlder(limit: number): Promise<void> {

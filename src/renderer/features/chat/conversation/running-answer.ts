@@ -35,6 +35,11 @@ export class RunningAnswer {
     return this.#message.id;
   }
 
+  /** Milliseconds since the epoch. */
+  get startedAt(): number {
+    return this.#message.createdAt.getTime();
+  }
+
   get sequence(): number {
     return this.#sequence;
   }

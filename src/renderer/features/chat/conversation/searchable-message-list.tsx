@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { FindBar } from './find-bar.tsx';
 import { MessageList } from './message-list.tsx';
 import { useConversationContext } from './use-conversation.ts';
@@ -17,6 +18,13 @@ export function SearchableMessageList({ messageId, match }: SearchTarget) {
     setSearched({ messageId, match });
     setFound(undefined);
   }
+  const [visit, setVisit] = useState(0);
+  const showAgain = useEffectEvent((): void => {
+    if (messageId === undefined) return;
+    setFound(undefined);
+    setVisit(visit + 1);
+  });
+  useEffect(() => mainNavigation.onRevisited(() => showAgain()), []);
   useEffect(() => {
     const find = (): void => {
       setIsFinding(true);
@@ -37,7 +45,7 @@ export function SearchableMessageList({ messageId, match }: SearchTarget) {
       {isFinding && (
         <FindBar subChatId={subChat.id} field={field} onFind={setFound} onClose={close} />
       )}
-      <MessageList {...(found ?? { messageId, match })} />
+      <MessageList {...(found ?? { messageId, match, visit })} />
     </>
   );
 }

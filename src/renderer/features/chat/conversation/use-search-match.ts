@@ -17,12 +17,14 @@ export interface SearchTarget {
   messageId?: string;
   /** The search query whose words are highlighted in that message. */
   match?: string;
+  /** Changes when the user chooses the same result again. */
+  visit?: number;
 }
 
 /** Scrolls the message list to a search result and highlights the matching words. */
 export function useSearchMatch(
   container: RefObject<HTMLElement | null>,
-  { messageId, match = '' }: SearchTarget,
+  { messageId, match = '', visit }: SearchTarget,
 ): void {
   const { conversation, messages: list } = useConversationContext();
   const isOpen = useConversationState(({ phase }) => phase === 'open');
@@ -46,7 +48,7 @@ export function useSearchMatch(
       cleanup.abort();
       stopHighlighting();
     };
-  }, [container, conversation, list, messageId, match, isOpen]);
+  }, [container, conversation, list, messageId, match, visit, isOpen]);
 }
 
 /** Returns the row of the message that holds the best match, or its first row. */

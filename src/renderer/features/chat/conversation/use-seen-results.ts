@@ -30,23 +30,26 @@ export function useSeenResults(chatId: string, conversation: Conversation): void
       const content = { chatId, subChatId, messageIds: [answerId] };
       Promise.all([rpc.desktopPresence.markContentRead.mutate(content), acknowledge()]).catch(
         (error: unknown) => {
-          readAnswerId = undefined;
           if (session.isCurrent())
             log.warn('Failed to mark results as read', { error: String(error) });
         },
       );
     };
     look();
-    const lookAgain = (): void => look();
-    window.addEventListener('focus', lookAgain);
+    // After a failure, the next attempt waits for the user to return, because a running answer changes all the time.
+    const lookAfresh = (): void => {
+      readAnswerId = undefined;
+      look();
+    };
+    window.addEventListener('focus', lookAfresh);
     const disposals = [
-      conversation.subscribe(lookAgain),
+      conversation.subscribe(() => look()),
       session.onDesktopEvent('onChatStreamComplete', (event) => {
         if (event.subChatId === subChatId) look(event.assistantMessageId);
       }),
     ];
     return () => {
-      window.removeEventListener('focus', lookAgain);
+      window.removeEventListener('focus', lookAfresh);
       disposals.forEach((dispose) => dispose());
     };
   }, [session, chatId, subChatId, conversation]);

@@ -13,11 +13,15 @@ import { QuestionCard } from './question-card.tsx';
 export function InteractionPanel() {
   const interactions = useConversationState(({ interactions }) => interactions);
   const { agent } = useRpc();
-  const { composer } = useConversationContext();
+  const { composer, conversation } = useConversationContext();
   const respond = useMutation({
     ...agent.respond.mutationOptions(),
-    // The focused button disappears with the card.
-    onSuccess: () => composer.current?.focus(),
+    onSuccess(isDelivered) {
+      // The focused button disappears with the card.
+      composer.current?.focus();
+      // The window has missed that this was settled elsewhere.
+      if (!isDelivered) void conversation.open();
+    },
   });
   const [current] = interactions;
   if (!current) return <UserHooksNotice />;

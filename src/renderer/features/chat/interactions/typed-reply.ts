@@ -1,7 +1,13 @@
 import { useImperativeHandle } from 'react';
 import { isEmptyDraft, useDraft } from '#renderer/platform/composer/draft.ts';
-import type { OutgoingMessage } from '#renderer/platform/composer/message-parts.ts';
+import {
+  labelOfToken,
+  mapMentionTokens,
+  type OutgoingMessage,
+} from '#renderer/platform/composer/message-parts.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import type { MentionToken } from '#shared/messages/mention-tokens.ts';
+import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { type TypedReply, useConversationContext } from '../conversation/use-conversation.ts';
 import { useSend } from '../use-send.ts';
 
@@ -25,12 +31,35 @@ export function useReplyOrSend(): (message: OutgoingMessage) => Promise<void> {
   const { agent } = useRpc();
   const send = useSend();
   return async (message) => {
-    const { prompt, userMessageParts } = message;
-    const response = typedReply.current?.(prompt);
+    const { userMessageParts: parts } = message;
+    const reply = replyOf(parts);
+    const response = typedReply.current?.(reply);
     // False means that the interaction was settled elsewhere in the meantime.
     const isDelivered = response !== undefined && (await agent.respond.mutate(response));
     // A reply carries only text, so attachments follow as a normal message.
-    const isTextOnly = userMessageParts.every(({ type }) => type === 'text');
-    if (!isDelivered || !isTextOnly || prompt.length > maxReplyLength) await send(message);
+    const isWhole = parts.every(isText) && reply.length <= maxReplyLength;
+    if (!isDelivered || !isWhole) await send(message);
   };
+}
+
+function isText({ type }: UserMessagePart): boolean {
+  return type === 'text' || type === 'pasted-text-content';
+}
+
+/** Returns a message as plain text. Files are named by their paths, because their short names would say too little. */
+function replyOf(parts: readonly UserMessagePart[]): string {
+  return parts.map(describePart).join('').trim();
+}
+
+function describePart(part: UserMessagePart): string {
+  if (part.type === 'pasted-text-content') return `\n${part.text ?? ''}`;
+  if (part.type === 'data-file' || part.type === 'data-image') {
+    return `\n${part.data.filePath ?? ''}`;
+  }
+  if (part.type !== 'text') return '';
+  return part.literal ? part.text : mapMentionTokens(part.text, String, describeMention).join('');
+}
+
+function describeMention(token: MentionToken): string {
+  return /^local:(.+)$/.exec(token.body)?.[1] ?? labelOfToken(token);
 }

@@ -80,7 +80,12 @@ function OpenView({ frame, subChatId, onRetry }: OpenViewProps) {
   return (
     <figure
       ref={card}
-      onKeyDown={({ key }) => key === 'Escape' && setDisplayMode('inline')}
+      onKeyDown={(event) => {
+        if (!isLarge || event.key !== 'Escape') return;
+        // Esc would otherwise stop the running turn too.
+        event.preventDefault();
+        setDisplayMode('inline');
+      }}
       className={classNames(
         'flex flex-col overflow-hidden border-line bg-canvas text-ink',
         isLarge ? 'm-0 h-dvh max-h-none w-dvw max-w-none' : 'my-2 rounded-card border',

@@ -10,7 +10,10 @@ import { QueuedMessage } from './queued-message.tsx';
 /** Lists the queued messages. */
 export function QueueList() {
   const queue = useConversationState((state) => state.queue);
-  const waiting = (queue?.items ?? []).filter(({ state }) => state !== 'starting');
+  const waiting = (queue?.items ?? []).filter(
+    ({ state, hiddenFromUserQueue }) => state !== 'starting' && !hiddenFromUserQueue,
+  );
+  const movable = waiting.filter(({ state }) => state !== 'steering');
   if (!queue || waiting.length === 0) return null;
   return (
     <section
@@ -23,8 +26,8 @@ export function QueueList() {
         <h2 className="px-2 py-0.5 text-small text-muted">{t('queue.title')}</h2>
       )}
       <ol>
-        {waiting.map((item, index) => (
-          <QueuedMessage key={item.id} item={item} before={waiting[index - 1]} />
+        {waiting.map((item) => (
+          <QueuedMessage key={item.id} item={item} before={movable[movable.indexOf(item) - 1]} />
         ))}
       </ol>
     </section>

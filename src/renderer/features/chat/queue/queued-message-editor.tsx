@@ -1,5 +1,10 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState, type KeyboardEvent } from 'react';
+import {
+  draftOfMessage,
+  isComposedText,
+  withText,
+} from '#renderer/platform/composer/message-parts.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextArea } from '#renderer/platform/design/field.tsx';
 import { focusAtEnd } from '#renderer/platform/design/focus-at-end.ts';
@@ -14,7 +19,9 @@ export function QueuedMessageEditor(props: { item: TurnInputQueueItem; onClose: 
   const { item, onClose } = props;
   const { subChatId } = useConversation();
   const { agent } = useRpc();
-  const [prompt, setPrompt] = useState(item.prompt);
+  const { userMessageParts: parts = [] } = item;
+  const isComposed = parts.some(isComposedText);
+  const [prompt, setPrompt] = useState(isComposed ? draftOfMessage(parts).text : item.prompt);
   const update = useMutation({
     ...agent.updateQueuedMessage.mutationOptions(),
     onSuccess: onClose,
@@ -26,7 +33,12 @@ export function QueuedMessageEditor(props: { item: TurnInputQueueItem; onClose: 
   });
 
   const save = (): void => {
-    if (prompt.trim()) update.mutate({ ...place, prompt });
+    if (!prompt.trim()) return;
+    update.mutate({
+      ...place,
+      prompt,
+      ...(isComposed && { userMessageParts: withText(parts, prompt) }),
+    });
   };
   const handleKey = (event: KeyboardEvent): void => {
     if (event.nativeEvent.isComposing) return;

@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { ArrowUp, Paperclip, Pencil, SendHorizontal, Trash } from 'lucide-react';
 import { useState } from 'react';
+import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
@@ -11,15 +12,18 @@ import { QueuedMessageEditor } from './queued-message-editor.tsx';
 
 interface QueuedMessageProps {
   item: TurnInputQueueItem;
-  /** The previous item in the queue. */
+  /** The item above, if the two can change places. */
   before: TurnInputQueueItem | undefined;
 }
 
 export function QueuedMessage({ item, before }: QueuedMessageProps) {
   const { id, promptPreview, attachmentCount, errorMessage } = item;
+  /** The message is on its way into the running turn, so that nothing can be done with it any more. */
+  const isSteering = item.state === 'steering';
   const { conversation, composer } = useConversationContext();
   const { subChatId } = conversation;
   const isWorking = useConversationState(({ turn }) => turn !== undefined);
+  const canSteer = useFeatureFlag('agentMessageSteeringEnabled');
   const queue = useConversationState((state) => state.queue);
   const { agent } = useRpc();
   const [isEditing, setIsEditing] = useState(false);
@@ -33,7 +37,10 @@ export function QueuedMessage({ item, before }: QueuedMessageProps) {
 
   const moveUp = (): void => {
     if (!queue || !before) return;
-    const ids = queue.items.map((other) => other.id).filter((other) => other !== id);
+    const ids = queue.items
+      .filter(({ state }) => state !== 'starting' && state !== 'steering')
+      .map((other) => other.id)
+      .filter((other) => other !== id);
     const order = ids.toSpliced(ids.indexOf(before.id), 0, id);
     reorder.mutate({ subChatId, ids: order, queueVersion: queue.queueVersion });
   };
@@ -61,29 +68,33 @@ export function QueuedMessage({ item, before }: QueuedMessageProps) {
           {attachmentCount}
         </span>
       )}
-      <div className="flex opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
-        {before && (
-          <IconButton size="small" icon={ArrowUp} label={t('queue.moveUp')} onClick={moveUp} />
-        )}
-        <IconButton
-          size="small"
-          icon={SendHorizontal}
-          label={t(isWorking ? 'queue.steer' : 'queue.sendNow')}
-          onClick={() => (isWorking ? steer : sendNow).mutate({ subChatId, id })}
-        />
-        <IconButton
-          size="small"
-          icon={Pencil}
-          label={t('queue.edit')}
-          onClick={() => setIsEditing(true)}
-        />
-        <IconButton
-          size="small"
-          icon={Trash}
-          label={t('queue.remove')}
-          onClick={() => remove.mutate({ subChatId, id })}
-        />
-      </div>
+      {!isSteering && (
+        <div className="flex opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
+          {before && (
+            <IconButton size="small" icon={ArrowUp} label={t('queue.moveUp')} onClick={moveUp} />
+          )}
+          {(canSteer || !isWorking) && (
+            <IconButton
+              size="small"
+              icon={SendHorizontal}
+              label={t(isWorking ? 'queue.steer' : 'queue.sendNow')}
+              onClick={() => (isWorking ? steer : sendNow).mutate({ subChatId, id })}
+            />
+          )}
+          <IconButton
+            size="small"
+            icon={Pencil}
+            label={t('queue.edit')}
+            onClick={() => setIsEditing(true)}
+          />
+          <IconButton
+            size="small"
+            icon={Trash}
+            label={t('queue.remove')}
+            onClick={() => remove.mutate({ subChatId, id })}
+          />
+        </div>
+      )}
     </li>
   );
 }

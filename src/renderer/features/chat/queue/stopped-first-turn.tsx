@@ -32,11 +32,18 @@ function StoppedMessage() {
   });
   if (!stopped.data) return null;
   const { item, isBlocked } = stopped.data;
+  const message = draftOfMessage(
+    item.userMessageParts ?? [{ type: 'text', text: item.prompt, literal: true }],
+  );
   const dismiss = () =>
     acknowledge.mutate({ ...place, inputId: item.id, expectedVersion: item.version });
   const edit = (): void => {
-    const parts = item.userMessageParts ?? [{ type: 'text', text: item.prompt, literal: true }];
-    setDraft((now) => ({ ...now, ...draftOfMessage(parts), userMessageId: undefined }));
+    setDraft((now) => ({
+      ...now,
+      ...message,
+      outgoing: now.outgoing,
+      userMessageId: undefined,
+    }));
     composer.current?.focus();
     dismiss();
   };
@@ -47,7 +54,7 @@ function StoppedMessage() {
     >
       <div className="min-w-0 flex-1">
         <h2 className="text-small text-muted">{t('queue.stopped')}</h2>
-        <p className="line-clamp-3 break-words select-text">{item.prompt}</p>
+        <p className="line-clamp-3 break-words select-text">{message.text}</p>
       </div>
       {!isBlocked && (
         <Button size="small" disabled={!isEmptyDraft(draft)} onClick={edit}>

@@ -30,7 +30,9 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
     return last?.kind === 'answer-end' && last.message === message;
   });
   const { id: messageId, parts, createdAt } = message;
-  const { taskStatus } = message.metadata;
+  const { taskStatus, inputSubmitted } = message.metadata;
+  /** The agent does not know the message, although it stands in the conversation. */
+  const isUnsent = inputSubmitted === false;
   const { lastQuestion } = conversation;
   // An answer that a chat platform has received must not be replaced here.
   const isSent = lastQuestion && readMessageOrigin(lastQuestion.metadata) !== undefined;
@@ -46,7 +48,9 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
       )}
       <div className="group flex h-9 items-center gap-0.5 text-small text-muted">
         {isLast && taskStatus === 'completed' && <RunPlanButton />}
-        {taskStatus === 'cancelled' && <span className="mr-1.5">{t('chat.stopped')}</span>}
+        {taskStatus === 'cancelled' && (
+          <span className="mr-1.5">{t(isUnsent ? 'queue.stopped' : 'chat.stopped')}</span>
+        )}
         {taskStatus === 'interrupted' && <span className="mr-1.5">{t('chat.interrupted')}</span>}
         <div
           className={classNames(
@@ -55,8 +59,8 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
           )}
         >
           {taskStatus === 'completed' && <SecretToggle secrets={secrets} />}
-          {text && <CopyButton text={() => text} />}
-          {isLast && taskStatus !== 'failed' && !isSent && (
+          {text && <CopyButton text={() => answerText(secrets.parts)} />}
+          {isLast && !isSent && (taskStatus !== 'failed' || canSendAgain(parts)) && (
             <IconButton icon={RotateCw} label={t('common.retry')} size="small" onClick={replay} />
           )}
           {taskStatus === 'completed' && (
@@ -64,7 +68,10 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
               icon={GitFork}
               label={t('chat.fork')}
               size="small"
-              onClick={() => fork.mutate({ chatId: chat.id, subChatId: subChat.id, messageId })}
+              onClick={() => {
+                if (fork.isPending) return;
+                fork.mutate({ chatId: chat.id, subChatId: subChat.id, messageId });
+              }}
             />
           )}
           <time className="px-1.5">{formatTime(createdAt)}</time>
@@ -72,6 +79,18 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
       </div>
     </>
   );
+}
+
+/** Returns whether a failure leaves it to this row to send the message again, once its cause is gone. */
+function canSendAgain(parts: readonly MessagePart[]): boolean {
+  return parts.every((part) => {
+    if (part.type !== 'api-error') return true;
+    const { primaryAction, secondaryAction, conversationDisposition } = part;
+    const actions = [primaryAction.type, secondaryAction?.type];
+    // The card has the button itself, or trying again is of no use.
+    const isSettled = actions.some((type) => type && ['retry', 'relogin', 'none'].includes(type));
+    return !isSettled && conversationDisposition !== 'new-chat';
+  });
 }
 
 function listNewLines(before: string, after: string): string[] {

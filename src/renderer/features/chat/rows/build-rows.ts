@@ -40,8 +40,9 @@ function buildMessageRows(message: ShownMessage): Row[] {
   const rows: Row[] = buildPartRows(message);
   const sources = parts.filter(isProductSource);
   if (sources.length > 0) rows.push({ kind: 'products', key: `${id}:products`, parts: sources });
-  // An answer that was interrupted before any output still shows its status.
-  const hasEnd = rows.length > 0 || metadata.taskStatus === 'interrupted';
+  // An answer that ended before any output still shows its status, and can be tried again.
+  const { taskStatus } = metadata;
+  const hasEnd = rows.length > 0 || taskStatus === 'interrupted' || taskStatus === 'cancelled';
   return hasEnd ? [...rows, { kind: 'answer-end', key: `${id}:end`, message }] : [];
 }
 

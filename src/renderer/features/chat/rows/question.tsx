@@ -58,13 +58,14 @@ export function Question({ message }: { message: ShownMessage }) {
       <div className="flex h-7 items-center gap-0.5 text-small text-muted opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
         <time className="px-1.5">{formatTime(message.createdAt)}</time>
         <SecretToggle secrets={secrets} />
-        <CopyButton text={() => text} />
+        <CopyButton text={() => draftOfMessage(secrets.parts).text} />
         {!origin && (
           <IconButton
             icon={Pencil}
             label={t('chat.edit')}
             size="small"
-            onClick={() => void edit(message)}
+            // The second click of a double click would ask whether to replace what the first has put there.
+            onClick={({ detail }) => void (detail > 1 || edit(message))}
           />
         )}
       </div>

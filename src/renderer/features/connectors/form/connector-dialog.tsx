@@ -125,6 +125,8 @@ function WebFields({ connector, form, errors, change }: FieldsProps) {
   const isAddressHidden =
     connector !== undefined && connector.config.type !== 'stdio' && !connector.config.url;
   const url = form.url.trim();
+  // Stored headers may hold passwords, which are never sent to another server.
+  const keepsStored = !url || isSameOrigin(url, connector?.config.url);
   const isOpenlySent = url.startsWith('http://') && URL.canParse(url) && !isLocalConnectorUrl(url);
   return (
     <div className="flex flex-col gap-4">
@@ -141,6 +143,7 @@ function WebFields({ connector, form, errors, change }: FieldsProps) {
       <SecretFields
         label={t('connectors.form.headers')}
         fields={form.headers}
+        keepsStored={keepsStored}
         onChange={(headers) => change({ headers })}
       />
       <TextField
@@ -152,6 +155,10 @@ function WebFields({ connector, form, errors, change }: FieldsProps) {
       />
     </div>
   );
+}
+
+function isSameOrigin(url: string, other = ''): boolean {
+  return URL.canParse(url) && URL.canParse(other) && new URL(url).origin === new URL(other).origin;
 }
 
 function useSaveConnector(connector?: ConnectorState) {

@@ -9,6 +9,8 @@ export interface SecretField {
   key: string;
   /** Null keeps the stored value, which is never sent to a page. */
   value: string | null;
+  /** The name under which the value is stored. Another name does not keep it. */
+  storedKey?: string;
 }
 
 /** The values of the connector form. */
@@ -42,7 +44,12 @@ export function toCustomServerFormValues(connector?: ConnectorState): CustomServ
   } = connector?.config ?? {
     type: 'stdio',
   };
-  const secrets = secretNames.map((key, id): SecretField => ({ id, key, value: null }));
+  const secrets = secretNames.map((key, id): SecretField => ({
+    id,
+    key,
+    value: null,
+    storedKey: key,
+  }));
   return {
     name: connector?.name ?? '',
     serverType: type,

@@ -8,10 +8,13 @@ import type { SecretField } from './connector-form.ts';
 interface SecretFieldsProps {
   label: string;
   fields: readonly SecretField[];
+  /** False if the edit discards the stored values. */
+  keepsStored?: boolean;
   onChange: (fields: SecretField[]) => void;
 }
 
-export function SecretFields({ label, fields, onChange }: SecretFieldsProps) {
+export function SecretFields(props: SecretFieldsProps) {
+  const { label, fields, keepsStored = true, onChange } = props;
   const change = (id: number, change: Partial<SecretField>): void =>
     onChange(fields.map((field) => (field.id === id ? { ...field, ...change } : field)));
   const add = (): void => {
@@ -21,7 +24,7 @@ export function SecretFields({ label, fields, onChange }: SecretFieldsProps) {
   return (
     <fieldset className="flex flex-col items-start gap-2">
       <legend className="mb-1.5 font-medium">{label}</legend>
-      {fields.map(({ id, key: name, value }) => (
+      {fields.map(({ id, key: name, value, storedKey }) => (
         <div key={id} className="flex w-full gap-2">
           <div className="flex-1">
             <TextField
@@ -40,7 +43,9 @@ export function SecretFields({ label, fields, onChange }: SecretFieldsProps) {
               isLabelHidden
               label={t('connectors.form.secretValue', { name })}
               placeholder={t(
-                value === null ? 'connectors.form.saved' : 'connectors.form.secretValue.short',
+                keepsStored && value === null && name.trim() === storedKey
+                  ? 'connectors.form.saved'
+                  : 'connectors.form.secretValue.short',
               )}
               className="font-mono text-small"
               spellCheck={false}

@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { X } from 'lucide-react';
 import { useState } from 'react';
+import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -31,7 +32,9 @@ export function MembersDialog({
   });
   const invitation = useNotebookChange(() => client.addMember(id, email.trim(), role));
   const removal = useNotebookChange((userId: string) => client.removeMember(id, userId));
-  const error = invitation.error ?? removal.error;
+  const refusal = invitation.error ?? removal.error;
+  const problem = refusal ? mapMemberError(refusal, t) : undefined;
+  const listProblem = members.isError ? failureText(members.error) : undefined;
   const invite = (): void => {
     removal.reset();
     if (email.trim()) invitation.mutate(undefined, { onSuccess: () => setEmail('') });
@@ -42,7 +45,7 @@ export function MembersDialog({
       description={t('knowledgeBase.membersDialog.text')}
       action={t('knowledgeBase.membersDialog.add')}
       isBusy={invitation.isPending}
-      error={error ? mapMemberError(error, t) : undefined}
+      error={problem ?? listProblem}
       onSubmit={invite}
       onClose={onClose}
     >

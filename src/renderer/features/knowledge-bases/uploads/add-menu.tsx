@@ -34,7 +34,7 @@ export function AddMenu({ notebookId, onFiles }: AddMenuProps) {
     hidden: true,
     multiple: true,
     onChange: ({ target }: { target: HTMLInputElement }) => {
-      onFiles([...(target.files ?? [])].filter(({ name }) => !name.startsWith('.')));
+      onFiles([...(target.files ?? [])].filter((file) => !isHidden(file)));
       // The same files can be chosen again.
       target.value = '';
     },
@@ -75,4 +75,9 @@ export function AddMenu({ notebookId, onFiles }: AddMenuProps) {
       {dialog && dialogs[dialog]}
     </>
   );
+}
+
+/** A chosen folder also brings what is in its hidden folders, such as ".git". */
+function isHidden({ name, webkitRelativePath }: File): boolean {
+  return name.startsWith('.') || /\/\.[^/]/.test(webkitRelativePath);
 }

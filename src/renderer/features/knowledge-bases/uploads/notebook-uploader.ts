@@ -35,8 +35,8 @@ export class NotebookUploader {
     this.#deps = deps;
   }
 
-  readonly uploadFiles = (files: readonly File[]): Promise<void> =>
-    this.#uploadAll(files.map((file) => ({ file })));
+  /** The files of a chosen folder keep their places in it. */
+  readonly uploadFiles = (files: readonly File[]): Promise<void> => this.uploadFolder(files);
 
   readonly uploadFolder = (items: readonly (File | RelativeFile)[]): Promise<void> =>
     this.#uploadAll(

@@ -82,11 +82,21 @@ export function useUploads(notebookId: string) {
       change(() => ({ waiting: [] }));
       await run(next, signal);
     }
-    if (signal.aborted) write(undefined);
-    else change(() => ({ isUploading: false }));
+    if (signal.aborted) {
+      const addedSince = read()?.waiting ?? [];
+      write(undefined);
+      await start(addedSince);
+    } else {
+      change(() => ({ isUploading: false }));
+    }
     await refresh();
   };
 
+  /** The file that is being sent may still arrive. Files that are added from now on are a new upload. */
+  const cancel = (): void => {
+    upload?.controller.abort();
+    change(() => ({ waiting: [] }));
+  };
   const dismiss = (): void => write(undefined);
   const dismissResult = useEffectEvent(() => {
     if (!read()?.isUploading) dismiss();
@@ -98,6 +108,6 @@ export function useUploads(notebookId: string) {
     upload,
     start,
     dismiss,
-    cancel: () => upload?.controller.abort(),
+    cancel,
   };
 }

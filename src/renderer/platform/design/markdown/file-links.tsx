@@ -35,7 +35,9 @@ export function InlineCode({ children }: { children?: ReactNode }) {
 
 /** Returns the file path that a link points to, or undefined for other kinds of URL. */
 export function filePathOf(href: string): string | undefined {
-  const [, path] = /^(?:file:\/\/(?=\/))?(?!#|[a-z][\w+.-]+:)([^#?]+)/i.exec(href) ?? [];
+  // The slash before a drive letter, as in "file:///C:/plan.md", belongs to the address.
+  const [, path] =
+    /^(?:file:\/\/(?:\/(?=[a-z]:)|(?=\/)))?(?!#|[a-z][\w+.-]+:)([^#?]+)/i.exec(href) ?? [];
   try {
     return path && decodeURIComponent(path);
   } catch {

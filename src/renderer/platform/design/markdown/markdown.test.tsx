@@ -2,6 +2,7 @@ import { screen, waitFor } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { renderPage, renderScreen } from '#renderer/test/render-page.tsx';
 import { tambloOrigins } from '#shared/profile/origins.ts';
+import { filePathOf } from './file-links.tsx';
 import { Markdown, MarkdownView } from './markdown.tsx';
 import { closeUnfinished } from './prepare-source.ts';
 
@@ -20,6 +21,27 @@ it.each([
   ['line breaks in cells', '|a|\n|-|\n|b<br>c|', 'b<br>'],
   ['other HTML', 'x <img src=x onerror=alert(1)>', 'x &lt;img src=x onerror=alert(1)&gt;'],
   ['code with dollars', '`$a` and `$b`', '<code>$a</code> and <code>$b</code>'],
+  [
+    'Windows paths',
+    String.raw`In C:\desk\.notes, \\office\c$\_new, \\office\d$\b or [here](D:\_a.md) on C:\ `,
+    String.raw`In C:\desk\.notes, \\office\c$\_new, \\office\d$\b or <span>here</span> on C:\</p>`,
+  ],
+  [
+    'file names with spaces',
+    '[One](a b (1).md), [two](https://b.example "a b.md") and `[c](c d.md)`',
+    '<p><span>One</span>, <a href="https://b.example" title="https://b.example">two</a> and <code>[c](c d.md)</code>',
+  ],
+  ['products', '5*12*2, =A1*B1*(C1) and 2**3**2', '5*12*2, =A1*B1*(C1) and 2**3**2'],
+  [
+    'emphasis',
+    'so (*very*) 将PDF**转换**成Word',
+    'so (<em>very</em>) 将PDF<strong>转换</strong>成Word',
+  ],
+  ['Chinese products', '总价=单价*数量*12*折扣*2', '总价=单价*数量*12*折扣*2'],
+  ['emphasis between words', '将PDF**转为**Word', '将PDF<strong>转为</strong>Word'],
+  ['dialogues', '[Ann]: Yes\n\n[Ben]: Not now', '<p>[Ann]: Yes</p>'],
+  ['sources that nothing refers to', '[1]: https://a.example', '[1]: <a href="https://a.example"'],
+  ['sources', 'See [1].\n\n[1]: https://a.example', '<p>See <a href="https://a.example"'],
   ['links that run', '[x](javascript:alert%281%29)', '<span>x</span>'],
 ])('reads %s as people do', async (_name, text, html) => {
   const { content } = await draw(text);
@@ -91,6 +113,16 @@ it('opens links outside, and asks when one reads as another', async () => {
   expect(openExternal).toHaveBeenCalledOnce();
   await user.click(await screen.findByRole('button', { name: 'Open anyway' }));
   expect(openExternal).toHaveBeenLastCalledWith('https://evil.example/');
+});
+
+it.each([
+  ['/desk/a%20plan.md#costs', '/desk/a plan.md'],
+  ['file:///desk/plan.md', '/desk/plan.md'],
+  ['file:///C:/desk/plan.md', 'C:/desk/plan.md'],
+  ['C:%5Cdesk%5Cplan.md', String.raw`C:\desk\plan.md`],
+  ['https://example.com/plan.md', undefined],
+])('reads the path in the link %s', (href, path) => {
+  expect(filePathOf(href)).toBe(path);
 });
 
 it('loads a picture from the web only when asked to', async () => {

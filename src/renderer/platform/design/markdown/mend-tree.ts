@@ -4,6 +4,10 @@ interface Node {
   type: string;
   value?: string;
   url?: string;
+  title?: string | null;
+  /** Names a definition and the references to it. */
+  identifier?: string;
+  label?: string | null;
   children?: Node[];
   data?: { hProperties?: { className?: string[] } };
   position?: { start: { offset?: number }; end: { offset?: number } };
@@ -11,19 +15,30 @@ interface Node {
 
 const cjk = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uffef]`;
 const lineBreakWithinCjk = new RegExp(`(?<=${cjk})\\n(?=${cjk})`, 'gu');
+const cjkCharacter = new RegExp(cjk, 'u');
 const fullWidthPunctuation = /[\u3000-\u303f\uff00-\uffef‘’“”]/;
+
+/** Match what stands before and after the asterisk of a multiplication, as in "5*12*2". */
+const beforeTimes = /[\p{Script=Latin}\p{N}\p{Sc}%)]$/u;
+const afterTimes = /^[\p{Script=Latin}\p{N}\p{Sc}(]/u;
+const emphasisMarks: Partial<Record<string, string>> = { emphasis: '*', strong: '**' };
 
 /** Table cells up to this length, such as names and numbers, do not wrap. */
 const shortCell = 20;
 
 /** Returns a plugin that corrects the syntax tree where Markdown's rules differ from what writers intend. */
 export function mendTree() {
-  return (tree: Node): void => mendChildren(tree);
+  return (tree: Node): void => mendChildren(tree, new Set(listReferences(tree)));
 }
 
-function mendChildren(parent: Node): void {
+function listReferences({ type, identifier = '', children = [] }: Node): string[] {
+  const isReference = type === 'linkReference' || type === 'imageReference';
+  return [...(isReference ? [identifier] : []), ...children.flatMap(listReferences)];
+}
+
+function mendChildren(parent: Node, references: ReadonlySet<string>): void {
   if (!parent.children) return;
-  parent.children = parent.children.flatMap(mend);
+  parent.children = parent.children.flatMap((node) => mend(node, references)).flatMap(spellProduct);
   const [only, ...others] = parent.children;
   const end = (others.at(-1) ?? only)?.position?.end.offset ?? 0;
   const length = end - (only?.position?.start.offset ?? 0);
@@ -37,15 +52,48 @@ function mendChildren(parent: Node): void {
   }
 }
 
-function mend(node: Node): Node[] {
-  mendChildren(node);
-  const { type, value = '' } = node;
+function mend(node: Node, references: ReadonlySet<string>): Node[] {
+  mendChildren(node, references);
+  const { type, value = '', url = '', identifier = '' } = node;
   if (type === 'text') {
     node.value = value.replaceAll(invisibleBlank, '').replaceAll(lineBreakWithinCjk, '');
   }
   if (type === 'html' && /^<br\s*\/?>$/i.test(value)) return [{ type: 'break' }];
   if (type === 'link') return splitAutolink(node);
+  // Writers hide comments in definitions of "#" or nothing.
+  const isComment = url === '' || url === '#';
+  if (type === 'definition' && !isComment && !references.has(identifier))
+    return [toParagraph(node)];
   return [node];
+}
+
+/** Markdown reads the middle of a product as emphasis, and would drop its asterisks. */
+function spellProduct(node: Node, index: number, siblings: readonly Node[]): Node[] {
+  const { type, children = [] } = node;
+  const value = emphasisMarks[type];
+  if (value === undefined) return [node];
+  const [before = '', after = ''] = [siblings[index - 1]?.value, siblings[index + 1]?.value];
+  // Chinese words stand directly beside their neighbours, so there only an equals sign tells.
+  const hasCjk = [before.at(-1), ...children.map((child) => child.value), after[0]].some((text) =>
+    cjkCharacter.test(text ?? ''),
+  );
+  const isProduct = hasCjk
+    ? type === 'emphasis' &&
+      /\S$/.test(before) &&
+      /^\S/.test(after) &&
+      siblings.slice(0, index).some((sibling) => /[=＝]/.test(sibling.value ?? ''))
+    : beforeTimes.test(before) && afterTimes.test(after);
+  if (!isProduct) return [node];
+  const mark: Node = { type: 'text', value };
+  return [mark, ...children, mark];
+}
+
+/** Shows a definition that nothing refers to, such as a line of a list of sources or of a dialogue. */
+function toParagraph({ label, url = '', title }: Node): Node {
+  const text = (value: string): Node => ({ type: 'text', value });
+  const address = /^https?:/i.test(url) ? { type: 'link', url, children: [text(url)] } : text(url);
+  const rest = title ? [text(` "${title}"`)] : [];
+  return { type: 'paragraph', children: [text(`[${label}]: `), address, ...rest] };
 }
 
 /** Ends an autolink before Chinese or Japanese sentence punctuation. */

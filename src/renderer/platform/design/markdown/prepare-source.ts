@@ -3,8 +3,17 @@ const displayMath = String.raw`\\\[(?<display>[\s\S]+?)\\\]`;
 const inlineMath = String.raw`\\\((?<inline>[\s\S]+?)\\\)`;
 /** A formula has no space inside its dollar signs and no digit after them. Other dollar signs are currency. */
 const dollarMath = String.raw`(?<formula>\$\$[\s\S]+?\$\$|(?<![\\\w])\$(?![\s$])(?:\\.|[^$\n\\])*(?<!\s)\$(?![\w$]))`;
+const windowsPath = String.raw`(?<path>(?<![\w\\])(?:[A-Za-z]:|\\\\[\w.-]+)\\[^\s${'`'}|]*)`;
+const money = String.raw`(?<money>(?<!\\)\$)`;
 const tokens = new RegExp(
-  [codeSpan, displayMath, inlineMath, dollarMath, String.raw`(?<money>(?<!\\)\$)`].join('|'),
+  [codeSpan, displayMath, inlineMath, dollarMath, windowsPath, money].join('|'),
+  'g',
+);
+/** Matches a dollar sign, and a backslash that Markdown would drop because of what follows. */
+const lostInPath = /\$|\\(?=[!-/:-@[-`{-~]|$)/g;
+/** Matches the address of a link to a file whose name has spaces, which Markdown allows only in angle brackets. */
+const spacedAddress = new RegExp(
+  String.raw`${codeSpan}|\]\((?<address>(?![\w+.-]{2,}://)(?:[^\s()<>"]|\([^()<>"\n]*\))(?:[^()<>"\n]|\([^()<>"\n]*\))*\.\w{1,8})\)`,
   'g',
 );
 const strong = new RegExp(String.raw`${codeSpan}|\*\*(?<strong>[^*\n]+?)\*\*`, 'g');
@@ -17,15 +26,21 @@ export const invisibleBlank = '\uFEFF';
 
 /**
  * Normalises what models write but Markdown misreads: other formula delimiters, currency amounts that look like
- * formulas, and bold text without surrounding spaces, as in Chinese and Japanese.
+ * formulas, links to files whose names have spaces, and bold text without surrounding spaces, as in Chinese and
+ * Japanese.
  */
 export function prepareSource(source: string): string {
   return source
     .replaceAll(deepNesting, `$&${invisibleBlank}`)
+    .replaceAll(spacedAddress, (whole, ...rest) => {
+      const { address = '' } = rest.at(-1) as Partial<Record<string, string>>;
+      return address.includes(' ') ? `](<${address}>)` : whole;
+    })
     .replaceAll(tokens, (whole, ...rest) => {
       const found = rest.at(-1) as Partial<Record<string, string>>;
       if (found.display) return `$$${found.display}$$`;
       if (found.inline) return `$${found.inline.trim()}$`;
+      if (found.path) return found.path.replaceAll(lostInPath, String.raw`\$&`);
       return found.money ? String.raw`\$` : whole;
     })
     .replaceAll(strong, (whole, ...rest) => {

@@ -40,7 +40,10 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
   useTabToClose(layout, panel.close);
   // Whoever comes to a task, for example from a notification, looks for its conversation.
   useEffect(() => {
-    const uncover = (): void => panel.uncover(fitsBesideIn(widthOf(area.current!)));
+    const uncover = (): void => {
+      // Whoever clicks quickly may have left the task already.
+      if (area.current) panel.uncover(fitsBesideIn(widthOf(area.current)));
+    };
     uncover();
     const ends = [mainNavigation.subscribe(uncover), mainNavigation.onRevisited(uncover)];
     return () => ends.forEach((end) => end());

@@ -15,6 +15,7 @@ let shown: { document: RenderedDocument; container: HTMLElement } | undefined;
 let zoom: number | 'fit' | undefined;
 let fittedScale: number | undefined;
 let opening = Promise.resolve();
+let lastOrder = 0;
 
 function report(message: FrameReport): void {
   // Only the application may embed this page, which its response headers enforce.
@@ -94,8 +95,10 @@ function obey(command: FrameCommand): void {
   else if (command.type === 'go-to') shown?.document.goTo?.(command.page);
   else if (command.type === 'reveal') void shown?.document.reveal(command.target);
   else {
+    const order = ++lastOrder;
     opening = opening
-      .then(() => open(command))
+      // A file that is saved again and again may change faster than it can be rendered.
+      .then(() => (order === lastOrder ? open(command) : undefined))
       .catch((error: unknown) => report({ type: 'failed', problem: classify(error) }));
   }
 }
