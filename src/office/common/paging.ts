@@ -1,7 +1,7 @@
 import { InputError } from './input-error.ts';
 
 /** Stays below the length at which the agent's shell cuts output. */
-const maxCharacters = 24_000;
+export const maxCharacters = 24_000;
 
 /** Parses a list such as "1,3-5,8-" into numbers from 1 to `count`. Without a list, returns all of them. */
 export function parseNumberList(list: string | undefined, count: number): number[] {
@@ -22,11 +22,12 @@ export async function printNumbered(
   numbers: number[],
   option: string,
   describe: (number: number) => string | Promise<string>,
+  limit = maxCharacters,
 ): Promise<string> {
   let output = '';
   for (const number of numbers) {
     const text = await describe(number);
-    if (output && output.length + text.length > maxCharacters) {
+    if (output && output.length + text.length > limit) {
       return `${output}(More follows. Continue with --${option} ${number}-${numbers.at(-1)})`;
     }
     if (text) output += `${text}\n`;

@@ -1,3 +1,4 @@
+import * as docx from 'docx';
 import { expect, test } from 'vitest';
 import { chartBlock, useOfficeSkills } from '../test/workspace.ts';
 
@@ -62,6 +63,95 @@ test('content is inserted into and deleted from a document of another program', 
   expect(shown).toContain('463');
   expect(shown).not.toContain('Second');
   expect(Object.keys(readParts(file)).join()).not.toContain('media/');
+});
+
+test('headings and items are read with the numbers that the document shows', async (context) => {
+  const { run, write, show } = setUp(context);
+  const define = (reference: string, start: number, ...levels: [string, string][]) => ({
+    reference,
+    levels: levels.map(([format, text], level) => ({
+      level,
+      start,
+      text,
+      format: format as docx.ILevelsOptions['format'],
+    })),
+  });
+  const item = (text: string, level: number, reference = 'legal') =>
+    new docx.Paragraph({
+      text,
+      numbering: { reference, level },
+      heading: level === 0 && reference === 'legal' ? 'Heading1' : undefined,
+    });
+  const children = [
+    item('Scope', 0),
+    item('Sites', 1),
+    item('Staff', 1),
+    item('Price', 0),
+    item('Fees', 1),
+    item('Travel', 2),
+    item('Hotels', 2),
+    item('Date', 0, 'chinese'),
+  ];
+  const config = [
+    define('legal', 1, ['upperRoman', '%1.'], ['lowerLetter', '(%2)'], ['decimal', '%1.%2.%3']),
+    define('chinese', 120, ['chineseCountingThousand', '第%1条']),
+  ];
+  const document = new docx.Document({ numbering: { config }, sections: [{ children }] });
+  write('a.docx', await docx.Packer.toBuffer(document));
+  const lines = [
+    ['## I. Scope', '  (a) Sites', '  (b) Staff', '## II. Price', '  (a) Fees'],
+    ['    II.a.1 Travel', '    II.a.2 Hotels', '第一百二十条 Date'],
+  ].flat();
+  expect(await run('read a.docx')).toBe(
+    ['8 blocks', ...lines.map((line, index) => `[${index + 1}] ${line}`)].join('\n'),
+  );
+  expect(await show('a.docx')).toContain(
+    lines.join(' ').replace(/#+/g, '').replace(/\s+/g, ' ').trim(),
+  );
+});
+
+test('the text of a box is replaced once, although the file repeats it', async (context) => {
+  const { run, changePart, readParts } = setUp(context);
+  await run('create a.docx', 'Anchor');
+  const box = '<w:txbxContent><w:p><w:r><w:t>Due in 2026</w:t></w:r></w:p></w:txbxContent>';
+  changePart('a.docx', 'word/document.xml', (xml) =>
+    xml.replace(
+      '</w:p>',
+      `<w:r><mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">
+        <mc:Choice Requires="wps">${box}</mc:Choice><mc:Fallback><w:pict>${box}</w:pict></mc:Fallback>
+      </mc:AlternateContent></w:r></w:p>`,
+    ),
+  );
+  await run('edit a.docx', [{ op: 'replace', find: '2026', with: '2027' }]);
+  expect(readParts('a.docx')['word/document.xml']?.match(/Due in \d+/g)).toEqual([
+    'Due in 2027',
+    'Due in 2027',
+  ]);
+});
+
+test('a paragraph like a deleted one is not deleted itself', async (context) => {
+  const { run, changePart, readParts } = setUp(context);
+  await run('create a.docx', 'One');
+  changePart('a.docx', 'word/document.xml', (xml) =>
+    xml.replace(
+      '<w:p>',
+      '<w:p><w:pPr><w:rPr><w:del w:id="1" w:author="Li" w:date="2026-01-01T00:00:00Z"/></w:rPr></w:pPr>',
+    ),
+  );
+  await run('edit a.docx', [{ op: 'insertLike', block: 1, text: 'Two' }]);
+  expect(readParts('a.docx')['word/document.xml']?.match(/<w:del /g)).toHaveLength(1);
+});
+
+test('a document with a link to an invalid address can be edited', async (context) => {
+  const { run, changePart } = setUp(context);
+  await run('create a.docx', 'One day');
+  const link =
+    '<Relationship Id="bad" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/hyperlink" Target="http://my server/a" TargetMode="External"/>';
+  changePart('a.docx', 'word/_rels/document.xml.rels', (xml) =>
+    xml.replace('</Relationships>', `${link}</Relationships>`),
+  );
+  await run('edit a.docx', [{ op: 'replace', find: 'One', with: 'Two' }]);
+  expect(await run('read a.docx')).toContain('[1] Two day');
 });
 
 test('a failed edit names its operation and saves nothing', async (context) => {

@@ -26,6 +26,11 @@ import {
   type WordDocument,
 } from './word-document.ts';
 
+/** These say that somebody inserted, deleted or changed what they are in, which is not true of a copy. */
+const revisionMarks = 'w:ins w:del w:moveFrom w:moveTo w:pPrChange w:rPrChange w:trPrChange'.split(
+  ' ',
+);
+
 const block = z.int().min(1);
 const row = z.int().min(1);
 
@@ -83,7 +88,7 @@ class Editor {
   async apply(operation: Operation): Promise<void> {
     switch (operation.op) {
       case 'replace':
-        return replaceText(this.#listParagraphs(operation.block).map(listTextElements), operation);
+        return this.#replace(operation);
       case 'insert': {
         const { after = this.#document.blocks.length, markdown } = operation;
         return this.#insert(after, await importMarkdown(this.#document, markdown));
@@ -110,6 +115,18 @@ class Editor {
         if (listContent(this.#getBlock(operation.block), 'w:tr').length > 0) return;
         this.#deleted.add(this.#getBlock(operation.block));
     }
+  }
+
+  #replace(operation: Extract<Operation, { op: 'replace' }>): void {
+    const paragraphs = this.#listParagraphs(operation.block);
+    const isCopy = (paragraph: Element) => closest(paragraph, 'mc:Fallback') !== undefined;
+    const shown = paragraphs.filter((paragraph) => !isCopy(paragraph));
+    replaceText(shown.map(listTextElements), operation);
+    // Text boxes repeat their text for old programs.
+    const copies = paragraphs
+      .filter((paragraph) => isCopy(paragraph) && paragraph.textContent?.includes(operation.find))
+      .map(listTextElements);
+    if (copies.length > 0) replaceText(copies, { ...operation, all: true });
   }
 
   finish(): void {
@@ -166,6 +183,7 @@ function copyFormat(model: Element, text: string): Element {
     .map((line) => `<w:t xml:space="preserve">${escapeXml(line)}</w:t>`);
   const run = append(paragraph, `<w:r>${lines.join('<w:br/>')}</w:r>`);
   if (format) run.insertBefore(clone(format), run.firstChild);
+  remove(...descendants(paragraph, ...revisionMarks));
   return paragraph;
 }
 
@@ -180,7 +198,7 @@ function addRow(model: Element, texts: string[]): void {
   const cells = listContent(copy, 'w:tc');
   if (texts.length !== cells.length) throw new InputError(`The row needs ${cells.length} cells.`);
   copy.removeAttribute('w14:paraId');
-  remove(...descendants(copy, 'w:tblHeader', 'w:vMerge'));
+  remove(...descendants(copy, 'w:tblHeader', 'w:vMerge', ...revisionMarks));
   for (const [index, cell] of cells.entries()) setCellText(cell, texts[index]!);
   insertAfter(model, copy);
 }

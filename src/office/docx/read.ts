@@ -1,7 +1,8 @@
 import type { Element } from '@xmldom/xmldom';
 import { formatTable, parseNumberList, printNumbered } from '../common/paging.ts';
 import { describeChart } from '../ooxml/charts.ts';
-import { attribute, child, children, descendants, is } from '../ooxml/xml.ts';
+import { attribute, child, children, is } from '../ooxml/xml.ts';
+import { ListNumbers } from './numbering.ts';
 import {
   findDefinitions,
   listContent,
@@ -27,29 +28,31 @@ export async function readDocument(file: string, list?: string): Promise<string>
   return [`${texts.length} blocks`, ...extras, body].join('\n');
 }
 
-/** Returns the texts of a document's blocks, with the markers of headings and lists. */
+/** Returns the texts of a document's blocks, with the markers of headings and lists, and then its notes. */
 export function listBlockTexts(file: string): string[] {
-  return new Reader(openDocument(file)).describeBlocks();
+  const reader = new Reader(openDocument(file));
+  return [...reader.describeBlocks(), ...reader.describeSideParts(['footnotes', 'endnotes'])];
 }
 
 class Reader {
   readonly #document: WordDocument;
   readonly #styles: Map<string | undefined, Element>;
-  readonly #counters = new Map<string, number[]>();
+  readonly #numbers: ListNumbers;
 
   constructor(document: WordDocument) {
     this.#document = document;
     const styles = children(findDefinitions(document, 'styles'), 'w:style');
     this.#styles = new Map(styles.map((style) => [attribute(style, 'w:styleId'), style]));
+    this.#numbers = new ListNumbers(findDefinitions(document, 'numbering'));
   }
 
   describeBlocks(): string[] {
     return this.#document.blocks.map((block) => this.#describeBlock(block));
   }
 
-  describeSideParts(): string[] {
+  describeSideParts(kinds = [...sideParts, 'comments']): string[] {
     const { archive, part } = this.#document;
-    return archive.related(part, ...sideParts, 'comments').flatMap((name) => {
+    return archive.related(part, ...kinds).flatMap((name) => {
       const root = archive.xml(name);
       const isMargin = is(root, 'w:hdr') || is(root, 'w:ftr');
       return (isMargin ? [root] : children(root)).flatMap((entry) => {
@@ -72,7 +75,9 @@ class Reader {
   #describeBlock(block: Element): string {
     if (is(block, 'w:p')) {
       const text = this.#describeChildren(block);
-      return text && this.#getPrefix(child(block, 'w:pPr')) + text;
+      // An empty item has a number too.
+      const prefix = this.#getPrefix(child(block, 'w:pPr'));
+      return text && prefix + text;
     }
     const rows = listContent(block, 'w:tr').map((row) =>
       listContent(row, 'w:tc').map((cell) => this.#describeContent(cell)),
@@ -127,29 +132,27 @@ class Reader {
   }
 
   #getPrefix(properties: Element | undefined): string {
-    const style = this.#styles.get(valueOf(properties, 'w:pStyle') ?? '');
-    const name = valueOf(style, 'w:name')?.toLowerCase() ?? '';
-    const level = name === 'title' ? 0 : Number(/^heading (\d)$/.exec(name)?.[1] ?? -1);
-    if (level >= 0) return `${'#'.repeat(level + 1)} `;
-    const list = child(properties, 'w:numPr') ?? child(style, 'w:pPr', 'w:numPr');
-    const id = valueOf(list, 'w:numId') ?? '0';
-    return id === '0' ? '' : this.#getListMarker(id, Number(valueOf(list, 'w:ilvl') ?? 0));
+    const styles = this.#listStyles(valueOf(properties, 'w:pStyle'));
+    const name = valueOf(styles[0], 'w:name')?.toLowerCase() ?? '';
+    const heading = name === 'title' ? 0 : Number(/^heading (\d)$/.exec(name)?.[1] ?? -1);
+    const holders = [properties, ...styles.map((style) => child(style, 'w:pPr'))];
+    const find = (key: string) =>
+      holders.map((each) => valueOf(each, 'w:numPr', key)).find((value) => value !== undefined);
+    const id = find('w:numId') ?? '0';
+    const level = Number(find('w:ilvl') ?? 0);
+    const label = id === '0' ? '' : this.#numbers.next(id, level);
+    if (heading >= 0) return `${'#'.repeat(heading + 1)} ${label ? `${label} ` : ''}`;
+    return id === '0' ? '' : `${'  '.repeat(level)}${label ?? '-'} `;
   }
 
-  #getListMarker(id: string, level: number): string {
-    const numbering = findDefinitions(this.#document, 'numbering');
-    const list = children(numbering, 'w:num').find((each) => attribute(each, 'w:numId') === id);
-    const definition = children(numbering, 'w:abstractNum').find(
-      (each) => attribute(each, 'w:abstractNumId') === valueOf(list, 'w:abstractNumId'),
-    );
-    const levels = descendants(definition, 'w:lvl');
-    const indent = '  '.repeat(level);
-    if ((valueOf(levels[level], 'w:numFmt') ?? 'bullet') === 'bullet') return `${indent}- `;
-    const counters = (this.#counters.get(id) ?? []).slice(0, level + 1);
-    const start = Number(valueOf(levels[level], 'w:start') ?? 1);
-    counters[level] = (counters[level] ?? start - 1) + 1;
-    this.#counters.set(id, counters);
-    const pattern = valueOf(levels[level], 'w:lvlText') ?? '';
-    return `${indent}${pattern.replace(/%(\d)/g, (_, place) => String(counters[place - 1] ?? 1))} `;
+  /** Returns a paragraph style and those that it is based on. */
+  #listStyles(id: string | undefined): Element[] {
+    const found = new Set<Element>();
+    let style = this.#styles.get(id);
+    while (style && !found.has(style)) {
+      found.add(style);
+      style = this.#styles.get(valueOf(style, 'w:basedOn'));
+    }
+    return [...found];
   }
 }

@@ -152,7 +152,10 @@ export class OfficePackage {
   removeOrphans(): void {
     const reachable = new Set(['']);
     for (const part of reachable) {
-      for (const { target } of this.relationships(part)) reachable.add(target);
+      // The address of a link may be anything, also one that is no valid URL.
+      for (const { target, isExternal } of this.relationships(part)) {
+        if (!isExternal) reachable.add(target);
+      }
     }
     const kept = [...reachable].flatMap((part) => [part, relationshipsPart(part)]);
     const keys = new Set([contentTypesPart, ...kept].map(toComparableName));

@@ -23,7 +23,9 @@ export function replaceText(paragraphs: Element[][], replacement: Replacement): 
     return findOffsets(text, find).map((offset) => ({ elements, offset }));
   });
   if (matches.length === 0) {
-    throw new InputError(`"${find}" was not found. Copy it from one line of the output of "read".`);
+    throw new InputError(
+      `"${find}" was not found. Copy it from one line of the output of "read", without its number.`,
+    );
   }
   if (matches.length > 1 && !all) {
     throw new InputError(

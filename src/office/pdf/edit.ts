@@ -1,8 +1,10 @@
 import {
   degrees,
+  layoutMultilineText,
   PDFCheckBox,
   PDFDocument,
   PDFDropdown,
+  type PDFFont,
   PDFOptionList,
   type PDFPage,
   PDFRadioGroup,
@@ -20,6 +22,7 @@ import { damagedError, encryptedError, readPdfFile } from './pdf-file.ts';
 import { FontSet } from './fonts.ts';
 import { toColor } from './typesetting.ts';
 
+const maxAutomaticSize = 12;
 const pages = z.coerce.string().optional();
 /** A point on the page as it is displayed, measured from the top left corner. */
 const position = { pages: z.coerce.string(), x: z.number(), y: z.number() };
@@ -109,8 +112,10 @@ async function fillForm(
       if (value) field.check();
       else field.uncheck();
     } else if (field instanceof PDFTextField && typeof value === 'string') {
+      const font = await fonts.find(value);
       field.setText(value);
-      field.updateAppearances(await fonts.find(value));
+      if (field.isMultiline()) limitAutomaticSize(field, value, font);
+      field.updateAppearances(font);
     } else if (isChoice && typeof value === 'string') {
       if (!field.getOptions().includes(value))
         throw new InputError(`"${name}" takes one of: ${field.getOptions().join(', ')}.`);
@@ -122,6 +127,24 @@ async function fillForm(
         `There is no field "${name}" that takes this value. The output of "read" lists them.`,
       );
   }
+}
+
+/** The library would enlarge a short text until it fills a field of several lines. */
+function limitAutomaticSize(field: PDFTextField, value: string, font: PDFFont): void {
+  const widgets = field.acroField.getWidgets();
+  const bounds = widgets[0]?.getRectangle();
+  if (!bounds) return;
+  const layout = layoutMultilineText(value, { alignment: field.getAlignment(), font, bounds });
+  const size = Math.min(layout.fontSize, maxAutomaticSize);
+  const holders = [field.acroField, ...widgets];
+  for (const holder of holders) {
+    const appearance = holder.getDefaultAppearance();
+    // A size of 0 means that the program chooses it.
+    if (appearance)
+      holder.setDefaultAppearance(appearance.replace(/\s0(?:\.0*)?\s+Tf/, ` ${size} Tf`));
+  }
+  if (!holders.some((holder) => holder.getDefaultAppearance()))
+    field.acroField.setDefaultAppearance(`/Helv ${size} Tf 0 g`);
 }
 
 async function prepareDrawing(

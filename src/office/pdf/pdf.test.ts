@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
@@ -48,4 +49,18 @@ test('a form is filled in and stamped, and keeps its other fields', async (conte
   expect(await run('read a.pdf')).toContain(
     '(600 × 400 pt)\nDRAFT\n(field "Name") "李伟"\n(field "City") "Bonn"\n(field "Agreed": true | false) true',
   );
+});
+
+test('text in a field of several lines has a usual size', async (context) => {
+  const { run, write, locate } = setUp(context);
+  const pdf = await PDFDocument.create();
+  const field = pdf.getForm().createTextField('Remarks');
+  field.enableMultiline();
+  field.addToPage(pdf.addPage([400, 600]), { width: 300, height: 200 });
+  field.acroField.setDefaultAppearance('/Helv 0 Tf 0 g');
+  write('a.pdf', await pdf.save({ updateFieldAppearances: false }));
+  await run('edit a.pdf', [{ op: 'fill', fields: { Remarks: 'Fine' } }]);
+  const filled = await PDFDocument.load(readFileSync(locate('a.pdf')));
+  const appearance = filled.getForm().getTextField('Remarks').acroField.getDefaultAppearance();
+  expect(appearance).toContain(' 12 Tf');
 });

@@ -100,7 +100,7 @@ class Editor {
         operation.after === undefined
           ? this.#presentation.listSlides().at(-1)
           : this.#getPosition(operation.after);
-      const added = this.#place(this.#presentation.addSlide(operation.layout), position);
+      const added = this.#place(this.#presentation.addSlide(operation.layout, position), position);
       return fillPlaceholders(added, operation.texts);
     }
     const target = this.#getSlide(operation.slide);

@@ -59,3 +59,23 @@ test('slides of another program are changed, copied, added, moved and deleted', 
   expect(await run('read b.pptx')).toMatch(/Notes: Smile[^]*Notes: Wave/);
   expect(Object.values(readParts('b.pptx')).join()).not.toMatch(/Confidential|>463</);
 });
+
+test('a new slide has the design of the one before it', async (context) => {
+  const { run, convert, readParts } = setUp(context);
+  await run('create a.pptx', outline);
+  // LibreOffice makes a design of each layout, and gives their layouts the same names.
+  const file = await convert('a.pptx', 'pptx');
+  await run(`edit ${file}`, [{ op: 'addSlide', layout: 'Title Only', after: 2, texts: ['Added'] }]);
+  const parts = readParts(file);
+  const follow = (part: string, folder: string) => {
+    const [target = ''] =
+      new RegExp(`${folder}\\d+\\.xml`).exec(
+        parts[part.replace(/[^/]+$/, '_rels/$&.rels')] ?? '',
+      ) ?? [];
+    return `ppt/${folder}s/${target}`;
+  };
+  const masterOf = (slide: number) =>
+    follow(follow(`ppt/slides/slide${slide}.xml`, 'slideLayout'), 'slideMaster');
+  expect(masterOf(5)).toBe(masterOf(2));
+  expect(masterOf(5)).not.toBe(masterOf(1));
+});

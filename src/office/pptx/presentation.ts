@@ -66,10 +66,19 @@ export class Presentation {
     return attribute(child(this.archive.xml(layout), 'p:cSld'), 'name') ?? layout;
   }
 
-  /** Appends a slide with the empty title and text placeholders of a layout. */
-  addSlide(layoutName: string): Slide {
+  #listMasters(layouts: string[]): string[] {
+    return layouts.flatMap((layout) => this.archive.related(layout, 'slideMaster'));
+  }
+
+  /** Appends a slide with the empty title and text placeholders of a layout, in the design of its neighbour. */
+  addSlide(layoutName: string, neighbour: Slide | undefined): Slide {
     const { archive } = this;
-    const layout = this.listLayouts().find((each) => this.getLayoutName(each) === layoutName);
+    // Each design has a layout of that name.
+    const offered = this.listLayouts().filter((each) => this.getLayoutName(each) === layoutName);
+    const [master] = neighbour
+      ? this.#listMasters(archive.related(neighbour.part, 'slideLayout'))
+      : [];
+    const layout = offered.find((each) => this.#listMasters([each])[0] === master) ?? offered[0];
     if (!layout)
       throw new InputError(`There is no layout "${layoutName}". The output of "read" lists them.`);
     const part = archive.add(

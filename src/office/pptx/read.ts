@@ -10,7 +10,7 @@ export async function readPresentation(file: string, list?: string): Promise<str
   const presentation = new Presentation(file);
   const slides = presentation.listSlides();
   const nameAll = (layouts: string[]) =>
-    layouts.map((part) => `"${presentation.getLayoutName(part)}"`).join(', ');
+    [...new Set(layouts.map((part) => `"${presentation.getLayoutName(part)}"`))].join(', ');
   const body = await printNumbered(parseNumberList(list, slides.length), 'slides', (number) => {
     const slide = slides[number - 1]!;
     const { archive, part } = slide;

@@ -2,8 +2,8 @@ import * as z from 'zod';
 import { applyEach, type Output } from '../common/command-line.ts';
 import { InputError } from '../common/input-error.ts';
 import { colors } from '../common/theme.ts';
-import { append, attribute, children, clone, descendants, remove } from '../ooxml/xml.ts';
-import { parseArea, sequence } from './address.ts';
+import { append, attribute, child, children, clone, descendants, remove } from '../ooxml/xml.ts';
+import { type Area, cellAddress, formatArea, parseArea, sequence } from './address.ts';
 import { addChart, addPicture, chartFields, pictureFields, refreshCharts } from './drawings.ts';
 import { type Entry, entrySchema, interpret, sheetNameSchema } from './entry.ts';
 import { moveFormula } from './formulas/tokens.ts';
@@ -80,10 +80,28 @@ async function apply(workbook: Workbook, operation: Operation, accent: string): 
 
 function setRows(workbook: Workbook, target: Sheet, at: string, rows: Entry[][]): void {
   const { top, left } = parseArea(at);
+  const merged = children(child(target.root, 'mergeCells')).map((each) =>
+    parseArea(attribute(each, 'ref') ?? ''),
+  );
   for (const [down, entries] of rows.entries()) {
-    for (const [across, entry] of entries.entries())
-      enter(workbook, target, target.ensure(top + down, left + across), entry);
+    for (const [across, entry] of entries.entries()) {
+      const [row, column] = [top + down, left + across];
+      if (entry !== null && entry !== '') assertVisible(merged, row, column);
+      enter(workbook, target, target.ensure(row, column), entry);
+    }
   }
+}
+
+/** Of merged cells, only the first one shows its value. */
+function assertVisible(merged: Area[], row: number, column: number): void {
+  const area = merged.find(
+    ({ top, left, bottom, right }) =>
+      top <= row && row <= bottom && left <= column && column <= right,
+  );
+  if (!area || (area.top === row && area.left === column)) return;
+  throw new InputError(
+    `${cellAddress(row, column)} is hidden, because ${formatArea(area)} are merged. Write to ${cellAddress(area.top, area.left)}, or pass null for this cell.`,
+  );
 }
 
 /** Enters a value into every cell. A formula is written for the first cell and adapts to the others. */

@@ -8,9 +8,6 @@ import { Workbook } from './workbook.ts';
 
 const open = (file: string) => new Workbook(OfficePackage.open(file));
 
-// The function library mixes local time with UTC, which would move dates by a day. Cells have no time zone.
-process.env.TZ = 'UTC';
-
 await runCommandLine({
   read: {
     usage: 'FILE [--sheet NAME] [--rows 1-200] [--formulas]',

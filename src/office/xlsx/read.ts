@@ -1,4 +1,5 @@
-import { printNumbered } from '../common/paging.ts';
+import { format as formatNumber } from 'numfmt';
+import { maxCharacters, printNumbered } from '../common/paging.ts';
 import { describeChart } from '../ooxml/charts.ts';
 import { attribute, child, descendants } from '../ooxml/xml.ts';
 import { type Area, columnLetters, formatArea, maxRow, parseArea, sequence } from './address.ts';
@@ -25,15 +26,16 @@ export async function readWorkbook(
   // Some programs store formulas without their values.
   new Calculator(workbook).run();
   const isOverview = name === undefined && rows === undefined;
+  const sheets = isOverview ? workbook.sheets : [workbook.getSheet(name)];
   const sections: string[] = [];
-  for (const sheet of isOverview ? workbook.sheets : [workbook.getSheet(name)]) {
+  for (const sheet of sheets) {
     const { top, bottom } = rows
       ? parseRows(rows)
       : { top: 1, bottom: isOverview ? previewRows : Infinity };
-    const columns = sequence(1, sheet.lastColumn);
+    const columns = sequence(1, sheet.lastContentColumn);
     const body = await printNumbered(
       sequence(top, Math.min(bottom, sheet.lastRow)),
-      'rows',
+      `sheet "${sheet.name}" --rows`,
       (row) => {
         if (!sheet.hasContent(row)) return '';
         const fields = columns.map((column) =>
@@ -41,6 +43,7 @@ export async function readWorkbook(
         );
         return `${row},${fields.join(',')}`;
       },
+      maxCharacters / sheets.length,
     );
     sections.push(
       `## ${sheet.name} (${formatArea(sheet.usedArea)})`,
@@ -76,7 +79,9 @@ export function describeCell(
   if (value === undefined || (showsFormulas && formula))
     return `=${removeFunctionPrefixes(formula)}`;
   if (value instanceof Error) return value.message;
-  if (typeof value !== 'number' || !workbook.styles.isDate(cell)) return toText(value);
+  if (typeof value !== 'number') return toText(value);
+  if (workbook.styles.isDuration(cell)) return formatNumber('[h]:mm:ss', value, { throws: false });
+  if (!workbook.styles.isDate(cell)) return toText(value);
   const [day, time] =
     serialToDate(value + workbook.dateOffset)
       .toJSON()

@@ -101,6 +101,14 @@ export class Sheet {
     return { top: 1, left: 1, bottom: this.lastRow, right: this.lastColumn };
   }
 
+  /** The last column with a value. Empty cells with a format often go on far to the right. */
+  get lastContentColumn(): number {
+    return this.listCells().reduce(
+      (last, { column, value }) => (value === null ? last : Math.max(last, column)),
+      1,
+    );
+  }
+
   find(row: number, column: number): Cell | undefined {
     return this.#rows.get(row)?.cells.get(column);
   }

@@ -24,6 +24,10 @@ export function shiftRows(
     .map((part) => archive.xml(part));
   shiftFormulas(workbook, sheet.name, shift);
   for (const root of [sheet.root, ...tables, ...comments]) shiftRanges(root, shift);
+  for (const source of workbook.listPivotSources(sheet.name)) {
+    const moved = shiftArea(attribute(source, 'ref')!, shift);
+    if (moved) source.setAttribute('ref', moved);
+  }
   shiftCells(sheet, shift);
   shiftAnchors(workbook, sheet, shift);
 

@@ -20,6 +20,7 @@ import type { Cell } from './sheet.ts';
 const color = z.string().regex(/^[\da-f]{6}$/i, 'Write a colour as RRGGBB.');
 const firstCustomFormatId = 164;
 const builtInDateFormats = /^(?:1[4-9]|2[0-27-9]|3[0-6]|4[57]|5[0-8])$/;
+const builtInDurationFormat = '46';
 const afterFontColor = ['sz', 'u', 'vertAlign', 'name', 'family', 'charset', 'scheme'];
 
 export const formatFields = {
@@ -54,12 +55,22 @@ export class Styles {
   }
 
   isDate(cell: Cell): boolean {
+    const { id, code } = this.#numberFormatOf(cell);
+    return code ? isDateFormat(code) : builtInDateFormats.test(id);
+  }
+
+  /** Whether the cell shows a length of time, such as 42 hours, rather than a time of day. */
+  isDuration(cell: Cell): boolean {
+    const { id, code } = this.#numberFormatOf(cell);
+    return code ? /\[(?:h+|m+|s+)\]/i.test(code) : id === builtInDurationFormat;
+  }
+
+  #numberFormatOf(cell: Cell): { id: string; code: string | undefined } {
     const id = attribute(this.#formatOf(cell), 'numFmtId') ?? '0';
     const custom = children(child(this.#root, 'numFmts')).find(
       (each) => attribute(each, 'numFmtId') === id,
     );
-    const code = attribute(custom, 'formatCode');
-    return code ? isDateFormat(code) : builtInDateFormats.test(id);
+    return { id, code: attribute(custom, 'formatCode') };
   }
 
   /** Changes the given aspects of a cell's format and keeps the others. */

@@ -7,6 +7,7 @@ import {
   build,
   child,
   children,
+  descendants,
   escapeXml,
   insertInOrder,
   is,
@@ -112,6 +113,19 @@ export class Workbook {
       `<sheet name="${escapeXml(name)}" sheetId="${sheetId}" r:id="${id}"/>`,
     );
     this.sheets.push(this.#load(name, part));
+  }
+
+  /** Lists the references to ranges of a sheet from which pivot tables take their data. */
+  listPivotSources(sheet: string): Element[] {
+    return this.archive
+      .related(this.#part, 'pivotCacheDefinition')
+      .flatMap((part) => descendants(this.archive.xml(part), 'worksheetSource'))
+      .filter(
+        (source) =>
+          attribute(source, 'sheet')?.toLowerCase() === sheet.toLowerCase() &&
+          source.hasAttribute('ref') &&
+          !attribute(source, 'r:id'),
+      );
   }
 
   listNames(): Element[] {

@@ -1,5 +1,5 @@
 import ExcelJS from 'exceljs';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { useOfficeSkills } from '../test/workspace.ts';
 
 const setUp = useOfficeSkills();
@@ -39,7 +39,8 @@ test('formulas have the values that LibreOffice calculates', async (context) => 
     IFERROR(1/0,"none") | IF(@D4>0,"ok",1/0) | IFS(@D4>50,"a",TRUE,"b") | TEXTJOIN("-",TRUE,@A2:A4) | 1/Z9
     TEXT(@C2,"yyyy-mm") | TEXT(@D2,"#,##0.00") | ROUND(PMT(0.05/12,60,-10000),2) | ROUND(STDEV.S(@D2:D4),4)
     EOMONTH(@C2,1)-@C2 | EDATE(@C2,-1)-@C2 | NETWORKDAYS(@C2,@C3) | WEEKDAY(@C2,2) | RANK(@D3,@D2:D4)
-    ROUND(NPV(0.1,@D2:D4),2) | LARGE(@D2:D4,2) | CONCAT(LEFT(@A2,2),LEN(@A3)) | AND(@D2>1,NOT(ISBLANK(@B4)))`
+    ROUND(NPV(0.1,@D2:D4),2) | LARGE(@D2:D4,2) | CONCAT(LEFT(@A2,2),LEN(@A3)) | AND(@D2>1,NOT(ISBLANK(@B4)))
+    QUARTILE(@C2:D9,1) | COUNT(@A1:D9) | COUNTBLANK(@D2:D9)`
       .split(/\s*[|\n]\s*/)
       .map((formula) => [`=${formula.replaceAll('@', '预算!')}`]);
   const sheets = [budget, { name: 'F', rows: [['Result'], ...formulas] }];
@@ -63,6 +64,25 @@ test('a formula that cannot be calculated is reported and gets no value', async 
   await expect(create('=SUM(1;2)')).rejects.toThrow('commas');
 });
 
+test('a balance that adds up from the last row is calculated', async (context) => {
+  const { run } = setUp(context);
+  const rows = Array.from({ length: 2000 }, (_, index) => [`=A${index + 2}+1`]);
+  await run('create a.xlsx', { sheets: [{ name: 'S', rows: [...rows, [1]] }] });
+  expect(await run('read a.xlsx --rows 1-1')).toContain('2001');
+});
+
+test.for(['Pacific/Kiritimati', 'Pacific/Pago_Pago'])(
+  'today is the date on the clock in %s',
+  async (zone, context) => {
+    vi.stubEnv('TZ', zone);
+    const { run } = setUp(context);
+    const rows = [['=TEXT(TODAY(),"yyyy-mm-dd")', '=TEXT(DATE(2026,3,31),"yyyy-mm-dd")']];
+    await run('create a.xlsx', { sheets: [{ name: 'S', rows }] });
+    const today = new Date().toLocaleDateString('sv');
+    expect(await run('read a.xlsx')).toContain(`${today},2026-03-31`);
+  },
+);
+
 test('an edit recalculates what depends on it and leaves the rest alone', async (context) => {
   const { run, convert, readParts, listChangedParts } = setUp(context);
   await run('create a.xlsx', {
@@ -79,6 +99,14 @@ test('an edit recalculates what depends on it and leaves the rest alone', async 
   ]);
   expect(readParts('b.xlsx')['xl/charts/chart1.xml']).toContain('<c:v>2000</c:v>');
   expect(await run('read b.xlsx')).toMatch(/5,Total,,,2240.5,4481[^]*1,5,5/);
+});
+
+test('a running total follows a change from its row on', async (context) => {
+  const { run } = setUp(context);
+  const rows = [1, 2, 3, 4].map((row) => [row, `=SUM(A$1:A${row})`]);
+  await run('create a.xlsx', { sheets: [{ name: 'S', rows }] });
+  await run('edit a.xlsx', [{ op: 'set', sheet: 'S', at: 'A3', rows: [[30]] }]);
+  expect(await run('read a.xlsx')).toContain('1,1,1\n2,2,3\n3,30,33\n4,4,37');
 });
 
 test('references, shared formulas, merged cells and comments follow inserted and deleted rows', async (context) => {
@@ -121,4 +149,57 @@ test('CSV is imported as data', async (context) => {
   expect(await run('read a.xlsx')).toContain(
     '1,北京,B,,,,\n2,a; b,1200.5,0.05,2024-13-01,007,=1+1',
   );
+});
+
+test('a workbook with many wide sheets is read in short', async (context) => {
+  const { run, write } = setUp(context);
+  const workbook = new ExcelJS.Workbook();
+  for (let month = 1; month <= 12; month++) {
+    const sheet = workbook.addWorksheet(`Month ${month}`);
+    for (let row = 0; row < 30; row++) {
+      sheet.addRow(Array.from({ length: 20 }, (_, column) => `Cost centre ${row}-${column}`));
+    }
+    sheet.getCell('A1').value = 1.75;
+    sheet.getCell('A1').numFmt = '[h]:mm';
+    sheet.getCell('ZZ1').fill = { type: 'pattern', pattern: 'solid' };
+  }
+  write('a.xlsx', Buffer.from(await workbook.xlsx.writeBuffer()));
+  const text = await run('read a.xlsx');
+  expect(text.length).toBeLessThan(30_000);
+  expect(text).toContain('Continue with --sheet "Month 12" --rows');
+  expect(text, 'without the empty columns').toMatch(/,T\n1,42:00:00,/);
+});
+
+test('the data of a pivot table grows with its rows', async (context) => {
+  const { run, changePart, readParts } = setUp(context);
+  await run('create a.xlsx', {
+    sheets: [{ name: 'Data', rows: [['Region'], ['North'], ['South']] }],
+  });
+  const cache = 'xl/pivotCache/pivotCacheDefinition1.xml';
+  changePart(
+    'a.xlsx',
+    cache,
+    () =>
+      '<pivotCacheDefinition xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><cacheSource type="worksheet"><worksheetSource ref="A1:A3" sheet="Data"/></cacheSource></pivotCacheDefinition>',
+  );
+  changePart('a.xlsx', 'xl/_rels/workbook.xml.rels', (xml) =>
+    xml.replace(
+      '</Relationships>',
+      '<Relationship Id="pivot" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/pivotCacheDefinition" Target="pivotCache/pivotCacheDefinition1.xml"/></Relationships>',
+    ),
+  );
+  await run('edit a.xlsx', [{ op: 'insertRows', row: 3 }]);
+  expect(readParts('a.xlsx')[cache]).toContain('ref="A1:A4"');
+});
+
+test('a value is not written where merged cells would hide it', async (context) => {
+  const { run, write } = setUp(context);
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet('Invoice').mergeCells('A1:C2');
+  write('a.xlsx', Buffer.from(await workbook.xlsx.writeBuffer()));
+  const set = (...row: (string | null)[]) =>
+    run('edit a.xlsx', [{ op: 'set', at: 'A1', rows: [row] }]);
+  await expect(set('Total', '12')).rejects.toThrow('B1 is hidden');
+  await set('Total', null, null, '12');
+  expect(await run('read a.xlsx')).toContain('\n1,Total,,,12');
 });

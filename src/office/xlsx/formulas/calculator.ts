@@ -4,17 +4,38 @@ import type { Workbook } from '../workbook.ts';
 import { callFunction, isElementwise } from './functions.ts';
 import { type Expression, parseFormula } from './syntax.ts';
 import { tokenize } from './tokens.ts';
-import { type Grid, type Scalar, toGrid, Uncalculable, type Value } from './values.ts';
+import {
+  currentSerial,
+  type Grid,
+  type Scalar,
+  toGrid,
+  Uncalculable,
+  type Value,
+} from './values.ts';
 
 const maxRangeCells = 3_000_000;
 const maxCachedRanges = 200;
 const maxReported = 15;
+/** Deeper chains of formulas would exceed the stack. */
+const maxDepth = 50;
 
 interface Evaluation {
   sheet: Sheet;
   cell: Cell;
   /** Set when an operator was applied to each cell of a range. */
   usesArrays: boolean;
+}
+
+/** Thrown for a cell that has to be calculated before the chain of formulas that leads to it. */
+class DeepCell extends Error {
+  readonly sheet: Sheet;
+  readonly cell: Cell;
+
+  constructor(sheet: Sheet, cell: Cell) {
+    super('The chain of formulas is too long');
+    this.sheet = sheet;
+    this.cell = cell;
+  }
 }
 
 /**
@@ -24,9 +45,11 @@ interface Evaluation {
 export class Calculator {
   readonly #workbook: Workbook;
   readonly #states = new Map<Cell, 'running' | 'done'>();
-  readonly #changedRanges = new Map<string, boolean>();
+  readonly #changedRanges = new Map<string, { bottom: number; isChanged: boolean }>();
   readonly #grids = new Map<string, Grid>();
   readonly #problems: string[] = [];
+  readonly #now = currentSerial();
+  #depth = 0;
 
   constructor(workbook: Workbook) {
     this.#workbook = workbook;
@@ -34,20 +57,45 @@ export class Calculator {
 
   /** Updates the cells, and returns a line for each formula that fails or cannot be calculated. */
   run(): string[] {
-    for (const sheet of this.#workbook.sheets) {
-      for (const cell of sheet.listCells()) this.#update(sheet, cell);
-    }
+    const { sheets, isEdited } = this.#workbook;
+    // Most files have all their values. Looking for changes in them would take minutes for a long running total.
+    if (!isEdited && !sheets.some((sheet) => sheet.listCells().some(lacksValue))) return [];
+    withoutTimeZone(() => {
+      for (const sheet of sheets) {
+        for (const cell of sheet.listCells()) this.#updateChain(sheet, cell);
+      }
+    });
     const more = this.#problems.length - maxReported;
     return [...this.#problems.slice(0, maxReported), ...(more > 0 ? [`…and ${more} more.`] : [])];
   }
 
+  /** Updates a cell whose formula may lead through thousands of others, as a running balance does. */
+  #updateChain(sheet: Sheet, cell: Cell): void {
+    if (cell.formula === undefined || this.#states.has(cell)) return;
+    const waiting: Pick<DeepCell, 'sheet' | 'cell'>[] = [{ sheet, cell }];
+    for (let next = waiting.at(-1); next; next = waiting.at(-1)) {
+      this.#states.delete(next.cell);
+      try {
+        this.#update(next.sheet, next.cell);
+        waiting.pop();
+      } catch (error) {
+        if (!(error instanceof DeepCell)) throw error;
+        // Whoever reads it now is part of a circular reference.
+        this.#states.set(next.cell, 'running');
+        waiting.push(error);
+      }
+    }
+  }
+
   #update(sheet: Sheet, cell: Cell): void {
     if (cell.formula === undefined || this.#states.has(cell)) return;
+    if (this.#depth === maxDepth) throw new DeepCell(sheet, cell);
+    this.#depth += 1;
     this.#states.set(cell, 'running');
     const report = (problem: string) =>
       this.#problems.push(`${sheet.name}!${cellAddress(cell.row, cell.column)} ${problem}.`);
     try {
-      cell.isChanged ||= cell.value === undefined || this.#readsChangedCell(sheet, cell.formula);
+      cell.isChanged ||= lacksValue(cell) || this.#readsChangedCell(sheet, cell.formula);
       if (cell.isChanged) {
         const value = this.#calculate(sheet, cell, cell.formula);
         if (value instanceof Error) report(`gives ${value.message}`);
@@ -55,10 +103,16 @@ export class Calculator {
         report('keeps its previous value until a spreadsheet program opens the file');
       }
     } catch (error) {
+      if (error instanceof DeepCell) {
+        this.#states.delete(cell);
+        throw error;
+      }
       cell.isChanged = true;
       sheet.storeResult(cell, undefined);
       const reason = error instanceof Uncalculable ? error.message : 'the calculation failed';
       report(`has no value until a spreadsheet program opens the file: ${reason}`);
+    } finally {
+      this.#depth -= 1;
     }
     this.#states.set(cell, 'done');
   }
@@ -77,13 +131,22 @@ export class Calculator {
       if (kind === 'name')
         return this.#readsChangedCell(home, this.#workbook.findName(text, home) ?? '');
       const sheet = sheetName ? this.#workbook.findSheet(sheetName) : home;
-      if (!area || !sheet) return false;
-      return remember(this.#changedRanges, `${sheet.name}!${area}`, () =>
-        this.#map(sheet, parseArea(area), (cell) => cell?.isChanged).some((row) =>
-          row.includes(true),
-        ),
-      );
+      return area && sheet ? this.#isRangeChanged(sheet, parseArea(area)) : false;
     });
+  }
+
+  /** Each row of a running total reads one row more than the last, so only that is looked at. */
+  #isRangeChanged(sheet: Sheet, area: Area): boolean {
+    const { top, left, bottom, right } = this.#workbook.clip(area, sheet);
+    const key = `${sheet.name}!${top}:${left}:${right}`;
+    const known = this.#changedRanges.get(key);
+    const isLonger = known !== undefined && known.bottom <= bottom;
+    const rest = { top: isLonger ? known.bottom + 1 : top, left, bottom, right };
+    const isChanged =
+      (isLonger && known.isChanged) ||
+      this.#map(sheet, rest, (cell) => cell?.isChanged).some((row) => row.includes(true));
+    store(this.#changedRanges, key, { bottom, isChanged });
+    return isChanged;
   }
 
   /** Maps the cells of an area, after bringing each up to date. */
@@ -142,11 +205,29 @@ export class Calculator {
     if ((name === 'ROW' || name === 'COLUMN') && !first) {
       return name === 'ROW' ? evaluation.cell.row : evaluation.cell.column;
     }
+    if (name === 'NOW') return this.#now;
+    if (name === 'TODAY') return Math.floor(this.#now);
     // SUMPRODUCT evaluates its arguments as arrays in any formula.
     const scope = name === 'SUMPRODUCT' ? { ...evaluation } : evaluation;
     const args = operands.map((operand) => this.#evaluate(operand, scope));
     if (isElementwise(name) && args.some(Array.isArray)) evaluation.usesArrays = true;
     return callFunction(name, args);
+  }
+}
+
+function lacksValue({ formula, value }: Cell): boolean {
+  return formula !== undefined && value === undefined;
+}
+
+/** The function library mixes local time with UTC, which would move dates by a day. Cells have no time zone. */
+function withoutTimeZone(work: () => void): void {
+  const { TZ: zone } = process.env;
+  process.env.TZ = 'UTC';
+  try {
+    work();
+  } finally {
+    if (zone === undefined) delete process.env.TZ;
+    else process.env.TZ = zone;
   }
 }
 
@@ -159,8 +240,12 @@ function hasHiddenReferences(formula: string): boolean {
 
 function remember<Result>(cache: Map<string, Result>, key: string, compute: () => Result): Result {
   const result = cache.get(key) ?? compute();
+  store(cache, key, result);
+  return result;
+}
+
+function store<Result>(cache: Map<string, Result>, key: string, result: Result): void {
   // A running total reads a different range in every row, and keeping them all would exhaust the memory.
   if (cache.size >= maxCachedRanges) cache.clear();
   cache.set(key, result);
-  return result;
 }

@@ -20,6 +20,19 @@ const names = (list: string) => new Set(list.split(/\s+/));
 const totals = names(
   'SUM PRODUCT AVERAGE MIN MAX MEDIAN SUMSQ STDEV STDEV.S STDEV.P VAR VAR.S VAR.P',
 );
+/** The library fails for these beyond some 100,000 cells. */
+const longTotals: Record<string, (numbers: readonly number[]) => Scalar> = {
+  SUM: sum,
+  AVERAGE: (numbers) => (numbers.length === 0 ? errors.div0 : sum(numbers) / numbers.length),
+  MIN: (numbers) => numbers.reduce((a, b) => Math.min(a, b), numbers[0] ?? 0),
+  MAX: (numbers) => numbers.reduce((a, b) => Math.max(a, b), numbers[0] ?? 0),
+  COUNT: (numbers) => numbers.length,
+};
+/** These ignore everything but numbers in a range. The library would take empty cells for zeros. */
+const statistics = names(
+  `LARGE SMALL MODE MODE.SNGL RANK RANK.EQ RANK.AVG PERCENTILE PERCENTILE.INC PERCENTILE.EXC QUARTILE QUARTILE.INC
+  QUARTILE.EXC`,
+);
 /** These library functions take single values, and so apply to each cell of a range. */
 const elementwise = names(
   `ABS DATE DAY EDATE EOMONTH EXACT FIND INT ISBLANK ISERR ISERROR ISEVEN ISNA ISNUMBER ISODD ISTEXT LEFT LEN LOWER MID
@@ -113,9 +126,26 @@ function callLibrary(name: string, args: Value[]): Value {
   const cells = args.flat(2);
   const error = cells.find((cell) => cell instanceof Error);
   if (error && !passesErrors.test(name)) return error;
+  if (longTotals[name]) return longTotals[name](selectNumbers(cells));
   library.utils.date.useSerial();
-  const input = totals.has(name) ? [cells.filter((cell) => typeof cell === 'number')] : args;
-  const result: unknown = implementation(...input);
+  const result: unknown = implementation(...prepare(name, args, cells));
   if (result === undefined) throw new Uncalculable(`${name} gave no result`);
   return (result instanceof Date ? library.utils.date.dateToSerial(result) : result) as Value;
+}
+
+function prepare(name: string, args: Value[], cells: Scalar[]): unknown[] {
+  if (totals.has(name)) return [selectNumbers(cells)];
+  if (statistics.has(name)) {
+    return args.map((arg) => (Array.isArray(arg) ? selectNumbers(arg.flat()) : arg));
+  }
+  // The library would take minutes to count a long column, but not a list.
+  return name === 'COUNTA' || name === 'COUNTBLANK' ? [cells] : args;
+}
+
+function selectNumbers(cells: readonly Scalar[]): number[] {
+  return cells.filter((cell) => typeof cell === 'number');
+}
+
+function sum(numbers: readonly number[]): number {
+  return numbers.reduce((total, number) => total + number, 0);
 }

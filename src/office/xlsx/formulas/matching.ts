@@ -15,7 +15,16 @@ import {
 type Test = (value: Scalar) => boolean;
 type Total = (numbers: number[]) => Scalar;
 
-const flatten = (value: Value | undefined) => toGrid(value).flat();
+/** A column of totals looks through the same long ranges in every row. */
+const flattened = new WeakMap<Grid, Scalar[]>();
+
+function flatten(value: Value | undefined): Scalar[] {
+  if (!Array.isArray(value)) return [value ?? null];
+  const known = flattened.get(value) ?? value.flat();
+  flattened.set(value, known);
+  return known;
+}
+
 const transpose = (grid: Grid): Grid =>
   (grid[0] ?? []).map((_, column) => grid.map((row) => row[column] ?? null));
 const sum = (numbers: number[]) => numbers.reduce((a, b) => a + b, 0);

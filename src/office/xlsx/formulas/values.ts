@@ -26,6 +26,13 @@ export function serialToDate(serial: number): Date {
   return new Date(Math.round((serial - unixEpochSerial) * millisecondsPerDay));
 }
 
+/** Returns the serial number of the present moment on the user's clock. */
+export function currentSerial(): number {
+  const now = new Date();
+  const milliseconds = now.getTime() - now.getTimezoneOffset() * 60_000;
+  return milliseconds / millisecondsPerDay + unixEpochSerial;
+}
+
 /** Returns the serial number of a valid date such as "2026-03-31" or "2026-03-31 14:30". */
 export function parseIsoDate(text: string): number | undefined {
   const [, day, time = '00:00'] =
