@@ -14,7 +14,7 @@ declare module '#shared/errors.ts' {
       | 'MCP_OAUTH_DENIED'
       /** The user, the connector or its configuration has changed during the sign-in. */
       | 'IDENTITY_OAUTH_STALE'
-      /** The sign-in was cancelled, or another one has replaced it. */
+      /** The sign-in was cancelled or given up, or another one has replaced it. */
       | 'MCP_OAUTH_FLOW_STALE'
       | 'MCP_OAUTH_USER_REQUIRED'
       | 'IDENTITY_PROVIDER_NOT_INSTALLED'

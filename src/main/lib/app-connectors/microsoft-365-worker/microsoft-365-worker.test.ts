@@ -339,10 +339,13 @@ describe('files', () => {
     expect((await readFile(copy)).equals(content)).toBe(true);
   });
 
-  it('reads a text in an older Chinese encoding', async () => {
-    const content = Buffer.from([0xd4, 0xa4, 0xcb, 0xe3]);
-    standIn.graph.files.push({ id: 'old', name: 'old.txt', size: 4, file: {}, content });
-    expect(await callOk('ms_files_read', { item: 'old' })).toBe('预算');
+  it.each([
+    ['预算', Buffer.from([0xd4, 0xa4, 0xcb, 0xe3])],
+    ['Grüße aus München', Buffer.from('Grüße aus München', 'latin1')],
+  ])('reads "%s" in an older encoding', async (text, content) => {
+    const size = content.length;
+    standIn.graph.files.push({ id: 'old', name: 'old.txt', size, file: {}, content });
+    expect(await callOk('ms_files_read', { item: 'old' })).toBe(text);
   });
 });
 

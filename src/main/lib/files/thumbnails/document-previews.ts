@@ -5,6 +5,7 @@ import { runProgram } from '#main/lib/system/run-program.ts';
 import { findBrowser } from '#platform/shell/browser/find.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
+import { cutText } from '#shared/cut-text.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { getImageRuntime, type ImageRuntime } from '../images/image-runtime.ts';
 import { readSlideText, scanPptxArchive } from './pptx-archive.ts';
@@ -112,10 +113,7 @@ export class DocumentPreviews {
       (await this.#unlessBlank(await this.#system.readShellThumbnail(file))) ??
       (await this.#unlessBlank(jpeg && { data: jpeg.toString('base64'), mimeType: 'image/jpeg' }));
     if (thumbnail) return { type: 'thumbnail', ...thumbnail };
-    // The end may be half an emoji.
-    const title = readSlideText(slideXml)
-      .slice(0, maxTitleLength)
-      .replace(/[\ud800-\udbff]$/, '');
+    const title = cutText(readSlideText(slideXml), maxTitleLength);
     return title ? { type: 'title', title } : { type: 'empty' };
   }
 

@@ -12,8 +12,8 @@ import { CodedError, errorCode, hasErrorCode } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { getFileService } from '../access/file-service.ts';
+import { decodeText } from './decode-text.ts';
 import { serveEnclosingPage } from './enclosing-page.ts';
-import { decodeText } from './read-text.ts';
 
 const maxFileSize = 30 * 1024 * 1024;
 const servedTypes =

@@ -1,10 +1,11 @@
-import { expect, test, type TestContext } from 'vitest';
+import { expect, onTestFinished, test, type TestContext, vi } from 'vitest';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { eventually } from '#test/eventually.ts';
 import { browse } from '../test/browser.ts';
 import { startHttpEchoServer } from '../test/http-echo-server.ts';
 import { startOidcEchoServer } from '../test/oidc-echo-server.ts';
 import { startTestRuntime, type TestRuntime, testSecrets } from '../test/runtime.ts';
+import { oauthFlowTimeoutMs } from './identity-binding.ts';
 
 const name = 'remote';
 const openSignInPage = async (url: string): Promise<void> => void browse(url).catch(() => {});
@@ -63,6 +64,12 @@ test('a second sign-in replaces the first, and a switched-off connector can be s
   const second = signIn();
   expect(await first).toBe(false);
   await eventually(() => pages).toHaveLength(2);
+  // A task that uses the connector meanwhile does not hide the sign-in.
+  const route = { upstreamName: name, originalToolName: 'echo' };
+  const { signal } = new AbortController();
+  expect(await runtime.pool.callTool(scope!, route, {}, { signal })).toMatchObject({
+    isError: true,
+  });
   expect(client().status).toBe('authenticating');
   await openSignInPage(pages[1]!);
   expect(await second).toBe(true);
@@ -73,6 +80,22 @@ test('a second sign-in replaces the first, and a switched-off connector can be s
   await waitFor(name, 'disabled');
   await pool.clearAuth(scope!, name);
   expect(token()?.accessToken).toBe('');
+});
+
+test('a sign-in that the user never finishes ends without a failure', async (context) => {
+  const { signIn, client } = await addConnector(context, async () => {});
+  const clock = new AbortController();
+  const timeout = vi
+    .spyOn(AbortSignal, 'timeout')
+    .mockImplementation((delay) =>
+      delay === oauthFlowTimeoutMs ? clock.signal : new AbortController().signal,
+    );
+  onTestFinished(() => timeout.mockRestore());
+  const finished = signIn();
+  await eventually(() => client().status).toBe('authenticating');
+  clock.abort(new DOMException('The operation was aborted due to timeout', 'TimeoutError'));
+  expect(await finished).toBe(false);
+  expect(client().status).toBe('needs-auth');
 });
 
 test('a server without a sign-in says so', async () => {

@@ -94,6 +94,10 @@ export async function runOAuthSignIn(deps: OAuthFlowDeps, request: SignInRequest
   };
   try {
     await flows.run(flow, () => signIn(deps, { ...request, flow, signal, assertCurrent }));
+  } catch (error) {
+    // The user has closed the page, and need not hear of it so much later.
+    if (timeout.aborted) throw new CodedError('MCP_OAUTH_FLOW_STALE', { cause: error });
+    throw error;
   } finally {
     tracker?.release();
   }

@@ -1,5 +1,5 @@
 import { linkedAbort } from '#shared/async/abort.ts';
-import { CodedError } from '#shared/errors.ts';
+import { CodedError, hasErrorCode } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { AuthorizationAttempt } from '../connectors/connector-auth.ts';
 
@@ -21,8 +21,8 @@ export class AuthorizationTasks {
   readonly #running = new Set<RunningTask>();
 
   /**
-   * Cancels the connector's running sign-in and starts another. Returns false if this one was cancelled or
-   * superseded in turn. Throws if it fails otherwise.
+   * Cancels the connector's running sign-in and starts another. Returns false if this one was cancelled, superseded
+   * in turn or given up. Throws if it fails otherwise.
    */
   async run(
     task: AuthorizationTask,
@@ -42,7 +42,7 @@ export class AuthorizationTasks {
       await operation({ signal, assertCurrent });
       return isCurrent();
     } catch (error) {
-      if (isCurrent()) throw error;
+      if (isCurrent() && !hasErrorCode(error, 'MCP_OAUTH_FLOW_STALE')) throw error;
       return false;
     } finally {
       this.#running.delete(running);

@@ -141,9 +141,12 @@ export class ConnectorInstance extends ConnectorClient implements PoolClient {
     this.setStatus(status);
   }
 
-  /** Marks the connector as awaiting a sign-in, because its authorisation can no longer be renewed. */
+  /**
+   * Marks the connector as awaiting a sign-in, because its authorisation can no longer be renewed. A sign-in that is
+   * under way goes on being shown.
+   */
   markNeedsAuthAfterRefreshFailure(): void {
-    this.#lose(new ConnectorError('IDENTITY_CONNECTOR_AUTH_REQUIRED'));
+    if (!this.#isAuthorizing) this.#lose(new ConnectorError('IDENTITY_CONNECTOR_AUTH_REQUIRED'));
   }
 
   /** Aborts the running calls, and resolves when the server's processes and sockets are gone. */

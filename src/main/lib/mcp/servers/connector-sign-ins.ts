@@ -1,3 +1,4 @@
+import { hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { AuthorizationAttempt } from '../connectors/connector-auth.ts';
@@ -95,7 +96,8 @@ export class ConnectorSignIns {
       // The status belongs to the sign-in that has replaced this one, if there is one.
       if (this.#latest.get(instance)?.attempt === attempt) {
         const isUsable = before === 'connected' || before === 'unhealthy';
-        const failure = attempt.signal.aborted ? undefined : error;
+        const isGivenUp = attempt.signal.aborted || hasErrorCode(error, 'MCP_OAUTH_FLOW_STALE');
+        const failure = isGivenUp ? undefined : error;
         instance.endSignIn(isUsable ? before : 'needs-auth', failure);
       }
       throw sanitizeError(error, originalConfig);

@@ -6,6 +6,8 @@ import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
 
 /** Bounds the file system checks that one tool result can cause. */
 const maxCandidates = 200;
+/** Splitting megabytes would hold up the whole application. */
+const maxScannedLength = 200_000;
 /** Text is split into path candidates at white space, quotes, brackets and punctuation. */
 const wordSeparator = /[\s"'`()[\]<>,;=]+/;
 const quotedText = /["'`(]([^"'`()\n]{1,255})["'`)]/g;
@@ -43,7 +45,10 @@ export function appendAbsolutePaths(
   result: CallToolResult,
   workingDirectory: string,
 ): CallToolResult {
-  const text = result.content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
+  const text = result.content
+    .map((block) => (block.type === 'text' ? block.text : ''))
+    .join('\n')
+    .slice(0, maxScannedLength);
   const quoted = Array.from(text.matchAll(quotedText), ([, content]) => content!);
   const words = text.split(wordSeparator).map((word) => word.replace(/[.:!?]$/, ''));
   const names = Array.from(new Set([...quoted, ...words]))

@@ -1,6 +1,9 @@
 import type { ChildProcessByStdio } from 'node:child_process';
 import { once } from 'node:events';
+import { createReadStream } from 'node:fs';
+import path from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { text as readText } from 'node:stream/consumers';
 import {
   deserializeMessage,
   type JSONRPCMessage,
@@ -21,6 +24,7 @@ import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
 
 const maxMessageBytes = 64 * 1024 * 1024;
 const maxErrorTextLength = 2000;
+const envLine = '#!/usr/bin/env ';
 const errorTextPauseMs = 5;
 /** How long a program gets to exit after its input closes, and again after SIGTERM. */
 const exitGraceMs = 700;
@@ -45,6 +49,7 @@ export class ProgramTransport implements Transport {
   readonly #findUserPath: FindUserPath | undefined;
   #program: Program | undefined;
   #ended: Promise<void> = Promise.resolve();
+  #isClosed = false;
   #line: Buffer[] = [];
   #lineBytes = 0;
   #errorText = '';
@@ -68,22 +73,31 @@ export class ProgramTransport implements Transport {
 
   async start(): Promise<void> {
     try {
-      await this.#spawn();
+      await this.#spawn(await this.#findInterpreterPath());
     } catch (error) {
       const userPath = errorCode(error) === 'ENOENT' ? await this.#findUserPath?.() : undefined;
       if (userPath === undefined) throw error;
-      await this.#spawn({ PATH: userPath });
+      await this.#spawn(userPath);
     }
   }
 
-  async #spawn(userEnvironment: { PATH?: string } = {}): Promise<void> {
+  /** A script such as npx can be given by its full path although only the user's shell finds its interpreter. */
+  async #findInterpreterPath(): Promise<string | undefined> {
+    if (!(await isEnvScript(this.#config.command))) return undefined;
+    const userPath = await this.#findUserPath?.();
+    return userPath && [process.env.PATH, userPath].filter(Boolean).join(path.delimiter);
+  }
+
+  async #spawn(searchPath: string | undefined): Promise<void> {
+    // The connector may have been switched off while the user's shell was asked.
+    if (this.#isClosed) throw new Error('The program has ended');
     const { command, args = [], env } = this.#config;
     const marker = this.#watchdog.prepare();
     const program = spawn(command, args, {
       cwd: this.#workingDirectory,
       env: resolveTlsRuntimeEnvironment({
         ...getDefaultEnvironment(),
-        ...userEnvironment,
+        ...(searchPath !== undefined && { PATH: searchPath }),
         ...getProxyEnvironment(),
         ...env,
         ...marker,
@@ -115,6 +129,7 @@ export class ProgramTransport implements Transport {
   }
 
   async close(): Promise<void> {
+    this.#isClosed = true;
     const program = this.#program;
     if (!program) return;
     program.stdin.end();
@@ -173,4 +188,12 @@ export class ProgramTransport implements Transport {
       this.onerror?.(error as Error);
     }
   }
+}
+
+/** Returns whether the file is a script whose interpreter is looked up on the `PATH`. */
+async function isEnvScript(file: string): Promise<boolean> {
+  if (!path.isAbsolute(file)) return false;
+  // If the file cannot be read, its start tells why.
+  const start = await readText(createReadStream(file, { end: envLine.length - 1 })).catch(() => '');
+  return start === envLine;
 }

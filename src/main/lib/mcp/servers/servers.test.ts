@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync, symlinkSync } from 'node:fs';
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setImmediate as nextRound } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -54,20 +54,27 @@ test('a missing program gives the failed status instead of an exception', async 
   await expect(say(instance, 'echo')).rejects.toThrow('IDENTITY_CONNECTOR_NOT_CONNECTED');
 });
 
-test("a program that only the user's shell finds is started too", async () => {
-  const directory = temporaryDirectory();
-  symlinkSync(process.execPath, path.join(directory, 'diary-runtime'));
-  const config = { ...(echoProgram() as ProgramServerConfig), command: 'diary-runtime' };
-  const findUserPath = async () => `${directory}${path.delimiter}${process.env.PATH}`;
-  const transport = new ProgramTransport(config, new OrphanWatchdog(), directory, findUserPath);
-  onTestFinished(() => transport.close());
-  const answer = new Promise((resolve) => {
-    transport.onmessage = resolve;
-  });
-  await transport.start();
-  await transport.send({ jsonrpc: '2.0', id: 1, method: 'tools/list' });
-  expect(await answer).toMatchObject({ id: 1, result: { tools: expect.anything() } });
-});
+test.each(['program', 'interpreter'])(
+  "finds the %s that only the user's shell knows",
+  async (kind) => {
+    const directory = temporaryDirectory();
+    symlinkSync(process.execPath, path.join(directory, 'diary-runtime'));
+    const { args = [] } = echoProgram() as ProgramServerConfig;
+    const script = path.join(directory, 'diary.mjs');
+    const lines = ['#!/usr/bin/env diary-runtime', `import ${JSON.stringify(args[0])};`];
+    writeFileSync(script, lines.join('\n'), { mode: 0o755 });
+    const config = kind === 'program' ? { command: 'diary-runtime', args } : { command: script };
+    const findUserPath = async () => `${directory}${path.delimiter}${process.env.PATH}`;
+    const transport = new ProgramTransport(config, new OrphanWatchdog(), directory, findUserPath);
+    onTestFinished(() => transport.close());
+    const answer = new Promise((resolve) => {
+      transport.onmessage = resolve;
+    });
+    await transport.start();
+    await transport.send({ jsonrpc: '2.0', id: 1, method: 'tools/list' });
+    expect(await answer).toMatchObject({ id: 1, result: { tools: expect.anything() } });
+  },
+);
 
 test('an HTTP server gets a new session after a restart, and a 401 asks for authorisation', async () => {
   const { url, addTool, forgetSessions, changePassword } = await startHttpEchoServer();

@@ -34,7 +34,10 @@ it('leaves alone what an edit does not touch', () => {
   const config = { command: '/My tools/server', timeout: 5000 };
   expect(toServerConfig(form, program)).toEqual({ ...config, env: { TOKEN: null, MODE: null } });
 
-  form.commandLine += ' "/My files"';
+  form.commandLine += ' ';
+  expect(toServerConfig(form, program)).not.toHaveProperty('args');
+
+  form.commandLine += '"/My files"';
   form.envVars = [{ id: 1, key: 'MODE', value: 'fast' }];
   const edited = { ...config, args: ['/My files'], env: { MODE: 'fast' } };
   expect(toServerConfig(form, program)).toEqual(edited);
@@ -47,6 +50,16 @@ it('keeps an address that may not be shown', () => {
   const headers = { Authorization: null };
   expect(toServerConfig(form, web)).toEqual({ type: 'sse', headers });
   expect(findFormErrors(form)).toEqual({ url: 'connectors.form.urlWrong' });
+});
+
+it('forgets the protocol of the previous address', () => {
+  const web = connector({ type: 'sse', url: 'https://example.com/sse', secretNames: [] });
+  const form = toCustomServerFormValues(web);
+  expect(toServerConfig(form, web).type).toBe('sse');
+  form.url = 'https://example.com/mcp';
+  const edit = toServerConfig(form, web);
+  // Without the field, the stored type would be kept.
+  expect(edit).toHaveProperty('type', undefined);
 });
 
 it.each([

@@ -92,17 +92,19 @@ export function toServerConfig(
   const timeout = form.timeout.trim() ? Number(form.timeout) * 1000 : undefined;
   if (form.serverType === 'stdio') {
     const [command = '', ...args] = parseCommandLine(form.commandLine) ?? [];
-    const isSameCommand =
-      before && form.commandLine === toCustomServerFormValues(before).commandLine;
+    const isSameCommand = args.length === 0 && command === before?.config.command;
     const env = toRecord(form.envVars);
     return { command, env, timeout, ...(!isSameCommand && { args }) };
   }
+  const url = form.url.trim() || undefined;
+  // Another address may speak another protocol. Without a type, all of them are tried.
+  const isMoved = before?.config.url !== url;
   return {
-    url: form.url.trim() || undefined,
+    url,
     headers: toRecord(form.headers),
     oauthClientId: form.clientId.trim() || undefined,
     timeout,
-    ...(form.serverType === 'sse' && { type: 'sse' }),
+    ...(form.serverType === 'sse' && { type: isMoved ? undefined : 'sse' }),
   };
 }
 

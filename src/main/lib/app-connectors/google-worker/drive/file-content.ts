@@ -1,7 +1,7 @@
 import type { drive_v3 as Drive } from '@googleapis/drive';
 import { extension } from 'mime-types';
+import { decodeText } from '#main/lib/files/viewing/decode-text.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
-import { decodeTextFile } from '../../worker-kit/text-file.ts';
 import { assertSuccess } from '../error-text.ts';
 import { cutText, type GoogleApi, toReply, withQuery } from '../google-api.ts';
 import { parseDriveFileId } from './drive-id.ts';
@@ -59,7 +59,7 @@ export async function readDriveFile(
   const target = kind && (kind === 'spreadsheet' ? 'text/csv' : 'text/plain');
   const response = await fetchContent(google, found, target, label);
   const bytes = await readBoundedBody(response, maxTextBytes);
-  return toReply({ title: found.name, ...cutText(decodeTextFile(bytes), offset) });
+  return toReply({ title: found.name, ...cutText(await decodeText(bytes), offset) });
 }
 
 async function fetchContent(

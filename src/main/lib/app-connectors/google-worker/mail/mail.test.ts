@@ -172,7 +172,7 @@ test('sends to many people without a line that servers refuse', async () => {
   const lines = decode(String(sent?.body.raw)).split('\r\n');
   expect(Math.max(...lines.map(({ length }) => length))).toBeLessThan(998);
   const read = await call('gmail_read_message', { messageId });
-  expect(read.to.split(/,\s*/)).toEqual(people);
+  expect(read.to).toBe(to);
 });
 
 test('uploads a large message as a file', async () => {

@@ -106,7 +106,8 @@ function findHeader({ headers }: Part, name: string): string {
   const wanted = name.toLowerCase();
   const found = headers?.find((header) => header.name?.toLowerCase() === wanted);
   const decode = addressHeaders.has(wanted) ? decodeAddresses : decodeHeaderText;
-  return decode(found?.value ?? '');
+  // A long header can have several lines.
+  return decode((found?.value ?? '').replaceAll(/\r?\n(?=[ \t])/g, ''));
 }
 
 /** Lists the texts that a mail program shows below each other, such as those before and after a picture. */

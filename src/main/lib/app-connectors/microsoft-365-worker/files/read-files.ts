@@ -1,11 +1,11 @@
 import type { DriveItem, Permission } from '@microsoft/microsoft-graph-types';
 import { lookup } from 'mime-types';
 import * as z from 'zod';
+import { decodeText } from '#main/lib/files/viewing/decode-text.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import type { GraphClient } from '../graph/graph-client.ts';
 import { readGraphError } from '../graph/graph-error.ts';
 import { quote } from '../graph/graph-path.ts';
-import { decodeTextFile } from '../../worker-kit/text-file.ts';
 import { field, formatSize, lines, sliceText } from '../tools/text.ts';
 import { formatTime } from '../tools/time.ts';
 import { formatPage, limitInput, pageInput, rooted } from '../tools/tool.ts';
@@ -79,7 +79,7 @@ export const readTextFile = rooted({
       throw new Error(`${found.name} is too long to read here. Download it instead`);
     }
     const content = await readBoundedBody(await openContent(graph, found), maxTextBytes);
-    return sliceText(decodeTextFile(content), offset);
+    return sliceText(await decodeText(content), offset);
   },
 });
 

@@ -170,7 +170,8 @@ async function formatPreview({ lastMessagePreview: last }: Chat): Promise<string
 }
 
 function describeChat({ topic, members }: Chat): string {
-  const names = (members ?? []).map(({ displayName }) => displayName).filter(Boolean);
+  // In a fixed order, because the user is asked again before a message goes to others than shown.
+  const names = (members ?? []).flatMap(({ displayName }) => displayName || []).toSorted();
   return topic ? `${topic} (${names.join(', ')})` : names.join(', ');
 }
 
