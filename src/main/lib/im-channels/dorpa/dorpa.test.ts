@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { eventually } from '#test/eventually.ts';
 import { type CategoryLogger, silentLogger } from '#shared/logger.ts';
 import { TambloStandIn } from '../tamblo/test/tamblo-stand-in.ts';
+import type { Presentation } from '../replies/reply-records.ts';
 import { answerTo, startChannel, type StartedChannel } from '../test/start-channel.ts';
 import { DorpaGateway } from './gateway/dorpa-gateway.ts';
 import { extractNetworkCause } from '../framework/platform-adapter/network-cause.ts';
@@ -182,6 +183,21 @@ describe('the running robot', () => {
     });
     const [card] = tamblo.requests.filter(({ path }) => path.startsWith('/v1.0/card'));
     expect(card?.body).toMatchObject({ target: { type: 'group', openConversationId: 'team' } });
+  });
+
+  it('lets an answer go on below the tools that have run', async () => {
+    service.say('hello');
+    await eventually(() => channel.received.length).toBe(1);
+    const show = (lane: string, presentation: string | Presentation) => {
+      const answer = answerTo(channel.received[0]!, presentation);
+      return plugin.message.adapter.updateLive!({ ...answer, lane, sequence: 1 });
+    };
+    await show('turn-2', 'Let me look.');
+    const steps = [{ toolCallId: '1', toolName: 'Read', state: 'running' as const }];
+    await show('turn-2:tools', { kind: 'tool-progress', status: 'running', steps });
+    await show('turn-2', 'Let me look.\n\nHere it is.');
+    const texts = tamblo.shown().filter((text) => !text.includes('/new'));
+    expect(texts).toEqual(['Let me look.', expect.stringContaining('Read'), 'Here it is.']);
   });
 
   it('binds again if the gateway no longer knows the session', async () => {

@@ -58,8 +58,10 @@ export class AnswerDelivery {
     }
     const newLinks = links.filter((link) => !text.includes(link));
     const answer = [text, ...newLinks].filter(Boolean).join('\n\n');
+    // Whoever has answered a question still waits for a result.
+    const isAwaited = !watch.hasNarrated || watch.grownCount > 0;
     // A message that has grown must end, even if its text is gone.
-    const isTextNeeded = watch.hasGrown || (!watch.hasNarrated && items.length === 0);
+    const isTextNeeded = watch.hasGrown || (isAwaited && items.length === 0);
     let hasArrived: boolean | undefined;
     if (answer !== '' || isTextNeeded) {
       hasArrived = await this.#send(

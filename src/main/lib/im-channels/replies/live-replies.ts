@@ -79,7 +79,7 @@ export class LiveReplies {
     // Platforms with cards end them by themselves.
     if (!message || message.capabilities.live.card || !watch.hasGrown || watch.completing) return;
     const text = takeImages(watch, watch.textAcc.trim(), message);
-    const shown = text || watch.describe(true);
+    const shown = text || detachLocalFiles(watch.describe(true)).text.trim();
     if (shown === '') return;
     const id = watch.answerId;
     watch.cancelStreamTimer();
@@ -91,6 +91,7 @@ export class LiveReplies {
 
   async sendText(watch: ReplyWatch): Promise<void> {
     await watch.previous;
+    // The parts that go before this message come first.
     await watch.toolProgressQueue;
     const message = this.#findMessaging(watch);
     if (!message || watch.completing) return;

@@ -1,5 +1,6 @@
 import { cutText } from '#shared/cut-text.ts';
 import { isRecord } from '#shared/json.ts';
+import { getTypedText } from '../framework/inbound/inbound-envelope.ts';
 import type { BindingKey, StoredChannelContext } from '../framework/plugins/channel-plugin.ts';
 import type { InboundMessage } from '../framework/plugins/inbound-message.ts';
 
@@ -63,10 +64,10 @@ export function readStoredData({ channelData }: StoredChannelContext): StoredSla
 
 /** Adds the topic to the channel's name, because a channel has many threads. */
 export function formatChatName(message: InboundMessage): string | undefined {
-  const { conversationType, conversationName, content, replyContext } = message;
+  const { conversationType, conversationName, replyContext } = message;
   const { threadTs, messageTs, initialResponseTs } = readReplyContext(replyContext) ?? {};
   const hasOpenedThread = threadTs === messageTs || threadTs === initialResponseTs;
-  const [topic] = content.text.trim().split('\n');
+  const [topic] = getTypedText(message).split('\n');
   if (conversationType !== 'group' || !threadTs || !hasOpenedThread || !topic) return undefined;
   return `${conversationName ?? message.sender.name}: ${cutText(topic, maxTopicLength)}`;
 }

@@ -68,7 +68,7 @@ it('pairs a channel once for all its threads, and finds a conversation again', a
     ...message,
     conversationId: conversation.id,
     conversationType: conversation.type,
-    content: { text: 'hi' },
+    content: { text: '[Quoted: Bob: Hello]\nhi' },
     replyContext: replyTarget.opaqueRoute,
   };
   const sent = { ...inbound, conversationName: conversation.name };

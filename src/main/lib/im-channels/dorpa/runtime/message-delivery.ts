@@ -58,7 +58,7 @@ export class DorpaMessageDelivery {
     const { presentation, operation, purpose, forcePlainText, text, media = [] } = command;
     const card = await this.#deps.buildCardContext(command);
     if (!card) return { accepted: false, error: 'The robot is not connected' };
-    if (presentation.kind === 'tool-progress') return this.#showTools(card, presentation);
+    if (presentation.kind === 'tool-progress') return this.#showTools(card, command, presentation);
     if (operation === 'update-live') return this.#show(card, command);
     const failed = await this.#sendMedia(card, command, media);
     const notices = failed.map((name) => t('channels.media.notSent', { name }));
@@ -165,11 +165,14 @@ export class DorpaMessageDelivery {
         );
   }
 
-  /** Lists the turn's tools on a card of their own. */
+  /** Lists the turn's tools on a card of their own. The answer goes on below it, and below a question about a tool. */
   async #showTools(
     card: ToolCardContext,
+    command: RuntimeDeliveryCommand,
     { status, steps }: ToolProgressPresentation,
   ): Promise<PlatformSendAcknowledgement> {
+    const isAnyRunning = status === 'running' && steps.some(({ state }) => state === 'running');
+    if (isAnyRunning) await this.#answers.interrupt(describeAnswer(card, command));
     let platformMessageId: string | undefined;
     for (const [index, step] of steps.entries()) {
       const { toolCallId = String(index), toolName, safeDetail: detail = '', state } = step;
@@ -191,5 +194,6 @@ function describeAnswer(
   { lane, logicalMessageId = '' }: RuntimeDeliveryCommand,
 ) {
   const prepare = async (text: string): Promise<string> => text;
-  return { conversationId, turnKey: lane ?? logicalMessageId, accessToken, prepare };
+  const turnKey = (lane ?? logicalMessageId).replace(/:tools$/, '');
+  return { conversationId, turnKey, accessToken, prepare };
 }

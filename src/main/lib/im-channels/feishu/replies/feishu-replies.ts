@@ -90,9 +90,10 @@ export class FeishuReplies {
       return this.#askPermission(request, presentation);
     }
     const { turnComplete, purpose } = deliveryHints;
-    // Commands are answered with complete messages. Any other text of the application asks the user something.
-    const isQuestion = presentation.kind === 'text' && purpose === 'system' && !turnComplete;
-    if (isQuestion || presentation.kind === 'question') await growing.commitCard(conversationId);
+    // The answer goes on below a question or a notice, but not below the answer to a command, which is complete.
+    const isInterjection = presentation.kind === 'text' && purpose === 'system' && !turnComplete;
+    if (isInterjection || presentation.kind === 'question')
+      await growing.commitCard(conversationId);
     const { text, media = [] } = convertPresentation(presentation, true);
     const answer = await this.#once(request, 'text', () => this.#sendAnswer(request, text));
     if (!answer.ok) return answer;

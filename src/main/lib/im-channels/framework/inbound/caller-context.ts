@@ -2,6 +2,7 @@ import { cutText } from '#shared/cut-text.ts';
 import type { ConversationType } from '#shared/im-channels/channels.ts';
 import type { ReplyContext } from '../../replies/reply-records.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
+import { getTypedText } from './inbound-envelope.ts';
 import { beautifyMentionsForIm } from './mention-texts.ts';
 
 /** Marks a turn as started from a chat platform. The turn carries it from the queue to the reply. */
@@ -34,7 +35,7 @@ export function createImTurnCallerContext(
   const media = content.media ?? [];
   return {
     source: 'im',
-    text: cutText(beautifyMentionsForIm(content.text), previewLength),
+    text: cutText(beautifyMentionsForIm(getTypedText(message)), previewLength),
     senderName: sender.name,
     senderId: sender.id,
     senderStaffId: sender.staffId,

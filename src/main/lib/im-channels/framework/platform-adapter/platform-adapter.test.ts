@@ -9,7 +9,7 @@ import { PlatformMessaging, type PlatformRuntime } from './platform-messaging.ts
 import { renderNode, renderPortableRichText } from './render-rich-text.ts';
 import type { RichTextNode } from './rich-text.ts';
 import { type ChannelSendResult, type SendReplyParams, toDeliveryOutcome } from './send-reply.ts';
-import { splitMarkdown } from './split-message-text.ts';
+import { findOpenFence, splitMarkdown } from './split-message-text.ts';
 
 const text = (value: string, style = {}): RichTextNode => ({ type: 'text', text: value, ...style });
 
@@ -147,6 +147,16 @@ test('code that is longer than a message stays code, line by line', () => {
   expect(pieces.map((piece) => piece.match(/^```/gm)?.length)).toEqual(pieces.map(() => 2));
   const shown = pieces.flatMap((piece) => piece.split('\n')).filter((line) => /line/.test(line));
   expect(shown).toEqual(lines);
+});
+
+test.each([
+  ['```sh\nls', '```'],
+  ['```sh\nls\n```\nDone', ''],
+  ['```npm test```\nDone', ''],
+  ['````md\n```\n', '````'],
+  ['1. Run\n\n    ```sh\n    ls', '    ```'],
+])('%j ends in the block of code %j', (markdown, fence) => {
+  expect(findOpenFence(markdown)).toBe(fence);
 });
 
 test('a platform sends through its runtime while it is connected', async () => {

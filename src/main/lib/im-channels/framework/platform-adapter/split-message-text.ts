@@ -1,6 +1,6 @@
 const separators = ['\n\n', '\n', ' '];
-/** The room for the marks that close a block of code and open it again. */
-const fenceReserve = 16;
+/** The room for the marks that close a block of code and open it again. In a list, they are indented. */
+const fenceReserve = 32;
 const lengthOf = (text: string): number => text.length;
 
 /**
@@ -38,12 +38,13 @@ export function splitMarkdown(
   });
 }
 
-/** Returns the fence of the block of code in which the text ends, if it does. */
+/** Returns the fence of the block of code in which the text ends, if it does, with the fence's indentation. */
 export function findOpenFence(markdown: string): string {
   let open = '';
-  for (const [, fence = ''] of markdown.matchAll(/^[ \t]*(`{3,})/gm)) {
+  // A line with further backticks only contains code.
+  for (const [fence] of markdown.matchAll(/^[ \t]*`{3,}(?=[^`\n]*$)/gm)) {
     if (!open) open = fence;
-    else if (fence.length >= open.length) open = '';
+    else if (fence.trim().length >= open.trim().length) open = '';
   }
   return open;
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
+import { t } from '#main/lib/desktop/language.ts';
 import { readQuestions } from '#main/lib/permissions/interactions/questions.ts';
 import type { InteractionRequest } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { SettledInteraction } from '#main/lib/permissions/interactions/interaction-settlement.ts';
@@ -10,10 +11,10 @@ import { formatCommandIntent, formatToolBudgetPrompt } from './question-texts.ts
 const bob = { id: 'bob', name: 'Bob' };
 
 /** Opens a conversation whose turn runs, and lets it ask questions. */
-async function openAskingTurn(platform = new RecordingPlatform()) {
+async function openAskingTurn(platform = new RecordingPlatform(), answer = 'Done.') {
   const opened = await openReplyChat(platform);
   const { chat, ask, interactions, replies } = opened;
-  const { begun, end } = arrangeLongTurn(chat, ['Done.']);
+  const { begun, end } = arrangeLongTurn(chat, [answer]);
   await ask('Hello');
   await begun();
   const settled: SettledInteraction[] = [];
@@ -105,6 +106,18 @@ test('the answer of the agent goes on below that of the user', async () => {
   expect(platform.texts.slice(1)).toEqual(['Wait.', 'Done.']);
   expect(before?.logicalMessageId).toBe(platform.updates[0]?.lane);
   expect(after?.logicalMessageId).not.toBe(before?.logicalMessageId);
+});
+
+test('whoever has answered learns that the agent is done, even if it writes no more', async () => {
+  const platform = new RecordingPlatform({ toolProgress: 'none' });
+  const { request, say, asked, end } = await openAskingTurn(platform, '');
+  await vi.waitFor(() => expect(platform.updates).not.toEqual([]), { timeout: 5000 });
+  request();
+  await asked('rm -r build');
+  say('yes');
+  end();
+  await asked(t('channels.reply.empty'));
+  expect(platform.finals.at(-1)?.deliveryHints).toEqual({ turnComplete: true });
 });
 
 test("the agent's questions are answered by number or in words", async () => {

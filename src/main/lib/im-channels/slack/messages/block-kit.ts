@@ -1,6 +1,7 @@
 import type { ActionsBlock, Button, SectionBlock } from '@slack/web-api';
 import { cutText } from '#shared/cut-text.ts';
-import { splitMrkdwn, toSlackMrkdwn } from './mrkdwn.ts';
+import { splitMarkdown } from '../../framework/platform-adapter/split-message-text.ts';
+import { toSlackMrkdwn } from './mrkdwn.ts';
 
 /** Slack accepts no more in the text of one section. */
 export const SECTION_TEXT_LIMIT = 3000;
@@ -37,7 +38,7 @@ function toSections(markdown: string): SectionBlock[] {
   } catch {
     return [];
   }
-  return splitMrkdwn(text, SECTION_TEXT_LIMIT).map((piece) => ({
+  return splitMarkdown(text, SECTION_TEXT_LIMIT).map((piece) => ({
     type: 'section',
     text: { type: 'mrkdwn', text: piece },
     // Otherwise Slack folds long sections.

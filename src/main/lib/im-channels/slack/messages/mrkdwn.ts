@@ -1,5 +1,4 @@
 import slackify from 'slackify-markdown';
-import { splitMessageText } from '../../framework/platform-adapter/split-message-text.ts';
 
 /** Mentions, channel links, special mentions such as `<!here>`, and links, each with an optional label. */
 const slackToken =
@@ -26,16 +25,6 @@ export function toSlackMrkdwn(markdown: string): string {
   // The library escapes plain text only, so that markup in code would be interpreted.
   const lines = unescapeSlackText(slackify(markdown)).trimEnd().split('\n');
   return fenceTables(lines.map(escapeSlackMrkdwnLine)).join('\n');
-}
-
-/** Splits formatted text into pieces of at most `limit` characters. A code block continues in the next piece. */
-export function splitMrkdwn(text: string, limit: number): string[] {
-  let isInCode = false;
-  return splitMessageText(text, limit - 2 * (fence.length + 1)).map((piece) => {
-    const start = isInCode ? `${fence}\n` : '';
-    if ((piece.split(fence).length - 1) % 2 === 1) isInCode = !isInCode;
-    return start + piece + (isInCode ? `\n${fence}` : '');
-  });
 }
 
 /** Slack has no tables in its text format. In a code block, the columns of a table at least stay aligned. */

@@ -3,11 +3,12 @@ import { t } from '#main/lib/desktop/language.ts';
 import type { PermissionAction } from '#shared/im-channels/channels.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { PermissionCardRequest } from '../../framework/platform-adapter/permission-card.ts';
+import { splitMarkdown } from '../../framework/platform-adapter/split-message-text.ts';
 import type { PermissionCard } from '../../framework/plugins/channel-plugin.ts';
 import { readReplyContext } from '../conversations.ts';
 import { SECTION_TEXT_LIMIT } from './block-kit.ts';
 import { collectSlackErrorDetails } from './error-details.ts';
-import { escapeSlackText, splitMrkdwn } from './mrkdwn.ts';
+import { escapeSlackText } from './mrkdwn.ts';
 import { postMessage, updateMessage } from './web-calls.ts';
 
 export const permissionActionId = 'permission:';
@@ -122,7 +123,7 @@ function buildQuestion({
   const heading = `*${escapeSlackText(title || t('channels.permission.title'))}*`;
   const command = escapeSlackText((commandDesc ?? toolName).replaceAll('```', "'''"));
   const text = [heading, description && escapeSlackText(description), `\`\`\`\n${command}\n\`\`\``];
-  return splitMrkdwn(text.filter(Boolean).join('\n'), SECTION_TEXT_LIMIT).map((piece) => ({
+  return splitMarkdown(text.filter(Boolean).join('\n'), SECTION_TEXT_LIMIT).map((piece) => ({
     type: 'section',
     text: { type: 'mrkdwn', text: piece },
     expand: true,
