@@ -148,14 +148,21 @@ describe('uploads', () => {
     expect(await names()).toEqual(stored);
   });
 
-  it('stores nothing of a file that changes meanwhile', async () => {
-    const { network, upload, folder, names } = await setUp();
+  it('stores nothing of a file that changes meanwhile, until the user tries again', async () => {
+    const { network, jobs, settled, folder, names } = await setUp();
+    const file = path.join(folder, 'a.txt');
+    writeFileSync(file, 'text');
     network.intercept = (url, send) => {
-      if (url.includes('/chunks/')) appendFileSync(path.join(folder, 'a.txt'), 'more');
+      if (url.includes('/chunks/')) appendFileSync(file, 'more');
       return send();
     };
-    expect(await upload('a.txt')).toMatchObject({ status: 'failed', errorReason: 'changed' });
+    const { id } = await jobs.start(() => fileUploadSource(file, context, () => {}));
+    expect(await settled(id)).toMatchObject({ status: 'failed', errorReason: 'changed' });
     expect(await names()).toEqual([]);
+    network.intercept = (_url, send) => send();
+    jobs.retry(id);
+    expect(await settled(id)).toMatchObject({ status: 'completed', artifact: { size: 8 } });
+    expect(await names()).toEqual(['a.txt']);
   });
 
   it('gives up on a listing whose cursor does not advance', async () => {

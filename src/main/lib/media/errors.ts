@@ -1,5 +1,6 @@
 import { redactDiagnosticText } from '#main/lib/logging/log-redaction.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
+import { DeadlineError } from '#shared/async/deadline.ts';
 import { CodedError } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 
@@ -72,7 +73,7 @@ export class MediaGenerationGatewayError extends CodedError {
     this.status = status;
     this.businessCode = code;
     this.details = [details, typeof message === 'string' && parseJson(message)].find(isRecord);
-    this.retryable = !isQuota && (status >= 500 || [408, 425, 429].includes(status));
+    this.retryable = !isQuota && isTransientStatus(status);
   }
 }
 
@@ -102,6 +103,18 @@ export class MediaSubmissionError extends CodedError {
   get status(): number | undefined {
     return this.failure.status;
   }
+}
+
+/** Returns whether the failure says nothing about the task, so that the same call may succeed later. */
+export function isTransient(error: unknown): boolean {
+  if (error instanceof MediaGenerationGatewayError) return error.retryable;
+  if (error instanceof MediaTaskHttpError) return isTransientStatus(error.status);
+  // `fetch` reports a dropped connection as a `TypeError`.
+  return error instanceof TypeError || error instanceof DeadlineError;
+}
+
+function isTransientStatus(status: number): boolean {
+  return status >= 500 || [408, 425, 429].includes(status);
 }
 
 /** Returns the fields that tracking reports about a failure. */

@@ -7,7 +7,7 @@ import { MEDIA_GENERATION_EVENTS as events } from '#shared/tracking-events/resou
 import { kindOf } from './capabilities.ts';
 import type { MediaGenerationContext as Context } from './context.ts';
 import {
-  MediaGenerationGatewayError,
+  isTransient,
   MediaGenerationInputError,
   mediaErrorFields,
   MediaSubmissionError,
@@ -186,13 +186,6 @@ function requireRecord(taskId: string, { subChatId }: Context): MediaTaskRecord 
   if (!record.upstreamTaskId)
     throw new MediaSubmissionError({ taskId, state: 'submission_unknown' });
   return record;
-}
-
-/** A dropped connection, which `fetch` reports as a `TypeError`, says nothing about the task. */
-function isTransient(error: unknown): boolean {
-  return error instanceof MediaGenerationGatewayError
-    ? error.retryable
-    : error instanceof TypeError;
 }
 
 function isUnderWay(task: MediaTask): boolean {

@@ -100,6 +100,19 @@ test('outputs get free names inside the folder, once, and only their conversatio
   expect(await wait('other')).toMatchObject({ success: false });
 });
 
+test('an output that could not be downloaded can be fetched again', async () => {
+  const { cwd, call } = setUp(
+    accepted,
+    { ...done, images: ['/other'] },
+    new TypeError('fetch failed'),
+    done,
+  );
+  const { task_id } = await call('image_generate', { prompt: 'A chart' });
+  const wait = () => call('media_task', { action: 'wait', task_id });
+  expect(await wait()).toMatchObject({ success: false, retryable: true });
+  expect(await wait()).toMatchObject({ files: [path.join(cwd, 'image.png')] });
+});
+
 test.each([
   [new TypeError('fetch failed'), 'submission_unknown'],
   [new Response(null, { status: 502 }), 'submission_unknown'],

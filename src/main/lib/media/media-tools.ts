@@ -13,7 +13,7 @@ import { ARTIFACT_PUBLICATION_META_KEY } from '#shared/artifacts/publications.ts
 import { errorMessage } from '#shared/errors.ts';
 import { isManagedEndpointAvailable, kindOf, type MediaKind } from './capabilities.ts';
 import type { MediaGenerationContext } from './context.ts';
-import { MediaGenerationGatewayError, MediaSubmissionError } from './errors.ts';
+import { isTransient, MediaGenerationGatewayError, MediaSubmissionError } from './errors.ts';
 import { type MediaGenerationService, mediaTaskToolName } from './media-generation-service.ts';
 import { buildMediaRequest, type IsOffered } from './requests.ts';
 import { deliverySchema } from './results/delivery.ts';
@@ -151,7 +151,7 @@ function toResult(result: unknown): CallToolResult {
 }
 
 function describeFailure(error: unknown): MediaValues {
-  const failure = { success: false, error: errorMessage(error), retryable: false };
+  const failure = { success: false, error: errorMessage(error), retryable: isTransient(error) };
   if (error instanceof MediaSubmissionError) {
     const { taskId, state, status, upstreamError } = error.failure;
     return {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { constants, type FileHandle, mkdir, open, readFile } from 'node:fs/promises';
+import { constants, type FileHandle, mkdir, open, readFile, truncate } from 'node:fs/promises';
 import path from 'node:path';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
@@ -22,6 +22,7 @@ interface TranscriptOptions {
  * while it is still streaming.
  */
 export class Transcript implements Conversation {
+  /** Used to truncate the file, because Windows refuses that on a handle that was opened for appending. */
   readonly #path: string;
   readonly #file: FileHandle;
   readonly #options: TranscriptOptions;
@@ -54,7 +55,7 @@ export class Transcript implements Conversation {
       const bytes = await handle.readFile();
       // A crash can leave half a line at the end, and the next record must not be appended to it.
       const end = bytes.lastIndexOf('\n') + 1;
-      if (end < bytes.length) await handle.truncate(end);
+      if (end < bytes.length) await truncate(file, end);
       const entries = await readTranscript(bytes.toString('utf8', 0, end));
       return new Transcript(file, handle, options, entries);
     } catch (error) {
@@ -122,7 +123,7 @@ export class Transcript implements Conversation {
     let position = 0;
     for (const line of (await readFile(this.#path, 'utf8')).split('\n')) {
       const record = parseJson(line);
-      if (isRecord(record) && record['uuid'] === uuid) return this.#file.truncate(position);
+      if (isRecord(record) && record['uuid'] === uuid) return truncate(this.#path, position);
       position += Buffer.byteLength(line) + 1;
     }
   }
@@ -151,7 +152,7 @@ export class Transcript implements Conversation {
         this.#unwritten = '';
       } catch (error) {
         // A full disk may have taken half of a line.
-        await this.#file.truncate(size);
+        await truncate(this.#path, size);
         throw error;
       }
     });

@@ -6,8 +6,8 @@ import type { EngineLaunchConfig } from './engine-manifest.ts';
 const startedFile = /"%(?:~dp0|dp0%)\\([^"]+)"\s+%\*/;
 
 /**
- * Returns what the batch file of a globally installed npm package starts. npm writes nothing else on Windows, and Node
- * starts batch files only through a shell.
+ * Returns what the batch file of a globally installed npm package starts. On Windows npm installs no ".exe" for it, and
+ * Node starts batch files only through a shell.
  */
 export function readNpmProgram(
   batchFile: string,

@@ -134,8 +134,7 @@ describe('the prepared files', () => {
       ['Unused', 'Used'].map((text) => writePromptFile(environment, text)),
     );
     for (const file of [unused!, used!]) utimesSync(file, 0, 0);
-    await writePromptFile(environment, 'Used');
-    await writePromptFile(environment, 'New');
+    await Promise.all(['Used', 'New'].map((text) => writePromptFile(environment, text)));
     expect([existsSync(unused!), existsSync(used!)]).toEqual([false, true]);
   });
 

@@ -2,6 +2,7 @@ import { lstat, readdir, readFile, rm, stat, utimes } from 'node:fs/promises';
 import path from 'node:path';
 import { createFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type { ArgumentEnvironmentBinding } from '../availability/argument-bindings.ts';
 import type { EngineLaunchConfig } from '../availability/engine-manifest.ts';
 import { makePrivateDirectory } from '../harness-storage/harness-storage.ts';
@@ -14,6 +15,8 @@ const { systemPromptFile, identityFile, identityPrompt, appendPromptFile, manage
   NUVIK_VARIABLES;
 const protectedPromptKeys = [identityFile, managedPrompt];
 const unusedPromptAgeMs = 7 * 24 * 60 * 60_000;
+/** Keeps a launch from removing the old prompt that another one is about to use again. */
+const promptDirectories = new KeyedMutex();
 
 /** Returns the binding that carries the host's prompt. Throws if the manifest would override that prompt. */
 export function resolveVudivadazPromptBinding(launch: Launch): ArgumentEnvironmentBinding {
@@ -60,8 +63,12 @@ export async function writePromptFile(environment: Environment, text: string): P
     throw new Error('Nuvik Code runtime directory is required for system prompt files');
   }
   const directory = path.join(runtimeDir, 'host-prompts');
-  const file = path.join(directory, `${sha256Hex(text)}.md`);
   await makePrivateDirectory(directory);
+  return promptDirectories.run(directory, () => keepPrompt(directory, text));
+}
+
+async function keepPrompt(directory: string, text: string): Promise<string> {
+  const file = path.join(directory, `${sha256Hex(text)}.md`);
   if (await createFileAtomic(file, text)) {
     await removeUnusedPrompts(directory).catch(() => {});
     return file;

@@ -29,6 +29,7 @@ interface Deps {
 interface Entry {
   operation: ArtifactScope;
   context: Context;
+  openSource: () => Promise<UploadSource>;
   source: UploadSource;
   job: UploadJob;
   abort: AbortController;
@@ -64,7 +65,8 @@ export class ArtifactSpaceUploadService {
   /** Starts a job, or returns the unfinished one for the same content. */
   async start(sourceFactory: (context: Context) => Promise<UploadSource>): Promise<UploadJob> {
     const { operation, context } = this.#deps.capture();
-    const source = await context.run(() => sourceFactory(context));
+    const openSource = (): Promise<UploadSource> => context.run(() => sourceFactory(context));
+    const source = await openSource();
     operation.assertCurrent();
     context.assertCurrent();
     this.list();
@@ -92,6 +94,7 @@ export class ArtifactSpaceUploadService {
     const entry: Entry = {
       operation,
       context,
+      openSource,
       source,
       job,
       abort: new AbortController(),
@@ -180,12 +183,18 @@ export class ArtifactSpaceUploadService {
   }
 
   async #transfer(entry: Entry): Promise<TransferView> {
-    const { operation, source } = entry;
+    const { operation } = entry;
     if (entry.uncertain && entry.request) {
       const confirmed = await this.#transfers.get(entry.request, operation);
       if (confirmed.status !== 'failed') return confirmed;
       entry.uncertain = false;
     }
+    if (entry.request) {
+      // The file may have changed since the last attempt.
+      entry.source = await entry.openSource();
+      this.#update(entry, { loaded: 0, total: entry.source.size });
+    }
+    const { source } = entry;
     const { path: wanted, metadata } = source.destination(randomUUID());
     // The store never overwrites a file, so a name that is taken gets a number.
     for (let attempt = 1; ; attempt += 1) {

@@ -11,14 +11,14 @@ import {
 import {
   createRuntimeCommandId,
   createRuntimePluginId,
+  createRuntimeSkillId,
 } from '#main/lib/extensions/plugins/runtime-ids.ts';
+import { serializeSkillMentionReference } from '#shared/messages/mention-tokens.ts';
 import { eventually } from '#test/eventually.ts';
 import { createEngineChat } from './test/engine-chat.ts';
 
-const commandId = createRuntimeCommandId(
-  createRuntimePluginId({ source: 'custom', folderName: 'kit' }),
-  'cmd.md',
-);
+const pluginId = createRuntimePluginId({ source: 'custom', folderName: 'kit' });
+const commandId = createRuntimeCommandId(pluginId, 'cmd.md');
 
 describe.for(['dovri-cli', 'opencode', 'codex', 'vudivadaz'] as const)(
   'on %s',
@@ -63,6 +63,19 @@ describe.for(['dovri-cli', 'opencode', 'codex', 'vudivadaz'] as const)(
     });
   },
 );
+
+test('a message that mentions a skill of a removed plugin says what is missing', async (context) => {
+  const { runtime } = createTestPluginRuntime();
+  const chat = await createEngineChat('dovri-cli', context, undefined, runtime);
+  const pluginSkillId = createRuntimeSkillId(pluginId, 'letters');
+  const mention = serializeSkillMentionReference({ runtimeName: 'kit:letters', pluginSkillId });
+  const text = `@[skill:${mention}] Write to Ada`;
+  await chat.submit(text, { userMessageParts: [{ type: 'text', text }] });
+  await chat.idle();
+  expect(chat.messages().at(-1)?.parts).toMatchObject([
+    { errorText: expect.stringContaining('plugin is switched off') },
+  ]);
+});
 
 test("a plugin's hook runs only after the user has approved its command", async (context) => {
   const { runtime, pluginsDir } = createTestPluginRuntime();

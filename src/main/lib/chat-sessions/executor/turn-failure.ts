@@ -41,6 +41,9 @@ export function describeTurnFailure(error: unknown, options: ApiErrorOptions = {
   if (hasErrorCode(error, 'ENGINE_UNAVAILABLE')) {
     return { type: 'error', errorText: t('chatSession.engineUnavailable') };
   }
+  if (hasErrorCode(error, 'PLUGIN_SKILL_UNAVAILABLE')) {
+    return { type: 'error', errorText: t('chatSession.pluginSkillUnavailable') };
+  }
   if (hasErrorCode(error, 'RUNTIME_LIMIT_REACHED', 'ACTIVE_TURN_LIMIT_REACHED')) {
     return { type: 'error', errorText: t('chatSession.tooManyEngines') };
   }

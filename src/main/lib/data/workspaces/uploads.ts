@@ -2,6 +2,7 @@ import { constants, copyFile, mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { createFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
+import { cutText } from '#shared/cut-text.ts';
 import { errorCode } from '#shared/errors.ts';
 import { resolveManagedImageUploadRoot } from './managed-uploads.ts';
 
@@ -68,6 +69,6 @@ function toFileName(name: string): string {
   const ending = ext.slice(0, 20);
   const room = new Uint8Array(maxNameBytes - Buffer.byteLength(ending));
   // The encoder stops before a character that does not fit whole.
-  const { read } = new TextEncoder().encodeInto(stem.slice(0, maxNameLength), room);
+  const { read } = new TextEncoder().encodeInto(cutText(stem, maxNameLength), room);
   return (stem.slice(0, read) || 'file') + ending;
 }

@@ -196,6 +196,8 @@ it('stores attachments with the longest names that file systems allow', async ()
     const file = await workspaces.saveUpload(chatId, upload);
     expect(file.endsWith(ending) && existsSync(file)).toBe(true);
   }
+  const emoji = { ...upload, name: `${'a'.repeat(119)}😀.docx` };
+  expect(path.basename(await workspaces.saveUpload(chatId, emoji))).toBe(`${'a'.repeat(119)}.docx`);
 });
 
 it('trusts the uploads directory only while it is not a link', async () => {

@@ -1,3 +1,5 @@
+import { CodedError } from '#shared/errors.ts';
+
 interface SkillBinding {
   id: string;
   runtimeName: string;
@@ -5,7 +7,7 @@ interface SkillBinding {
 
 /**
  * Tells the model under which names it can load the skills that a message refers to. `resolve` returns the name
- * that the engine shows. Throws if it shows none.
+ * that the engine shows. Throws `PLUGIN_SKILL_UNAVAILABLE` if it shows none.
  */
 export function renderPluginRuntimeSkillBindings(
   bindings: readonly SkillBinding[],
@@ -14,7 +16,10 @@ export function renderPluginRuntimeSkillBindings(
   if (bindings.length === 0) return '';
   const lines = bindings.map(({ id, runtimeName }) => {
     const shownName = resolve(runtimeName);
-    if (shownName === undefined) throw new Error(`Skill runtime binding is unavailable: ${id}`);
+    if (shownName === undefined) {
+      const message = `Skill runtime binding is unavailable: ${id}`;
+      throw new CodedError('PLUGIN_SKILL_UNAVAILABLE', { message });
+    }
     return JSON.stringify({ id, runtimeName: shownName });
   });
   return [

@@ -8,6 +8,7 @@ declare module '#shared/errors.ts' {
       | 'PLUGIN_ALREADY_INSTALLED'
       | 'PLUGIN_MANAGED_BY_ORGANIZATION'
       | 'PLUGIN_MARKET_IDENTITY_MISMATCH'
+      | 'PLUGIN_SKILL_UNAVAILABLE'
       | 'SHARE_EXTENSION_TYPE_MISMATCH';
   }
 }

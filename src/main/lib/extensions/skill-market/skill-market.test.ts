@@ -92,6 +92,7 @@ test('a skill that is shared by link is installed as the other user has seen it'
   mkdirSync(own, { recursive: true });
   writeFileSync(path.join(own, 'SKILL.md'), document('tips'));
   writeFileSync(path.join(own, '.env'), 'TOKEN=secret');
+  await updateSkillMd(own, { disabled: true });
   const { shareId, shareUrl } = await sharing.shareSkill('tips');
   expect(shareUrl).toBe(`nuvikwork://skills?shareId=${shareId}`);
 
@@ -103,6 +104,7 @@ test('a skill that is shared by link is installed as the other user has seen it'
     other.sharing.installSharedSkill(shareId, { previewToken: token, windowId });
   expect(await install(previewToken)).toMatchObject({ folderName: 'tips', version: '1.0.0' });
   expect(readdirSync(path.join(other.userRoot, 'tips'))).toEqual(['SKILL.md']);
+  expect(await other.listInstalled()).toMatchObject([{ name: 'tips', disabled: false }]);
   await expect(install(previewToken)).rejects.toThrow('SKILL_PREVIEW_REQUIRED');
   const second = await other.previews.createSharedInstallPreview(request);
   await expect(install(second.previewToken, 8)).rejects.toThrow('SKILL_PREVIEW_MISMATCH');
@@ -217,11 +219,14 @@ test('names that are taken, however they are spelled, are refused', async () => 
 });
 
 test('a skill from disk is installed once it has a name and nothing is in its way', async () => {
-  const { installer, userRoot, home } = openSkillMarket(backend);
+  const { installer, userRoot, builtinRoot, home } = openSkillMarket(backend);
   const uploads = new SkillUploads({
     choose: async () => undefined,
     installer,
-    skills: { injectMetadataToSkillMd },
+    skills: {
+      getInstalledSkillDirectory: (folderName) => path.join(userRoot, folderName),
+      injectMetadataToSkillMd,
+    },
     approvals: { approvePackageDirectory: async () => undefined },
     captureScope: () => undefined,
   });
@@ -245,6 +250,11 @@ test('a skill from disk is installed once it has a name and nothing is in its wa
   const decision = { tempDir: (conflict as { tempDir: string }).tempDir, overwrite: true };
   expect(await uploads.complete(decision)).toMatchObject({ success: true, version: '2.0.0' });
   await expect(uploads.complete(decision)).rejects.toThrow('SKILL_PREVIEW_REQUIRED');
+
+  const copy = path.join(home, 'docx.zip');
+  writeFileSync(copy, zipSync({ 'docx/SKILL.md': text(document('docx')) }));
+  mkdirSync(path.join(builtinRoot, 'docx'), { recursive: true });
+  await expect(uploads.uploadFrom(copy)).rejects.toThrow('SKILL_TARGET_EXISTS');
 
   // What is in its way may be no skill at all.
   rmSync(path.join(userRoot, 'Take-notes/SKILL.md'));

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { updateAwarenessSettings } from '#main/lib/memory/awareness-settings.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
@@ -8,6 +8,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { listMemoryEntries } from '../awareness-files/entry-list.ts';
 import { memoryChanged } from '../memory-events.ts';
+import { awarenessMutationJobLock } from '../mutation-lock.ts';
 import { getNudgeLogs, getNudgeStats } from '../nudges/nudge-log.ts';
 import { useMemoryHome } from '../test/memory-home.ts';
 import {
@@ -17,6 +18,7 @@ import {
   removeChatBlocks,
 } from './daily-notes.ts';
 import { createAwarenessMemoryUtilityTool, createMemoryTools } from './memory-tools.ts';
+import { handleMemoryWrite } from './memory-write.ts';
 import { migrationSelectionTool } from './migration-selection-tool.ts';
 
 useMemoryHome();
@@ -157,6 +159,28 @@ test('the tools are offered unless the user or the task’s application has swit
     updateAwarenessSettings({ awarenessEnabled: false });
     expect(isOffered(createTestConversation({ owner }))).toBe(false);
   }, 'switches'));
+
+test('a review that has waited for another job writes nothing about a task deleted meanwhile', () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    let finish = (): void => {};
+    const tidied = new Promise<void>((resolve) => {
+      finish = resolve;
+    });
+    const tidying = awarenessMutationJobLock.runExclusive('default', () => tidied);
+    const deletion = new AbortController();
+    const note = { action: 'add', target: 'daily', content: 'Visited Ada' };
+    const writing = handleMemoryWrite(note, {
+      writer: 'host-sink',
+      sourceChatId: 'deleted',
+      assertWriteAllowed: () => deletion.signal.throwIfAborted(),
+    });
+    deletion.abort();
+    finish();
+    await expect(writing).rejects.toThrow('aborted');
+    await tidying;
+    expect(existsSync(getDailyNotePath(getTodayDate()))).toBe(false);
+  }, 'deletion'));
 
 test('a reflection writes under the identity that started it', async () => {
   openTestDatabase();

@@ -64,10 +64,13 @@ async function mutate(
     const target = memoryWriteSchema.shape.target.safeParse(input.target).data ?? 'memory';
     return rejected(target, errorMessage(error));
   }
-  const run = (): Promise<MutationResult> =>
-    mutation.target === 'daily'
+  const run = async (): Promise<MutationResult> => {
+    // While this has waited for another job, the user may have deleted the task.
+    context.assertWriteAllowed?.();
+    return mutation.target === 'daily'
       ? mutateDailyMemory(mutation, context)
       : mutateStructuredMemory({ ...mutation, target: mutation.target }, context);
+  };
   if (context.writer !== 'agent') {
     const { mutationLease } = context;
     return awarenessMutationJobLock.runWithOptionalLease(DEFAULT_AGENT_NAME, mutationLease, run);

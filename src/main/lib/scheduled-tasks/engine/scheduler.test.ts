@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { listScheduledTasks } from '../run-logs.ts';
 import type { RunResult } from '../task-repository.ts';
 import { minute, TestScheduler } from '../test/test-scheduler.ts';
 
@@ -50,6 +51,25 @@ test.each<[string, (clock: TestScheduler) => unknown]>([
   expect(clock.asUser((service) => service.getTask(id)).nextRunAt).toBe(
     Date.parse('2027-01-07T09:00Z'),
   );
+});
+
+test('a task that ends with its run stays if the user has given it another time meanwhile', async () => {
+  const clock = new TestScheduler(start);
+  const finish = holdRuns(clock);
+  const at = (time: string) => ({ kind: 'at', at: `2027-01-04T${time}:00Z` }) as const;
+  const ids = [await clock.create(at('08:02')), await clock.create(at('08:02'))];
+  const edit = (id: string, time: string) =>
+    clock.asUser((service) => {
+      const { name, payload } = service.getTask(id);
+      return service.updateTask(id, { name, payload, schedule: at(time), deleteAfterRun: true });
+    });
+  for (const id of ids) await edit(id, '08:03');
+  await clock.pass(4 * minute);
+  await edit(ids[1]!, '09:00');
+  finish();
+  finish();
+  await clock.pass(minute);
+  expect(clock.asUser(() => listScheduledTasks()).map(({ id }) => id)).toEqual([ids[1]]);
 });
 
 test('a run that a kill cut off is closed, and the task runs at its next time', async () => {

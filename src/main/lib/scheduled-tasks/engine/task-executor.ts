@@ -3,6 +3,7 @@ import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creati
 import type { TurnOutcome } from '#main/lib/chat-sessions/turns/turn-outcomes.ts';
 import type { TurnRequest, TurnSubmitter } from '#main/lib/chat-sessions/turns/turn-submitter.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
+import { getApiErrorTranslation } from '#main/lib/texts/api-error-translation.ts';
 import { scheduledRunReminder } from '#shared/chat-session/scheduled-run.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -113,8 +114,12 @@ function toTurnRequest(
 
 function toRunResult(outcome: TurnOutcome): RunResult {
   if (outcome.type === 'turn.completed') return { status: 'ok' };
+  if (outcome.type !== 'turn.failed') return { status: 'error', error: 'cancelled' };
+  const { message, descriptor } = outcome.error;
+  const key = descriptor?.errorKey;
+  // The message of a model service is written for developers, often in another language.
   return {
     status: 'error',
-    error: outcome.type === 'turn.failed' ? outcome.error.message : 'cancelled',
+    error: typeof key === 'string' ? getApiErrorTranslation(key).title : message,
   };
 }

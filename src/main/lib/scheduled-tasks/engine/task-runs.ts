@@ -133,9 +133,9 @@ export class TaskRuns {
       return;
     }
     tasks.finishRun(task.id, runId, result, at);
-    const current = tasks.find(task.id);
-    if (current?.deleteAfterRun && trigger === 'scheduled' && result.status === 'ok') {
-      tasks.revise(current, { deletedAt: new Date(at), enabled: false, nextRunAt: null });
+    if (task.deleteAfterRun && trigger === 'scheduled' && result.status === 'ok') {
+      // A task that the user has changed during the run stays, because it may have a new time.
+      tasks.revise(task, { deletedAt: new Date(at), enabled: false, nextRunAt: null });
     }
   }
 }

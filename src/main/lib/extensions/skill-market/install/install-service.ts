@@ -120,6 +120,8 @@ export class InstallServiceImpl {
     );
     const document = await readNamedSkillMd(skillDocumentPath(staged));
     if (!document) throw new CodedError('SKILL_PACKAGE_INVALID', { details: { reason: 'name' } });
+    // The switch of whoever has shared or exported the skill is not the user's.
+    if (document.header.disabled) await updateSkillMd(staged, { disabled: undefined });
     const target = skillFolderPath(userRoot, folderName);
     await this.recover(userRoot);
     await withRootWrite(userRoot, async () => {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { cp, mkdir, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
@@ -19,7 +20,7 @@ interface Deps {
   /** Lets the user choose a file or a folder. Returns undefined if they cancel. */
   choose: (kind: 'file' | 'folder') => Promise<string | undefined>;
   installer: Pick<InstallServiceImpl, 'place'>;
-  skills: Pick<SkillService, 'injectMetadataToSkillMd'>;
+  skills: Pick<SkillService, 'getInstalledSkillDirectory' | 'injectMetadataToSkillMd'>;
   approvals: Pick<ClientApprovals, 'approvePackageDirectory'>;
   captureScope: () => LocalIdentityScope | undefined;
 }
@@ -94,8 +95,12 @@ export class SkillUploads {
     try {
       await this.#install(upload, folderName, overwrite);
     } catch (error) {
-      const isTaken = !overwrite && hasErrorCode(error, 'SKILL_TARGET_EXISTS');
-      if (!isTaken) {
+      // The name may also be that of a builtin skill, which nothing can replace.
+      const mayReplace =
+        !overwrite &&
+        hasErrorCode(error, 'SKILL_TARGET_EXISTS') &&
+        existsSync(this.#deps.skills.getInstalledSkillDirectory(folderName));
+      if (!mayReplace) {
         await this.discard(tempDir);
         throw error;
       }

@@ -3,6 +3,7 @@ import { readInteractionDenial } from '#main/lib/permissions/interactions/tool-d
 import type { PolicyVerdict } from '#main/lib/permissions/policy/policy-rules.ts';
 import { BoundedText } from '#platform/agent-sdk/tools/bounded-text.ts';
 import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
+import { TimeLimit } from '#platform/agent-sdk/tools/time-limit.ts';
 import type { Translator } from '#shared/locale/translate.ts';
 import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import type { BuiltinTool } from '../../registry/builtin-tool-registry.ts';
@@ -107,13 +108,20 @@ async function findRefusal(
 
 async function runCommand(command: string, call: HostToolCall, { run }: Deps) {
   const output = new BoundedText();
-  const signal = AbortSignal.any([call.signal, AbortSignal.timeout(timeoutMs)]);
+  const limit = new TimeLimit(timeoutMs);
   // The variables that sandboxed commands have exported stay behind: they could redirect the approved command.
   const env = buildShellEnvironment();
   const result = await run(
-    { command, cwd: call.cwd, env, signal, onOutput: (text) => output.add(text) },
+    {
+      command,
+      cwd: call.cwd,
+      env,
+      signal: AbortSignal.any([call.signal, limit.signal]),
+      suspendTimeLimit: (wait) => limit.suspend(wait),
+      onOutput: (text) => output.add(text),
+    },
     call,
-  );
+  ).finally(() => limit.stop());
   const { exitCode, blockedNetworkTargets: blocked = [], userDeniedNetworkTargets } = result;
   const lines = [
     String(output).trimEnd(),

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { connect } from 'node:net';
 import { win32 } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createTranslator } from '#shared/locale/translate.ts';
 import { startServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -74,13 +74,20 @@ test('paths are read from Windows commands and mapped between machines', () => {
 });
 
 test('a host command asks each time, unless its exact text was approved for the task', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const [asked, ran]: [unknown[], string[]] = [[], []];
   const tool = createHostShellTool({
     isOffered: () => true,
     judge: (command) =>
       command === 'banned' ? { decision: 'forbidden', justification: {} } : undefined,
     isBlockedDeletion: () => false,
-    run: async ({ command }) => (ran.push(command), { exitCode: 0 }),
+    async run({ command, signal, suspendTimeLimit }) {
+      // The user may take an hour to decide on a host that the command wants to reach.
+      await suspendTimeLimit!(() => vi.advanceTimersByTimeAsync(3_600_000));
+      if (!signal.aborted) ran.push(command);
+      return { exitCode: 0 };
+    },
     grants: new HostShellGrants(),
     shellKind: 'posix',
     async ask({ input: { command } }) {
