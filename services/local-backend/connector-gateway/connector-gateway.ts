@@ -99,7 +99,7 @@ export class ConnectorGateway {
       headers,
       body,
       signal: call.signal,
-      dispatcher: this.#connections.by(call),
+      dispatcher: this.#connections.by(call, upstream),
     }).catch((error: unknown) => {
       if (call.signal.aborted) throw error;
       return undefined;
@@ -137,7 +137,7 @@ export class ConnectorGateway {
       },
       body: form.toString(),
       signal: call.signal,
-      dispatcher: this.#connections.by(call),
+      dispatcher: this.#connections.by(call, oauth.tokenUrl),
     });
     return {
       status: answer.statusCode,

@@ -14,7 +14,10 @@ export interface Certificates {
 
 const day = 24 * 60 * 60 * 1000;
 
-/** Returns the stored certificates. Creates new ones if they are missing, lack a host or are not valid for long. */
+/**
+ * Returns the stored certificates. Creates new ones if they are missing, lack a host, are not valid yet or expire
+ * soon.
+ */
 export async function loadCertificates(folder: string, hosts: string[]): Promise<Certificates> {
   const file = path.join(folder, 'certificates.json');
   const kept = readJsonFile(file) as Certificates | undefined;

@@ -6,9 +6,12 @@ import { Connections } from './connections.ts';
 test('requests use the proxy of the application, except into the local network', async () => {
   const port = await startServer((_incoming, outgoing) => void outgoing.end('found'));
   const proxy = await startProxy({ 'site.example': port });
-  const fetch = new Connections().fetchBy({ headers: { [applicationProxyHeader]: proxy.url } });
+  const connections = new Connections();
+  const call = { headers: { [applicationProxyHeader]: proxy.url } };
+  const fetch = connections.fetchBy(call);
   expect(await (await fetch('http://site.example/')).text()).toBe('found');
-  const signal = AbortSignal.timeout(50);
-  await expect(fetch('http://10.255.255.1:9/', { signal })).rejects.toThrow(/timeout|fetch failed/);
   expect(proxy.seen).toEqual(['CONNECT site.example:80']);
+  const direct = connections.by({ headers: { [applicationProxyHeader]: '' } }, 'http://a.example/');
+  expect(connections.by(call, 'http://192.168.1.5:8080/')).toBe(direct);
+  expect(connections.by(call, 'http://192.168.example/')).not.toBe(direct);
 });

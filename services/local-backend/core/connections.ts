@@ -5,20 +5,24 @@ import type { Call } from './call.ts';
 /** Few proxies lead back into the user's own network. */
 const localNetwork = /^(?:10|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.[\d.]+$/;
 
-/** Connects to other servers through the proxy that the application names in its request. */
+/**
+ * Connects to other servers through the proxy that the application names in its request, and directly to those in the
+ * local network.
+ */
 export class Connections {
   /** Holds one dispatcher for each proxy that the application has used. */
   readonly #dispatchers = new Map<string | undefined, Dispatcher>();
 
-  by({ headers }: Pick<Call, 'headers'>): Dispatcher {
-    return this.#through(headers[applicationProxyHeader]?.toString());
+  /** Returns the dispatcher for a request to `url`, which `call` has asked for. */
+  by({ headers }: Pick<Call, 'headers'>, url: string | URL): Dispatcher {
+    const isLocal = localNetwork.test(new URL(url).hostname);
+    return this.#through(isLocal ? '' : headers[applicationProxyHeader]?.toString());
   }
 
-  /** Returns a `fetch` that connects in this way, except to servers in the local network. */
+  /** Returns a `fetch` that connects in the same way. */
   fetchBy(call: Pick<Call, 'headers'>): typeof fetch {
-    return (input, init) => {
-      const { hostname } = new URL(input instanceof Request ? input.url : input);
-      const dispatcher = localNetwork.test(hostname) ? this.#through('') : this.by(call);
+    return async (input, init) => {
+      const dispatcher = this.by(call, input instanceof Request ? input.url : input);
       // The standard options type has no `dispatcher` field.
       return fetch(input, { ...init, dispatcher } as RequestInit);
     };

@@ -124,7 +124,7 @@ export class ModelForwarder {
       },
       body: JSON.stringify(asked),
       signal: call.signal,
-      dispatcher: this.#connections.by(call),
+      dispatcher: this.#connections.by(call, url),
     });
   }
 }

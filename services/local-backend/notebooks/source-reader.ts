@@ -34,7 +34,7 @@ export class SourceReader {
     for (const source of deps.store.listUnreadSources()) this.enqueue(source);
   }
 
-  /** A linked page is fetched as `call` says, which has added it. */
+  /** Reads the source after the earlier ones. A linked page is fetched through the proxy that `call` names. */
   enqueue(source: StoredSource, call: Pick<Call, 'headers'> = { headers: {} }): void {
     const fetch = this.#connections.fetchBy(call);
     this.#last = this.#last
