@@ -8,11 +8,13 @@ import type { PanelTabType } from '#renderer/platform/workbench/panel/panel-type
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { Emitter } from '#shared/async/emitter.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
 import {
   chatWindowEventMembers,
   type ChatWindowPayloads,
 } from '#shared/chat-session/window-events.ts';
 import { CodedError } from '#shared/errors.ts';
+import type { SidebarChange } from '#shared/sidebar/sidebar-records.ts';
 import ChatView from './chat-view.tsx';
 
 beforeEach(() => {
@@ -173,15 +175,18 @@ it('sends a typed reply as a normal message when the approval was settled meanwh
     toolName: 'Bash',
     toolInput: {},
   };
+  const pending = [interaction];
   const { user } = await openChat({
     'agent.getSnapshot': () => running,
-    'agent.getPendingInteractions': () => [interaction],
+    'agent.getPendingInteractions': () => pending,
     'agent.respond': () => false,
     'agent.submitMessage': submit,
   });
   await screen.findByRole('alertdialog');
+  pending.pop();
   await user.type(screen.getByRole('textbox', { name: 'Message' }), 'Keep them{Enter}');
   await waitFor(() => expect(submit.mock.lastCall?.[0]).toMatchObject({ prompt: 'Keep them' }));
+  await waitFor(() => expect(screen.queryByRole('alertdialog')).toBeNull());
 });
 
 it('replies with the path of a mentioned file and with pasted text', async () => {
@@ -435,6 +440,16 @@ it.each([
   expect(screen.queryByRole('button', { name: 'Try again' })).not.toBeNull();
 });
 
+it('tells files of the same name apart in a sent message', async () => {
+  const text = 'Merge @[file:local:a/plan.md] into @[file:local:b/plan.md]';
+  const parts = [{ type: 'text' as const, text }];
+  await openChat({
+    'chats.listMessages': () => ({ messages: [{ ...question, parts }], hasMoreBefore: false }),
+  });
+  const { textContent } = await screen.findByRole('article', { name: 'You' });
+  expect(textContent).toContain('Merge @plan.md into @b/plan.md');
+});
+
 it('shows the files that an answer names, and the rest when a part is damaged', async () => {
   const parts = [
     { type: 'text' as const, text: 'See `/desk/plans/a.md`, [b](/desk/b.md) and `/etc/hosts`.' },
@@ -550,6 +565,40 @@ it('copies what the user sees of a protected secret', async () => {
   await screen.findByText('The key is 1234');
   await user.click(copy!);
   expect(await navigator.clipboard.readText()).toBe('The key is 1234');
+});
+
+it('says that the task is gone once another window has deleted it', async () => {
+  const changes = new Emitter<SidebarChange>();
+  const subChats = [{ id: 'sub', chatId: 'chat', mode: 'agent' as const, modelLevel: null }];
+  let deletedAt: Date | null = null;
+  await openChat({
+    'chats.get': () => ({ id: 'chat', name: 'Desk', subChats, deletedAt, worktreePath: '/desk' }),
+    'chats.listSidebar': async function* () {
+      yield { tasks: [{ id: 'chat' }], layout: { revision: 1, projectOrderRevision: 0 } };
+      yield* eventStream(changes.on);
+    },
+  });
+  await screen.findByRole('textbox', { name: 'Message' });
+  await waitFor(() => expect(changes.hasListeners).toBe(true));
+  deletedAt = new Date();
+  changes.emit({ removedTaskIds: ['chat'] });
+  await waitFor(() => expect(screen.queryByRole('textbox', { name: 'Message' })).toBeNull());
+});
+
+it('says that a task cannot change to a model that only another engine runs', async () => {
+  const { user } = await openChat({
+    'agent.listModels': () => ({
+      models: ['Standard', 'Other'].map((name) => ({ key: name, displayName: name })),
+    }),
+    'agent.switchModel': () => {
+      const details = { kind: 'model_catalog', reason: 'codex does not speak anthropic' };
+      throw new CodedError('model_route_harness_incompatible', { details });
+    },
+  });
+  await user.click(await screen.findByRole('button', { name: /Standard/ }));
+  await user.click(await screen.findByText('Other'));
+  const text = await screen.findByText(/^This task cannot change to this model/);
+  expect(text.isConnected).toBe(true);
 });
 
 it('does not try to mark an answer as read with every change', async () => {

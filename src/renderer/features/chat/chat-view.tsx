@@ -1,7 +1,8 @@
 import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query';
 import { MessageSquareOff } from 'lucide-react';
-import { useEffect } from 'react';
+import { useEffect, useEffectEvent, useSyncExternalStore } from 'react';
 import { TaskHeader } from '#renderer/platform/tasks/task-header.tsx';
+import { useSidebarStore } from '#renderer/platform/tasks/use-sidebar.ts';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
@@ -31,6 +32,14 @@ function useNewDetails(chatId: string): void {
   }, [session, queryClient, chatId]);
 }
 
+/** Reloads the task when it is archived, deleted or restored elsewhere, for example in another window. */
+function useReloadWhenMoved(chatId: string, reload: () => void): void {
+  const { subscribe, getContent } = useSidebarStore();
+  const isListed = useSyncExternalStore(subscribe, () => getContent()?.tasks.has(chatId));
+  const reloadInEffect = useEffectEvent(reload);
+  useEffect(() => reloadInEffect(), [isListed]);
+}
+
 /** Leaves for the new-task page when the address points to a task of another identity. */
 function useRedirectOnOwnerMismatch(error: unknown): void {
   const isForeign = readFailureCode(error) === 'IDENTITY_OWNER_MISMATCH';
@@ -48,6 +57,7 @@ export default function ChatView({ view }: { view: MainView<'chat'> }) {
     placeholderData: keepPreviousData,
   });
   useNewDetails(view.chatId);
+  useReloadWhenMoved(view.chatId, () => void query.refetch({ cancelRefetch: false }));
   useRedirectOnOwnerMismatch(query.error);
   if (query.isPending) return <MainHeader />;
   if (query.isLoadingError) {

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { Composer } from '#renderer/platform/composer/composer.tsx';
 import { newTaskDraft } from '#renderer/platform/composer/draft.ts';
 import { ModelMenu } from '#renderer/platform/composer/model-menu.tsx';
@@ -7,6 +7,7 @@ import { PermissionMenu } from '#renderer/platform/composer/permission-menu.tsx'
 import { useHiddenEntries } from '#renderer/platform/configuration/window-layout.ts';
 import { useIdentityReading, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useSidebarStore } from '#renderer/platform/tasks/use-sidebar.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
@@ -25,9 +26,9 @@ export function NewTaskView({ view }: { view: MainView<'new-chat'> }) {
 }
 
 function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
-  const { chats, industryEditions, localProjects } = useRpc();
+  const { chats, industryEditions } = useRpc();
   const editionTexts = useQuery(industryEditions.getHomeTexts.queryOptions()).data;
-  const projectList = useQuery(localProjects.list.queryOptions());
+  const projectList = useProjects();
   const projects = projectList.data?.items ?? [];
   const [workplace, setWorkplace] = useWorkplace(localProjectId);
   const isMenuHidden = useHiddenEntries('homepage').includes('workspaceModeSelect');
@@ -93,6 +94,16 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
       </div>
     </>
   );
+}
+
+/** Reads the projects again when the sidebar's change, because they can be edited beside this page. */
+function useProjects() {
+  const projects = useQuery(useRpc().localProjects.list.queryOptions());
+  const { refetch } = projects;
+  const { subscribe, getContent } = useSidebarStore();
+  const listed = useSyncExternalStore(subscribe, () => getContent()?.projects);
+  useEffect(() => void refetch({ cancelRefetch: false }), [refetch, listed]);
+  return projects;
 }
 
 function Greeting() {

@@ -6,6 +6,9 @@ import { readPrivate } from '#renderer/platform/storage/private-storage.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
+import { Emitter } from '#shared/async/emitter.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
+import type { SidebarChange } from '#shared/sidebar/sidebar-records.ts';
 import { testIdentityScope } from '#test/identity.ts';
 import { firstMessageAtom } from './first-message.ts';
 import { NewTaskView } from './new-task-view.tsx';
@@ -64,6 +67,53 @@ it('begins in a project of which the page has not heard yet', async () => {
   await user.type(screen.getByRole('textbox', { name: 'Message' }), 'Report{Enter}');
   await waitFor(() => expect(begin).toHaveBeenCalledOnce());
   expect(begin.mock.lastCall?.[0]).toMatchObject({ cwd: '/home/ann/Harvest', localProjectId: 'p' });
+});
+
+it('shows what has become of the project meanwhile', async () => {
+  localStorage.clear();
+  const changes = new Emitter<SidebarChange>();
+  let name = 'Harvest';
+  await renderScreen(
+    <Provider>
+      <NewTaskView view={{ type: 'new-chat', localProjectId: 'p' }} />
+    </Provider>,
+    {
+      'localProjects.list': () => ({ items: [{ id: 'p', name, rootPaths: [] }] }),
+      'chats.listSidebar': async function* () {
+        yield { layout: { revision: 1, projectOrderRevision: 0 } };
+        yield* eventStream(changes.on);
+      },
+    },
+  );
+  await screen.findByRole('button', { name: /Harvest/ });
+  await waitFor(() => expect(changes.hasListeners).toBe(true));
+  name = 'Vineyard';
+  changes.emit({ projects: [] });
+  await screen.findByRole('button', { name: /Vineyard/ });
+});
+
+it('offers to add a model only if the organisation allows that', async () => {
+  localStorage.clear();
+  const practice = { key: 'standard', displayName: 'Practice', modelProvider: 'practice' };
+  let allowCustomModels = true;
+  const open = () =>
+    renderScreen(
+      <Provider>
+        <NewTaskView view={{ type: 'new-chat' }} />
+      </Provider>,
+      {
+        'agent.listModels': () => ({ models: [practice] }),
+        'settings.getFeatureFlags': () => ({ allowCustomModels }),
+      },
+    );
+  const offer = { name: 'Connect a model for real work' };
+  await open();
+  await screen.findByRole('button', offer);
+  cleanup();
+  allowCustomModels = false;
+  await open();
+  await screen.findByRole('button', { name: 'See what the practice model can do' });
+  await waitFor(() => expect(screen.queryByRole('button', offer)).toBeNull());
 });
 
 it('leaves the user where they have gone while the task was being created', async () => {

@@ -11,6 +11,7 @@ import {
   Mail,
   type LucideIcon,
 } from 'lucide-react';
+import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
 import { ActionCard, CardGrid } from '#renderer/platform/design/card.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
@@ -48,6 +49,7 @@ interface StartersProps {
 /** Suggests first tasks that the current model can do. Without a real model, it also offers to add one. */
 export function Starters({ modelKey, onChoose }: StartersProps) {
   const { current, isPending, isPractice } = useCurrentModel(modelKey);
+  const canAddModels = useFeatureFlag('allowCustomModels');
   const language = useAtomValue(languageAtom);
   const served = useQuery(useRpc().industryEditions.listHomePrompts.queryOptions({ language }));
   if (isPending) return null;
@@ -60,7 +62,7 @@ export function Starters({ modelKey, onChoose }: StartersProps) {
   const offered = current && (isPractice ? practiceStarters.map(localize) : forRealWork);
   return (
     <CardGrid label={t('home.starters')}>
-      {(isPractice || !current) && (
+      {canAddModels && (isPractice || !current) && (
         <ActionCard
           icon={Cpu}
           title={t('home.addModel')}

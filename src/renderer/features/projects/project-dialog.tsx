@@ -24,6 +24,7 @@ interface ProjectDialogProps {
 
 const failures = {
   PROJECT_CHANGED: 'projects.changed',
+  PROJECT_NOT_FOUND: 'projects.changed',
   ROOT_PATH_LIMIT_EXCEEDED: 'projects.tooManyFolders',
 } as const;
 

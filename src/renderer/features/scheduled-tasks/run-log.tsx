@@ -2,6 +2,7 @@ import { useInfiniteQuery, useQuery } from '@tanstack/react-query';
 import { History } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { List, ListRow } from '#renderer/platform/design/list.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
@@ -10,7 +11,6 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatDuration, joinSentences } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import type { ErrorCode } from '#shared/errors.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { MISSED_OCCURRENCE_CAP } from '#shared/scheduled-tasks/occurrences.ts';
 import type { RunRow, ScheduledTask } from '#shared/scheduled-tasks/records.ts';
@@ -160,8 +160,10 @@ function RunLogRow({ row, canRerun }: { row: RunRow; canRerun: boolean }) {
 function explain({ status, error, missedCount }: RunRow): string {
   if (error === null) return '';
   if (status !== 'missed') {
-    const known = interruptionTexts[error] ?? taskFailureTexts[error as ErrorCode];
-    return known ? t(known) : error;
+    const interruption = interruptionTexts[error];
+    if (interruption) return t(interruption);
+    // A single word is the code of a failure.
+    return /^\w+$/.test(error) ? failureText(new Error(error), taskFailureTexts) : error;
   }
   const reason = t(missTexts[error] ?? 'cron.runLogs.detail.missedReasons.refused');
   const count = missedCount ?? 1;

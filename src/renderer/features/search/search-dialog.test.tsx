@@ -1,4 +1,4 @@
-import { screen } from '@testing-library/react';
+import { screen, waitFor } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
@@ -40,6 +40,26 @@ it('navigates to the matching message', async () => {
     ...place,
     match: 'heating bill',
   });
+});
+
+it('opens what the whole query finds, however soon Enter follows', async () => {
+  contributionRegistry.register({ id: 'workbench.contrib.test', views: { chat: () => null } });
+  let answer = (): void => {};
+  const { user } = await renderScreen(<SearchDialog onClose={() => {}} />, {
+    async *'chats.listSidebar'() {},
+    'chats.searchChatsByContent': async ({ query }: { query: string }) => {
+      if (query === 'tax') await new Promise<void>((resolve) => (answer = resolve));
+      return [{ id: `found-${query}`, name: `Bill ${query}`, messages: [] }];
+    },
+  });
+  const box = screen.getByRole('combobox');
+  await user.type(box, 'ta');
+  await screen.findByRole('option', { name: 'Bill ta' });
+  await user.type(box, 'x{Enter}');
+  answer();
+  await waitFor(() =>
+    expect(mainNavigation.getCurrent()).toEqual({ type: 'chat', chatId: 'found-tax' }),
+  );
 });
 
 it.each([

@@ -1,7 +1,7 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query';
 import { Search } from 'lucide-react';
 import { Dialog } from 'radix-ui';
-import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
+import { useEffect, useEffectEvent, useId, useRef, useState, type KeyboardEvent } from 'react';
 import { useSettingsPages } from '#renderer/platform/configuration/window-layout.ts';
 import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
 import { classNames } from '#renderer/platform/design/class-names.ts';
@@ -25,7 +25,8 @@ export function SearchDialog({ onClose }: { onClose: () => void }) {
   const listId = useId();
   const [query, setQuery] = useState('');
   const [activeKey, setActiveKey] = useState<string>();
-  const { groups, isSearching, error } = useSearch(query);
+  const [isEntered, setIsEntered] = useState(false);
+  const { groups, isSearching, isOutdated, error } = useSearch(query);
   const entries = groups.flatMap((group) => group.entries);
   const active = entries.find(({ key }) => key === activeKey) ?? entries[0];
 
@@ -33,12 +34,22 @@ export function SearchDialog({ onClose }: { onClose: () => void }) {
     onClose();
     entry.choose();
   };
+  // Whoever types and presses Enter at once means the first result of the whole query.
+  const chooseFirst = useEffectEvent(() => active && choose(active));
+  useEffect(() => {
+    if (isEntered && !isOutdated && !error) chooseFirst();
+  }, [isEntered, isOutdated, error]);
   const handleKeyDown = (event: KeyboardEvent): void => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (event.nativeEvent.isComposing || !active) return;
-    if (step) {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Enter' && isOutdated && !activeKey) {
+      setIsEntered(true);
+    } else if (!active) {
+      return;
+    } else if (step) {
       const next = entries.indexOf(active) + step;
       setActiveKey(entries.at(next % entries.length)!.key);
+      setIsEntered(false);
     } else if (event.key === 'Enter') {
       choose(active);
     } else {
@@ -70,6 +81,7 @@ export function SearchDialog({ onClose }: { onClose: () => void }) {
               onChange={({ target }) => {
                 setQuery(target.value);
                 setActiveKey(undefined);
+                setIsEntered(false);
               }}
               onKeyDown={handleKeyDown}
               className="h-12 flex-1 bg-transparent outline-none"
@@ -176,6 +188,8 @@ function useSearch(query: string) {
   return {
     groups: groups.filter(({ entries }) => entries.length > 0),
     isSearching: found.isFetching,
+    /** True while the tasks are those of an earlier query, or still missing. */
+    isOutdated: !isEmpty && (found.isPending || found.isPlaceholderData),
     error: found.error,
   };
 }

@@ -6,6 +6,7 @@ import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
+import { CodedError } from '#shared/errors.ts';
 import type { SidebarChange, SidebarTask } from '#shared/sidebar/sidebar-records.ts';
 import { SidebarList } from './sidebar-list.tsx';
 import { testContent, testProject, testTask } from './test-content.ts';
@@ -123,6 +124,25 @@ it('keeps a dragged task where it was dropped', async () => {
       },
     ],
   ]);
+});
+
+it('moves a task again before the first move has been answered', async () => {
+  const inTaxes = { localProjectId: 'Taxes' };
+  const tasks = ['Letter', 'Invoice', 'Report'].map((name, i) => testTask(name, i, inTaxes));
+  const { layout } = testContent([]);
+  const sort = { ...layout.sort, projects: 'manual' as const };
+  let revision = 1;
+  const change = ({ expectedRevision }: { expectedRevision: number }) => {
+    if (expectedRevision !== revision) throw new CodedError('SIDEBAR_LAYOUT_CHANGED');
+    revision += 1;
+    return { ...layout, sort, revision };
+  };
+  await openSidebar(tasks, { 'chats.setSidebarSort': change, 'chats.moveTask': change });
+  const letter = await screen.findByRole('button', { name: 'Letter' });
+  fireEvent.keyDown(letter, { key: 'ArrowDown', altKey: true });
+  fireEvent.keyDown(letter, { key: 'ArrowDown', altKey: true });
+  // The order becomes manual once, and then both moves follow.
+  await waitFor(() => expect(revision).toBe(4));
 });
 
 it('says that a chat app is not connected, and why', async () => {

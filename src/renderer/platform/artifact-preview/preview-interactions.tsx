@@ -73,9 +73,9 @@ export function ArtifactPreviewInteractionProvider(props: ProviderProps) {
   };
   const respond = async (request: PreviewResponse): Promise<unknown> => {
     assertCurrent();
-    const snapshot = await agent.getSnapshot.query({ subChatId });
+    const pending = await agent.getPendingInteractions.query({ subChatId });
     assertCurrent();
-    const entries = snapshot?.pendingInteractions.map((entry) => ({ ...entry, chatId })) ?? [];
+    const entries = pending.map((entry) => ({ ...entry, chatId }));
     if (!isPreviewInteractionPending(chatId, subChatId, request, entries)) {
       throw new Error('Artifact preview interaction is no longer pending');
     }

@@ -38,6 +38,30 @@ it('drops a model that was removed while the window was in the background', asyn
   expect(screen.queryByText('My model')).toBeNull();
 });
 
+it('names the default that another window has chosen', async () => {
+  let modelLevel = 'standard';
+  const models = ['standard', 'large'].map((key) => ({ key, displayName: `The ${key} one` }));
+  await renderScreen(<ModelMenu modelKey={undefined} onChange={() => {}} />, {
+    'settings.getModelPreference': () => ({ modelLevel, thinkingLevel: null }),
+    'agent.listModels': () => ({ models }),
+  });
+  await screen.findByText('The standard one');
+  modelLevel = 'large';
+  window.dispatchEvent(new Event('focus'));
+  await screen.findByText('The large one');
+  expect(screen.queryByText('The standard one')).toBeNull();
+});
+
+it('asks for a model once the one of the conversation is removed', async () => {
+  const choose = vi.fn<(modelKey: string) => void>();
+  const { user } = await renderScreen(<ModelMenu modelKey="removed" onChange={choose} />, {
+    'agent.listModels': () => ({ models: [{ key: 'standard', displayName: 'Standard' }] }),
+  });
+  await user.click(await screen.findByText('Choose a model'));
+  await user.click(await screen.findByText('Standard'));
+  expect(choose).toHaveBeenCalledWith('standard');
+});
+
 it.each([
   [[], 1],
   [['models'], 0],

@@ -20,6 +20,8 @@ export function ModelMenu({ modelKey, onChange }: ModelMenuProps) {
   const hasSettings = useHasSettingsPage('models');
   const offersOf = useModelOffers(models);
   if (!current) return null;
+  // A conversation keeps its model when that is removed, and no other one takes over by itself.
+  const isRemoved = modelKey !== undefined && modelKey !== current.key;
   const describe = (model: typeof current): string | undefined => {
     const limits = model.isVl ? [] : [t('composer.model.noImages')];
     return [...offersOf(model), ...limits].join(' · ') || undefined;
@@ -36,12 +38,12 @@ export function ModelMenu({ modelKey, onChange }: ModelMenuProps) {
     <QuietMenu
       align="end"
       label={t('composer.model')}
-      value={current.displayName}
+      value={isRemoved ? t('errorAction.switch-model') : current.displayName}
       entries={[
         ...models.map((model): MenuEntry => ({
           label: model.displayName,
           description: describe(model),
-          isChecked: model === current,
+          isChecked: model === current && !isRemoved,
           onSelect: () => onChange(model.key),
         })),
         ...(canAddModels || hasSettings ? ['separator' as const] : []),

@@ -12,6 +12,8 @@ const commonTexts: FailureTexts = {
   IDENTITY_AUTHORIZATION_PAUSED: 'failure.signInRecovering',
   DATABASE_DAMAGED: 'failure.dataDamaged',
   DISK_FULL: 'failure.diskFull',
+  model_route_missing: 'failure.modelMissing',
+  model_route_harness_incompatible: 'failure.modelOfOtherEngine',
   MODEL_GATEWAY_ADDRESS_INVALID: 'failure.modelAddressInvalid',
   WORKSPACE_UNAVAILABLE: 'failure.folderUnavailable',
   TASK_FOLDER_UNAVAILABLE: 'failure.taskFolderUnavailable',

@@ -26,7 +26,7 @@ export function GuestQuestionCard({ question, onAnswer }: GuestQuestionCardProps
   const reply = (isAccepted: boolean): void =>
     onAnswer({ type: 'answer', question: id, isAccepted, text: answer, password });
   const closeOnEscape = (event: KeyboardEvent): void => {
-    if (event.key !== 'Escape') return;
+    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
     event.stopPropagation();
     reply(false);
   };

@@ -30,6 +30,9 @@ export function useWatchModels(): void {
         // The user did not ask for this refresh, so a failure just keeps the known list.
         () => {},
       );
+      // Another window can have chosen another default, which the next task then uses.
+      const preference = settings.getModelPreference.queryFilter();
+      void queryClient.invalidateQueries(preference, { cancelRefetch: false });
     };
     refresh();
     window.addEventListener('focus', refresh);

@@ -27,6 +27,7 @@ const failures: FailureTexts = {
   SIDEBAR_LAYOUT_CHANGED: 'sidebar.layoutChanged',
   SIDEBAR_LAYOUT_NEWER: 'sidebar.layoutNewer',
   PROJECT_CHANGED: 'sidebar.layoutChanged',
+  PROJECT_NOT_FOUND: 'sidebar.layoutChanged',
   CHAT_NOT_FOUND: 'sidebar.taskGone',
   MAIN_SESSION_NOT_STOPPED: 'sidebar.notStopped',
 };
@@ -35,11 +36,14 @@ const failures: FailureTexts = {
 export function useSidebarActions() {
   const { chats, cron, files, localProjects } = useRpc();
   const store = useSidebarStore();
-  const { mutate: run } = useMutation({
+  const action = {
     meta: { showsFailure: true },
     mutationFn: (work: () => Promise<unknown>) => work(),
-    onError: (error) => showErrorToast(error, failures),
-  });
+    onError: (error: Error) => showErrorToast(error, failures),
+  };
+  const { mutate: run } = useMutation(action);
+  // Each change of the layout names the revision that the one before it has made, so they run one after another.
+  const { mutate: arrange } = useMutation({ ...action, scope: { id: 'sidebar-layout' } });
 
   const setSort = async (change: Partial<SidebarLayout['sort']>): Promise<void> => {
     const { sort, revision: expectedRevision } = store.getContent()!.layout;
@@ -77,10 +81,10 @@ export function useSidebarActions() {
   };
 
   return {
-    setSort: (change: Partial<SidebarLayout['sort']>) => run(() => setSort(change)),
-    move: (wanted: Move) => run(() => move(wanted)),
+    setSort: (change: Partial<SidebarLayout['sort']>) => arrange(() => setSort(change)),
+    move: (wanted: Move) => arrange(() => move(wanted)),
     drop: ({ move: wanted, orderedSection }: Drop) =>
-      run(async () => {
+      arrange(async () => {
         const { sort } = store.getContent()!.layout;
         if (orderedSection && sort[orderedSection] !== 'manual') {
           await setSort({ [orderedSection]: 'manual' });

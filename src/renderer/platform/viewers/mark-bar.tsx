@@ -24,7 +24,7 @@ export function MarkBar({ target, onAdd, onDismiss }: MarkBarProps) {
         onAdd(comment.trim());
       }}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape') return;
+        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
         // Esc would otherwise stop the running turn too.
         event.preventDefault();
         event.stopPropagation();

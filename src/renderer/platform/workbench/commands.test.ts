@@ -35,6 +35,8 @@ it.each([
   // A French layout, where undoing must not close the window.
   ['mod+w', { key: 'z', code: 'KeyW', ctrlKey: true }, false, false],
   ['mod+w', { key: 'w', code: 'KeyZ', ctrlKey: true }, false, true],
+  // A Dvorak layout, where opening the settings must not close the window.
+  ['mod+w', { key: ',', code: 'KeyW', ctrlKey: true }, false, false],
   ['escape', { key: 'Escape' }, false, true],
 ])('%s and %j (Mac: %s) match: %s', (shortcut, event, isMac, isMatch) => {
   expect(matchesShortcut(new KeyboardEvent('keydown', event), shortcut, isMac)).toBe(isMatch);

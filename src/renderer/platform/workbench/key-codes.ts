@@ -39,8 +39,8 @@ function codeOf(name: string, isMac: boolean): string | undefined {
 
 /** Returns the hotkey text for a key press, or undefined if that is only a modifier or has no name. */
 export function readHotkey(event: KeyboardEvent, isMac: boolean): string | undefined {
-  // The letter comes first, because layouts put the same letter on different keys.
-  const key = /^([a-z]|F\d+|Arrow\w+)$/i.test(event.key)
+  // The character comes first, because layouts put the same letter, and the comma, on different keys.
+  const key = /^([a-z,]|F\d+|Arrow\w+)$/i.test(event.key)
     ? event.key.toLowerCase()
     : nameOfCode(event.code);
   if (!key || ['ctrl', 'alt', 'shift'].includes(key) || (event.metaKey && !isMac)) return undefined;

@@ -23,6 +23,8 @@ it.each([
   [{ key: '+', code: 'Equal', ctrlKey: true, shiftKey: true }, false, 'mod+shift+='],
   [{ key: 'π', code: 'KeyP', metaKey: true, altKey: true }, true, 'mod+alt+p'],
   [{ key: 'F7', code: 'F7' }, false, 'f7'],
+  // A French layout.
+  [{ key: ',', code: 'KeyM', ctrlKey: true }, false, 'mod+,'],
 ])('records %j as a hotkey that matches it', (init, isMac, hotkey) => {
   const event = new KeyboardEvent('keydown', init);
   expect(readHotkey(event, isMac)).toBe(hotkey);

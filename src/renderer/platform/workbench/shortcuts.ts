@@ -42,9 +42,9 @@ export function matchesShortcut(
     event.metaKey === modifiers.includes('MetaLeft') &&
     event.altKey === modifiers.includes('AltLeft') &&
     event.shiftKey === modifiers.includes('ShiftLeft') &&
-    // Matching the physical key keeps shortcuts working on non-Latin keyboard layouts. On a Latin one it may be the key of
-    // another letter: "Z" is where "W" is elsewhere.
+    // Matching the physical key keeps shortcuts working on non-Latin keyboard layouts. On a Latin one it may be the
+    // key of another shortcut: "Z" or the comma can be where "W" is elsewhere.
     (event.key.toLowerCase() === key ||
-      (!/^[a-z]$/i.test(event.key) && resolveShortcutKeyCodes([key], isMac).includes(event.code)))
+      (!/^[a-z,]$/i.test(event.key) && resolveShortcutKeyCodes([key], isMac).includes(event.code)))
   );
 }

@@ -30,6 +30,10 @@ export const chatSessionTexts = {
     en: 'The engine that this task uses is not available on this computer. Start a new task to continue.',
     zh: '此任务使用的引擎在这台电脑上不可用。请新建任务以继续。',
   },
+  'chatSession.pluginSkillUnavailable': {
+    en: 'The message mentions a skill whose plugin is switched off or no longer installed. Switch the plugin on, or send the message without the skill.',
+    zh: '消息中提到的技能所属的插件已停用或已移除。请启用该插件，或去掉该技能后重新发送。',
+  },
   'chatSession.thinkingLevelUnavailable': {
     en: 'This model does not offer that thinking level. Choose another level or another model.',
     zh: '该模型不支持此思考强度，请选择其他强度或其他模型。',

@@ -48,6 +48,14 @@ export const pagesTexts = {
     en: 'The disk is full. Free up some space and try again.',
     zh: '磁盘空间已满。请释放一些空间后重试。',
   },
+  'failure.modelMissing': {
+    en: 'This model is not available. Choose another one, or check the models in the settings.',
+    zh: '此模型不可用。请选择其他模型，或在设置中检查模型。',
+  },
+  'failure.modelOfOtherEngine': {
+    en: 'This task cannot change to this model. Choose another one, or start a new task.',
+    zh: '此任务无法切换到该模型。请选择其他模型，或新建任务。',
+  },
   'failure.modelAddressInvalid': {
     en: 'The model address is invalid: ROZEDEV_SERVER_ENDPOINT must start with https:// and have no path. Correct it in .zevudazevud/.env in your home folder, then try again.',
     zh: '模型地址有误：ROZEDEV_SERVER_ENDPOINT 必须以 https:// 开头，且不含路径。请在主目录下的 .zevudazevud/.env 文件中更正，然后重试。',

@@ -158,9 +158,9 @@ export const skillScreenTexts = {
     en: 'The agent will follow its instructions. Install only what comes from people you trust.',
     zh: '助手会遵循其中的说明。请只安装可信来源的内容。',
   },
-  'skills.shared.replaces': {
-    en: 'This replaces the skill of the same name that is installed now.',
-    zh: '这会替换当前已安装的同名技能。',
+  'skills.shared.nameTaken': {
+    en: 'A skill of this name is already installed. Remove it before you install this one.',
+    zh: '已安装同名技能，请先将其移除，再安装此技能。',
   },
 
   'skills.upload.success': { en: '“{name}” is installed', zh: '“{name}”已安装' },

@@ -27,15 +27,16 @@ export function useHasDraft(): boolean {
 
 /** Returns a function that replies to the open question or approval, or else sends a normal message. */
 export function useReplyOrSend(): (message: OutgoingMessage) => Promise<void> {
-  const { typedReply } = useConversationContext();
+  const { typedReply, conversation } = useConversationContext();
   const { agent } = useRpc();
   const send = useSend();
   return async (message) => {
     const { userMessageParts: parts } = message;
     const reply = replyOf(parts);
     const response = typedReply.current?.(reply);
-    // False means that the interaction was settled elsewhere in the meantime.
     const isDelivered = response !== undefined && (await agent.respond.mutate(response));
+    // The interaction was settled elsewhere, which the window may have missed.
+    if (response && !isDelivered) void conversation.open();
     // A reply carries only text, so attachments follow as a normal message.
     const isWhole = parts.every(isText) && reply.length <= maxReplyLength;
     if (!isDelivered || !isWhole) await send(message);

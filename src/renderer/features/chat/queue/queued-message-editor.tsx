@@ -21,7 +21,9 @@ export function QueuedMessageEditor(props: { item: TurnInputQueueItem; onClose: 
   const { agent } = useRpc();
   const { userMessageParts: parts = [] } = item;
   const isComposed = parts.some(isComposedText);
-  const [prompt, setPrompt] = useState(isComposed ? draftOfMessage(parts).text : item.prompt);
+  const [prompt, setPrompt] = useState(() =>
+    isComposed ? draftOfMessage(parts).text : item.prompt,
+  );
   const update = useMutation({
     ...agent.updateQueuedMessage.mutationOptions(),
     onSuccess: onClose,

@@ -1,7 +1,7 @@
 import { Pencil } from 'lucide-react';
 import { Fragment, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { AttachmentChip } from '#renderer/platform/composer/attachment-chip.tsx';
-import type { Attachment } from '#renderer/platform/composer/draft.ts';
+import type { Attachment, Mention } from '#renderer/platform/composer/draft.ts';
 import {
   draftOfMessage,
   labelOfToken,
@@ -28,7 +28,7 @@ import { SentAnnotations } from './sent-annotations.tsx';
 export function Question({ message }: { message: ShownMessage }) {
   const edit = useEditMessage();
   const secrets = useSecretDisplay(message);
-  const { text, attachments, annotations } = draftOfMessage(message.parts);
+  const { text, mentions, attachments, annotations } = draftOfMessage(message.parts);
   const origin = readMessageOrigin(message.metadata);
   return (
     <article
@@ -50,7 +50,7 @@ export function Question({ message }: { message: ShownMessage }) {
         <Folded messageId={message.id}>
           <p className="selectable text-reading wrap-anywhere whitespace-pre-wrap">
             {getEditableUserMessageParts(secrets.parts).map((part, index) => (
-              <Fragment key={index}>{drawWords(part)}</Fragment>
+              <Fragment key={index}>{drawWords(part, mentions)}</Fragment>
             ))}
           </p>
         </Folded>
@@ -85,12 +85,13 @@ function SentAttachment({ attachment }: { attachment: Attachment }) {
   );
 }
 
-function drawWords(part: InlinePart): ReactNode {
+/** Draws a part of the text. `mentions` has the labels, which tell files of the same name apart. */
+function drawWords(part: InlinePart, mentions: readonly Mention[]): ReactNode {
   if (part.type === 'link') return <Link href={part.href}>{part.text}</Link>;
   if (part.literal) return drawLinks(part.text);
-  return mapMentionTokens(part.text, drawLinks, (token) => (
+  return mapMentionTokens(part.text, drawLinks, (token, source) => (
     <span key={token.start} className="font-medium text-accent">
-      {labelOfToken(token)}
+      {mentions.find((mention) => mention.token === source)?.label ?? labelOfToken(token)}
     </span>
   ));
 }

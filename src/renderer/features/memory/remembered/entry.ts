@@ -1,3 +1,4 @@
+import { cutText } from '#shared/cut-text.ts';
 import type {
   DailyEntryView,
   MemoryEntryView,
@@ -34,5 +35,5 @@ export function taskOf({ kind, stored }: Entry): { chatId: string; name: string 
 /** Returns the beginning of the text, to name its buttons. */
 export function shorten(text: string): string {
   const line = text.split('\n', 1)[0] ?? '';
-  return line.length > 40 ? `${line.slice(0, 40).trimEnd()}…` : line;
+  return line.length > 40 ? `${cutText(line, 40).trimEnd()}…` : line;
 }

@@ -1,4 +1,5 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
+import { Notice } from '#renderer/platform/design/notice.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { extensionFailureText } from '#renderer/platform/market/extension-failures.ts';
@@ -46,7 +47,7 @@ export function SharedSkillDialog(props: SharedSkillDialogProps) {
   });
   if (!preview.data) return <SharedPackageLoading error={preview.error} onClose={onClose} />;
   const { name, nameCn, description, descriptionCn, version, author } = preview.data;
-  const isReplacing = conflict.data && conflict.data.type !== 'no_conflict';
+  const isNameTaken = conflict.data && conflict.data.type !== 'no_conflict';
   return (
     <InstallPreviewDialog
       title={t('skills.shared.title', { name: localized(toReadableName(name), nameCn) })}
@@ -56,13 +57,14 @@ export function SharedSkillDialog(props: SharedSkillDialogProps) {
         version && t('skills.detail.version', { version }),
       ]}
       warning={t('skills.shared.trust')}
-      replaces={isReplacing ? t('skills.shared.replaces') : undefined}
       isBusy={install.isPending}
       error={
         install.error ? extensionFailureText(install.error, 'skills.installFailed') : undefined
       }
       onInstall={() => install.mutate()}
       onClose={onClose}
-    />
+    >
+      {isNameTaken && <Notice tone="info">{t('skills.shared.nameTaken')}</Notice>}
+    </InstallPreviewDialog>
   );
 }

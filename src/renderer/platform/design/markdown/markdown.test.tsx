@@ -26,6 +26,7 @@ it.each([
     String.raw`In C:\desk\.notes, \\office\c$\_new, \\office\d$\b or [here](D:\_a.md) on C:\ `,
     String.raw`In C:\desk\.notes, \\office\c$\_new, \\office\d$\b or <span>here</span> on C:\</p>`,
   ],
+  ['escaped Windows paths', String.raw`In C:\\desk\\.notes`, String.raw`In C:\desk\.notes</p>`],
   [
     'file names with spaces',
     '[One](a b (1).md), [two](https://b.example "a b.md") and `[c](c d.md)`',
@@ -38,6 +39,8 @@ it.each([
     'so (<em>very</em>) 将PDF<strong>转换</strong>成Word',
   ],
   ['Chinese products', '总价=单价*数量*12*折扣*2', '总价=单价*数量*12*折扣*2'],
+  ['emphasis after an equation', '若x=1，则*必须*重算', '若x=1，则<em>必须</em>重算'],
+  ['an emphasised result', '总价=*一百元*，含税', '总价=<em>一百元</em>，含税'],
   ['emphasis between words', '将PDF**转为**Word', '将PDF<strong>转为</strong>Word'],
   ['dialogues', '[Ann]: Yes\n\n[Ben]: Not now', '<p>[Ann]: Yes</p>'],
   ['sources that nothing refers to', '[1]: https://a.example', '[1]: <a href="https://a.example"'],

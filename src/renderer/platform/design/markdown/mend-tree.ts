@@ -21,6 +21,9 @@ const fullWidthPunctuation = /[\u3000-\u303f\uff00-\uffef‘’“”]/;
 /** Match what stands before and after the asterisk of a multiplication, as in "5*12*2". */
 const beforeTimes = /[\p{Script=Latin}\p{N}\p{Sc}%)]$/u;
 const afterTimes = /^[\p{Script=Latin}\p{N}\p{Sc}(]/u;
+/** In Chinese, emphasised words stand there too. So a product must also follow an equals sign within its sentence. */
+const beforeChineseTimes = /[=＝][^\s,;:，、。；：！？]+$/;
+const afterChineseTimes = /^[^\s.,;:，、。；：！？]/;
 const emphasisMarks: Partial<Record<string, string>> = { emphasis: '*', strong: '**' };
 
 /** Table cells up to this length, such as names and numbers, do not wrap. */
@@ -38,7 +41,9 @@ function listReferences({ type, identifier = '', children = [] }: Node): string[
 
 function mendChildren(parent: Node, references: ReadonlySet<string>): void {
   if (!parent.children) return;
-  parent.children = parent.children.flatMap((node) => mend(node, references)).flatMap(spellProduct);
+  parent.children = parent.children
+    .flatMap((node) => mend(node, references))
+    .flatMap(restoreAsterisks);
   const [only, ...others] = parent.children;
   const end = (others.at(-1) ?? only)?.position?.end.offset ?? 0;
   const length = end - (only?.position?.start.offset ?? 0);
@@ -67,25 +72,27 @@ function mend(node: Node, references: ReadonlySet<string>): Node[] {
   return [node];
 }
 
-/** Markdown reads the middle of a product as emphasis, and would drop its asterisks. */
-function spellProduct(node: Node, index: number, siblings: readonly Node[]): Node[] {
+/** Markdown reads the middle of a multiplication as emphasis, and would drop its asterisks. */
+function restoreAsterisks(node: Node, index: number, siblings: readonly Node[]): Node[] {
   const { type, children = [] } = node;
   const value = emphasisMarks[type];
   if (value === undefined) return [node];
   const [before = '', after = ''] = [siblings[index - 1]?.value, siblings[index + 1]?.value];
-  // Chinese words stand directly beside their neighbours, so there only an equals sign tells.
   const hasCjk = [before.at(-1), ...children.map((child) => child.value), after[0]].some((text) =>
     cjkCharacter.test(text ?? ''),
   );
   const isProduct = hasCjk
     ? type === 'emphasis' &&
-      /\S$/.test(before) &&
-      /^\S/.test(after) &&
-      siblings.slice(0, index).some((sibling) => /[=＝]/.test(sibling.value ?? ''))
+      afterChineseTimes.test(after) &&
+      beforeChineseTimes.test(textOf(siblings.slice(0, index)))
     : beforeTimes.test(before) && afterTimes.test(after);
   if (!isProduct) return [node];
   const mark: Node = { type: 'text', value };
   return [mark, ...children, mark];
+}
+
+function textOf(nodes: readonly Node[]): string {
+  return nodes.map(({ value = '', children = [] }) => value + textOf(children)).join('');
 }
 
 /** Shows a definition that nothing refers to, such as a line of a list of sources or of a dialogue. */

@@ -3,7 +3,8 @@ const displayMath = String.raw`\\\[(?<display>[\s\S]+?)\\\]`;
 const inlineMath = String.raw`\\\((?<inline>[\s\S]+?)\\\)`;
 /** A formula has no space inside its dollar signs and no digit after them. Other dollar signs are currency. */
 const dollarMath = String.raw`(?<formula>\$\$[\s\S]+?\$\$|(?<![\\\w])\$(?![\s$])(?:\\.|[^$\n\\])*(?<!\s)\$(?![\w$]))`;
-const windowsPath = String.raw`(?<path>(?<![\w\\])(?:[A-Za-z]:|\\\\[\w.-]+)\\[^\s${'`'}|]*)`;
+/** In a path such as "C:\\desk", the writer has already escaped the backslashes. */
+const windowsPath = String.raw`(?<path>(?<![\w\\])(?:[A-Za-z]:|\\\\[\w.-]+)\\(?!\\)[^\s${'`'}|]*)`;
 const money = String.raw`(?<money>(?<!\\)\$)`;
 const tokens = new RegExp(
   [codeSpan, displayMath, inlineMath, dollarMath, windowsPath, money].join('|'),

@@ -33,12 +33,12 @@ export class BlockSplitter {
   }
 }
 
-/**
- * Returns whether a block has footnote or link definitions. They apply to the whole text, which then cannot be
- * split.
- */
+/** Matches a footnote, or a link definition. The lines of a dialogue, such as "[Ann]: Yes", have no address. */
+const definition = /^ {0,3}\[(?:\^[^\]\n]+\]:|[^\]\n]+\]:[ \t]*[^\s/#<]*[/#<])/m;
+
+/** Returns whether a block has definitions. They apply to the whole text, which then cannot be split. */
 function hasDefinition(block: MarkdownBlock): boolean {
-  return block.kind === 'prose' && /^ {0,3}\[[^\]\n]+\]:/m.test(block.source);
+  return block.kind === 'prose' && definition.test(block.source);
 }
 
 /** Lists longer than this are split between items. */
