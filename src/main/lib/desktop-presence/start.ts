@@ -8,7 +8,9 @@ import {
 import { registerTaskNotificationsFeature } from '#main/lib/desktop/notifications/task-notifications-gate.ts';
 import { registerDesktopUnreadPerfFixFeature } from '#main/lib/desktop/unread/perf-fix-gate.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { getDesktopPresence } from './desktop-presence.ts';
 
 /** Notifies of tasks and opens them, until disposed. */
@@ -51,7 +53,14 @@ export function startDesktopPresence(): AsyncDispose {
   };
 }
 
-/** Shows the icon in the tray. Drawing it loads the image library, so this waits until the first page has loaded. */
-export async function startTrayIcon(): Promise<void> {
-  await getDesktopPresence().tray.createTray();
+/**
+ * Shows the icon in the tray, as soon as the desktop has one. Drawing it loads the image library, so this is called
+ * once the first page has loaded.
+ */
+export function startTrayIcon(): void {
+  const { tray } = getDesktopPresence();
+  tray.createTray().catch((error: unknown) => {
+    const data = { error: errorMessage(error) };
+    createCategoryLogger('Tray').warn('Failed to show the tray icon', data);
+  });
 }

@@ -4,7 +4,7 @@ import type { Dispose } from '#shared/async/disposable.ts';
 const intervalMs = 5000;
 
 interface Deps {
-  /** Returns whether anything waits for the network. */
+  /** Returns whether a change matters at present. Otherwise the addresses are not read. */
   isNeeded: () => boolean;
   onReturn: () => void;
   readAddresses?: () => string;

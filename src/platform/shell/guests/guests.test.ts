@@ -72,7 +72,9 @@ it('navigates, and asks before each document', async () => {
   guest.onFavicon((found) => (icon = found));
   await guest.reload();
   await eventually(() => icon).toMatch(/^data:image\/png;base64,/);
-  expect(guest).toMatchObject({ title: 'Home', address: `${site}/`, canGoBack: false });
+  // The icon may be that of the first load, whose request ends late.
+  await eventually(() => guest.title).toBe('Home');
+  expect(guest).toMatchObject({ address: `${site}/`, canGoBack: false });
 
   // The browser drops clicks on a document that it has not drawn yet.
   const readDrawings = 'performance.getEntriesByName("first-contentful-paint").length';
