@@ -12,10 +12,11 @@ const chunkCount = 1000;
 async function sendChunks(response: ServerResponse): Promise<void> {
   response.writeHead(200, { 'content-type': 'text/event-stream' });
   for (let index = 0; index < chunkCount; index++) {
-    response.write(`data: ${performance.now()}\n\n`);
+    const delta = { type: 'text_delta', text: `sent at ${performance.now()}` };
+    response.write(`data: ${JSON.stringify({ type: 'content_block_delta', delta })}\n\n`);
     await sleep(2);
   }
-  response.end();
+  response.end('data: {"type":"message_stop"}\n\n');
 }
 
 const server = createServer((_request, response) => void sendChunks(response));
@@ -29,11 +30,10 @@ async function measureDelay(baseUrl: string, apiKey: string): Promise<number> {
   const delays: number[] = [];
   for await (const chunk of body ?? []) {
     const receivedAt = performance.now();
-    const times =
-      Buffer.from(chunk)
-        .toString()
-        .match(/[\d.]+/g) ?? [];
-    delays.push(...times.map((sentAt) => receivedAt - Number(sentAt)));
+    const times = Buffer.from(chunk)
+      .toString()
+      .matchAll(/sent at ([\d.]+)/g);
+    for (const [, sentAt] of times) delays.push(receivedAt - Number(sentAt));
   }
   return quantile(delays, 0.95);
 }
