@@ -14,9 +14,9 @@ const reportDelay = 1000;
 /** Matches what the agent writes into Slack with what people have asked there. */
 export class SlackReplies {
   readonly #questions: Question[] = [];
-  /** When the whole answer to a question was first seen. */
-  readonly #answeredAt = new Map<string, number>();
-  /** The answered questions of which the application may not know that the answer has arrived. */
+  /** When the whole answer to a question, or a notice, was first seen. */
+  readonly #seenAt = new Map<string, number>();
+  /** The answered questions and the notices of which the application may not know that they have arrived. */
   readonly #doubtful = new Set<string>();
 
   get count(): number {
@@ -34,16 +34,18 @@ export class SlackReplies {
     );
     const isWhole = ({ text }: ShownMessage): boolean => !/(?:[\]”]\s*|🔧[^\n]*)$/.test(text);
     const answered = ends.filter(isWhole).flatMap(({ text }) => listQuestions(text).slice(0, 1));
-    for (const question of answered) {
-      if (!this.#answeredAt.has(question)) this.#answeredAt.set(question, Date.now());
+    const notices = ends.filter(({ text }) => listQuestions(text).length === 0);
+    for (const end of [...answered, ...notices.map(({ ts }) => ts)]) {
+      if (!this.#seenAt.has(end)) this.#seenAt.set(end, Date.now());
     }
-    return { answered, notices: ends.filter(({ text }) => listQuestions(text).length === 0) };
+    return { answered, notices };
   }
 
-  /** Nothing was stored since that time, so the application may not remember which answers have arrived. */
+  /** Nothing was stored since that time, so the application may not remember what has arrived. */
   noteUnstored(shown: readonly ShownMessage[], since: number): void {
-    for (const question of this.read(shown).answered) {
-      if (this.#answeredAt.get(question)! > since - reportDelay) this.#doubtful.add(question);
+    this.read(shown);
+    for (const [end, seenAt] of this.#seenAt) {
+      if (seenAt > since - reportDelay) this.#doubtful.add(end);
     }
   }
 
@@ -75,7 +77,7 @@ export class SlackReplies {
     }
   }
 
-  /** Throws unless each question has its answer or, if that was cut off, one notice that says so. */
+  /** Throws unless each question has its answer or, if that was cut off, a notice that says so. */
   checkAll(shown: readonly ShownMessage[], answers: readonly StoredAnswer[]): void {
     const completed = answers.filter(({ status }) => status === 'completed');
     const cutUnasked = answers.filter(
@@ -91,7 +93,8 @@ export class SlackReplies {
           (text) => !answered.includes(text) || !completed.some(({ request }) => request === text),
         );
       const doubtful = asked.filter(({ text }) => this.#doubtful.has(text) && !open.includes(text));
-      const most = open.length + doubtful.length + cutUnasked.length;
+      const repeated = notices.filter(({ ts }) => this.#doubtful.has(ts));
+      const most = open.length + doubtful.length + repeated.length + cutUnasked.length;
       if (notices.length < open.length || notices.length > most) {
         const list = open.map((text) => `“${text}”`).join(', ');
         throw new Error(
