@@ -34,7 +34,7 @@ const maxSearchMs = 70;
 
 const newestMatches = `
   SELECT messages_fts.rowid AS rowId, chat_id AS chatId
-  FROM messages_fts CROSS JOIN messages ON row_id = messages_fts.rowid
+  FROM messages_fts CROSS JOIN messages INDEXED BY messages_row_chat ON row_id = messages_fts.rowid
   WHERE messages_fts MATCH $indexQuery ORDER BY messages_fts.rowid DESC`;
 
 const searchableChat = `

@@ -1,4 +1,4 @@
-import { integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
+import { index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import { createRecordId, recordTimes } from '../db/columns.ts';
 import { subChats } from '../chats/schema.ts';
 
@@ -31,5 +31,7 @@ export const messages = sqliteTable(
     uniqueIndex('messages_id').on(table.id),
     uniqueIndex('messages_sub_chat_sequence').on(table.subChatId, table.sequence),
     uniqueIndex('messages_sub_chat_message').on(table.subChatId, table.messageId),
+    // Tells a search the chat of a match without reading the whole row.
+    index('messages_row_chat').on(table.rowId, table.chatId),
   ],
 );

@@ -1,0 +1,1 @@
+CREATE INDEX `messages_row_chat` ON `messages` (`row_id`,`chat_id`);
