@@ -1,5 +1,8 @@
 import { linkedAbort, untilAborted } from './abort.ts';
 
+/** A timer that is set to more than this fires at once. */
+export const longestTimerMs = 2 ** 31 - 1;
+
 export class DeadlineError extends Error {
   override readonly name = 'DeadlineError';
   readonly code = 'DEADLINE_EXCEEDED';

@@ -1,10 +1,9 @@
+import { longestTimerMs } from '#shared/async/deadline.ts';
 import { isRecord } from '#shared/json.ts';
 import { appError, isAppError } from './errors.ts';
 
 const MEBIBYTE = 2 ** 20;
 export const DEFAULT_REQUEST_TIMEOUT_MS = 60_000;
-/** Browsers fire a timer with a longer delay at once. */
-const MAX_TIMEOUT_MS = 2 ** 31 - 1;
 
 /** These many pending sends are kept free for answers, cancellations and the handshake. */
 export const CONTROL_SEND_SLOTS = 16;
@@ -67,7 +66,7 @@ export function parseOptions(
 /** Returns a time-out in milliseconds, or the default if it is absent. */
 export function parseTimeout(value: unknown, defaultTimeout: number): number {
   if (value === undefined) return defaultTimeout;
-  if (typeof value === 'number' && value > 0 && value <= MAX_TIMEOUT_MS) return value;
+  if (typeof value === 'number' && value > 0 && value <= longestTimerMs) return value;
   throw appError('ConfigurationError', 'Invalid timeout');
 }
 

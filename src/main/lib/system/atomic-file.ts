@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { link, open, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { type RenameRetryPolicy, renameWithRetry } from '#platform/system/rename-retry.ts';
+import { cutText } from '#shared/cut-text.ts';
 import { errorCode } from '#shared/errors.ts';
-import { type RenameRetryPolicy, renameWithRetry } from './rename-retry.ts';
 
 interface WriteOptions {
   /** The file mode, 0600 by default. */
@@ -58,7 +59,7 @@ export async function syncDirectory(directory: string, platform = process.platfo
 async function publish(
   file: string,
   data: string | Uint8Array,
-  { mode = 0o600, temporaryPrefix = `.${path.basename(file)}.`, beforePublish }: WriteOptions,
+  { mode = 0o600, temporaryPrefix = prefixFor(file), beforePublish }: WriteOptions,
   place: (temporary: string) => Promise<void>,
 ): Promise<void> {
   const directory = path.dirname(file);
@@ -77,4 +78,9 @@ async function publish(
     await rm(temporary, { force: true });
   }
   await syncDirectory(directory);
+}
+
+/** File systems allow a name of 255 bytes, and a Chinese character takes three. */
+function prefixFor(file: string): string {
+  return `.${cutText(path.basename(file), 70)}.`;
 }

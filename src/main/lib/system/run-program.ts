@@ -1,5 +1,6 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { killProcessTree } from '#platform/system/process-tree.ts';
+import { longestTimerMs } from '#shared/async/deadline.ts';
 import { errorMessage } from '#shared/errors.ts';
 
 export interface RunOptions {
@@ -38,14 +39,22 @@ export const runProgram: RunProgram = (file, args, options = {}) => {
   const { signal, maxOutput = defaultMaxOutput } = options;
   return new Promise((resolve, reject) => {
     signal?.throwIfAborted();
-    const child = spawn(file, args, {
-      cwd: options.cwd,
-      env: options.env,
-      windowsHide: true,
-      // A separate process group lets us kill the program together with its children.
-      detached: process.platform !== 'win32',
-      stdio: ['pipe', 'pipe', 'pipe'],
-    });
+    let child: ChildProcessWithoutNullStreams;
+    try {
+      child = spawn(file, args, {
+        cwd: options.cwd,
+        env: options.env,
+        windowsHide: true,
+        // A separate process group lets us kill the program together with its children.
+        detached: process.platform !== 'win32',
+        stdio: ['pipe', 'pipe', 'pipe'],
+      });
+    } catch (error) {
+      // Only a few reasons, such as a missing program, lead to an "error" event.
+      const stderr = errorMessage(error);
+      resolve({ exitCode: null, stdout: '', stderr, timedOut: false, truncated: false });
+      return;
+    }
     const stdout = new BoundedOutput(maxOutput);
     const stderr = new BoundedOutput(maxOutput);
     child.stdout.on('data', (chunk: Buffer) => stdout.add(chunk));
@@ -64,10 +73,13 @@ export const runProgram: RunProgram = (file, args, options = {}) => {
         finish(child.exitCode);
       }, killedOutputMs);
     };
-    const timer = setTimeout(() => {
-      timedOut = true;
-      stop();
-    }, options.timeout ?? defaultTimeout);
+    const timer = setTimeout(
+      () => {
+        timedOut = true;
+        stop();
+      },
+      Math.min(options.timeout ?? defaultTimeout, longestTimerMs),
+    );
     signal?.addEventListener('abort', stop, { once: true });
 
     const finish = (exitCode: number | null, failure = ''): void => {

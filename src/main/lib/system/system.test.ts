@@ -30,6 +30,8 @@ it('replaces files privately and creates them only once', async () => {
   expect(readFileSync(file, 'utf8')).toBe('three');
   expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(readdirSync(directory)).toEqual(['secret']);
+  // The longest name that the file system takes leaves no room for another one that contains it.
+  await writeFileAtomic(path.join(directory, '报'.repeat(85)), 'four');
 });
 
 it('keeps every change of a state file and never overwrites a damaged one', async () => {
@@ -53,8 +55,12 @@ it('reports how a program ended, without throwing', async () => {
     stdout: '$(x)',
   });
   expect(await runProgram('/no/such/program', [])).toMatchObject({ exitCode: null });
+  expect(await runProgram(node, [], { cwd: node })).toMatchObject({
+    exitCode: null,
+  });
   const wordy = ['-e', 'console.log("x".repeat(100))'];
-  expect(await runProgram(node, wordy, { maxOutput: 10 })).toEqual({
+  // This time-out is longer than any timer.
+  expect(await runProgram(node, wordy, { maxOutput: 10, timeout: 2 ** 40 })).toEqual({
     exitCode: 0,
     stdout: 'x'.repeat(10),
     stderr: '',

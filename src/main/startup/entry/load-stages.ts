@@ -16,6 +16,7 @@ import { readLocalIdentityStartup } from '#main/lib/system/identity-startup/star
 import { setTemporaryParent } from '#main/lib/system/temporary-directory.ts';
 import type { ShellApp } from '#platform/shell/api.ts';
 import { delay } from '#shared/async/abort.ts';
+import { keepTimeoutSignals } from '#shared/async/keep-timeout-signals.ts';
 import { CodedError } from '#shared/errors.ts';
 
 /** How long a launch waits for another instance that is starting, quitting or hanging. */
@@ -24,6 +25,7 @@ const instanceTimeoutMs = 15_000;
 /** Sets up TLS trust and the local identity, then starts the main module unless another instance runs. */
 export async function loadStages(userData: string): Promise<void> {
   const { app, ipc } = getShell();
+  keepTimeoutSignals();
   try {
     if (!isHarmony()) {
       const script = path.join(applicationDirectory(), 'dist/main/tls-trust-bootstrap.js');

@@ -1,5 +1,6 @@
-import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
+import { copyFile, mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -126,7 +127,7 @@ export class GuestDownloads {
 
 async function moveFile(from: string, to: string): Promise<void> {
   try {
-    await rename(from, to);
+    await renameWithRetry(from, to);
   } catch (error) {
     // Another disk.
     if (errorCode(error) !== 'EXDEV') throw error;

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
-
-const maxTimerDelayMs = 2 ** 31 - 1;
+import { longestTimerMs } from '#shared/async/deadline.ts';
 
 /** Returns the current time, and renders again when the window starts or ends. */
 export function useTimeWindowClock({
@@ -17,7 +16,7 @@ export function useTimeWindowClock({
         .map((boundary) => Date.parse(boundary ?? '') - current)
         .filter((wait) => wait > 0);
       if (waits.length > 0)
-        timer = setTimeout(tick, Math.min(Math.min(...waits) + 1, maxTimerDelayMs));
+        timer = setTimeout(tick, Math.min(Math.min(...waits) + 1, longestTimerMs));
     };
     tick();
     return () => clearTimeout(timer);

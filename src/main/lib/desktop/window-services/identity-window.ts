@@ -1,3 +1,4 @@
+import { longestTimerMs } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 
@@ -7,8 +8,6 @@ export interface IdentityStatusSource {
   readValidUntil: () => number | null;
   onStatusChanged: (listener: () => void) => Dispose;
 }
-
-const longestTimer = 2 ** 31 - 1;
 
 /**
  * Runs `onExpired` once when the identity that a window was opened for has ended. The returned function ends the
@@ -41,7 +40,7 @@ export function bindIdentityWindow(
       const validUntil = identity.readValidUntil();
       clearTimeout(timer);
       if (validUntil === null) return;
-      const delay = Math.min(Math.max(validUntil - Date.now() + 1, 1), longestTimer);
+      const delay = Math.min(Math.max(validUntil - Date.now() + 1, 1), longestTimerMs);
       timer = setTimeout(check, delay).unref();
     } finally {
       isChecking = false;

@@ -1,7 +1,8 @@
-import { lstat, mkdir, readFile, realpath, rename } from 'node:fs/promises';
+import { lstat, mkdir, readFile, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
@@ -111,7 +112,7 @@ export class UserSkillFiles {
     const target = path.join(trash, `devizovev-skill-${name}-${now()}`);
     await this.assertSkillPath(target);
     check();
-    await rename(directory, target);
+    await renameWithRetry(directory, target);
     await lstat(target);
   }
 

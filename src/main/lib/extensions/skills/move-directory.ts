@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { type RenameRetryPolicy, renameWithRetry } from '#main/lib/system/rename-retry.ts';
+import { type RenameRetryPolicy, renameWithRetry } from '#platform/system/rename-retry.ts';
 import { delay } from '#shared/async/abort.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { replaceDirectory } from './skill-directories.ts';

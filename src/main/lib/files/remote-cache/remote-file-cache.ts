@@ -7,8 +7,8 @@ import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
-import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import type { RemoteFileRequest } from '#shared/files/file-actions.ts';
 

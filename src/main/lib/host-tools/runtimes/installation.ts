@@ -3,7 +3,7 @@ import { lstat, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
-import type { RenameRetryPolicy } from '#main/lib/system/rename-retry.ts';
+import type { RenameRetryPolicy } from '#platform/system/rename-retry.ts';
 
 export const runtimeKinds = ['python', 'node'] as const;
 export type RuntimeKind = (typeof runtimeKinds)[number];

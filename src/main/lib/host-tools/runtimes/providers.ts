@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
-import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { DownloadManager } from './downloads/download-manager.ts';
 import {

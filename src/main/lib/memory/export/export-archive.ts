@@ -5,7 +5,7 @@ import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
-import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { getAwarenessDir, getLocalMemoryDirectory } from '../store/awareness-paths.ts';
 import { AwarenessIdentityContext } from '../store/identity-context.ts';

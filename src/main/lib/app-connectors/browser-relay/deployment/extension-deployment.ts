@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -122,8 +123,8 @@ export class ExtensionDeployment {
     await writeFileAtomic(path.join(next, DEPLOYMENT_METADATA_FILE), metadata, { mode: 0o600 });
 
     await this.#writeJournal({ phase: 'switching', hadTarget });
-    if (hadTarget) await fileSystem.rename(target, previous);
-    await fileSystem.rename(next, target);
+    if (hadTarget) await this.#rename(target, previous);
+    await this.#rename(next, target);
     const recovery = { id: state.installSourceId, saved: hadTarget };
     await this.#writeJournal({ phase: 'committed', hadTarget, recovery });
     this.#published = { version, installSourceId: state.installSourceId };
@@ -159,7 +160,7 @@ export class ExtensionDeployment {
     const hasTarget = await this.#ifPresent(fileSystem.lstat(getInstallPath()));
     const hasPrevious = await this.#ifPresent(fileSystem.lstat(previous));
     // The old copy had been moved away, and the new one was not in its place yet.
-    if (!hasTarget && hasPrevious) await fileSystem.rename(previous, getInstallPath());
+    if (!hasTarget && hasPrevious) await this.#rename(previous, getInstallPath());
     logger.info('Recovered an interrupted deployment of the browser extension', { phase });
     await this.#cleanUp();
   }
@@ -177,6 +178,10 @@ export class ExtensionDeployment {
     const { journal } = this.#paths;
     await this.#deps.fileSystem.mkdir(path.dirname(journal), { recursive: true });
     await writeFileAtomic(journal, JSON.stringify({ schemaVersion: 2, ...entry }));
+  }
+
+  #rename(source: string, destination: string): Promise<void> {
+    return renameWithRetry(source, destination, undefined, this.#deps.fileSystem.rename);
   }
 
   /** The copies lie beside the installed one, so that they can be renamed. */

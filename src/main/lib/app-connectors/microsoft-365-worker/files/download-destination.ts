@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
 import { pathExists } from '#main/lib/system/path-exists.ts';
-import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
+import { placeNewFile } from '#main/lib/system/place-new-file.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { errorCode } from '#shared/errors.ts';
 import { sanitizeFileName } from '../../worker-kit/file-names.ts';
 
@@ -47,28 +48,33 @@ export async function saveDownload(
   item: { name?: string | null },
   getDownloadsDir: () => Promise<string>,
 ): Promise<string> {
-  const options = { maxBytes: maxDownloadBytes };
   const destination = await resolveDownloadDestination(request, item, getDownloadsDir);
-  await mkdir(path.dirname(destination), { recursive: true });
-  // The file gets its name only when it is complete.
-  const partial = path.join(path.dirname(destination), `.${randomUUID()}.part`);
-  if (request.conflictBehavior === 'replace') {
-    await downloadToFile(response, partial, options);
+  const directory = path.dirname(destination);
+  await mkdir(directory, { recursive: true });
+  // The file gets its name only when it is complete, because the worker may end before.
+  const partial = path.join(directory, `.${randomUUID()}.part`);
+  try {
+    await downloadToFile(response, partial, { maxBytes: maxDownloadBytes });
+    if (request.conflictBehavior !== 'replace') {
+      return await placeUnderFreeName(partial, destination, request.conflictBehavior === 'fail');
+    }
     await renameWithRetry(partial, destination);
     return destination;
+  } finally {
+    // On Windows, a virus scanner may still hold it. The download has ended all the same.
+    await rm(partial, { force: true }).catch(() => {});
   }
-  return downloadToNewFile(response, destination, request.conflictBehavior === 'fail');
 }
 
-/** Another download may take the name between the check and the first byte. */
-async function downloadToNewFile(
-  response: Response,
+/** Another download may have taken the name since it was chosen. */
+async function placeUnderFreeName(
+  source: string,
   destination: string,
   mustKeepName: boolean,
 ): Promise<string> {
   for (let file = destination; ; file = await findFreeVariant(destination)) {
     try {
-      await downloadToFile(response, file, { maxBytes: maxDownloadBytes });
+      await placeNewFile(source, file);
       return file;
     } catch (error) {
       if (errorCode(error) !== 'EEXIST') throw error;

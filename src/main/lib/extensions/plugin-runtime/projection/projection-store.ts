@@ -2,7 +2,7 @@ import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
-import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { delay } from '#shared/async/abort.ts';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';

@@ -1,7 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { createSkillIconUrl } from '#shared/extension-market/skill-asset.ts';
@@ -44,7 +45,7 @@ export class SkillIconCache {
       const temporary = path.join(directory, `${randomUUID()}.tmp`);
       const extension = await this.downloadToFile(iconUrl, temporary);
       const icon = path.join(directory, `icon.${extension}`);
-      await rename(temporary, icon);
+      await renameWithRetry(temporary, icon);
       // An earlier icon may be of another type.
       if (cached && cached !== icon) await rm(cached, { force: true });
       await writeFile(marker, hash, { mode: 0o600 });

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
-import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { isNetworkUnavailable } from '../../skill-hub/network-errors.ts';

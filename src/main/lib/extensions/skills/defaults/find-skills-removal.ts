@@ -1,9 +1,10 @@
-import { mkdir, readFile, rename, stat } from 'node:fs/promises';
+import { mkdir, readFile, stat } from 'node:fs/promises';
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import * as z from 'zod';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { pathExists } from '#main/lib/system/path-exists.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { errorCode } from '#shared/errors.ts';
 import { digestSkillDirectory } from './tree-digest.ts';
 
@@ -101,7 +102,7 @@ export class FindSkillsRemoval {
     const isRecorded = copy?.digest === pending.digest && copy.directoryId === pending.directoryId;
     if (outcome === 'removed' && isRecorded && !(await pathExists(backup))) {
       await mkdir(backupRoot, { recursive: true });
-      await rename(managedDirectory, backup);
+      await renameWithRetry(managedDirectory, backup);
     }
     const isBackedUp = await pathExists(backup);
     const next: State =
@@ -136,7 +137,7 @@ export class FindSkillsRemoval {
     const { managedDirectory, backupRoot } = this.#deps;
     const backup = path.join(backupRoot, name);
     if ((await pathExists(backup)) && !(await pathExists(managedDirectory))) {
-      await rename(backup, managedDirectory);
+      await renameWithRetry(backup, managedDirectory);
     }
     await this.saveState({ ...state, migrationCompleted: false });
   }

@@ -4,7 +4,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { isRemoteAssetUrl, openRemoteAssetForDownload } from './remote-assets.ts';

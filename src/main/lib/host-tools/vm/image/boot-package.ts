@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { cp, mkdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { VmLayout } from '../vm-layout.ts';

@@ -3,7 +3,7 @@ import { mkdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
-import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { extractZipEntry } from './archives.ts';

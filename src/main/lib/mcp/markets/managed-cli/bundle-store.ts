@@ -4,9 +4,9 @@ import * as z from 'zod';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { ResourceDownloadFailure } from '#main/lib/observability/resource-download-failure.ts';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
-import { renameWithRetry } from '#main/lib/system/rename-retry.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { type CliBundleManifest, locateBundleRoot, readBundleManifest } from './bundle-root.ts';
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { rename, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { getCliExecutionMode } from '../../connector-service/cli/execution-mode.ts';
 import {
@@ -40,7 +41,7 @@ export async function repairHttpCliConfig(
     if (!current || !isSameFile(current.status, source.status)) {
       throw new HttpCliConfigError('source_changed');
     }
-    await rename(staged, file);
+    await renameWithRetry(staged, file);
   } catch (error) {
     await rm(staged, { force: true });
     throw error;
