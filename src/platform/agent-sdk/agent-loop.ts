@@ -80,13 +80,17 @@ export class AgentLoop {
   async run(run: AgentRun): Promise<AgentOutcome> {
     const usage: ModelUsage = {};
     let cutAnswers = 0;
+    /** The text of the cut answers that the next one goes on from. */
+    let begun = '';
     let isStopHookActive = false;
     for (let steps = 1; ; steps++) {
       const { answer, brokenCalls } = await this.#step(run);
       addUsage(usage, answer.usage);
-      const text = answer.content
-        .map((block) => (block.type === 'text' ? block.text : ''))
-        .join('');
+      const text = answer.content.reduce(
+        (before, block) => (block.type === 'text' ? before + block.text : before),
+        begun,
+      );
+      begun = '';
       const outcome = { text, stopReason: answer.stop_reason, steps, usage };
       if (answer.stop_reason === 'refusal') {
         throw new ModelFailure('content-policy', 'The model declined to answer');
@@ -117,6 +121,7 @@ export class AgentLoop {
       if (isWindowFull && !(await this.#compactInTurn(run))) throw cutAnswerFailure(true);
       if (await run.join?.()) continue;
       if (isCut) {
+        begun = text;
         await this.#appendSynthetic(
           run,
           asReminder('Your answer reached its greatest length. Go on where it stopped.'),

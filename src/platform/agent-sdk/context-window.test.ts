@@ -93,7 +93,7 @@ test('an answer that fills the window is continued after a summary', async () =>
     { text: 'The second half' },
   ]);
   const session = await open(server.baseUrl);
-  expect((await session.turn('Write')).result).toBe('The second half');
+  expect((await session.turn('Write')).result).toBe('The first halfThe second half');
 });
 
 test('the summary request keeps the prompt cache, unless the model calls a tool', async () => {

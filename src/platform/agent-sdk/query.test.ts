@@ -262,16 +262,19 @@ test('the agent is notified of a background command that ends after its turn', a
     { text: 'It builds.' },
     { text: 'It is built.' },
   ]);
-  const session = await openSession(temporaryDirectory(), server.baseUrl);
+  const directory = temporaryDirectory();
+  const session = await openSession(directory, server.baseUrl);
   await session.turn('Build it.');
   const unasked = session.turn();
+  // The output cannot be stored.
+  writeFileSync(path.join(directory, 'tmp'), '');
   end();
   expect((await unasked).result).toBe('It is built.');
   const note = session.messages.find(
     (message) => message.type === 'system' && message.subtype === 'task_notification',
   );
   expect(note).toMatchObject({ status: 'completed', tool_use_id: 'call-1-0' });
-  expect(JSON.stringify(server.requests[2]?.messages.at(-1))).toContain('completed');
+  expect(JSON.stringify(server.requests[2]?.messages.at(-1))).toMatch(/completed.*TaskOutput/);
 });
 
 test('overlapping plugin reloads end with the latest state', async () => {
@@ -307,7 +310,8 @@ test('a sub-agent sees only its prompt and reports back', async () => {
         },
       ],
     },
-    { text: 'Three files.' },
+    { text: 'Three ', stopReason: 'max_tokens' },
+    { text: 'files.' },
     { text: 'There are three.' },
   ]);
   const session = await openSession(temporaryDirectory(), server.baseUrl, {
@@ -322,7 +326,7 @@ test('a sub-agent sees only its prompt and reports back', async () => {
     }),
   });
   await session.turn('How many files?');
-  const [, sub, main] = server.requests;
+  const [, sub, , main] = server.requests;
   expect(sub).toMatchObject({
     model: 'small-model',
     system: [{ text: 'You count.' }],
@@ -332,6 +336,7 @@ test('a sub-agent sees only its prompt and reports back', async () => {
   expect(main?.messages.at(-1)?.content).toMatchObject([{ content: 'Three files.' }]);
   expect(session.messages.filter((message) => message.type === 'assistant')).toMatchObject([
     { parent_tool_use_id: null },
+    { parent_tool_use_id: 'call-1-0' },
     { parent_tool_use_id: 'call-1-0' },
     { parent_tool_use_id: null },
   ]);

@@ -230,12 +230,14 @@ export class Query implements AsyncIterable<SdkMessage> {
     // The agent or the user stopped the task, so the model needs no notification.
     if (status === 'stopped' || this.#closing.signal.aborted) return;
     if (report) return;
+    // A full disk leaves no file.
+    const place = outputFile ? `Its output is in ${outputFile}` : 'Read its output with TaskOutput';
     const notification: PromptMessage = {
       type: 'user',
       parent_tool_use_id: null,
       isSynthetic: true,
       origin: { kind: 'task-notification' },
-      message: { role: 'user', content: `${summary} Its output is in ${outputFile}` },
+      message: { role: 'user', content: `${summary} ${place}` },
     };
     if (this.#turns.length > 0) this.#notifications.push(notification);
     else this.#begin(notification);

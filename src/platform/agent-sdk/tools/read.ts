@@ -1,6 +1,5 @@
 import { createReadStream } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
-import { createInterface } from 'node:readline';
 import * as z from 'zod';
 import { isImageTooLarge, toModelImage } from '../model/model-image.ts';
 import { maxResultLength } from '../session/output-store.ts';
@@ -94,25 +93,37 @@ async function readLines(
   limit: number,
   { signal, resultLimit = maxResultLength }: ToolCall,
 ): Promise<string> {
-  const input = createReadStream(file, { encoding: 'utf8', signal });
   const shown: string[] = [];
   let number = 0;
   let length = 0;
-  try {
-    for await (const line of createInterface({ input, crlfDelay: Infinity })) {
-      number++;
-      if (number < offset) continue;
-      const isCut = line.length > lineLimit;
-      const text = `${number}\t${line.slice(0, lineLimit)}${isCut ? ' [line cut]' : ''}`;
-      length += text.length + 1;
-      if (shown.length === limit || length > resultLimit - 200) {
-        return `${shown.join('\n')}\n[The file goes on. Read more with offset ${number}]`;
-      }
-      shown.push(text);
+  for await (const line of splitLines(createReadStream(file, { encoding: 'utf8', signal }))) {
+    number++;
+    if (number < offset) continue;
+    const isCut = line.length > lineLimit;
+    const text = `${number}\t${line.slice(0, lineLimit)}${isCut ? ' [line cut]' : ''}`;
+    length += text.length + 1;
+    if (shown.length === limit || length > resultLimit - 200) {
+      return `${shown.join('\n')}\n[The file goes on. Read more with offset ${number}]`;
     }
-  } finally {
-    input.destroy();
+    shown.push(text);
   }
   if (shown.length > 0) return shown.join('\n');
   return number === 0 ? 'The file is empty.' : `The file has only ${number} lines.`;
+}
+
+/** Keeps no more of a line than is needed to see that it is too long. Some data files are one line of any size. */
+async function* splitLines(chunks: AsyncIterable<string>): AsyncGenerator<string, void> {
+  let line = '';
+  let endsWithReturn = false;
+  for await (const chunk of chunks) {
+    const text = endsWithReturn && chunk.startsWith('\n') ? chunk.slice(1) : chunk;
+    endsWithReturn = chunk.endsWith('\r');
+    const [first = '', ...others] = text.split(/\r\n|[\n\r\u2028\u2029]/);
+    if (line.length <= lineLimit) line = (line + first).slice(0, lineLimit + 1);
+    for (const next of others) {
+      yield line;
+      line = next.slice(0, lineLimit + 1);
+    }
+  }
+  if (line !== '') yield line;
 }

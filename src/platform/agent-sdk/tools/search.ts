@@ -19,21 +19,16 @@ export function searchTools(files: FileAccess): Tool[] {
   const glob = defineTool({
     name: 'Glob',
     description: 'Finds files by a pattern such as "**/*.docx", the newest first.',
-    input: z.object({ pattern: z.string().min(1), path: directory }),
+    input: z
+      .object({ pattern: z.string().min(1), path: directory })
+      .transform((input) => toPlace(input.pattern, input.path)),
     isParallel: true,
     guard,
     run: async ({ pattern, path: place = '.' }, call) => {
-      const args = [
-        '--files',
-        '--hidden',
-        '--glob',
-        '!.git',
-        '--glob',
-        pattern,
-        '--sortr',
-        'modified',
-      ];
-      const found = await search(args, place, files, call);
+      const options = ['--files', '--hidden', '--sortr', 'modified', '--glob', '!.git', '--glob'];
+      const found = await tryGlob(pattern, (tried) =>
+        search([...options, tried], place, files, call),
+      );
       return { content: firstOf(found, maxFiles) || 'No files found.' };
     },
   });
@@ -41,24 +36,32 @@ export function searchTools(files: FileAccess): Tool[] {
   const grep = defineTool({
     name: 'Grep',
     description: 'Searches the text of files with a regular expression.',
-    input: z.object({
-      pattern: z.string().min(1),
-      path: directory,
-      glob: z.string().optional().describe('Only files that match, such as "*.md"'),
-      output_mode: z
-        .enum(['files_with_matches', 'content', 'count'])
-        .optional()
-        .describe('The names of the files (default), the lines, or how many lines'),
-      ignore_case: z.boolean().optional(),
-      context: z.number().int().min(0).max(50).optional().describe('Lines around each match'),
-      multiline: z.boolean().optional().describe('Lets the expression span lines'),
-      head_limit: z.number().int().positive().optional().describe('Lines of the answer'),
-    }),
+    input: z
+      .object({
+        pattern: z.string().min(1),
+        path: directory,
+        glob: z.string().optional().describe('Only files that match, such as "*.md"'),
+        output_mode: z
+          .enum(['files_with_matches', 'content', 'count'])
+          .optional()
+          .describe('The names of the files (default), the lines, or how many lines'),
+        ignore_case: z.boolean().optional(),
+        context: z.number().int().min(0).max(50).optional().describe('Lines around each match'),
+        multiline: z.boolean().optional().describe('Lets the expression span lines'),
+        head_limit: z.number().int().positive().optional().describe('Lines of the answer'),
+      })
+      .transform((input) => {
+        if (!input.glob) return input;
+        const { pattern: glob, path: place } = toPlace(input.glob, input.path);
+        return { ...input, glob, path: place };
+      }),
     isParallel: true,
     guard,
     run: async (input, call) => {
       const { pattern, path: place = '.', output_mode: mode = 'files_with_matches' } = input;
       const args = ['--hidden', '--glob', '!.git', '--max-columns', '500', '--max-columns-preview'];
+      // Without "--crlf", "$" matches nowhere in a file from Windows.
+      args.push('--crlf', '--regexp', pattern);
       if (mode === 'files_with_matches') args.push('--files-with-matches', '--sortr', 'modified');
       if (mode === 'count') args.push('--count', '--with-filename');
       if (mode === 'content') {
@@ -66,13 +69,41 @@ export function searchTools(files: FileAccess): Tool[] {
       }
       if (input.ignore_case) args.push('--ignore-case');
       if (input.multiline) args.push('--multiline', '--multiline-dotall');
-      if (input.glob) args.push('--glob', input.glob);
-      args.push('--regexp', pattern);
-      const found = await search(args, place, files, call);
+      const found = await (input.glob
+        ? tryGlob(input.glob, (tried) => search([...args, '--glob', tried], place, files, call))
+        : search(args, place, files, call));
       return { content: firstOf(found, input.head_limit ?? defaultLines) || 'No matches.' };
     },
   });
   return [glob, grep];
+}
+
+/**
+ * Moves the directories of a pattern such as "/home/ann/*.md" or "../*.md" into the path. Ripgrep matches patterns
+ * only below the searched directory, so it would find nothing. A leading slash ties the rest to that directory, as it
+ * does in a pattern such as "/*", which must not search the whole disk.
+ */
+function toPlace(glob: string, place?: string): { pattern: string; path?: string } {
+  const pattern = glob.replaceAll(path.sep, '/');
+  if (!path.isAbsolute(pattern) && !/^(?:~|\.\.?)\//.test(pattern)) return { pattern, path: place };
+  const start = /^[^*?{]*\//.exec(pattern)?.[0] ?? '/';
+  if (start === '/') return { pattern, path: place };
+  return {
+    pattern: `/${pattern.slice(start.length) || '**'}`,
+    path: start.startsWith('.') ? path.join(place ?? '.', start) : start,
+  };
+}
+
+/**
+ * Takes brackets for a part of a name, such as "Offer [2026-01].docx", before it takes them for a choice of letters,
+ * which is rarer and an error for that name.
+ */
+async function tryGlob(glob: string, find: (glob: string) => Promise<string>): Promise<string> {
+  const literal = glob.replaceAll(/(?<!\\)[[\]]/g, '\\$&');
+  // An exclusion that names no file would find everything.
+  if (literal === glob || glob.startsWith('!')) return find(glob);
+  // The second search meets the same failure, if it is one.
+  return (await find(literal).catch(() => '')) || find(glob);
 }
 
 /** Runs ripgrep inside the searched directory, because glob patterns are relative to it. */

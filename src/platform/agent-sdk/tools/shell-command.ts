@@ -1,6 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { stat } from 'node:fs/promises';
 import type { Socket } from 'node:net';
 import { killProcessTree } from '#platform/system/process-tree.ts';
+import { errorCode } from '#shared/errors.ts';
 import { createOutputDecoder } from './output-decoder.ts';
 import type { TimeLimit } from './time-limit.ts';
 
@@ -77,7 +79,14 @@ export async function runProcess(
     windowsHide: true,
     stdio: ['ignore', 'pipe', 'pipe'],
   });
-  return superviseProcess(child, request);
+  try {
+    return await superviseProcess(child, request);
+  } catch (error) {
+    // Node blames the program when the directory is missing.
+    const isMissing = errorCode(error) === 'ENOENT' && !(await stat(cwd).catch(() => undefined));
+    if (!isMissing) throw error;
+    throw new Error(`The directory ${cwd} does not exist any more`, { cause: error });
+  }
 }
 
 /** Forwards the output of a child that leads its own process group, and kills the group on abort. */

@@ -1,9 +1,12 @@
+import { constants } from 'node:buffer';
 import {
   chmodSync,
   existsSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -64,8 +67,33 @@ test('changes only what has been read, and only where the passage is clear', asy
   expect(readFileSync(file, 'utf8')).toBe('Dear Bob,\r\nhello\r\n$& bye\r\n');
   expect(statSync(file).mode & 0o777).toBe(0o640);
 
+  // A command has added lines with other endings.
+  writeFileSync(file, 'one (1)\r\ntwo\r\nthree\nfour\n');
+  await run('Read', { file_path: file });
+  await edit('one (1)\ntwo', 'one\n2');
+  await edit('2\nthree\nfour', '2\n3\nfour');
+  await edit('four', '4\n5');
+  expect(readFileSync(file, 'utf8')).toBe('one\r\n2\r\n3\r\n4\n5\n');
+
   utimesSync(file, 1, 1);
   await expect(edit('hello', 'hi')).rejects.toThrow('has changed');
+});
+
+test('agents that change a file at the same moment do not undo each other', async () => {
+  const cwd = temporaryDirectory();
+  const shared = new FileAccess(cwd);
+  await shared.allow(cwd);
+  const file = path.join(cwd, 'report.md');
+  writeFileSync(file, 'sales: ?\ncosts: ?\n');
+  const change = async (heading: string): Promise<string> => {
+    const files = shared.forAnotherAgent();
+    const run = useTools([readTool(files), ...writeTools(files)]);
+    await run('Read', { file_path: file });
+    return run('Edit', { file_path: file, old_string: `${heading}: ?`, new_string: heading });
+  };
+  const results = await Promise.allSettled(['sales', 'costs'].map(change));
+  const changed = results.filter(({ status }) => status === 'fulfilled').length;
+  expect(readFileSync(file, 'utf8').match(/\?/g) ?? []).toHaveLength(2 - changed);
 });
 
 test('does not damage text in another encoding, and replaces a link instead of following it', async () => {
@@ -92,6 +120,15 @@ test('reads long files in parts and shows images', async () => {
   expect(await run('Read', { file_path: 'long.txt', offset: 2999 })).toBe(
     '2999\tline 2999\n3000\tline 3000',
   );
+  // The line ends lie on the border of two chunks.
+  writeFileSync(path.join(cwd, 'chunks.txt'), `${'x'.repeat(65_535)}\r\n\r\nend\n`);
+  expect(await run('Read', { file_path: 'chunks.txt' })).toMatch(
+    /^1\tx+ \[line cut\]\n2\t\n3\tend$/,
+  );
+  // One line that is longer than a string can be.
+  writeFileSync(path.join(cwd, 'data.json'), 'x'.repeat(10_000));
+  truncateSync(path.join(cwd, 'data.json'), constants.MAX_STRING_LENGTH + 1);
+  expect(await run('Read', { file_path: 'data.json' })).toMatch(/^1\tx{2000} \[line cut\]$/);
   writeFileSync(path.join(cwd, 'program'), Buffer.from([1, 0, 2]));
   await expect(run('Read', { file_path: 'program' })).rejects.toThrow('binary');
   const pixel =
@@ -111,11 +148,23 @@ test('finds files and text, with paths that can be read', async () => {
   const a = path.join(cwd, 'notes/a.md');
   expect(await run('Glob', { pattern: 'notes/*.md' })).toBe(a);
   expect(await run('Glob', { pattern: '*.md', path: 'notes' })).toBe(a);
+  expect(await run('Glob', { pattern: path.join(cwd, '**/*.md') })).toBe(a);
+  expect(await run('Glob', { pattern: './notes/*.md' })).toBe(a);
+  expect(await run('Glob', { pattern: '/*/*.md' })).toBe(a);
+  expect(await run('Glob', { pattern: path.join(cwd, '*.md') })).toBe('No files found.');
+  expect(await run('Glob', { pattern: '../notes/a.md', path: 'notes' })).toBe(a);
+  expect(await run('Grep', { pattern: 'beta', glob: path.join(cwd, 'notes/*.md') })).toBe(a);
   expect(await run('Grep', { pattern: 'BETA', ignore_case: true, glob: '*.md' })).toBe(a);
   expect(await run('Grep', { pattern: '^beta', output_mode: 'content', path: a })).toBe(
     `${a}:2:beta`,
   );
   expect(await run('Grep', { pattern: 'gamma' })).toBe('No matches.');
+  const draft = path.join(cwd, 'Offers [2026-01]/one [draft].csv');
+  await run('Write', { file_path: draft, content: 'price;5\r\ntax;1\r\n' });
+  expect(await run('Glob', { pattern: 'Offers [2026-01]/*[draft].csv' })).toBe(draft);
+  expect(await run('Glob', { pattern: '[n]otes/*.md' })).toBe(a);
+  expect(await run('Grep', { pattern: ';5$', glob: 'Offers [2026-01]/*' })).toBe(draft);
+  expect(await run('Grep', { pattern: 'beta', glob: '![ab]*' })).toBe('No matches.');
   await expect(run('Grep', { pattern: '(' })).rejects.toThrow('regex');
 });
 
@@ -152,6 +201,9 @@ test('commands end in time, and background ones can be watched and stopped', asy
   expect(await run('TaskOutput', { task_id: id, wait: 0.1 })).toBe('Status: running\nup\n');
   await run('TaskStop', { task_id: id });
   expect(await run('TaskOutput', { task_id: id })).toContain('Status: stopped');
+
+  rmSync(cwd, { recursive: true });
+  await expect(run('Bash', { command: 'ls' })).rejects.toThrow(`${cwd} does not exist`);
 });
 
 test('the time in which the user decides on a request of the command is not counted', async () => {

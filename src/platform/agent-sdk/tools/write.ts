@@ -1,10 +1,15 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, open, readFile, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, open, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type { FileAccess } from './file-access.ts';
 import { withPinnedPath } from './pinned-path.ts';
 import { type Tool, ToolError, defineTool } from './tool.ts';
+
+/** Agents may change the same file at once. Each must see the other's change before it checks the file. */
+const changes = new KeyedMutex();
 
 export function writeTools(files: FileAccess): Tool[] {
   const write = defineTool({
@@ -16,10 +21,13 @@ export function writeTools(files: FileAccess): Tool[] {
     guard: ({ file_path: file }) => files.guardWriting(file),
     run: async ({ file_path: file, content }, call) => {
       const target = await files.resolveGuarded(file, 'write', call);
-      const exists = (await stat(target).catch(() => undefined)) !== undefined;
-      if (exists) await files.assertKnown(target);
-      await replaceFile(target, content);
-      await files.remember(target);
+      const exists = await changes.run(target, async () => {
+        const isThere = (await stat(target).catch(() => undefined)) !== undefined;
+        if (isThere) await files.assertKnown(target);
+        await replaceFile(target, content);
+        await files.remember(target);
+        return isThere;
+      });
       return {
         content: `${exists ? 'Replaced' : 'Created'} ${target}`,
         detail: { filePath: target, type: exists ? 'update' : 'create' },
@@ -45,21 +53,20 @@ export function writeTools(files: FileAccess): Tool[] {
     ) => {
       if (before === after) throw new ToolError('old_string and new_string are the same');
       const target = await files.resolveGuarded(file, 'write', call);
-      await files.assertKnown(target);
-      const text = decode(await withPinnedPath(target, (pinned) => readFile(pinned)));
-      // The agent reads lines with LF endings, whatever the file uses.
-      const fit = (passage: string): string =>
-        text.includes('\r\n') ? passage.replaceAll(/\r?\n/g, '\r\n') : passage;
-      const pieces = text.split(fit(before));
-      const count = pieces.length - 1;
-      if (count === 0) throw new ToolError('old_string does not occur in the file');
-      if (count > 1 && !all) {
-        throw new ToolError(
-          `old_string occurs ${count} times. Add lines around it, or set replace_all`,
-        );
-      }
-      await replaceFile(target, pieces.join(fit(after)));
-      await files.remember(target);
+      const count = await changes.run(target, async () => {
+        await files.assertKnown(target);
+        const text = decode(await withPinnedPath(target, (pinned) => readFile(pinned)));
+        const changed = replacePassage(text, before, after);
+        if (changed.count === 0) throw new ToolError('old_string does not occur in the file');
+        if (changed.count > 1 && !all) {
+          throw new ToolError(
+            `old_string occurs ${changed.count} times. Add lines around it, or set replace_all`,
+          );
+        }
+        await replaceFile(target, changed.text);
+        await files.remember(target);
+        return changed.count;
+      });
       return {
         content: `Changed ${count === 1 ? 'one passage' : `${count} passages`} in ${target}`,
         detail: { filePath: target, type: 'update' },
@@ -67,6 +74,29 @@ export function writeTools(files: FileAccess): Tool[] {
     },
   });
   return [write, edit];
+}
+
+/**
+ * Replaces every occurrence. The agent reads lines with LF endings whatever the file uses, and some files use both:
+ * the other lines keep theirs, and new lines get that of the place.
+ */
+function replacePassage(
+  text: string,
+  before: string,
+  after: string,
+): { text: string; count: number } {
+  const lineEnds = text.match(/\r?\n/g) ?? [];
+  const passage = before.replaceAll('\r\n', '\n');
+  const pieces = text.replaceAll('\r\n', '\n').split(passage);
+  let line = 0;
+  const restored = pieces.map((piece, index) => {
+    const kept = piece.replaceAll('\n', () => lineEnds[line++] ?? '\n');
+    if (index === pieces.length - 1) return kept;
+    const lineEnd = lineEnds[line] ?? lineEnds.at(-1) ?? '\n';
+    line += passage.split('\n').length - 1;
+    return kept + after.replaceAll(/(?<!\r)\n/g, lineEnd);
+  });
+  return { text: restored.join(''), count: pieces.length - 1 };
 }
 
 /** Decodes UTF-8 and throws for any other encoding, which would be corrupted when written back. */
@@ -102,7 +132,7 @@ async function replaceEntry(directory: string, name: string, content: string): P
     } finally {
       await handle.close();
     }
-    await rename(temporary, target);
+    await renameWithRetry(temporary, target);
   } finally {
     await rm(temporary, { force: true });
   }

@@ -229,7 +229,11 @@ export function chooseFiles(
       () => false,
     );
     if (isTaken) {
-      const question = { isAlert: true, text: texts.replace.replace('{name}', name), cancel: 1 };
+      const question = {
+        isAlert: true,
+        text: texts.replace.replace('{name}', () => name),
+        cancel: 1,
+      };
       const buttons = [texts.replaceButton, texts.cancel];
       if ((await tools.showMessage(kit, { ...question, buttons })) === 1) return;
     }
