@@ -129,6 +129,41 @@ test('the text of a box is replaced once, although the file repeats it', async (
   ]);
 });
 
+test('ticked boxes, symbols and formulas are read with their meaning', async (context) => {
+  const { run, write, changePart } = setUp(context);
+  const part = { numerator: [new docx.MathRun('1')], denominator: [new docx.MathRun('2y')] };
+  const power = { children: [new docx.MathRun('x')], superScript: [new docx.MathRun('n+1')] };
+  const symbol = (char: string, symbolfont?: string) => new docx.SymbolRun({ char, symbolfont });
+  const lines = [
+    [symbol('F0FE'), new docx.TextRun('Yes '), symbol('F0A8'), new docx.TextRun('No')],
+    [new docx.CheckBox({ checked: true }), new docx.TextRun('Agreed')],
+    [new docx.TextRun('OLD')],
+    [symbol('F0B3', 'Symbol'), new docx.TextRun('5')],
+    [
+      new docx.Math({
+        children: [
+          new docx.MathRun('3'),
+          new docx.MathFraction(part),
+          new docx.MathSquareBrackets({ children: [new docx.MathSuperScript(power)] }),
+        ],
+      }),
+    ],
+  ];
+  const children = lines.map((line) => new docx.Paragraph({ children: line }));
+  write('a.docx', await docx.Packer.toBuffer(new docx.Document({ sections: [{ children }] })));
+  const oldBox = (state: string) =>
+    `<w:fldChar w:fldCharType="begin"><w:ffData><w:checkBox>${state}</w:checkBox></w:ffData></w:fldChar>`;
+  changePart('a.docx', 'word/document.xml', (xml) =>
+    xml.replace(
+      /<w:t [^>]*>OLD<.w:t>/,
+      `${oldBox('<w:default w:val="0"/><w:checked/>')}${oldBox('<w:default w:val="0"/>')}`,
+    ),
+  );
+  expect(await run('read a.docx')).toBe(
+    '5 blocks\n[1] ☑Yes ☐No\n[2] ☒Agreed\n[3] ☒☐\n[4] (Symbol B3)5\n[5] 3(1/(2y))[x^(n+1)]',
+  );
+});
+
 test('a paragraph like a deleted one is not deleted itself', async (context) => {
   const { run, changePart, readParts } = setUp(context);
   await run('create a.docx', 'One');

@@ -1,8 +1,9 @@
 import type { Element } from '@xmldom/xmldom';
 import { formatTable, parseNumberList, printNumbered } from '../common/paging.ts';
 import { describeChart } from '../ooxml/charts.ts';
-import { attribute, child, children, is } from '../ooxml/xml.ts';
+import { attribute, child, children, is, namespaces } from '../ooxml/xml.ts';
 import { ListNumbers } from './numbering.ts';
+import { describeSymbol } from './symbols.ts';
 import {
   findDefinitions,
   listContent,
@@ -32,6 +33,12 @@ export async function readDocument(file: string, list?: string): Promise<string>
 export function listBlockTexts(file: string): string[] {
   const reader = new Reader(openDocument(file));
   return [...reader.describeBlocks(), ...reader.describeSideParts(['footnotes', 'endnotes'])];
+}
+
+/** Returns whether the box of an old form is ticked. */
+function isTicked(box: Element): boolean {
+  const state = child(box, 'w:checked') ?? child(box, 'w:default');
+  return state !== undefined && !/^(?:0|false|off)$/.test(attribute(state, 'w:val') ?? '');
 }
 
 class Reader {
@@ -93,13 +100,20 @@ class Reader {
 
   #describeInline(element: Element): string {
     const { archive, part } = this.#document;
+    if (element.namespaceURI === namespaces.m) return this.#describeMath(element);
     switch (element.localName ?? '') {
       case 't':
       case 'delText':
         return element.textContent ?? '';
+      case 'sym':
+        return describeSymbol(element);
+      case 'checkBox':
+        return isTicked(element) ? '☒' : '☐';
       case 'tab':
+      case 'ptab':
         return '\t';
       case 'br':
+      case 'cr':
         return '\n';
       case 'noBreakHyphen':
         return '-';
@@ -128,6 +142,45 @@ class Reader {
       }
       default:
         return this.#describeChildren(element);
+    }
+  }
+
+  /** Writes a formula in one line. Without its signs, a half would read as 12. */
+  #describeMath(element: Element): string {
+    if (is(element, 'm:t')) return element.textContent ?? '';
+    const text = this.#describeChildren(element);
+    // More than a number, a letter or a parenthesis would read as something else: 1/2x.
+    const operand = /^(?:[\p{N}.,]*|\p{L}|\([^()]*\))$/u.test(text) ? text : `(${text})`;
+    switch (element.localName ?? '') {
+      case 'f':
+        return `(${text})`;
+      case 'num':
+        return operand;
+      case 'den':
+        return `/${operand}`;
+      case 'sup':
+        return text && `^${operand}`;
+      case 'sub':
+        return text && `_${operand}`;
+      case 'rad':
+        return `√(${text})`;
+      case 'deg':
+        return text && `[${text}]`;
+      case 'nary':
+        return `${attribute(child(element, 'm:naryPr', 'm:chr'), 'm:val') ?? '∫'}${text}`;
+      // A matrix or a list of cases.
+      case 'e':
+      case 'mr': {
+        const { previousSibling } = element;
+        const isFirst = !previousSibling || !is(previousSibling, `m:${element.localName}`);
+        return isFirst ? text : `; ${text}`;
+      }
+      case 'd': {
+        const sign = (name: string) => attribute(child(element, 'm:dPr', name), 'm:val');
+        return `${sign('m:begChr') ?? '('}${text}${sign('m:endChr') ?? ')'}`;
+      }
+      default:
+        return text;
     }
   }
 

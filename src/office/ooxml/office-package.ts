@@ -4,7 +4,16 @@ import { zipSync } from 'fflate';
 import { megabyte, readInputFile } from '../common/files.ts';
 import { InputError } from '../common/input-error.ts';
 import { unpack } from './archive.ts';
-import { attribute, children, descendants, is, namespaces, parseXml, remove } from './xml.ts';
+import {
+  attribute,
+  children,
+  descendants,
+  is,
+  namespaces,
+  parseXml,
+  readEach,
+  remove,
+} from './xml.ts';
 
 /** A parsed document takes about fifty times the size of its text. */
 const maxXmlBytes = 30 * megabyte;
@@ -56,11 +65,27 @@ export class OfficePackage {
 
   /** Returns the root element of a part. Changes to it are saved. */
   xml(part: string): Element {
-    const document = this.#parsed.get(part)?.document ?? this.#parse(part);
+    const document = this.#parsed.get(part)?.document ?? this.#parseDocument(part);
     return document.documentElement!;
   }
 
-  #parse(part: string): Document {
+  /** Reads the elements of a part that have one name. The returned root is for reading only. */
+  readEach<Item>(
+    part: string,
+    name: string,
+    read: (element: Element) => Item,
+    readPlain: (text: string) => Item | undefined,
+  ): { root: Element; items: Item[] } {
+    return this.#parse(part, (xml) => readEach(xml, name, read, readPlain));
+  }
+
+  #parseDocument(part: string): Document {
+    const document = this.#parse(part, parseXml);
+    this.#parsed.set(part, { document, original: serialize(document) });
+    return document;
+  }
+
+  #parse<Result>(part: string, parse: (xml: string) => Result): Result {
     const bytes = this.bytes(part);
     this.#parsedBytes += bytes.length;
     if (this.#parsedBytes > maxXmlBytes) {
@@ -69,9 +94,7 @@ export class OfficePackage {
       );
     }
     try {
-      const document = parseXml(new TextDecoder().decode(bytes));
-      this.#parsed.set(part, { document, original: serialize(document) });
-      return document;
+      return parse(new TextDecoder().decode(bytes));
     } catch {
       throw new InputError(`${this.#name} is damaged: ${part} is not valid XML.`);
     }

@@ -1,4 +1,4 @@
-import { type Document, DOMParser, type Element, type Node } from '@xmldom/xmldom';
+import { type Document, DOMParser, type Element, type Node, XMLSerializer } from '@xmldom/xmldom';
 
 const schemas = 'http://schemas.openxmlformats.org';
 
@@ -7,6 +7,7 @@ export const namespaces = {
   '': `${schemas}/spreadsheetml/2006/main`,
   a: `${schemas}/drawingml/2006/main`,
   c: `${schemas}/drawingml/2006/chart`,
+  m: `${schemas}/officeDocument/2006/math`,
   mc: `${schemas}/markup-compatibility/2006`,
   p: `${schemas}/presentationml/2006/main`,
   r: `${schemas}/officeDocument/2006/relationships`,
@@ -32,6 +33,43 @@ export function parseXml(xml: string): Document {
     // The default also rewrites Unicode line separators, which belong to the text.
     normalizeLineEndings: (source) => source.replace(/\r\n?/g, '\n'),
   }).parseFromString(xml, 'text/xml');
+}
+
+/**
+ * Reads the elements with one name, such as the rows of a sheet, one after the other, because a document of them all
+ * takes gigabytes. `readPlain` may read the text of a simple one, up to its end tag, without parsing it. The returned
+ * root lacks most of these elements.
+ */
+export function readEach<Item>(
+  xml: string,
+  name: string,
+  read: (element: Element) => Item,
+  readPlain: (text: string) => Item | undefined,
+): { root: Element; items: Item[] } {
+  const endTag = `</${name}>`;
+  const start = xml.search(new RegExp(`<${name}[\\s/>]`));
+  const end = xml.lastIndexOf(endTag);
+  if (start !== -1 && start < end) {
+    try {
+      const root = parseXml(xml.slice(0, start) + xml.slice(end + endTag.length)).documentElement!;
+      const wrapper = new XMLSerializer().serializeToString(root.cloneNode(false));
+      const startTag = wrapper.replace(/\/>$/, '>');
+      const parse = (text: string) =>
+        parseXml(`${startTag}${text}${endTag}</${root.nodeName}>`).documentElement!;
+      const items: Item[] = [];
+      for (const text of xml.slice(start, end).split(endTag)) {
+        const item = readPlain(text);
+        if (item === undefined) items.push(...children(parse(text), name).map(read));
+        else items.push(item);
+      }
+      // Empty elements can follow the last end tag.
+      return { root, items: [...items, ...descendants(root, name).map(read)] };
+    } catch {
+      // An end tag in a comment or a CDATA section splits the text in the wrong place.
+    }
+  }
+  const root = parseXml(xml).documentElement!;
+  return { root, items: descendants(root, name).map(read) };
 }
 
 /** Parses one element that uses the prefixes of `namespaces`, for insertion into the document of `owner`. */

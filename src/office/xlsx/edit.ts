@@ -1,9 +1,17 @@
+import { format as formatNumber } from 'numfmt';
 import * as z from 'zod';
 import { applyEach, type Output } from '../common/command-line.ts';
 import { InputError } from '../common/input-error.ts';
-import { colors } from '../common/theme.ts';
+import { colors, estimateWidth } from '../common/theme.ts';
 import { append, attribute, child, children, clone, descendants, remove } from '../ooxml/xml.ts';
-import { type Area, cellAddress, formatArea, parseArea, sequence } from './address.ts';
+import {
+  type Area,
+  cellAddress,
+  columnLetters,
+  formatArea,
+  parseArea,
+  sequence,
+} from './address.ts';
 import { addChart, addPicture, chartFields, pictureFields, refreshCharts } from './drawings.ts';
 import { type Entry, entrySchema, interpret, sheetNameSchema } from './entry.ts';
 import { moveFormula } from './formulas/tokens.ts';
@@ -13,6 +21,7 @@ import { formatFields } from './styles.ts';
 import type { Workbook } from './workbook.ts';
 
 const maxCellsPerOperation = 200_000;
+const defaultColumnWidth = 8.43;
 const sheet = z.string().optional();
 const rowsFields = { sheet, row: z.int().min(1), count: z.int().min(1).max(10_000).default(1) };
 
@@ -127,7 +136,10 @@ function enter(workbook: Workbook, target: Sheet, cell: Cell, entry: Entry): voi
     const keepsFormat = isDate
       ? workbook.styles.isDate(cell)
       : workbook.styles.hasNumberFormat(cell);
-    if (format && !keepsFormat) workbook.styles.apply(cell, { format });
+    if (format && !keepsFormat) {
+      workbook.styles.apply(cell, { format });
+      makeRoom(target, cell.column, formatNumber(format, value, { throws: false }));
+    }
   }
   renameTableColumn(workbook, target, cell);
 }
@@ -154,6 +166,19 @@ function ensureCells(workbook: Workbook, target: Sheet, range: string): Cell[] {
   );
 }
 
+/** Widens a column to which nobody has given a width. Excel shows a date or number that does not fit as "####". */
+function makeRoom(target: Sheet, column: number, text: string): void {
+  const element = target.findColumn(column);
+  const is = (name: string) => /^(?:1|true)$/.test(attribute(element, name) ?? '');
+  if (is('hidden') || (is('customWidth') && !is('bestFit'))) return;
+  const defaults = child(target.root, 'sheetFormatPr');
+  const width = attribute(element, 'width') ?? attribute(defaults, 'defaultColWidth');
+  const needed = estimateWidth(text) + 2;
+  if (needed <= Number(width ?? defaultColumnWidth)) return;
+  setWidth(target, columnLetters(column), needed);
+  target.findColumn(column)!.setAttribute('bestFit', '1');
+}
+
 function setWidth(target: Sheet, columns: string, width: number): void {
   const { left, right } = parseArea(columns);
   const list = target.ensureChild('cols');
@@ -169,7 +194,11 @@ function setWidth(target: Sheet, columns: string, width: number): void {
     ] as const;
     for (const [first, last] of pieces.filter(([from, to]) => from <= to)) {
       const piece = clone(element);
-      const changes = { min: first, max: last, ...(first === column && { width, customWidth: 1 }) };
+      const changes = {
+        min: first,
+        max: last,
+        ...(first === column && { width, customWidth: 1, bestFit: 0 }),
+      };
       for (const [name, value] of Object.entries(changes)) piece.setAttribute(name, String(value));
       list.insertBefore(
         piece,

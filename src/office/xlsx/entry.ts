@@ -19,6 +19,9 @@ type Content = { formula: string } | { value: Entry; format?: string; isDate?: b
 
 /** Interprets "=…" as a formula, an ISO date and "5%" as numbers, and "'…" as literal text. */
 export function interpret(entry: Entry): Content {
+  // Without a format, Excel shows a long order number as 2.03E+11.
+  if (Number.isInteger(entry) && Math.abs(Number(entry)) >= 1e11)
+    return { value: entry, format: '0' };
   if (typeof entry !== 'string') return { value: entry };
   if (entry.startsWith("'")) return { value: entry.slice(1) };
   if (/^=./.test(entry)) return { formula: checkFormula(entry.slice(1)) };
