@@ -144,6 +144,18 @@ it('answers in a group only those who address it', async () => {
     content: { parts: [{ kind: 'text', text }] },
     ownText: 'and then?',
   });
+
+  const picture = { imageMessage: { caption: 'Cover', mimetype: 'image/png' } };
+  ask('@777000', { mentionedJid: [whatsapp.lidJid], quotedMessage: picture });
+  expect((await received(3)).content.parts).toMatchObject([
+    { kind: 'text', text: t('channels.weixin.quotedMessage', { quote: 'Cover' }) },
+    { kind: 'image', media: { mimeType: 'image/png' } },
+  ]);
+
+  const question = { conversation: 'who has read it?' };
+  ask('@777000 ', { mentionedJid: [whatsapp.lidJid], quotedMessage: question });
+  const quote = t('channels.weixin.quotedMessage', { quote: 'who has read it?' });
+  expect((await received(4)).content.parts).toEqual([{ kind: 'text', text: quote }]);
 });
 
 it('keeps one conversation when WhatsApp hides the phone number', async () => {

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { FeishuAnswer, FeishuApi } from './feishu-api.ts';
 
@@ -28,8 +28,9 @@ export async function uploadImage(api: FeishuApi, file: string): Promise<string>
 
 /** Uploads any other file and returns its key. */
 export async function uploadFile(api: FeishuApi, file: string, fileName: string): Promise<string> {
+  // A large video would otherwise be read into memory first.
+  if ((await stat(file)).size > maxFileBytes) throw new Error('The file is larger than 30 MB');
   const content = await readFile(file);
-  if (content.byteLength > maxFileBytes) throw new Error('The file is larger than 30 MB');
   const form = new FormData();
   form.set('file_type', fileTypes[path.extname(fileName).toLowerCase()] ?? 'stream');
   form.set('file_name', fileName);

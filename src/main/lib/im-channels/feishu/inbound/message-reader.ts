@@ -1,3 +1,4 @@
+import { t } from '#main/lib/desktop/language.ts';
 import type { InboundMedia, InboundMessage } from '../../framework/plugins/inbound-message.ts';
 import type { FeishuAnswer, FeishuApi } from '../api/feishu-api.ts';
 import type { FeishuBot } from '../api/bot-info.ts';
@@ -9,7 +10,7 @@ import type { FeishuReplyContext } from '../replies/reply-route.ts';
 export type FeishuMessageEvent = Parameters<typeof normalize>[0];
 type NormalizedMessage = Awaited<ReturnType<typeof normalize>>;
 type Resource = NormalizedMessage['resources'][number];
-type ForwardedMessage = Awaited<
+type FetchedMessage = Awaited<
   ReturnType<NonNullable<Parameters<typeof normalize>[1]['fetchSubMessages']>>
 >[number];
 
@@ -37,7 +38,7 @@ export class FeishuMessageReader {
     const bot = await getBot();
     const message = await normalize(event, {
       botIdentity: { openId: bot?.open_id ?? '', name: bot?.app_name ?? '' },
-      fetchSubMessages: (messageId) => this.#fetchForwarded(messageId),
+      fetchSubMessages: (messageId) => this.#fetchMessages(messageId),
     });
     const isDirect = message.chatType === 'p2p';
     // While the robot's own id is unknown, any mention can be meant for it.
@@ -45,13 +46,21 @@ export class FeishuMessageReader {
     if (!isDirect && !isMentioned) return undefined;
     const { messageId, chatId, senderId } = message;
     const replyContext: FeishuReplyContext = { chatId, messageId };
+    const own = await this.#readContent(message);
+    const quoted = await this.#readQuoted(message);
+    const quote = quoted?.text && t('channels.weixin.quotedMessage', { quote: quoted.text });
+    const media = [...(own.media ?? []), ...(quoted?.media ?? [])];
     return {
       channelId,
       conversationId: chatId,
       conversationType: isDirect ? 'direct' : 'group',
       conversationName: isDirect ? undefined : await this.#getChatName(chatId),
       sender: { id: senderId, name: (await userNames.get(senderId)) ?? senderId.slice(-8) },
-      content: await this.#readContent(message),
+      content: {
+        text: [quote, own.text].filter(Boolean).join('\n'),
+        ...(media.length > 0 && { media }),
+      },
+      ownText: own.text,
       messageId,
       timestamp: message.createTime || Date.now(),
       replyContext,
@@ -76,6 +85,38 @@ export class FeishuMessageReader {
       text = replaceReference(text, resource, item ? '' : describeMissing(resource));
     }
     return { text: text.trim(), ...(media.length > 0 && { media }) };
+  }
+
+  /**
+   * Returns the message to which the user replies, unless it is the robot's own. In groups, a file cannot mention the
+   * robot, so questions about it are replies to it.
+   */
+  async #readQuoted({
+    replyToMessageId: messageId,
+    chatId,
+  }: NormalizedMessage): Promise<InboundMessage['content'] | undefined> {
+    if (!messageId) return undefined;
+    const { api } = this.#deps;
+    const fetchSubMessages = (id: string) => this.#fetchMessages(id);
+    try {
+      const [found] = await fetchSubMessages(messageId);
+      const { msg_type: type, body, mentions, sender } = found ?? {};
+      if (!type || !body?.content || sender?.id === api.credentials.app_id) return undefined;
+      const message = {
+        message_id: messageId,
+        chat_id: chatId,
+        chat_type: 'group' as const,
+        message_type: type,
+        content: body.content,
+        mentions,
+      };
+      const event = { sender: { sender_id: {} }, message };
+      const botIdentity = { openId: '', name: '' };
+      return await this.#readContent(await normalize(event, { botIdentity, fetchSubMessages }));
+    } catch (error) {
+      api.log.debug('Failed to read a quoted message', error);
+      return undefined;
+    }
   }
 
   async #download(
@@ -106,10 +147,10 @@ export class FeishuMessageReader {
     }
   }
 
-  /** Returns the messages of a forwarded conversation. */
-  async #fetchForwarded(messageId: string): Promise<ForwardedMessage[]> {
+  /** Returns the message, and after a forwarded conversation its messages. */
+  async #fetchMessages(messageId: string): Promise<FetchedMessage[]> {
     const response = await this.#deps.api.call(`/im/v1/messages/${encodeURIComponent(messageId)}`);
-    const { data } = (await response.json()) as FeishuAnswer<{ items?: ForwardedMessage[] }>;
+    const { data } = (await response.json()) as FeishuAnswer<{ items?: FetchedMessage[] }>;
     return data?.items ?? [];
   }
 }

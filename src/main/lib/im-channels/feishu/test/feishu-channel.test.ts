@@ -1,6 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { t } from '#main/lib/desktop/language.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type {
@@ -80,6 +81,32 @@ it('reads who wrote what, and ignores group messages that do not mention the rob
     content: { parts: [{ kind: 'text', text: 'summarise this' }] },
     replyTarget: { opaqueRoute: { chatId: 'oc_group' } },
   });
+});
+
+it('takes what a question replies to, with its file, but not its own answers', async () => {
+  feishu.resources.set('file_1', { type: 'text/plain', content: 'plan' });
+  const group = { isGroup: true };
+  const silent = { isGroup: true, mentionsBot: false };
+  const content = { file_key: 'file_1', file_name: 'plan.txt' };
+  const file = feishu.say('', { ...silent, type: 'file', content });
+  feishu.say('summarise this', { ...group, replyTo: file });
+  const question = await received();
+  expect(question.content.parts).toMatchObject([
+    { kind: 'text', text: 'summarise this' },
+    { kind: 'file', media: { fileName: 'plan.txt' } },
+  ]);
+
+  const remark = feishu.say('又改期了', silent);
+  feishu.say('translate this', { ...group, replyTo: remark });
+  const quote = t('channels.weixin.quotedMessage', { quote: '又改期了' });
+  expect(await received(2)).toMatchObject({
+    content: { parts: [{ kind: 'text', text: `${quote}\ntranslate this` }] },
+    ownText: 'translate this',
+  });
+
+  await send(question, 'Done', systemMessage('done'));
+  feishu.say('thanks', { ...group, replyTo: feishu.messages.at(-1)!.id });
+  expect((await received(3)).content.parts).toEqual([{ kind: 'text', text: 'thanks' }]);
 });
 
 it('stays out of the talk of a group while it cannot read its own id', async () => {

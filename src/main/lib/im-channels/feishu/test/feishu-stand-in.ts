@@ -40,6 +40,8 @@ interface SayOptions {
   mentionsBot?: boolean;
   type?: string;
   content?: Fields;
+  /** The message that this one answers. */
+  replyTo?: string;
 }
 
 const ok = (data: Fields = {}): Answer => ({ body: { code: 0, msg: 'success', data } });
@@ -63,6 +65,8 @@ export class FeishuStandIn {
   /** The files that people can send, by key. */
   readonly resources = new Map<string, { type: string; content: string }>();
   readonly uploads: string[] = [];
+  /** What people have written, by message id. */
+  readonly #written = new Map<string, Fields>();
   /** What people were told who pressed a button in vain. */
   readonly toasts: string[] = [];
   /** What the registration service says about a user who scans a code. */
@@ -107,15 +111,19 @@ export class FeishuStandIn {
     const messageId = `om_${randomUUID()}`;
     const mention = { key: '@_user_1', id: { open_id: 'ou_bot' }, name: 'Agent' };
     const content = options.content ?? { text: mentionsBot ? `@_user_1 ${text}` : text };
+    const { type = 'text', replyTo } = options;
+    const body = { content: JSON.stringify(content) };
+    this.#written.set(messageId, { msg_type: type, body, sender: { id: from } });
     this.#emit('im.message.receive_v1', {
       sender: { sender_id: { open_id: from }, sender_type: 'user' },
       message: {
         message_id: messageId,
         chat_id: options.chatId ?? (isGroup ? 'oc_group' : `oc_${from}`),
         chat_type: isGroup ? 'group' : 'p2p',
-        message_type: options.type ?? 'text',
+        message_type: type,
         create_time: String(Date.now()),
-        content: JSON.stringify(content),
+        ...body,
+        ...(replyTo && { parent_id: replyTo, root_id: replyTo }),
         ...(mentionsBot && { mentions: [mention] }),
       },
     });
@@ -237,12 +245,20 @@ export class FeishuStandIn {
       else this.reactions.delete(id);
       return ok({ reaction_id: 'reaction' });
     }
+    if (method === 'GET') return ok({ items: [this.#written.get(id) ?? this.#describe(id)] });
     if (method === 'PATCH') {
       const message = this.messages.find((it) => it.id === id);
       message!.content = parseJson(body.content) as Fields;
       return ok();
     }
     return this.#show(body, part === 'reply' ? id : undefined);
+  }
+
+  /** Describes a message of the robot as the platform does to whoever asks for it. */
+  #describe(id: string): Fields {
+    const { type, content } = this.messages.find((it) => it.id === id)!;
+    const body = { content: JSON.stringify(content) };
+    return { msg_type: type, body, sender: { id: this.appId, sender_type: 'app' } };
   }
 
   #show({ receive_id, msg_type, content, uuid }: Fields, replyTo?: string): Answer {

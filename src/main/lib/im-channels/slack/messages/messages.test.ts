@@ -28,6 +28,16 @@ it('converts Markdown, with escaped code and aligned tables', () => {
   );
 });
 
+it.each([
+  ['- Run this:\n\n```\nls\n```', '•   Run this:\n\n```\nls\n```'],
+  [
+    '> ```\n> a\n> ```\n>\n> ```\n> b\n> ```',
+    '&gt; ```\n&gt; a\n&gt; ```\n&gt;\n&gt; ```\n&gt; b\n&gt; ```',
+  ],
+])('adds nothing between the blocks of %j', (markdown, text) => {
+  expect(toSlackMrkdwn(markdown)).toBe(text);
+});
+
 it('splits long texts into sections that Slack accepts, and keeps code in its blocks', () => {
   const code = Array.from({ length: 400 }, (_, line) => `const line${line} = ${line};`).join('\n');
   const blocks = textToBlockKit(`Here it is:\n\n\`\`\`js\n${code}\n\`\`\``) ?? [];

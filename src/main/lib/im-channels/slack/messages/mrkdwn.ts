@@ -6,6 +6,8 @@ const slackToken =
 const anyToken = /(<[^<>]*>)/;
 const entities = { '&amp;': '&', '&lt;': '<', '&gt;': '>' } as const;
 const fence = '```';
+/** Matches the comment that the library puts between two lists, or before some blocks of code. Slack would show it. */
+const separator = /\n[> ]*\n[> ]*<!---->(?=\n)/g;
 
 /** Escapes a line for Slack, except for the tokens in angle brackets that Slack itself interprets. */
 export function escapeSlackMrkdwnLine(line: string): string {
@@ -23,7 +25,8 @@ export function unescapeSlackText(text: string): string {
 /** Converts Markdown to Slack's own format. */
 export function toSlackMrkdwn(markdown: string): string {
   // The library escapes plain text only, so that markup in code would be interpreted.
-  const lines = unescapeSlackText(slackify(markdown)).trimEnd().split('\n');
+  const text = unescapeSlackText(slackify(markdown).replaceAll(separator, ''));
+  const lines = text.trimEnd().split('\n');
   return fenceTables(lines.map(escapeSlackMrkdwnLine)).join('\n');
 }
 

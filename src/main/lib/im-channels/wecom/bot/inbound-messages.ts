@@ -61,14 +61,16 @@ export class WecomInboundMessages {
     const { msgid: messageId, from, chatid: chatId, chattype, quote } = message;
     const { userid: userId } = from;
     const isGroup = chattype === 'group' && Boolean(chatId);
+    // In groups, a file reaches the bot only with a message that quotes it.
+    const files = listFiles(quote ? [message, quote] : [message]);
     const [media, name] = await Promise.all([
-      this.#saveMedia(message),
+      this.#saveMedia(files),
       this.#deps.resolveUserName(userId),
     ]);
     const written = readText(message);
     const ownText = isGroup ? withoutMention(written) : written;
     const text = [quote && describeQuote(quote), ownText];
-    const isIncomplete = media.length < countFiles(message);
+    const isIncomplete = media.length < Object.values(files).flat().length;
     if (isIncomplete) text.push(t('channels.weixin.attachmentLost'));
     const content = text.filter(Boolean).join('\n');
     if (!content && media.length === 0) return undefined;
@@ -92,9 +94,12 @@ export class WecomInboundMessages {
     });
   }
 
-  async #saveMedia(message: Content): Promise<InboundMedia[]> {
+  async #saveMedia({
+    images,
+    files,
+    videos,
+  }: ReturnType<typeof listFiles>): Promise<InboundMedia[]> {
     const { media, download } = this.#deps;
-    const { images, files, videos } = listFiles(message);
     const saved = await Promise.all([
       media.downloadAndSaveImages(...toDownload(images), download),
       media.downloadAndSaveFiles(...toDownload(files), download),
@@ -120,15 +125,15 @@ function readText({ text, voice, mixed }: Content): string {
     .join('\n');
 }
 
-function listFiles({ image, file, video, mixed }: Content) {
-  const isPresent = (found: File | undefined): found is File => found !== undefined;
-  const images = [image, ...(mixed?.msg_item.map((item) => item.image) ?? [])].filter(isPresent);
-  return { images, files: [file].filter(isPresent), videos: [video].filter(isPresent) };
-}
-
-function countFiles(message: Content): number {
-  const { images, files, videos } = listFiles(message);
-  return images.length + files.length + videos.length;
+function listFiles(contents: readonly Content[]): Record<'images' | 'files' | 'videos', File[]> {
+  return {
+    images: contents.flatMap(({ image, mixed }) => [
+      ...(image ? [image] : []),
+      ...(mixed?.msg_item.flatMap((item) => item.image ?? []) ?? []),
+    ]),
+    files: contents.flatMap(({ file }) => file ?? []),
+    videos: contents.flatMap(({ video }) => video ?? []),
+  };
 }
 
 /** WeCom does not tell the names of groups, and the name of whoever writes would change with each message. */

@@ -192,6 +192,16 @@ describe('a WeCom bot', () => {
     expect(await readFile(saved!.media.path)).toEqual(picture);
   });
 
+  it('takes the file that a question quotes, also from somebody who only names the bot', async () => {
+    await start();
+    for (const [index, content] of ['@Agent what is new?', '@Agent '].entries()) {
+      const quote = { msgtype: 'file', file: wecom.addFile(Buffer.from('plan'), 'plan.txt') };
+      wecom.send({ msgtype: 'text', chattype: 'group', chatid: 'g1', text: { content }, quote });
+      const parts = (await received(index + 1)).content.parts;
+      expect(parts.at(-1)).toMatchObject({ kind: 'file', media: { fileName: 'plan.txt' } });
+    }
+  });
+
   it('answers in the message’s stream, and beside it once WeCom has closed that', async () => {
     await start();
     wecom.say('hello');

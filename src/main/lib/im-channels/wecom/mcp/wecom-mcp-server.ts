@@ -33,6 +33,8 @@ export class WecomMcpServer {
   readonly #guard: ProviderGuard;
   readonly #urls: WecomMcpUrls;
   readonly #clients = new Map<string, Client>();
+  /** How many calls of each session wait for their answer. */
+  readonly #openCalls = new WeakMap<Client, number>();
   readonly #connecting = new SingleFlight<string, Client>();
   readonly #disconnected = new AbortController();
   /** The category and WeCom's name of each tool. */
@@ -83,13 +85,19 @@ export class WecomMcpServer {
     if (!known && tool !== userListTool.name) throw new Error(`Unknown tool: ${tool}`);
     const client = await this.#connect(category);
     this.#guard(() => {});
+    this.#openCalls.set(client, (this.#openCalls.get(client) ?? 0) + 1);
     try {
       return await client.callTool({ name, arguments: input }, { signal });
     } catch (error) {
       // The next call gets a new session, in case this one has expired.
-      this.#clients.delete(category);
-      await client.close().catch(() => {});
+      if (this.#clients.get(category) === client) this.#clients.delete(category);
       throw error;
+    } finally {
+      const others = this.#openCalls.get(client)! - 1;
+      this.#openCalls.set(client, others);
+      // Closing the session would fail the other calls, which can have taken effect.
+      const isReplaced = this.#clients.get(category) !== client;
+      if (isReplaced && others === 0) await client.close().catch(() => {});
     }
   }
 

@@ -25,6 +25,8 @@ async function startWecom() {
     /** Whether the servers of the categories leave requests without an answer. */
     isStuck: false,
     stuckRequests: 0,
+    /** Answers the call that waits for it. */
+    release: undefined as (() => void) | undefined,
   };
   const respond = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const body = JSON.parse((await text(request)) || '{}');
@@ -57,7 +59,12 @@ async function startWecom() {
     if (body.method === 'tools/list') {
       return reply({ tools: ['get_userlist', 'find_user'].map((name) => ({ name, inputSchema })) });
     }
-    reply({ content: [{ type: 'text', text: JSON.stringify(users) }] });
+    if (body.params.name === 'find_user') {
+      return answer({ jsonrpc: '2.0', id: body.id, error: { code: -32602, message: 'no name' } });
+    }
+    const list = (): void => reply({ content: [{ type: 'text', text: JSON.stringify(users) }] });
+    if (body.params.arguments.isSlow) service.release = list;
+    else list();
   };
   const port = await startServer((request, response) => void respond(request, response));
   service.origin = `http://127.0.0.1:${port}`;
@@ -130,6 +137,20 @@ describe('the provider of WeCom’s tools', () => {
     await expect(poolEntry.callTool(runtime.scope!, 'find_user', {}, signal)).rejects.toThrow(
       'IDENTITY_CONNECTOR_INSTANCE_STALE',
     );
+  });
+
+  it('answers a call although another one fails meanwhile', async () => {
+    const stop = start();
+    await isOffered();
+    const { signal } = new AbortController();
+    const call = (name: string, input = {}) =>
+      poolEntry.callTool(runtime.scope!, name, input, signal);
+    const slow = call('get_userlist', { isSlow: true });
+    await eventually(() => wecom.release).toBeDefined();
+    await expect(call('find_user')).rejects.toThrow('no name');
+    wecom.release!();
+    expect((await slow).content).toMatchObject([{ text: expect.stringContaining('张三') }]);
+    await stop();
   });
 
   it('registers nothing if it stops first', async () => {

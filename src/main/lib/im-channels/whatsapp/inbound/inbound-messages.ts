@@ -20,6 +20,7 @@ import {
 } from '../jids.ts';
 import type {
   MessageContent,
+  MessageKey,
   WhatsAppLibrary,
   WhatsAppMessage,
   WhatsAppSocket,
@@ -82,11 +83,18 @@ export class WhatsAppInboundMessages {
     const content = this.#unwrap(message.message);
     const isDirect = !isGroupJid(remoteJid);
     if (!isDirect && !this.#isAddressed(content)) return undefined;
+    const quoted = this.#findQuoted(message, content);
     const media = await this.#download({ ...message, message: content }, socket);
-    const ownText = this.#withoutOwnMention(extractMessageText(content));
-    const written = [ownText, ...media.notes].filter(Boolean);
-    if (written.length === 0 && media.files.length === 0) return undefined;
-    const quote = this.#readQuote(content);
+    // A group's file is not meant for the agent until somebody asks about it.
+    const quotedMedia = quoted && (await this.#download(quoted, socket));
+    const files = [...media.files, ...(quotedMedia?.files ?? [])];
+    const fullText = extractMessageText(content);
+    const ownText = this.#withoutOwnMention(fullText);
+    const written = [ownText, ...media.notes, ...(quotedMedia?.notes ?? [])].filter(Boolean);
+    const quote = quoted ? extractMessageText(quoted.message) : '';
+    // A mention alone asks about what it quotes.
+    const isQuestion = written.length > 0 || files.length > 0 || Boolean(fullText && quote);
+    if (!isQuestion) return undefined;
     const text = [
       ...(quote ? [t('channels.weixin.quotedMessage', { quote })] : []),
       ...written,
@@ -118,7 +126,7 @@ export class WhatsAppInboundMessages {
       conversationType: isDirect ? 'direct' : 'group',
       conversationName: groupSubject,
       sender: { id: sender.jid, name: pushName || senderE164 || t('channels.whatsapp.user') },
-      content: { text, ...(media.files.length > 0 && { media: media.files }) },
+      content: { text, ...(files.length > 0 && { media: files }) },
       ownText,
       replyContext,
     });
@@ -149,12 +157,19 @@ export class WhatsAppInboundMessages {
     return this.#deps.getSelfJids().some((own) => normalizeJid(own) === normalizeJid(jid));
   }
 
-  /** Returns the text of the message to which the user replies, which can be an old one or from somebody else. */
-  #readQuote(content: MessageContent): string {
-    const quoted = Object.values(content)
-      .map((part) => isRecord(part) && isRecord(part.contextInfo) && part.contextInfo.quotedMessage)
-      .find(isRecord);
-    return quoted ? extractMessageText(this.#unwrap(quoted)) : '';
+  /** Returns the message to which the user replies, which can be an old one or from somebody else. */
+  #findQuoted(
+    { key }: WhatsAppMessage,
+    content: MessageContent,
+  ): (WhatsAppMessage & { message: MessageContent }) | undefined {
+    for (const part of Object.values(content)) {
+      const context = isRecord(part) && isRecord(part.contextInfo) ? part.contextInfo : {};
+      const { quotedMessage, stanzaId, participant } = context;
+      if (!isRecord(quotedMessage)) continue;
+      const origin = { remoteJid: key.remoteJid, id: stanzaId, participant } as MessageKey;
+      return { key: origin, message: this.#unwrap(quotedMessage) };
+    }
+    return undefined;
   }
 
   #unwrap(message: MessageContent): MessageContent {
