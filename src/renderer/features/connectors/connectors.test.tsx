@@ -1,6 +1,7 @@
 import { screen } from '@testing-library/react';
 import { getDefaultStore } from 'jotai';
-import { expect, it, onTestFinished } from 'vitest';
+import { useState } from 'react';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { useConnectors } from '#renderer/platform/connectors/use-connectors.ts';
 import { languageChoiceAtom } from '#renderer/platform/locale/language.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
@@ -63,4 +64,32 @@ it('says that a header is saved only while the change keeps it', async () => {
   await user.clear(address);
   await user.type(address, 'https://crm.test/mcp');
   expect(savedHeaders()).toBe(0);
+});
+
+it('does not lead to an imported connector once the user has cancelled the dialog', async () => {
+  const onSaved = vi.fn<() => void>();
+  const Screen = () => {
+    const [isOpen, setIsOpen] = useState(true);
+    return isOpen && <ImportDialog onClose={() => setIsOpen(false)} onSaved={onSaved} />;
+  };
+  let finish = (): void => {};
+  const { user } = await renderScreen(<Screen />, {
+    'mcp.inspectMcpConfigImport': () => ({
+      itemCount: 1,
+      pendingItemCount: 1,
+      items: [{ serverName: 'crm', targetExists: false }],
+      unusableItems: [],
+    }),
+    'mcp.importMcpConfig': () =>
+      new Promise((resolve) => {
+        finish = () => resolve({ importedCount: 1 });
+      }),
+  });
+  await user.click(await screen.findByLabelText('Or paste the text'));
+  await user.paste('{"mcpServers": {"crm": {"command": "crm"}}}');
+  await user.click(await screen.findByRole('button', { name: 'Add 1 connector' }));
+  await user.click(screen.getByRole('button', { name: 'Cancel' }));
+  finish();
+  await screen.findByText('1 connector added');
+  expect(onSaved).not.toHaveBeenCalled();
 });

@@ -38,11 +38,11 @@ export function ParametersDialog({ connector, onClose }: ParametersDialogProps) 
         });
       }
     },
-    onSuccess: onClose,
   });
   const submit = (): void => {
     setIsChecked(true);
-    if (findMissingParameters(parameters, values, filledKeys).length === 0) save.mutate();
+    if (findMissingParameters(parameters, values, filledKeys).length > 0) return;
+    save.mutate(undefined, { onSuccess: onClose });
   };
   const error = installed.error ?? save.error;
   return (

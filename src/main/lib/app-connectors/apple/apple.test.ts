@@ -66,8 +66,12 @@ test('writes reminders exactly as they were given, to the right list', async () 
   const target = { name: hostile, listName: 'Work' };
   await call('complete_reminder', target);
   expect(lists.Work!.map(({ completed }) => completed)).toEqual([true, false]);
+  // The completed one stays in its list. It must not be taken for the other one.
   await call('delete_reminder', target);
-  expect(lists.Work).toHaveLength(1);
+  expect(lists.Work).toMatchObject([{ completed: true }]);
+  await call('create_reminder', target);
+  await call('complete_reminder', target);
+  expect(lists.Work!.map(({ completed }) => completed)).toEqual([true, true]);
 
   expect(await call('create_reminder', { name: 'x', listName: 'None' })).toContain(
     'List not found',
@@ -92,6 +96,34 @@ test('reads reminder lists anew only after a change', async () => {
   expect([await read(), runs]).toMatchObject([[{ name: 'Pay' }], 2]);
   await call('create_reminder', { name: 'Call' });
   expect([await read(), runs]).toMatchObject([[{ name: 'Pay' }, { name: 'Call' }], 4]);
+});
+
+test('forgets what was read while a change was under way', async () => {
+  const { app } = createReminders({ Reminders: [] });
+  const run = runWith({ Reminders: app });
+  let change = (): void => {};
+  const mayChange = new Promise<void>((resolve) => (change = resolve));
+  const runProgram: RunProgram = async (file, args, options) => {
+    if (args[3]!.includes('.push(')) await mayChange;
+    return run(file, args, options);
+  };
+  const executeJxa = createJxaRunner({ runProgram, log });
+  const call = await connect(new AppleRemindersMcpServer({ executeJxa, log }));
+  const created = call('create_reminder', { name: 'Call' });
+  expect(await call('list_reminders')).toBe('[]');
+  change();
+  await created;
+  expect(await call('list_reminders')).toContain('"name": "Call"');
+});
+
+test('finds a name that ends with a blank', async () => {
+  const { app, lists } = createReminders({ Reminders: ['Milk '] });
+  const executeJxa = createJxaRunner({ runProgram: runWith({ Reminders: app }), log });
+  const call = await connect(new AppleRemindersMcpServer({ executeJxa, log }));
+  const [{ name }] = JSON.parse(await call('list_reminders')) as [{ name: string }];
+  await call('complete_reminder', { name });
+  expect(lists.Reminders).toMatchObject([{ completed: true }]);
+  expect(await call('complete_reminder', { name: ' ' })).toContain('Must not be empty');
 });
 
 test('writes notes as HTML into the folder with the id, else with the name', async () => {

@@ -42,6 +42,14 @@ test('saves a file that only the user can read, and a copy for the user', async 
   });
 });
 
+test.each([
+  ['Plan v1.2 as agreed with all departments', 'Plan v1.2 as agreed with all departments'],
+  [`${'报告'.repeat(40)}.pdf`, `${'报告'.repeat(19)}.pdf`],
+])('names the file for "%s"', async (filename, name) => {
+  const { tempFilePath } = await setUp().downloads.saveGoogleDownload({ ...download, filename });
+  expect(path.basename(tempFilePath)).toBe(`gmail-attachment-5-${name}`);
+});
+
 test.each(['readable by others', 'a link'])(
   'avoids a shared directory that is %s',
   async (kind) => {

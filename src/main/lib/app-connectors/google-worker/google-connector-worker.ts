@@ -1,5 +1,6 @@
 import { StdioServerTransport } from '@modelcontextprotocol/server/stdio';
 import { followTimeZone } from '#main/lib/system/time-zone.ts';
+import { keepTimeoutSignals } from '#shared/async/keep-timeout-signals.ts';
 import { createStderrLogger } from '../worker-kit/stderr-logger.ts';
 import { googleOriginVariable, resolveGoogleEndpoints } from './endpoints.ts';
 import { createGoogleWorker } from './google-worker.ts';
@@ -9,6 +10,7 @@ async function startGoogleConnectorWorker(): Promise<void> {
   const log = createStderrLogger('google-connector');
   log.info('Starting Google connector worker');
   followTimeZone();
+  keepTimeoutSignals();
   const endpoints = resolveGoogleEndpoints(process.env[googleOriginVariable]);
   const worker = createGoogleWorker({ endpoints, log });
   const stop = (): void => {

@@ -1,5 +1,6 @@
 import { StdioServerTransport } from '@modelcontextprotocol/server/stdio';
 import { followTimeZone } from '#main/lib/system/time-zone.ts';
+import { keepTimeoutSignals } from '#shared/async/keep-timeout-signals.ts';
 import { createStderrLogger } from '../worker-kit/stderr-logger.ts';
 import { createAddressMap, microsoftOriginVariable } from './cloud.ts';
 import { createMicrosoft365Worker } from './microsoft-365-worker.ts';
@@ -9,6 +10,7 @@ async function startMicrosoft365Worker(): Promise<void> {
   const log = createStderrLogger('microsoft-365-connector');
   log.info('Starting Microsoft 365 worker');
   followTimeZone();
+  keepTimeoutSignals();
   const mapAddress = createAddressMap(process.env[microsoftOriginVariable]);
   const { server, close } = createMicrosoft365Worker({ mapAddress, log });
   const stop = (): void => {

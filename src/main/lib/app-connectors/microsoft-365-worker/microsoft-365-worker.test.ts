@@ -300,10 +300,11 @@ it('finds the time that is free for everybody whose calendar can be read', async
     start: { dateTime: new Date(start).toISOString().slice(0, -1), timeZone: 'UTC' },
     end: { dateTime: new Date(end).toISOString().slice(0, -1), timeZone: 'UTC' },
   });
-  standIn.graph.events.push(
-    { ...span('2040-01-02T09:00', '2040-01-02T11:00'), showAs: 'busy' },
-    { ...span('2040-01-02T11:00', '2040-01-02T12:00'), showAs: 'free' },
-  );
+  const free: Event = { ...span('2040-01-02T11:00', '2040-01-02T12:00'), showAs: 'free' };
+  standIn.graph.events.push(...Array.from({ length: 500 }, () => free), {
+    ...span('2040-01-02T09:00', '2040-01-02T11:00'),
+    showAs: 'busy',
+  });
   const busy = { status: 'busy', ...span('2040-01-02T12:00', '2040-01-02T17:30') };
   const value = [
     { scheduleId: 'fang@contoso.example', scheduleItems: [busy] },

@@ -174,6 +174,20 @@ it('fails the call of a worker that ends or hangs, and starts it again with the 
     expect(countStarts()).toBe(3);
   }));
 
+it('does not go on waiting for a sign-in that could not begin', async () => {
+  const signIn = new WorkerSignIn({
+    provider: { callInternalTool: async () => ({}), syncAuthAfterToolCall: async () => {} },
+    label: 'Google',
+    openCallback: () => Promise.reject(new Error('listen EACCES')),
+    getScopes: () => [],
+    openSignInPage: async () => {},
+    language: () => 'en',
+    log,
+  });
+  await expect(signIn.connect(testIdentityScope('ann'))).rejects.toThrow('listen EACCES');
+  expect(signIn.isWaiting).toBe(false);
+});
+
 it('notices that the service has ended the sign-in', () =>
   asAnn(async () => {
     const { connector, provider } = await openSignedIn();

@@ -58,8 +58,9 @@ export class WorkerSignIn {
     const flow = new AbortController();
     this.#flow = flow;
     const signal = AbortSignal.any([flow.signal, AbortSignal.timeout(flowTimeoutMs)]);
-    const callback = await openCallback();
+    let callback: SignInCallback | undefined;
     try {
+      callback = await openCallback();
       signal.throwIfAborted();
       log.info('Starting PKCE Authorization Code Flow through worker', { label });
       const { authUrl, state, error } = await provider.callInternalTool(
@@ -95,7 +96,7 @@ export class WorkerSignIn {
         cause,
       });
     } finally {
-      callback.close();
+      callback?.close();
       if (this.#flow === flow) this.#flow = undefined;
     }
   }

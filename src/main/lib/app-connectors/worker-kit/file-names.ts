@@ -1,6 +1,7 @@
 import path from 'node:path';
 
 const maxNameLength = 120;
+const maxExtensionLength = 20;
 
 /** Returns a name that every file system accepts, with its extension. */
 export function sanitizeFileName(name: string): string {
@@ -10,7 +11,9 @@ export function sanitizeFileName(name: string): string {
     .replace(/[. ]+$/, '')
     .trim();
   if (!clean) return 'download';
-  const extension = path.extname(clean).slice(0, 20);
+  const ending = path.extname(clean);
+  // A long name can have a dot in the middle of a sentence.
+  const extension = ending.length > maxExtensionLength ? '' : ending;
   const stem = Array.from(clean.slice(0, clean.length - extension.length));
   // File systems count bytes, of which a Chinese character has three.
   while (Buffer.byteLength(stem.join('') + extension) > maxNameLength) stem.pop();

@@ -1,6 +1,9 @@
+import { randomUUID } from 'node:crypto';
+import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { sanitizeRemoteFileName } from '#main/lib/files/remote-cache/remote-file-cache.ts';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
+import { placeNewFile } from '#main/lib/system/place-new-file.ts';
 import { errorCode } from '#shared/errors.ts';
 import { ArtifactApiError, notAllowed } from '../artifact-api-error.ts';
 
@@ -30,15 +33,31 @@ export class ArtifactDownloads {
     if (!this.#chosen.has(folder)) throw notAllowed();
     const response = await this.#deps.fetch(source.url);
     if (!response.ok) throw new ArtifactApiError(response.status, 'DOWNLOAD_FAILED');
-    const { name, ext } = path.parse(sanitizeRemoteFileName(source.name, source.url));
-    for (let attempt = 1; ; attempt += 1) {
-      const file = path.join(folder, attempt === 1 ? name + ext : `${name} (${attempt})${ext}`);
-      try {
-        await downloadToFile(response, file, { maxBytes: Infinity });
-        return file;
-      } catch (error) {
-        if (errorCode(error) !== 'EEXIST') throw error;
-      }
+    // The file gets its name only when it is complete, because the application may end before.
+    const partial = path.join(folder, `.${randomUUID()}.part`);
+    try {
+      await downloadToFile(response, partial, { maxBytes: Infinity });
+      return await placeUnderFreeName(partial, folder, source);
+    } finally {
+      // On Windows, a virus scanner may still hold it. The download has ended all the same.
+      await rm(partial, { force: true }).catch(() => {});
+    }
+  }
+}
+
+async function placeUnderFreeName(
+  partial: string,
+  folder: string,
+  source: { url: string; name: string },
+): Promise<string> {
+  const { name, ext } = path.parse(sanitizeRemoteFileName(source.name, source.url));
+  for (let attempt = 1; ; attempt += 1) {
+    const file = path.join(folder, attempt === 1 ? name + ext : `${name} (${attempt})${ext}`);
+    try {
+      await placeNewFile(partial, file);
+      return file;
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') throw error;
     }
   }
 }

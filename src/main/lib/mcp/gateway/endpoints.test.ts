@@ -108,7 +108,10 @@ test('the gateway reports its status and publishes the channel-proof path, which
   const { vezevireChannelProofUrl: url, headers } = JSON.parse(readFileSync(configFile, 'utf8'));
   const post = (more: object) =>
     fetch(url, { method: 'POST', headers: { 'content-type': 'application/json', ...more } });
-  expect(await (await post(headers)).text()).toBe('Proof');
+  const proof = await post(headers);
+  expect(await proof.text()).toBe('Proof');
+  // It would name the time after which an idle connection is closed.
+  expect(proof.headers.get('keep-alive')).toBeNull();
   expect((await post({})).status).toBe(401);
   await Promise.all([gateway.stop(), gateway.stop()]);
   expect(onStatusChange.mock.calls).toMatchObject([[{ running: true }], [{ running: false }]]);

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { Server } from 'node:net';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -234,6 +235,26 @@ test('a failed close is thrown only during a data migration', async () => {
   gateway.prepareForRequests();
   onTestFinished(businessAdmission.close('business'));
   await expect(gateway.stop()).rejects.toThrow('Still at work');
+});
+
+test('the gateway takes another port if the system has reserved its own', async () => {
+  const listen = vi.spyOn(Server.prototype, 'listen');
+  onTestFinished(() => listen.mockRestore());
+  listen.mockImplementationOnce(function (this: Server) {
+    const refusal = Object.assign(new Error('listen EACCES'), { code: 'EACCES' });
+    process.nextTick(() => this.emit('error', refusal));
+    return this;
+  });
+  const configFile = path.join(temporaryDirectory(), 'mcp-adaptor.config');
+  const gateway = new DevizOvevMcpAdaptor({
+    createHandler: async () => ({ close: async () => {} }) as never,
+    port: 54_345,
+    configFile: () => configFile,
+    log: silentLogger,
+  });
+  await gateway.ensureMcpAdaptorReady();
+  expect(existsSync(configFile)).toBe(true);
+  await gateway.stop();
 });
 
 test('the request scope is parsed from the URL', () => {

@@ -115,6 +115,8 @@ export class DevizOvevMcpAdaptor {
   async #start(): Promise<{ address: GatewayAddress; stopHttp: AsyncDispose }> {
     const { port, configFile, handleChannelProof, log } = this.#deps;
     const server = createServer((incoming, outgoing) => void this.#respond(incoming, outgoing));
+    // An engine reuses its connection after a pause. If this side had just closed it, the call would fail.
+    server.keepAliveTimeout = 0;
     await listen(server, port);
     const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
     const token = randomBytes(32).toString('base64url');
@@ -191,7 +193,9 @@ async function listen(server: Server, port: number): Promise<void> {
   try {
     await once(server, 'listening');
   } catch (error) {
-    if (errorCode(error) !== 'EADDRINUSE') throw error;
+    // Windows reserves ranges of ports, which may change at each start of the computer.
+    const isTaken = ['EADDRINUSE', 'EACCES'].includes(errorCode(error) ?? '');
+    if (!isTaken || port === 0) throw error;
     await listen(server, 0);
   }
 }

@@ -82,6 +82,26 @@ test('a second sign-in replaces the first, and a switched-off connector can be s
   expect(token()?.accessToken).toBe('');
 });
 
+test('a repeated sign-in stays in sight when the server refuses the old token', async (context) => {
+  const pages: string[] = [];
+  const { runtime, scope, server, signIn, client, call, token, waitFor } = await addConnector(
+    context,
+    async (url) => {
+      if (pages.push(url) === 1) await openSignInPage(url);
+    },
+  );
+  await signIn();
+  const again = signIn();
+  await eventually(() => pages).toHaveLength(2);
+  await server.forgetClient(token()!.clientId);
+  await server.expire(token()!.accessToken);
+  await expect(call()).rejects.toThrow('AUTH_REQUIRED');
+  expect(client().status).toBe('authenticating');
+  runtime.pool.cancelAuth(scope!, name);
+  expect(await again).toBe(false);
+  await waitFor(name, 'needs-auth');
+});
+
 test('a sign-in that the user never finishes ends without a failure', async (context) => {
   const { signIn, client } = await addConnector(context, async () => {});
   const clock = new AbortController();

@@ -1,11 +1,11 @@
 import path from 'node:path';
+import { secretName } from '#main/lib/extensions/plugins/package/connectors.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { isRecord, type JsonValue } from '#shared/json.ts';
 import { type StoredServerConfig, storedServerConfigSchema } from '#shared/mcp/server-config.ts';
 import { convertForeignEntry } from '../connector-service/config-text.ts';
 
 const placeholder = /\$\{([^}]+)\}/g;
-const secretName = /key|token|secret|password|credential/i;
 /** Packages refer to their own folder by this variable, whichever application they were written for. */
 const pluginRootName = /^(?:[A-Z]+_)*PLUGIN_ROOT$/;
 

@@ -139,14 +139,13 @@ export class ConnectorInstance extends ConnectorClient implements PoolClient {
       if (failure instanceof CodedError) this.diagnosticFailure = { ...recorded, message };
     }
     this.setStatus(status);
+    // The connection may have been lost during the sign-in.
+    if (status !== 'needs-auth') void this.connect();
   }
 
-  /**
-   * Marks the connector as awaiting a sign-in, because its authorisation can no longer be renewed. A sign-in that is
-   * under way goes on being shown.
-   */
+  /** Marks the connector as awaiting a sign-in, because its authorisation can no longer be renewed. */
   markNeedsAuthAfterRefreshFailure(): void {
-    if (!this.#isAuthorizing) this.#lose(new ConnectorError('IDENTITY_CONNECTOR_AUTH_REQUIRED'));
+    this.#lose(new ConnectorError('IDENTITY_CONNECTOR_AUTH_REQUIRED'));
   }
 
   /** Aborts the running calls, and resolves when the server's processes and sockets are gone. */
@@ -187,8 +186,7 @@ export class ConnectorInstance extends ConnectorClient implements PoolClient {
         this.#lose(error);
       }
       if (error instanceof ConnectorError) throw error;
-      this.#recordExecutionAuthFailure(error);
-      if (this.status !== 'needs-auth') throw sanitized;
+      if (!this.#recordExecutionAuthFailure(error)) throw sanitized;
       throw new ConnectorError('IDENTITY_CONNECTOR_AUTH_REQUIRED', sanitized);
     }
   }
@@ -223,11 +221,15 @@ export class ConnectorInstance extends ConnectorClient implements PoolClient {
     }
   }
 
-  /** A 401 means that the credential is no longer valid. A 403 may concern only this call, so it is not counted. */
-  #recordExecutionAuthFailure(error: unknown): void {
-    if (this.status === 'needs-auth') return;
-    if (classifyConnectorDiagnosticFailure(error, true).httpStatus !== 401) return;
+  /**
+   * Returns whether the connector needs a new sign-in. A 401 means that the credential is no longer valid. A 403 may
+   * concern only this call, so it is not counted.
+   */
+  #recordExecutionAuthFailure(error: unknown): boolean {
+    if (this.status === 'needs-auth') return true;
+    if (classifyConnectorDiagnosticFailure(error, true).httpStatus !== 401) return false;
     this.#lose(error);
+    return true;
   }
 
   #recordRefreshFailure(connection: InstanceConnection, error: unknown): void {
@@ -287,6 +289,8 @@ export class ConnectorInstance extends ConnectorClient implements PoolClient {
   #lose(error: unknown): void {
     void this.#connection?.close();
     this.#connection = undefined;
+    // A sign-in that is under way goes on being shown. Its end reconnects.
+    if (this.#isAuthorizing) return;
     const { code } = this.recordFailure(error);
     const needsAuth =
       code === 'authentication' ||

@@ -18,6 +18,7 @@ import { getApplicationVersion } from '#main/lib/config/release.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { untilAborted } from '#shared/async/abort.ts';
+import { longestTimerMs } from '#shared/async/deadline.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
@@ -97,7 +98,7 @@ export class ServerConnection {
   ) {
     this.#client = client;
     this.tools = tools;
-    this.#callTimeoutMs = callTimeoutMs;
+    this.#callTimeoutMs = Math.min(callTimeoutMs, longestTimerMs);
     this.#program = program;
   }
 

@@ -44,6 +44,11 @@ test('a crashed server reports its error output and is restarted by the next cal
   expect(instance).toMatchObject({ status: 'connected', diagnosticFailure: undefined });
 });
 
+test('a time-out that is longer than any timer does not end the calls at once', async () => {
+  const instance = openInstance({ ...echoProgram(), timeout: 9_999_999_999 });
+  expect(await say(instance, 'echo', { text: 'hello' })).toBe('You said: hello');
+});
+
 test('a missing program gives the failed status instead of an exception', async () => {
   const instance = openInstance({ command: 'no-such-program' });
   await instance.connect();

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { constants, copyFile, link, lstat, readFile, realpath, rm } from 'node:fs/promises';
+import { lstat, readFile, realpath, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
+import { placeNewFile } from '#main/lib/system/place-new-file.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
@@ -13,7 +14,6 @@ import { readOutputSettings } from './delivery.ts';
 
 const MEDIA_RESULT_MANIFEST_VERSION = 1;
 const maxNameAttempts = 10_000;
-const noHardLinkCodes = ['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'EXDEV', 'ENOSYS'];
 const manifestSchema = z.object({
   version: z.literal(MEDIA_RESULT_MANIFEST_VERSION),
   taskId: z.string(),
@@ -87,10 +87,7 @@ async function publishUniqueArtifact(
       `${baseName}${attempt > 1 ? `-${attempt}` : ''}${extension}`,
     );
     try {
-      await link(source, candidate).catch((error: unknown) => {
-        if (!noHardLinkCodes.includes(errorCode(error) ?? '')) throw error;
-        return copyFile(source, candidate, constants.COPYFILE_EXCL);
-      });
+      await placeNewFile(source, candidate);
       return candidate;
     } catch (error) {
       if (errorCode(error) !== 'EEXIST') throw error;

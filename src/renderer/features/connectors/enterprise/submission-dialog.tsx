@@ -27,12 +27,14 @@ export function SubmissionDialog({ connector, onSubmitted, onClose }: Submission
   const submission = useMutation({
     ...marketplace.submitEnterpriseConnector.mutationOptions(),
     meta: { showsFailure: true },
-    onSuccess: onSubmitted,
   });
   const submit = (): void => {
     setIsChecked(true);
     if (!displayName.trim()) return;
-    submission.mutate({ serverName: connector.name, displayName, description });
+    submission.mutate(
+      { serverName: connector.name, displayName, description },
+      { onSuccess: onSubmitted },
+    );
   };
   return (
     <FormDialog

@@ -35,7 +35,6 @@ export function ImportDialog(props: { onClose: () => void; onSaved: (name?: stri
     meta: { showsFailure: true },
     onSuccess: ({ importedCount }) => {
       toast.success(t('connectors.import.done', { count: importedCount }));
-      onSaved(chosen[0]);
     },
   });
 
@@ -46,7 +45,9 @@ export function ImportDialog(props: { onClose: () => void; onSaved: (name?: stri
   };
   const submit = (): void => {
     setIsChecked(true);
-    if (chosen.length > 0) add.mutate({ text, includeServerNames: chosen });
+    if (chosen.length === 0) return;
+    // Not in the mutation's options, because those still apply after the user has cancelled the dialog.
+    add.mutate({ text, includeServerNames: chosen }, { onSuccess: () => onSaved(chosen[0]) });
   };
   const toggle = (name: string): void =>
     setExcluded((held) =>

@@ -30,12 +30,14 @@ export function ApiKeyDialog({ chosen, onClose, onSaved }: ApiKeyDialogProps) {
   const save = useMutation({
     ...mcp.saveApiKeyConnector.mutationOptions(),
     meta: { showsFailure: true },
-    onSuccess: () => onSaved(),
   });
   const submit = (): void => {
     setIsChecked(true);
     if (findMissingParameters(parameters, values).length > 0) return;
-    save.mutate({ selectionId, parameters: toFilledValues(values) });
+    save.mutate(
+      { selectionId, parameters: toFilledValues(values) },
+      { onSuccess: () => onSaved() },
+    );
   };
   return (
     <FormDialog

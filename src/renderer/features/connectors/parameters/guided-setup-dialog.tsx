@@ -20,11 +20,10 @@ export function GuidedSetupDialog({ connector, onClose }: GuidedSetupDialogProps
   const apply = useMutation({
     ...mcp.applyGuidedSetupConfig.mutationOptions(),
     meta: { showsFailure: true },
-    onSuccess: onClose,
   });
   const submit = (): void => {
     setIsEmpty(!text.trim());
-    if (text.trim()) apply.mutate({ serverName: connector.name, text });
+    if (text.trim()) apply.mutate({ serverName: connector.name, text }, { onSuccess: onClose });
   };
   return (
     <FormDialog

@@ -128,8 +128,8 @@ return { success: true, deleted: ${input.eventTitle} };`),
   }
 
   #write(body: JxaScript): Promise<unknown> {
-    this.#cache.removeWhere((key) => key !== 'calendars');
-    return this.run(body, slowTimeoutMs);
+    const isObsolete = (key: string): boolean => key !== 'calendars';
+    return this.#cache.change(isObsolete, () => this.run(body, slowTimeoutMs));
   }
 }
 

@@ -108,15 +108,18 @@ return {
         body: z.string(),
       }),
       run: ({ to, cc, bcc, subject, body }) => {
-        this.messagesCache.removeWhere(() => true);
-        return this.run(jxa`const app = Application("Mail");
+        const script = jxa`const app = Application("Mail");
 const draft = app.OutgoingMessage({ subject: ${subject}, content: ${body}, visible: true });
 app.outgoingMessages.push(draft);
 ${addRecipients('toRecipients', 'ToRecipient', to)}
 ${addRecipients('ccRecipients', 'CcRecipient', cc)}
 ${addRecipients('bccRecipients', 'BccRecipient', bcc)}
 draft.save();
-return { success: true, subject: ${subject} };`);
+return { success: true, subject: ${subject} };`;
+        return this.messagesCache.change(
+          () => true,
+          () => this.run(script),
+        );
       },
     }),
   };

@@ -60,12 +60,15 @@ return { ...describe(found[0]), text: found[0].plaintext() };`),
         folderName: requiredText.optional().describe("The folder's name or id"),
       }),
       run: ({ title, body, folderName }) => {
-        this.notesCache.removeWhere((key) => key.startsWith('list-'));
         const heading = `<h1>${escapeHtml(title)}</h1>`;
         const html = body ? `${heading}<br>${markdownToHtml(body)}` : heading;
-        return this.runForText(jxa`${selectFolder(folderName)}
+        const script = jxa`${selectFolder(folderName)}
 folder.notes.push(app.Note({ body: ${html} }));
-return { success: true, title: ${title} };`);
+return { success: true, title: ${title} };`;
+        return this.notesCache.change(
+          (key) => key.startsWith('list-'),
+          () => this.runForText(script),
+        );
       },
     }),
     search_notes: defineAppleTool({

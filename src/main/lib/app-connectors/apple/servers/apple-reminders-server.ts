@@ -104,8 +104,10 @@ return { success: true, deleted: ${name} };`),
   }
 
   #write(body: JxaScript): Promise<unknown> {
-    this.remindersCache.removeWhere((key) => key !== 'lists');
-    return this.run(body);
+    return this.remindersCache.change(
+      (key) => key !== 'lists',
+      () => this.run(body),
+    );
   }
 }
 
@@ -120,9 +122,10 @@ if (lists.length === 0) throw new Error("List not found");
 const list = lists[0];`;
 }
 
+/** Done reminders stay in their list, and those that repeat leave one behind each time. Open ones come first. */
 function findReminder(name: string, listName: string | undefined): JxaScript {
   return jxa`${selectList(listName)}
-const items = list.reminders.whose({ name: ${name} })();
-if (items.length === 0) throw new Error(${`Reminder not found: ${name}`});
-const item = items[0];`;
+const open = list.reminders.whose({ _and: [{ name: ${name} }, { completed: false }] })();
+const item = open[0] ?? list.reminders.whose({ name: ${name} })()[0];
+if (!item) throw new Error(${`Reminder not found: ${name}`});`;
 }

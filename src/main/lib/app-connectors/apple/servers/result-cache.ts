@@ -27,8 +27,21 @@ export class ResultCache {
     return result;
   }
 
-  removeWhere(matches: (key: string) => boolean): void {
+  /** Makes a change, and forgets what was read before it or while it was under way. */
+  async change<Result>(
+    isObsolete: (key: string) => boolean,
+    run: () => Promise<Result>,
+  ): Promise<Result> {
+    this.#removeWhere(isObsolete);
+    try {
+      return await run();
+    } finally {
+      this.#removeWhere(isObsolete);
+    }
+  }
+
+  #removeWhere(isObsolete: (key: string) => boolean): void {
     this.#revision++;
-    for (const key of this.#entries.keys()) if (matches(key)) this.#entries.delete(key);
+    for (const key of this.#entries.keys()) if (isObsolete(key)) this.#entries.delete(key);
   }
 }

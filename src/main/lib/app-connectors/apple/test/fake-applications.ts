@@ -11,6 +11,13 @@ function toScriptObject(fields: Fields): object {
   });
 }
 
+function matches(item: Fields, { _and: filters, ...fields }: Fields): boolean {
+  return (
+    Object.entries(fields).every(([key, value]) => item[key] === value) &&
+    ((filters ?? []) as Fields[]).every((filter) => matches(item, filter))
+  );
+}
+
 /** Mimics a list of Apple events: a call reads it, `whose` filters it. */
 function collection<Item extends Fields>(
   read: () => Item[],
@@ -18,13 +25,7 @@ function collection<Item extends Fields>(
 ): object {
   return Object.assign(() => read().map(toObject), {
     whose: (filter: Fields) =>
-      collection(
-        () =>
-          read().filter((item) =>
-            Object.entries(filter).every(([key, value]) => item[key] === value),
-          ),
-        toObject,
-      ),
+      collection(() => read().filter((item) => matches(item, filter)), toObject),
     push: (item: Item) => read().push(item),
   });
 }
@@ -34,7 +35,7 @@ export function createReminders(content: Record<string, string[]>) {
   const lists = Object.fromEntries(
     Object.entries(content).map(([list, names]) => [
       list,
-      names.map((name): Fields => ({ name: name.trim(), completed: false })),
+      names.map((name): Fields => ({ name, completed: false })),
     ]),
   );
   const toList = ({ name }: { name: string }) => ({
@@ -46,9 +47,11 @@ export function createReminders(content: Record<string, string[]>) {
     lists: collection(() => Object.keys(lists).map((name) => ({ name })), toList),
     defaultList: () => toList({ name: Object.keys(lists)[0]! }),
     Reminder: (properties: Fields) => ({ completed: false, ...properties }),
-    delete(item: { name: () => string }) {
+    delete(item: { name: () => string; completed: () => boolean }) {
       for (const reminders of Object.values(lists)) {
-        const index = reminders.findIndex(({ name }) => name === item.name());
+        const index = reminders.findIndex(
+          ({ name, completed }) => name === item.name() && completed === item.completed(),
+        );
         if (index >= 0) reminders.splice(index, 1);
       }
     },

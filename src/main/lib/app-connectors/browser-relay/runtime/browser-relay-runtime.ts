@@ -148,7 +148,9 @@ export class BrowserRelayRuntime {
     this.#relay = create(port);
     try {
       await this.#relay.start().catch(async (error: unknown) => {
-        if (errorCode(error) !== 'EADDRINUSE' || port === 0) throw error;
+        // Windows reserves ranges of ports, which may change at each start of the computer.
+        const isTaken = ['EADDRINUSE', 'EACCES'].includes(errorCode(error) ?? '');
+        if (!isTaken || port === 0) throw error;
         const message = 'Preferred browser relay port in use, falling back to random port';
         this.log.warn(message, { port });
         this.#relay = create(0);

@@ -55,6 +55,22 @@ test('reads a document as text, with its structure only on request', async () =>
   await expect(call('docs_read')).rejects.toThrow('document_id or document_url is required');
 });
 
+test('reads every tab of a document, and finds text in the one that is named', async () => {
+  const { google, call } = await startTestWorker();
+  const toTab = (title: string, childTabs: Docs.Schema$Tab[] = []): Docs.Schema$Tab => ({
+    tabProperties: { tabId: `t.${title}`, title },
+    documentTab: { body: { content: [paragraph(1, `${title}的内容\n`)] } },
+    childTabs,
+  });
+  const tabs = [toTab('概览', [toTab('细节')]), toTab('附录')];
+  google.answer(`GET ${path}`, () => ({ body: { documentId: document_id, tabs } }));
+  const { text, tabs: listed } = await call('docs_read', { document_id });
+  expect(text).toBe('概览\n\n概览的内容\n\n细节\n\n细节的内容\n\n附录\n\n附录的内容\n');
+  const { tab_id } = listed[1];
+  const found = await call('docs_find_text', { document_id, tab_id, text_to_find: '细节的' });
+  expect(found.matches).toMatchObject([{ tabId: tab_id, startIndex: 1 }]);
+});
+
 test.each([
   [
     { text_to_find: 'aa' },

@@ -23,13 +23,12 @@ export async function fetchGoogleDocumentContent(
   tabId?: string,
 ): Promise<DocumentContent> {
   const url = withQuery(documentUrl(google, id), {
-    fields: tabId
-      ? 'documentId,title,tabs(tabProperties(tabId),documentTab(body(content)))'
-      : 'documentId,title,body(content)',
+    // Tabs lie within each other to any depth, which a list of their fields cannot express.
+    fields: `documentId,title,${tabId ? 'tabs' : 'body(content)'}`,
     includeTabsContent: tabId !== undefined,
   });
   const document = await google.json<Docs.Schema$Document>(url, failureOf('docs.documents.get'));
-  const tab = document.tabs?.find(({ tabProperties }) => tabProperties?.tabId === tabId);
+  const tab = listTabs(document.tabs).find(({ tabProperties }) => tabProperties?.tabId === tabId);
   const body = tabId ? tab?.documentTab?.body : document.body;
   return {
     documentId: document.documentId ?? id,
@@ -40,6 +39,11 @@ export async function fetchGoogleDocumentContent(
 
 export function documentUrl(google: GoogleApi, id: string): string {
   return `${google.endpoints.docs}/documents/${encodeURIComponent(id)}`;
+}
+
+/** Lists tabs, each before those that lie below it. */
+export function listTabs(tabs: readonly Docs.Schema$Tab[] = []): Docs.Schema$Tab[] {
+  return tabs.flatMap((tab) => [tab, ...listTabs(tab.childTabs)]);
 }
 
 /** Returns the text of a document, with the cells of a table row on one line. */

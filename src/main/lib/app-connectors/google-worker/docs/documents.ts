@@ -1,11 +1,12 @@
 import type { docs_v1 as Docs } from '@googleapis/docs';
-import { cutText, type GoogleApi, toReply } from '../google-api.ts';
+import { cutText, type GoogleApi, toReply, withQuery } from '../google-api.ts';
 import { buildEditorUrl, failureOf, requireText, resolveFileId } from '../drive/file-types.ts';
 import {
   documentUrl,
   fetchGoogleDocumentContent,
   findTextRanges,
   listParagraphs,
+  listTabs,
   toPlainText,
   toRow,
 } from './document-content.ts';
@@ -16,7 +17,10 @@ export interface DocumentTarget {
   tab_id?: string;
 }
 
-/** `include_body` adds the structure with the positions of all elements, which is many times as long as the text. */
+/**
+ * Returns the text of all tabs. `include_body` adds the structure of the first one with the positions of its elements,
+ * which is many times as long as the text.
+ */
 export async function getDocument(
   google: GoogleApi,
   input: DocumentTarget & { offset?: number; include_body?: boolean },
@@ -24,17 +28,28 @@ export async function getDocument(
   const label = 'drive.get_document';
   const { offset = 0, include_body: includesBody = true } = input;
   const id = resolveFileId({ ...input }, 'document', label);
-  const document = await google.json<Docs.Schema$Document>(
-    documentUrl(google, id),
-    failureOf(label),
-  );
-  const { title, revisionId, body = {} } = document;
+  // Without this, Google leaves out all tabs but the first.
+  const url = withQuery(documentUrl(google, id), { includeTabsContent: true });
+  const document = await google.json<Docs.Schema$Document>(url, failureOf(label));
+  const tabs = listTabs(document.tabs);
+  const { title, revisionId, body = tabs[0]?.documentTab?.body ?? {} } = document;
   const documentId = document.documentId ?? id;
-  const text = toPlainText(body.content);
+  const texts = tabs.map(({ tabProperties, documentTab }) =>
+    [tabProperties?.title, toPlainText(documentTab?.body?.content)].join('\n\n'),
+  );
+  const hasTabs = tabs.length > 1;
+  const text = hasTabs ? texts.join('\n') : toPlainText(body.content);
   return toReply({
     documentId,
     title,
     revisionId,
+    // The other tools work in the first tab unless they get the id of another.
+    ...(hasTabs && {
+      tabs: tabs.map(({ tabProperties }) => ({
+        tab_id: tabProperties?.tabId,
+        title: tabProperties?.title,
+      })),
+    }),
     ...(includesBody && { body }),
     ...cutText(text, offset),
     url: buildEditorUrl('document', documentId),

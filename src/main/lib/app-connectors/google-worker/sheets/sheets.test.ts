@@ -47,6 +47,31 @@ test('reads and writes values', async () => {
   expect(written?.body).toEqual({ values: [['合计', '=SUM(B1:B8)']] });
 });
 
+test('keeps codes that Google would read as numbers', async () => {
+  const { google, call } = await startTestWorker();
+  const toPath = (range: string) => `${path}/values/${encodeURIComponent(range)}`;
+  google.answer(`PUT ${toPath('A1')}`, () => ({ body: { updatedCells: 4 } }));
+  const values = [
+    ['01234', 'Berlin', '0.5'],
+    ['110101199003071234', '+4915112345678', 7],
+  ];
+  const cells = { spreadsheet_id, range: 'A1', values };
+  await call('sheets_write', cells);
+  const codes = [
+    ['01234', null, null],
+    ['110101199003071234', '+4915112345678', null],
+  ];
+  const [, second] = google.received(`PUT ${toPath('A1')}`);
+  expect(second?.query.get('valueInputOption')).toBe('RAW');
+  expect(second?.body).toEqual({ values: codes });
+
+  const updates = { updatedRange: 'A8:C9', updatedRows: 2 };
+  google.answer(`POST ${toPath('A1')}:append`, () => ({ body: { updates } }));
+  google.answer(`PUT ${toPath('A8:C9')}`, () => ({ status: 400, body: { error: 'Protected' } }));
+  await expect(call('sheets_append', cells)).rejects.toThrow('sheets.append wrote the values, but');
+  expect(google.received(`PUT ${toPath('A8:C9')}`)[0]?.body).toEqual({ values: codes });
+});
+
 test('adds and copies sheets, and reports a refusal', async () => {
   const { google, call } = await startTestWorker();
   const properties = { sheetId: 7, title: '副本' };

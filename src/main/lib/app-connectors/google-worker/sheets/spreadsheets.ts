@@ -84,6 +84,7 @@ export async function writeSpreadsheet(
     failureOf(label),
     { method: 'PUT', json: { values: input.values }, operation: label },
   );
+  await restoreCodes(google, input, label);
   return toReply({ status: 'written', range: updatedRange, cells: updatedCells });
 }
 
@@ -102,7 +103,29 @@ export async function appendToSpreadsheet(
     json: { values: input.values },
     operation: label,
   });
-  return toReply({ status: 'appended', range: updates?.updatedRange, rows: updates?.updatedRows });
+  const range = updates?.updatedRange;
+  if (range) await restoreCodes(google, { ...input, range }, label);
+  return toReply({ status: 'appended', range, rows: updates?.updatedRows });
+}
+
+/**
+ * Google reads texts as if they were typed, and so turns "01234" into 1234 and rounds numbers of more than 15 digits.
+ * Writes such codes once more as texts. Google skips the cells that are null. An apostrophe in front would do it in one
+ * request, but would show in cells that are formatted as text.
+ */
+async function restoreCodes(
+  google: GoogleApi,
+  { values, ...target }: SpreadsheetTarget & { range: string; values: Row[] },
+  label: string,
+): Promise<void> {
+  const isCode = (cell: Row[number]): boolean =>
+    typeof cell === 'string' && /^(?:0\d+|\d{16,}|\+\d{7,})$/.test(cell);
+  if (!values.some((row) => row.some(isCode))) return;
+  const codes = values.map((row) => row.map((cell) => (isCode(cell) ? cell : null)));
+  const url = withQuery(rangeUrl(google, target, label), { valueInputOption: 'RAW' });
+  const request = { method: 'PUT', json: { values: codes }, operation: label };
+  const failure = `${label} wrote the values, but codes such as "01234" became numbers. Status`;
+  await google.json(url, failure, request);
 }
 
 export async function createSpreadsheet(

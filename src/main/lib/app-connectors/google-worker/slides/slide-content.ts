@@ -5,6 +5,7 @@ type TextContent = Slides.Schema$TextContent | undefined;
 /** Returns the texts of a slide: those of its shapes and those in the cells of its tables. */
 export function collectSlideTexts({ pageElements = [] }: Slides.Schema$Page): string[] {
   return pageElements
+    .flatMap(ungroup)
     .flatMap(({ shape, table }) => [
       ...runsOf(shape?.text),
       ...(table?.tableRows ?? []).flatMap(({ tableCells = [] }) =>
@@ -29,6 +30,11 @@ export function listTables(slides: readonly Slides.Schema$Page[]) {
         : [],
     ),
   );
+}
+
+/** Shapes that were grouped lie within the element of their group. */
+function ungroup(element: Slides.Schema$PageElement): Slides.Schema$PageElement[] {
+  return element.elementGroup?.children?.flatMap(ungroup) ?? [element];
 }
 
 function runsOf(text: TextContent): string[] {

@@ -10,7 +10,14 @@ const text = (...runs: string[]): Slides.Schema$TextContent => ({
 });
 
 const slides: Slides.Schema$Page[] = [
-  { objectId: 's1', pageElements: [{ shape: { text: text(' 标题\n') } }, { shape: {} }] },
+  {
+    objectId: 's1',
+    pageElements: [
+      { shape: { text: text(' 标题\n') } },
+      { shape: {} },
+      { elementGroup: { children: [{ shape: { text: text('图例') } }] } },
+    ],
+  },
   {
     objectId: 's2',
     pageElements: [
@@ -31,7 +38,7 @@ test('reads the texts, tables and slides of a presentation', async () => {
   google.answer(`GET ${path}`, () => ({ body: { title: '汇报', slides } }));
   const target = { presentation_id };
   expect((await call('slides_read_text', target)).slides).toEqual([
-    { slideNumber: 1, text: ['标题'] },
+    { slideNumber: 1, text: ['标题', '图例'] },
     { slideNumber: 2, text: ['一', '月', '10'] },
     { slideNumber: 3, text: [] },
   ]);

@@ -142,12 +142,14 @@ export function calendarPath(calendarId: string | undefined, list: string): stri
 }
 
 async function readOwnBusyTimes(graph: GraphClient, { start, end }: Span): Promise<Span[]> {
-  const events = await graph.getAll<Event>('/me/calendarView', {
+  const query = {
     startDateTime: new Date(start).toISOString(),
     endDateTime: new Date(end).toISOString(),
     $select: 'start,end,showAs,isAllDay,isCancelled',
     $top: 200,
-  });
+  };
+  // Time would count as free if its event were left out.
+  const events = await graph.getAll<Event>('/me/calendarView', query, { maxItems: Infinity });
   return events
     .filter(({ showAs, isCancelled }) => isBusy(showAs) && !isCancelled)
     .map(({ start: first, end: last, isAllDay }) =>

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -91,6 +91,31 @@ describe('the destination of a download', () => {
     expect(await readFile(file, 'utf8')).toBe('old');
     await saveDownload(new Response('new'), request, item, getDownloadsDir);
     expect(await readFile(file, 'utf8')).toBe('new');
+  });
+
+  it('gives a new file its name only when it is complete', async () => {
+    const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
+    const request = { driveItemId: 'id', fileName: 'new.txt' };
+    const saving = saveDownload(new Response(readable), request, item, getDownloadsDir);
+    const writer = writable.getWriter();
+    await writer.write(new TextEncoder().encode('half'));
+    await writer.write(new TextEncoder().encode(' and half'));
+    expect(await readdir(directory)).not.toContain('new.txt');
+    await writer.close();
+    expect(await readFile(await saving, 'utf8')).toBe('half and half');
+    expect(await readdir(directory)).toEqual(['new.txt', 'taken.txt']);
+  });
+
+  it('leaves nothing behind if the old file cannot be replaced', async () => {
+    await mkdir(path.join(directory, 'folder'));
+    const request = {
+      driveItemId: 'id',
+      fileName: 'folder',
+      conflictBehavior: 'replace',
+    } as const;
+    const saving = saveDownload(new Response('new'), request, item, getDownloadsDir);
+    await expect(saving).rejects.toThrow('rename');
+    expect(await readdir(directory)).toEqual(['folder', 'taken.txt']);
   });
 
   it('gives downloads at the same time different names', async () => {

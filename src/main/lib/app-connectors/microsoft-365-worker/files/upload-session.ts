@@ -25,7 +25,10 @@ export async function uploadInParts<Item>(
     const { size } = await file.stat();
     return await sendParts<Item>(graph, { uploadUrl, file, size, partSize });
   } catch (error) {
-    await graph.sendWithoutToken(uploadUrl, { method: 'DELETE' }).catch(() => {});
+    await graph
+      .forCleanUp()
+      .sendWithoutToken(uploadUrl, { method: 'DELETE' })
+      .catch(() => {});
     throw error;
   } finally {
     await file.close();

@@ -59,6 +59,12 @@ export class GraphClient {
     return this.#signal;
   }
 
+  /** Returns a client that removes what this call leaves behind, also after the user has cancelled it. */
+  forCleanUp(): GraphClient {
+    const { signal } = new AbortController();
+    return new GraphClient(this.#deps, { signal, reportProgress: this.reportProgress });
+  }
+
   get<Answer>(path: string, query?: GraphQuery, options?: GraphRequest): Promise<Answer> {
     return this.#readJson(path, { ...options, query });
   }

@@ -83,7 +83,10 @@ export async function createDraft(
     if (change) await graph.patch(path, change(message));
     await attachFiles(graph, path, attachments);
   } catch (error) {
-    await graph.delete(path).catch(() => {});
+    await graph
+      .forCleanUp()
+      .delete(path)
+      .catch(() => {});
     throw error;
   }
   return { id, path };
