@@ -165,6 +165,38 @@ it('asks before it shows a file outside the plugin', async () => {
   await waitFor(() => expect(show).toHaveBeenCalledOnce());
 });
 
+it('shows the new documents of a plugin once it is updated', async () => {
+  await MarkdownView.preload();
+  let version = '1.0.0';
+  const { user } = await renderScreen(page, {
+    ...procedures,
+    'plugins.listInstalledUnified': () => [
+      {
+        folderName,
+        name: 'Sales kit',
+        description: '',
+        source: 'market',
+        marketPluginId: 'a',
+        disabled: false,
+        version,
+        skills: [],
+        commands: [],
+        connectors: [],
+      },
+    ],
+    'plugins.getMarketPluginCard': () => ({ ...card, hasUpdate: version === '1.0.0' }),
+    'plugins.getPluginDocuments': () => ({ readme: `Guide to ${version}`, fileTree: [] }),
+    'plugins.installSelectedMarket': () => {
+      version = '2.0.0';
+      return { success: true, folderName };
+    },
+  });
+  await user.click(await screen.findByText('About'));
+  await screen.findByText('Guide to 1.0.0');
+  await user.click(await screen.findByRole('button', { name: 'Update' }));
+  await expect(screen.findByText('Guide to 2.0.0')).resolves.toBeDefined();
+});
+
 it('does not take a list that could not be loaded for an empty one', async () => {
   await renderScreen(<PluginsView view={{ type: 'plugins', tab: 'custom' }} />, {
     ...procedures,

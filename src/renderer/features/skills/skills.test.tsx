@@ -12,6 +12,7 @@ import {
   mapShareDownloadError,
   readErrorDetails,
 } from '#renderer/platform/market/share-download-errors.ts';
+import { readExtensionLink } from '#renderer/platform/market/extension-link.ts';
 import { resolveSkillShareIntent } from './add/share-intent.ts';
 import { resolveEnterpriseSkillMarketAdapter } from './organisation/market-adapter.ts';
 import { buildSkillTabs } from './skill-tabs.ts';
@@ -31,6 +32,15 @@ it.each([
   ['ENTERPRISE_MARKET_SKILL_INSTALL_FAILED', 'installFailed'],
 ])('explains "%s" as %s', (message, failure) => {
   expect(mapShareDownloadError(new Error('Outer', { cause: new Error(message) }))).toBe(failure);
+});
+
+it.each([
+  ['https://files.test/my_report.zip?v=2', 'my_report'],
+  ['https://files.test/周报.ZIP', '周报'],
+  ['https://files.test/100%.zip', '100'],
+  ['https://files.test/', 'package'],
+])('names a skill from %s "%s"', (link, name) => {
+  expect(readExtensionLink(link)).toMatchObject({ kind: 'package', name });
 });
 
 it('reads the details of an error from the first level that has any', () => {
@@ -224,6 +234,31 @@ describe('the screen', () => {
     list = async () => [] as never;
     await user.click(retry);
     await screen.findByText('My skills');
+  });
+
+  it("shows the new version of the organisation's skill once it is updated", async () => {
+    let version = '1.0.0';
+    const policy = { ...header, name: 'policy', folderName: 'policy', source: 'user' } as const;
+    const { user } = await renderScreen(
+      <SkillsView view={{ type: 'skills', source: 'installed', id: 'policy' }} />,
+      {
+        ...procedures,
+        'skills.list': () => [
+          { ...policy, version, marketSkillId: 'p1', installSource: 'enterprise-market' },
+        ],
+        'skills.getSkillDetail': () => ({ ...policy, version, markdown: '', examples: [] }),
+        'marketplace.getEnterpriseSkillDetail': () => ({
+          name: 'policy',
+          item: { id: 'p1', name: 'policy', version: '2.0.0' },
+        }),
+        'marketplace.installEnterpriseSkill': () => {
+          version = '2.0.0';
+          return { success: true, folderName: 'policy', version };
+        },
+      },
+    );
+    await user.click(await screen.findByRole('button', { name: 'Update' }));
+    await expect(screen.findByText(/version 2\.0\.0/)).resolves.toBeDefined();
   });
 
   it('starts a task with an example of an installed skill', async () => {

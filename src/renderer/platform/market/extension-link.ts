@@ -1,3 +1,6 @@
+import { decodePercent } from '#shared/messages/mention-tokens.ts';
+import { toFolderName } from '#shared/skills/folder-name.ts';
+
 /** What a pasted link leads to: something that somebody has shared, or a package to download. */
 export type ExtensionLink =
   | { kind: 'share'; shareId: string }
@@ -12,6 +15,6 @@ export function readExtensionLink(text: string): ExtensionLink | undefined {
   if (shareId) return { kind: 'share', shareId };
   if (protocol !== 'https:' && protocol !== 'http:') return undefined;
   const fileName = pathname.split('/').findLast(Boolean) ?? '';
-  const name = fileName.replace(/\.zip$/i, '').replaceAll(/[^\w.-]+/g, '-');
+  const name = toFolderName((decodePercent(fileName) ?? fileName).replace(/\.zip$/i, ''));
   return { kind: 'package', url: link, name: name || 'package' };
 }

@@ -14,6 +14,7 @@ interface MarketGridProps {
     error: unknown;
     hasNextPage?: boolean;
     isFetchingNextPage?: boolean;
+    isFetchNextPageError?: boolean;
     fetchNextPage?: () => Promise<unknown>;
     refetch: () => Promise<unknown>;
   };
@@ -32,12 +33,15 @@ export function MarketGrid({ label, list, failureTexts, empty, children }: Marke
     );
   }
   if (children.length === 0) return empty;
+  const showMore = (): void => void list.fetchNextPage?.();
+  const hasFailed = list.isFetchNextPageError && !list.isFetchingNextPage;
   return (
     <>
       <CardGrid label={label}>{children}</CardGrid>
-      {list.hasNextPage && (
+      {hasFailed && <ErrorState error={list.error} texts={failureTexts} onRetry={showMore} />}
+      {list.hasNextPage && !hasFailed && (
         <div className="mt-4 flex justify-center">
-          <Button isBusy={list.isFetchingNextPage} onClick={() => void list.fetchNextPage?.()}>
+          <Button isBusy={list.isFetchingNextPage} onClick={showMore}>
             {t('extensions.showMore')}
           </Button>
         </div>

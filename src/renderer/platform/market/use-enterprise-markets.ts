@@ -62,8 +62,8 @@ export function useEnterpriseMarkets(options: EnterpriseMarketsOptions) {
     selectedMarketId === allMarkets || id === selectedMarketId;
   return {
     list,
-    /** Undefined if there is only one market. */
-    switcher: markets.length > 1 ? switcher : undefined,
+    /** Undefined if there is only one market. It stays while a search finds nothing in the selected one. */
+    switcher: markets.length > 1 || selectedMarketId !== allMarkets ? switcher : undefined,
     items: ordered.filter(isSelected).flatMap(({ items }) => items),
     isFiltered: input.keyword !== undefined,
   };

@@ -149,6 +149,38 @@ test('a plugin of the market is previewed, installed, updated with its settings,
   await expect(again).rejects.toThrow('PLUGIN_ALREADY_INSTALLED');
 });
 
+test('a shared plugin asks for the keys that its owner has entered', async () => {
+  const { install, shares, roots } = await openPluginMarket();
+  install('kit', {
+    '.claude-plugin/plugin.json': { name: 'kit' },
+    '.mcp.json': {
+      mcpServers: {
+        crm: {
+          command: 'crm',
+          args: ['--api-key', 'sk-1', '--token=sk-1', '--verbose', 'eu'],
+          env: { CRM_API_KEY: 'sk-1', REGION: 'eu', MAX_TOKENS: '4096' },
+        },
+        maps: { url: 'https://maps/mcp?key=k-3&region=eu' },
+        wiki: { url: 'https://wiki', headers: { Authorization: 'Bearer b-2' } },
+        mail: { url: 'https://mail', headers: { Authorization: 'Bearer ${TOKEN}' } },
+      },
+    },
+  });
+  const { shareId } = await shares.sharePlugin('kit');
+  await shares.installSharedPlugin(shareId, true);
+  const file = path.join(roots.custom, 'kit/.mcp.json');
+  expect(JSON.parse(readFileSync(file, 'utf8')).mcpServers).toEqual({
+    crm: {
+      command: 'crm',
+      args: ['--api-key', '${api-key}', '--token=${token}', '--verbose', 'eu'],
+      env: { CRM_API_KEY: '${CRM_API_KEY}', REGION: 'eu', MAX_TOKENS: '4096' },
+    },
+    maps: { url: 'https://maps/mcp?key=${key}&region=eu' },
+    wiki: { url: 'https://wiki', headers: { Authorization: 'Bearer ${Authorization}' } },
+    mail: { url: 'https://mail', headers: { Authorization: 'Bearer ${TOKEN}' } },
+  });
+});
+
 test('neither another plugin nor a failed download replaces what is installed', async () => {
   const { installs, install, roots, publish } = await openPluginMarket();
   publish('kit', { version: '1.0.0' });

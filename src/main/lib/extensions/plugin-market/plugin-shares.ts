@@ -1,4 +1,5 @@
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { pluginLinksPath } from '#shared/extension-market/paths.ts';
 import type { UploadCredentials } from '#shared/extension-market/market-wire.ts';
 import type { SharedLink } from '#shared/extension-market/skill-records.ts';
@@ -8,6 +9,7 @@ import { writePluginShareMetadata } from '../plugins/origin-metadata.ts';
 import { collectConnectorPreview, readPluginConnectors } from '../plugins/package/connectors.ts';
 import { readPluginManifest } from '../plugins/package/manifest.ts';
 import { scanPluginCommands, scanPluginSkills } from '../plugins/package/package-content.ts';
+import { copyPluginForOthers } from '../plugins/package/published-copy.ts';
 import { shareRecordSchema, toSharedPluginPreview } from '../plugins/package/shared-preview.ts';
 import type { PluginDirectories } from '../plugins/plugin-roots.ts';
 import { assertShareSize, packageSkillToZip } from '../skill-market/sharing/skill-package.ts';
@@ -35,7 +37,10 @@ export class PluginShares {
     const scope = directories.captureScope();
     const { directory, source } = await directories.resolveUserPluginDir(folderName);
     if (source === 'enterprise') throw new CodedError('PLUGIN_MANAGED_BY_ORGANIZATION');
-    const zip = await packageSkillToZip(directory, folderName);
+    const zip = await withTemporaryDirectory('plugin-share-', async (copy) => {
+      await copyPluginForOthers(directory, copy);
+      return packageSkillToZip(copy, folderName);
+    });
     assertShareSize(zip.length);
     const credentials = await api.issueUploadCredentials();
     if (scope) assertLocalIdentityScope(scope);

@@ -7,7 +7,7 @@ import type {
 } from '#platform/agent-sdk/options.ts';
 import { expandCommandTemplate } from '../commands/command-document.ts';
 import { skillDocumentPath } from '../skills/skill-document.ts';
-import { expandPluginRoot } from './conversions/placeholders.ts';
+import { expandPluginRoot, expandPluginRootInCommand } from './conversions/placeholders.ts';
 import type { ProjectedPlugins } from './projection/prepared-plugins.ts';
 import type {
   PluginRuntimeSnapshot,
@@ -60,7 +60,7 @@ function toPluginHook(
     {
       event,
       ...(matcher !== undefined && { matcher }),
-      command: expandPluginRoot(command, pluginRoot),
+      command: expandPluginRootInCommand(command, pluginRoot),
       pluginRoot,
       ...(typeof timeout === 'number' && timeout > 0 && { timeout }),
     },

@@ -124,6 +124,16 @@ test('a broken plugin is counted, and the others stay', async () => {
   expect(existsSync(path.join(pluginsDir, 'kit/template.txt'))).toBe(true);
 });
 
+test("a plugin's own folder can be a skill", async () => {
+  const { prepare, pluginsDir } = start();
+  writeFiles(path.join(pluginsDir, 'solo'), {
+    '.claude-plugin/plugin.json': { name: 'solo', skills: ['./.'] },
+    'SKILL.md': skillText('solo', 'Works alone'),
+  });
+  const solo = listSkills(await prepare('opencode')).find(({ name }) => name.startsWith('solo'));
+  expect(readFileSync(solo!.file, 'utf8')).toContain('Works alone');
+});
+
 test('the copies of a removed plugin go when the last turn with it ends', async () => {
   const { prepare, pluginsDir, runtime } = start();
   const turn = await prepare('opencode');

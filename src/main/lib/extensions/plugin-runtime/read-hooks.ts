@@ -62,7 +62,7 @@ async function readHookFile(
 ): Promise<unknown> {
   try {
     const file = await resolvePluginRuntimeContainedPath(rootPath, path.join(rootPath, relative));
-    return JSON.parse(await readFile(file, 'utf8'));
+    return JSON.parse((await readFile(file, 'utf8')).replace(/^\uFEFF/, ''));
   } catch (error) {
     if (isOptional && isMissingPathError(error)) return undefined;
     throw error;

@@ -5,6 +5,7 @@ import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { type CatalogStageRecorder, PluginCatalogEvents } from './catalog-events.ts';
 import { findPluginPackageRoot } from './package-root.ts';
+import { readPluginHooks } from './read-hooks.ts';
 import { detectExcludedMcpContributions, readManifest } from './runtime-manifest.ts';
 import {
   normalizeRuntimePolicyPath,
@@ -134,4 +135,14 @@ test('every subscriber hears of a change, and a failing one is only recorded', a
   unsubscribe();
   await publish('plugin-removed');
   expect(heard).toHaveBeenLastCalledWith(expect.objectContaining({ generation: 2 }));
+});
+
+test('hooks are read from a file that a Windows editor has saved', async () => {
+  const hooks = { Stop: [{ hooks: [{ type: 'command', command: 'bell' }] }] };
+  const rootPath = writeFiles(path.join(temporaryDirectory(), 'kit'), {
+    'hooks/hooks.json': `\uFEFF${JSON.stringify({ hooks })}`,
+  });
+  expect(await readPluginHooks({ pluginId: 'kit', rootPath, manifest: {} })).toMatchObject([
+    { event: 'Stop', handler: { command: 'bell' } },
+  ]);
 });

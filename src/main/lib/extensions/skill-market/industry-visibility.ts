@@ -76,6 +76,15 @@ type Installed = Partial<
   Pick<InstalledSkill, 'installSource' | 'installMethod' | 'marketSkillId'>
 > & { source?: string; ecosystemResourceId?: string };
 
+/** Returns whether an installed skill comes from the public market. */
+export function isPublicMarketSkill({
+  source,
+  installSource = '',
+  marketSkillId,
+}: Installed): boolean {
+  return source !== 'project' && !privateSources.has(installSource) && !!marketSkillId;
+}
+
 /** Keeps the installed skills that the selected industry shows. */
 export async function filterIndustryVisibleSkills<Skill extends Installed>(
   skills: readonly Skill[],
@@ -83,10 +92,7 @@ export async function filterIndustryVisibleSkills<Skill extends Installed>(
   { getIndustryMetadata, findCachedSkill }: FilterDeps,
 ): Promise<VisibleSkill<Skill>[]> {
   const visible = await filterPublicResourceIndustries(skills, {
-    identify: ({ source, installSource = '', marketSkillId }) =>
-      source === 'project' || privateSources.has(installSource) || !marketSkillId
-        ? undefined
-        : { id: marketSkillId },
+    identify: (skill) => (isPublicMarketSkill(skill) ? { id: skill.marketSkillId } : undefined),
     fetchMetadata: getIndustryMetadata,
     getSelection,
   });

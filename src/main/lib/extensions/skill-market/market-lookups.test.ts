@@ -22,7 +22,7 @@ const skill = (id: string, more: Partial<MarketSkillRecord> = {}): MarketSkillRe
   ...more,
 });
 
-function openMarket() {
+function openMarket(installed: InstalledSkill[] = []) {
   const clock = { now: 1_000_000, appModeId: 'standard' };
   const now = () => clock.now;
   const file = path.join(temporaryDirectory(), 'skills.json');
@@ -38,9 +38,13 @@ function openMarket() {
     listSkills: vi.fn<SkillApiClientImpl['listSkills']>(async () => ({ skills: [], totalSize: 0 })),
     getSkill: vi.fn<SkillApiClientImpl['getSkill']>(async (id) => skill(id)),
     listCategories: async () => [],
-    checkSkillVersions: async () => ({ versions: {}, not_found: [] }),
+    checkSkillVersions: vi.fn<SkillApiClientImpl['checkSkillVersions']>(async () => ({
+      versions: {},
+      not_found: [],
+    })),
   };
-  const market = new MarketServiceImpl({ api, cache, listInstalled: async () => [], now, log });
+  const listInstalled = async () => installed;
+  const market = new MarketServiceImpl({ api, cache, listInstalled, now, log });
   return { clock, cache, api, market };
 }
 
@@ -64,6 +68,31 @@ test('the cached list belongs to one app mode and expires', async () => {
   expect(await cache.getCachedList(Infinity)).toHaveLength(1);
   await cache.clearCache();
   expect(await cache.getCachedList(Infinity)).toBeNull();
+});
+
+test('readers at the same time share one read, which has every earlier write', async () => {
+  const { cache } = openMarket();
+  const store = (version: string) =>
+    cache.setCachedSkills({ a: { item: skill('a', { version }), fetchedAt: 1 } });
+  await store('1.0.0');
+  const early = [cache.getCachedSkill('a'), cache.getCachedSkill('a')];
+  void store('2.0.0');
+  const late = await cache.getCachedSkill('a');
+  const [first, second] = await Promise.all(early);
+  expect(first).toBe(second);
+  expect(late?.item.version).toBe('2.0.0');
+});
+
+test("the public market is not told the names of an organisation's or a connector's skills", async () => {
+  const installed = ['official', 'enterprise-market', 'connector-market'].map((installSource) => ({
+    name: `from ${installSource}`,
+    marketSkillId: 'id',
+    source: 'user',
+    installSource,
+  }));
+  const { api, market } = openMarket(installed as InstalledSkill[]);
+  await market.checkVersions();
+  expect(api.checkSkillVersions).toHaveBeenCalledWith(['from official']);
 });
 
 test('a late answer never replaces newer industries, and each id of a skill finds them', async () => {

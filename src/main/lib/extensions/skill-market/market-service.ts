@@ -13,6 +13,7 @@ import {
 } from './cache/market-cache.ts';
 import { MetadataRefresh, type ReadToken } from './cache/metadata-refresh.ts';
 import type { MarketContext } from '../skill-hub/hub-market-reader.ts';
+import { isPublicMarketSkill } from './industry-visibility.ts';
 import type { MarketSkillRecord } from './market-skill.ts';
 import type { SkillApiClientImpl } from './skill-api-client.ts';
 import type { SkillCacheManagerImpl } from './skill-cache.ts';
@@ -114,11 +115,10 @@ export class MarketServiceImpl {
     return { sourceKey: industry?.code ?? '', categories };
   }
 
-  /** Returns the published versions of the installed skills that come from the market. */
+  /** Returns the published versions of the installed skills that come from the market. It is told of no others. */
   async checkVersions() {
-    const installed = await this.#deps.listInstalled();
-    const names = installed.flatMap(({ marketSkillId, name }) => (marketSkillId ? [name] : []));
-    return this.#deps.api.checkSkillVersions(names);
+    const installed = (await this.#deps.listInstalled()).filter(isPublicMarketSkill);
+    return this.#deps.api.checkSkillVersions(installed.map(({ name }) => name));
   }
 
   async findExactByRuntimeName(runtimeName: string): Promise<MarketSkillRecord[]> {

@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query';
+import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { completeEnterpriseItem } from '#renderer/platform/market/enterprise-item.ts';
 import { useIndustryCode } from '#renderer/platform/market/industry.ts';
@@ -10,8 +10,9 @@ import { useInstallMarketPlugin } from './use-install-plugin.ts';
 /** Returns whether the market that a plugin comes from has a newer version, and installs it. */
 export function useUpdatePlugin(plugin: UnifiedPlugin) {
   const { plugins, marketplace } = useRpc();
+  const queryClient = useQueryClient();
   const industryCode = useIndustryCode();
-  const { marketPluginId, enterpriseSource, version } = plugin;
+  const { folderName, marketPluginId, enterpriseSource, version } = plugin;
   const card = useQuery({
     ...plugins.getMarketPluginCard.queryOptions({ pluginId: marketPluginId ?? '', industryCode }),
     enabled: marketPluginId !== undefined && !enterpriseSource,
@@ -29,12 +30,16 @@ export function useUpdatePlugin(plugin: UnifiedPlugin) {
     item !== undefined &&
     item.version !== '' &&
     compareVersions(item.version, enterpriseSource?.marketVersion ?? version ?? '0') > 0;
+  const onSuccess = (): void => {
+    const queryKey = plugins.getPluginDocuments.queryKey({ folderName });
+    void queryClient.invalidateQueries({ queryKey });
+  };
   return {
     isAvailable: card?.hasUpdate === true || isOutdated,
     isPending: market.install.isPending || organisation.install.isPending,
     start: (): void => {
-      if (item) organisation.install.mutate({ item, operationKind: 'update' });
-      else if (card) market.install.mutate(card);
+      if (item) organisation.install.mutate({ item, operationKind: 'update' }, { onSuccess });
+      else if (card) market.install.mutate(card, { onSuccess });
     },
     dialog: item ? organisation.dialog : market.dialog,
   };

@@ -39,6 +39,7 @@ export function useInstallEnterpriseSkill() {
         skills.listOrdinary,
         skills.listEnabled,
         skills.checkVersions,
+        skills.getSkillDetail,
       ]) {
         void queryClient.invalidateQueries(list.queryFilter());
       }

@@ -88,24 +88,25 @@ test('says why a program has failed', () => {
 });
 
 test('the user’s PATH on Windows is never lost', async () => {
-  const addTo = async (answer: (args: string[]) => Partial<RunResult>) => {
+  const addTo = async (answer: Partial<RunResult>) => {
     const written: string[] = [];
     const run: RunProgram = async (_file, args) => {
-      if (args[0] !== 'add') return result(answer(args));
+      // The registry tool cannot print every letter, so it only writes.
+      if (args[0] === 'query') return result({ stdout: '    Path    REG_SZ    C:\\??\r\n' });
+      if (args[0] !== 'add') return result(answer);
       written.push(args[args.indexOf('/d') + 1]!);
       return result({});
     };
     await addToWindowsPath(String.raw`C:\Tools`, { run, log });
     return written;
   };
-  const value = (text: string) => ({ stdout: `\r\n    Path    REG_EXPAND_SZ    ${text}\r\n` });
-  expect(await addTo(() => value(String.raw`C:\A`))).toEqual([String.raw`C:\Tools;C:\A`]);
-  expect(await addTo(() => value(String.raw`C:\A;c:\tools`))).toEqual([]);
-  expect(await addTo(() => ({ exitCode: null, timedOut: true }))).toEqual([]);
-  expect(await addTo(() => ({ exitCode: 1, stderr: 'Access is denied' }))).toEqual([]);
-  const missing = (args: string[]) =>
-    args.includes('Path') ? { exitCode: 1 } : { stdout: '    TEMP    REG_SZ    x' };
-  expect(await addTo(missing)).toEqual([String.raw`C:\Tools`]);
+  const value = (text: string | null) => ({ stdout: `${JSON.stringify({ path: text })}\r\n` });
+  expect(await addTo(value(String.raw`C:\用户;%A%`))).toEqual([String.raw`C:\Tools;C:\用户;%A%`]);
+  expect(await addTo(value(String.raw`C:\A;c:\tools`))).toEqual([]);
+  expect(await addTo(value(null))).toEqual([String.raw`C:\Tools`]);
+  expect(await addTo({ exitCode: null, timedOut: true })).toEqual([]);
+  expect(await addTo({ exitCode: 1, stderr: 'Access is denied' })).toEqual([]);
+  expect(await addTo({ stdout: '' })).toEqual([]);
 
   const shell = (platform: NodeJS.Platform, hasPowerShell: boolean) =>
     getWindowsShellOption({ platform, environment: {}, log, exists: () => hasPowerShell }).shell;

@@ -1,6 +1,10 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
+import * as z from 'zod';
+import { toPowerShellArguments } from '#main/lib/system/platform/powershell.ts';
+import { readProgramOutput } from '#main/lib/system/program-output.ts';
 import type { RunProgram } from '#main/lib/system/run-program.ts';
+import { resolvePowerShellExecutable } from '#platform/system/powershell.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
@@ -11,6 +15,14 @@ interface RegistryDeps {
 
 const environmentKey = String.raw`HKCU\Environment`;
 const options = { timeout: 10_000 };
+
+/** The registry tool prints in an old code page, which loses the letters of many folder names. */
+const readPathScript = String.raw`
+[Console]::OutputEncoding = [Text.Encoding]::UTF8
+$key = Get-Item 'HKCU:\Environment'
+@{ path = $key.GetValue('Path', $null, 'DoNotExpandEnvironmentNames') } | ConvertTo-Json -Compress`;
+
+const pathSchema = z.object({ path: z.string().nullable() });
 
 /** Puts a directory in front of the user's PATH on Windows. Never throws. */
 export async function addToWindowsPath(
@@ -66,19 +78,7 @@ export function getWindowsShellOption({
  * would then lose the old one.
  */
 async function readUserPath(run: RunProgram): Promise<string | undefined> {
-  const answer = await run('reg', ['query', environmentKey, '/v', 'Path'], options);
-  if (answer.exitCode === 0 && !answer.truncated) {
-    const value = /^\s*Path\s+REG_(?:EXPAND_)?SZ(?:\s+(.*?))?\s*$/im.exec(answer.stdout);
-    if (value) return value[1] ?? '';
-    throw new Error('The user PATH cannot be read');
-  }
-  // The registry tool answers 1 for a missing value and for a missing permission, so the whole key is read.
-  const all = await run('reg', ['query', environmentKey], options);
-  const isMissing =
-    answer.exitCode === 1 &&
-    all.exitCode === 0 &&
-    !all.truncated &&
-    !/^\s*Path\s+REG_/im.test(all.stdout);
-  if (isMissing) return undefined;
-  throw new Error(answer.stderr.trim() || 'The user PATH cannot be read');
+  const args = toPowerShellArguments(readPathScript, {});
+  const output = await readProgramOutput(run, resolvePowerShellExecutable(), args);
+  return pathSchema.parse(JSON.parse(output.trim())).path ?? undefined;
 }

@@ -16,10 +16,8 @@ import {
   sourceManifestDirectory,
 } from '../../plugins/package/manifest.ts';
 import { scanPluginCommands, scanPluginSkills } from '../../plugins/package/package-content.ts';
-import {
-  collectPackageFiles,
-  copyPackageFolder,
-} from '../../skill-market/install/package-files.ts';
+import { copyPluginForOthers } from '../../plugins/package/published-copy.ts';
+import { collectPackageFiles } from '../../skill-market/install/package-files.ts';
 import { readText } from '../market/records.ts';
 import { listEntries, zipDirectory } from './zip-archive.ts';
 
@@ -83,7 +81,7 @@ export async function inspectPluginPackage(root: string): Promise<PluginInspecti
 /** Zips an installed plugin without files that hold secrets or belong only to this computer. */
 export function packPlugin(directory: string): Promise<Buffer> {
   return withTemporaryDirectory('enterprise-plugin-submission-', async (copy) => {
-    await copyPackageFolder(directory, copy, { includeSensitive: false });
+    await copyPluginForOthers(directory, copy);
     const entries = await Promise.all(
       (await collectPackageFiles(copy, true)).map(async ({ source, relative }) => ({
         name: relative,

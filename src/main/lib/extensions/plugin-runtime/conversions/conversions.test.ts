@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -19,7 +20,11 @@ import {
 } from './nuvik-extension.ts';
 import { followCatalogForArtifacts } from './opencode-catalog-subscriber.ts';
 import { compileOpenCodePluginCommand } from './opencode-commands.ts';
-import { normalizePluginRoot, nuvikProjectPlaceholder } from './placeholders.ts';
+import {
+  expandPluginRootInCommand,
+  normalizePluginRoot,
+  nuvikProjectPlaceholder,
+} from './placeholders.ts';
 import { hasPrivateNetworkUrl } from './private-network.ts';
 
 const hook: RuntimeHook = {
@@ -41,6 +46,8 @@ test('a plugin becomes an extension with its hooks and without its servers', asy
     'plugin.json': {},
     'agents/critic.md':
       '---\ndescription: Finds faults\nmaxTurns: 5\n---\nSee ${DOVRI_PLUGIN_ROOT}/x',
+    'agents/review/critic.md': '---\ndescription: Finds more\nmaxTurns: 7\n---\nLook twice',
+    'agents/review/editor.md': '---\ndescription: Mends faults\n---\nMend',
   });
   const targetRoot = path.join(directory, 'extension');
   const input = {
@@ -70,9 +77,22 @@ test('a plugin becomes an extension with its hooks and without its servers', asy
   const agent = path.join(targetRoot, 'agents/critic.md');
   expect(readFileSync(agent, 'utf8')).toContain(`See ${targetRoot}/x`);
   expect(readFileSync(agent, 'utf8')).not.toContain('maxTurns');
-  const critic = { agentId: 'critic', entryPath: 'agents/critic.md', maxTurns: 5 };
-  await restoreVudivadazAgentLifecycleFields({ extensionRoot: targetRoot, agents: [critic] });
+  const describeAgent = (name: string, maxTurns?: number) => ({
+    agentId: name,
+    entryPath: path.join(pluginRoot, 'agents', `${name}.md`),
+    maxTurns,
+  });
+  await restoreVudivadazAgentLifecycleFields({
+    extensionRoot: targetRoot,
+    agents: [
+      describeAgent('review/critic', 7),
+      describeAgent('critic', 5),
+      describeAgent('review/editor'),
+    ],
+  });
   expect(readFileSync(agent, 'utf8')).toMatch(/background: false\nmaxTurns: 5/);
+  const nested = path.join(targetRoot, 'agents/review/critic.md');
+  expect(readFileSync(nested, 'utf8')).toMatch(/background: false\nmaxTurns: 7/);
   await expect(
     restoreVudivadazAgentLifecycleFields({
       extensionRoot: targetRoot,
@@ -136,6 +156,30 @@ test('variables are replaced in all texts of a value', () => {
     a: '${NUVIK_PROJECT_DIR}',
     date,
   });
+});
+
+test("a hook's command finds its plugin in a folder with any name", () => {
+  const location = writeFiles(path.join(temporaryDirectory(), `Ada's "kit" $HOME (1) 会议`), {
+    'say.sh': 'echo "$1"',
+  });
+  const commands = [
+    'sh ${CLAUDE_PLUGIN_ROOT}/say.sh "it\'s done"',
+    'sh "$DOVRI_PLUGIN_ROOT/say.sh" "it\'s done"',
+    'echo "$(sh "${CLAUDE_PLUGIN_ROOT}/say.sh" "it\'s") done"',
+    `echo \\' >/dev/null; sh '\${CLAUDE_PLUGIN_ROOT}/say.sh' it\\'s" done"`,
+  ];
+  for (const command of commands) {
+    const expanded = expandPluginRootInCommand(command, location, 'linux');
+    expect(execFileSync('sh', ['-c', expanded], { encoding: 'utf8' })).toBe("it's done\n");
+  }
+  const onWindows = (command: string) =>
+    expandPluginRootInCommand(command, String.raw`C:\Users\Ada Wu\kit`, 'win32');
+  expect(onWindows('node ${CLAUDE_PLUGIN_ROOT}/a.js')).toBe(
+    String.raw`node C:\Users\Ada${'` '}Wu\kit/a.js`,
+  );
+  expect(onWindows('node "${CLAUDE_PLUGIN_ROOT}/a.js"')).toBe(
+    String.raw`node "C:\Users\Ada Wu\kit/a.js"`,
+  );
 });
 
 test('addresses of private networks are recognised, in their IPv6 form too', () => {

@@ -36,11 +36,15 @@ export async function restoreVudivadazAgentLifecycleFields({
   extensionRoot: string;
   agents: readonly Pick<RuntimeAgent, 'agentId' | 'entryPath' | 'background' | 'maxTurns'>[];
 }): Promise<void> {
+  const installed = await collectMarkdownFiles(extensionRoot, 'agents');
   for (const { agentId, entryPath, background = false, maxTurns } of agents) {
-    const file = ensureOwnedPath(
-      extensionRoot,
-      path.join(extensionRoot, 'agents', path.basename(entryPath)),
+    // Plugins may keep agents in subfolders, where two can have the same file name.
+    const sameLocation = installed.find((file) =>
+      path.resolve(entryPath).endsWith(path.sep + path.relative(extensionRoot, file)),
     );
+    const file =
+      sameLocation ??
+      ensureOwnedPath(extensionRoot, path.join(extensionRoot, 'agents', path.basename(entryPath)));
     const text = await readFile(file, 'utf8').catch((error: unknown) => {
       if (!isMissingPathError(error)) throw error;
       throw new Error(`Nuvik extension conversion omitted plugin agent: ${agentId}`);

@@ -40,6 +40,41 @@ export function expandPluginRoot(text: string, location: string): string {
   return normalizePluginRoot(text).replaceAll(pluginRootPlaceholder, () => location);
 }
 
+/**
+ * Replaces the plugin root variables in a command of the system's shell. The location stays one word, even if it has
+ * blanks and the command has no quotes.
+ */
+export function expandPluginRootInCommand(
+  command: string,
+  location: string,
+  platform = process.platform,
+): string {
+  const isPowerShell = platform === 'win32';
+  const escape = isPowerShell ? '`' : '\\';
+  const escapeAll = (special: RegExp): string =>
+    location.replaceAll(special, (character) => escape + character);
+  const locations: Record<string, string> = {
+    '': escapeAll(isPowerShell ? /[^\p{L}\p{M}\p{N}_./:\\-]/gu : /[^\p{L}\p{M}\p{N}_./:-]/gu),
+    '"': escapeAll(isPowerShell ? /["$`]/g : /["$`\\]/g),
+    "'": location.replaceAll("'", isPowerShell ? "''" : String.raw`'\''`),
+  };
+  // Holds the open quotes, and "" for each parenthesis, in which quotes begin anew: "$(cat "file")".
+  const open: string[] = [];
+  return normalizePluginRoot(command).replaceAll(
+    /["'()]|\$\{CLAUDE_PLUGIN_ROOT\}/g,
+    (part, offset: number, text: string) => {
+      const quote = open.at(-1) ?? '';
+      if (part === pluginRootPlaceholder) return locations[quote]!;
+      const previous = text[offset - 1];
+      if (quote !== "'" && previous === escape) return part;
+      if (part === (quote || ')')) open.pop();
+      else if (part === '(' && (quote === '' || (quote === '"' && previous === '$'))) open.push('');
+      else if (quote === '') open.push(part);
+      return part;
+    },
+  );
+}
+
 async function rewriteMarkdownFiles(
   root: string,
   rewrite: (text: string) => string,

@@ -1,3 +1,4 @@
+import path from 'node:path';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
@@ -54,7 +55,11 @@ export async function projectPlugins(
     const plugin = snapshot.plugins.find((known) => known.pluginId === pluginId);
     const stageRoot = copied.get(pluginId)?.pluginRoot;
     if (!plugin || !stageRoot) return [];
-    const directory = rebaseStagedContributionPath({ plugin, sourcePath: entryPath, stageRoot });
+    // The plugin's own folder can be a skill.
+    const isWholePlugin = path.relative(plugin.rootPath, entryPath) === '';
+    const directory = isWholePlugin
+      ? stageRoot
+      : rebaseStagedContributionPath({ plugin, sourcePath: entryPath, stageRoot });
     return [{ skillId, runtimeName, directory }];
   });
   const projectionId = canonicalJsonDigest(skills);

@@ -98,7 +98,9 @@ export async function copyPluginRuntimeTree(
     if (override?.expectedSourceDigest && sha256Hex(source) !== override.expectedSourceDigest) {
       throw changed(relativePath);
     }
-    await writeCopy(path.join(targetRoot, relativePath), override ?? { content: source, mode });
+    // The copy may be edited, and Windows refuses to replace a read-only file.
+    const copy = { content: source, mode: mode | 0o200 };
+    await writeCopy(path.join(targetRoot, relativePath), override ?? copy);
   });
   for (const [relativePath, override] of overrides) {
     // The file that was to be replaced is gone.

@@ -28,6 +28,7 @@ async function readKit() {
 test('a copy has its skills renamed, keeps modes, and has neither servers nor links', async () => {
   const { directory, rootPath, policy, stageRoot } = await readKit();
   writeFileSync(path.join(rootPath, 'run.sh'), 'true', { mode: 0o755 });
+  writeFileSync(path.join(rootPath, 'sealed.txt'), 'sealed', { mode: 0o444 });
   symlinkSync(path.join(rootPath, 'template.txt'), path.join(rootPath, 'linked.txt'));
   symlinkSync(directory, path.join(rootPath, 'loop'));
   writeFiles(directory, { 'shared.txt': 'shared' });
@@ -39,6 +40,7 @@ test('a copy has its skills renamed, keeps modes, and has neither servers nor li
   expect(read('.claude-plugin/plugin.json')).not.toContain('mcpServers');
   expect(existsSync(path.join(stageRoot, '.mcp.json'))).toBe(false);
   expect(statSync(path.join(stageRoot, 'run.sh')).mode & 0o777).toBe(0o755);
+  expect(statSync(path.join(stageRoot, 'sealed.txt')).mode & 0o777).toBe(0o644);
 });
 
 test('what is wrong with one source is told from what is wrong with the copy', async () => {

@@ -5,6 +5,8 @@ import type { PluginConnectorRecord } from '#shared/plugins/plugin-records.ts';
 import type { PluginManifest } from './manifest.ts';
 
 export const pluginMcpFileName = '.mcp.json';
+/** Matches the names of variables, headers and parameters that usually hold a secret. */
+export const secretName = /key|token|secret|passw|credential|authorization/i;
 
 /** Ids that are random or encoded are not shown as names. */
 const readableId =

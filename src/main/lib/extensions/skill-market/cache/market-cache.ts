@@ -61,6 +61,13 @@ interface Snapshot {
   list: Map<string, string[] | undefined>;
 }
 
+/** A read of the file as it is after the given write. */
+interface SharedRead<Result> {
+  file: string;
+  after: Promise<unknown>;
+  result: Promise<Result | undefined>;
+}
+
 /**
  * Keeps a market's list and single records in a JSON file. Writes run one after another, and a reader sees every write
  * that was requested before it.
@@ -68,9 +75,8 @@ interface Snapshot {
 export class MarketCache<Item extends CachedRecord> {
   readonly #deps: Deps<Item>;
   #pendingWrite: Promise<unknown> = Promise.resolve();
-  #snapshotRead:
-    | { file: string; after: Promise<unknown>; result: Promise<Snapshot | undefined> }
-    | undefined;
+  #snapshotRead: SharedRead<Snapshot> | undefined;
+  #settledRead: SharedRead<CacheFile<Item>> | undefined;
 
   constructor(deps: Deps<Item>) {
     this.#deps = deps;
@@ -222,10 +228,23 @@ export class MarketCache<Item extends CachedRecord> {
     return written;
   }
 
-  async #readSettled(): Promise<CacheFile<Item> | undefined> {
+  /** Readers at the same time share one read, because a large file takes long to parse. */
+  #readSettled(): Promise<CacheFile<Item> | undefined> {
     const file = this.cacheFilePath;
-    await this.#pendingWrite;
-    return this.#read(file);
+    const after = this.#pendingWrite;
+    const running = this.#settledRead;
+    if (running?.file === file && running.after === after) return running.result;
+    const read: SharedRead<CacheFile<Item>> = {
+      file,
+      after,
+      result: after
+        .then(() => this.#read(file))
+        .finally(() => {
+          if (this.#settledRead === read) this.#settledRead = undefined;
+        }),
+    };
+    this.#settledRead = read;
+    return read.result;
   }
 
   /** A file that is missing, damaged or of another format counts as empty: the market has its content. */

@@ -1,8 +1,11 @@
-import { type FSWatcher, watch } from 'node:fs';
+import { watch } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { watchTree } from './watch-tree.ts';
+
+const hasRecursiveWatch = ['darwin', 'win32'].includes(process.platform);
 
 /**
  * Calls `onChange` for every change in these directories and below. Missing ones are created. The watchers do not
@@ -13,18 +16,20 @@ export async function watchDirectories(
   onChange: () => void,
   log: CategoryLogger,
 ): Promise<Dispose> {
-  const watchers: FSWatcher[] = [];
-  const close = (): void => watchers.forEach((watcher) => watcher.close());
+  const watches: Dispose[] = [];
+  const close = (): void => watches.forEach((stop) => stop());
   try {
     for (const directory of directories) {
       await mkdir(directory, { recursive: true });
-      const watcher = watch(directory, { recursive: true, persistent: false }, onChange);
-      // A folder may vanish between its event and the look at it.
-      watcher.on('error', (error) => {
+      const onError = (error: unknown): void => {
         log.warn('Skill watcher error', { directory, error: errorMessage(error) });
         onChange();
-      });
-      watchers.push(watcher);
+      };
+      if (hasRecursiveWatch) {
+        const watcher = watch(directory, { recursive: true, persistent: false }, onChange);
+        watcher.on('error', onError);
+        watches.push(() => watcher.close());
+      } else watches.push(watchTree(directory, { onChange, onError }));
     }
     return close;
   } catch (error) {

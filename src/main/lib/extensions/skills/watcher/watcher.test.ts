@@ -1,6 +1,16 @@
-import { appendFileSync, existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { delay } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -13,6 +23,7 @@ import {
 } from './cli-skill-projections.ts';
 import { SkillDirectoryWatcher } from './skill-directory-watcher.ts';
 import { watchDirectories } from './watch-directories.ts';
+import { watchTree } from './watch-tree.ts';
 
 const scopeOf = (identityKey: string): LocalIdentityScope => ({
   identityKey,
@@ -65,6 +76,52 @@ test('an edited skill is announced, also after another user has signed in', asyn
     }).toBeGreaterThan(0);
     at.changes = 0;
   }
+});
+
+test('edits are still announced after files and folders were replaced', async () => {
+  const root = path.join(temporaryDirectory(), 'skills');
+  const outside = temporaryDirectory();
+  const place = (folder: string): void => {
+    mkdirSync(path.join(folder, 'parts'), { recursive: true });
+    for (const name of ['SKILL.md', 'parts/one.md'])
+      writeFileSync(path.join(folder, name), 'First');
+  };
+  place(path.join(root, 'report'));
+  place(path.join(outside, 'linked'));
+  symlinkSync(path.join(outside, 'linked'), path.join(root, 'linked'));
+  symlinkSync(root, path.join(root, 'report/loop'));
+  let changes = 0;
+  const onChange = (): void => void (changes += 1);
+  const errors: unknown[] = [];
+  onTestFinished(watchTree(root, { onChange, onError: (error) => errors.push(error) }));
+  const expectNotice = async (change: () => void): Promise<void> => {
+    // Earlier events must not pass for this one's.
+    await eventually(async () => {
+      const before = changes;
+      await delay(50);
+      return changes - before;
+    }).toBe(0);
+    changes = 0;
+    change();
+    await eventually(() => changes).toBeGreaterThan(0);
+  };
+  const document = path.join(root, 'report/SKILL.md');
+  for (let round = 0; round < 2; round += 1) {
+    await expectNotice(() => {
+      writeFileSync(`${outside}/new.md`, 'Saved');
+      renameSync(`${outside}/new.md`, document);
+    });
+    await expectNotice(() => appendFileSync(document, '.'));
+  }
+  await expectNotice(() => {
+    place(path.join(outside, 'update'));
+    rmSync(path.join(root, 'report'), { recursive: true });
+    renameSync(path.join(outside, 'update'), path.join(root, 'report'));
+  });
+  await expectNotice(() => appendFileSync(document, '.'));
+  await expectNotice(() => appendFileSync(path.join(root, 'report/parts/one.md'), '.'));
+  await expectNotice(() => appendFileSync(path.join(outside, 'linked/SKILL.md'), '.'));
+  expect(errors).toEqual([]);
 });
 
 test('the watcher changes over once for each set of folders, one after the other', async () => {
