@@ -1,15 +1,18 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, rmSync, writeFileSync } from 'node:fs';
-import { connect } from 'node:net';
+import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { connect, Server, type Socket } from 'node:net';
 import path from 'node:path';
 import type { Readable } from 'node:stream';
+import { createServer as createTlsServer } from 'node:tls';
 import { fileURLToPath } from 'node:url';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { readAddressMap, startBackend } from './backend.ts';
+import { loadCertificates } from './core/certificates.ts';
+import { moveFile } from './core/private-file.ts';
 import { createMappedFetch, startTestBackend, type TestBackend } from './test-backend.ts';
 
 async function open(folder = temporaryDirectory()): Promise<TestBackend> {
@@ -33,6 +36,29 @@ test('a restart keeps the address, the certificates and the sessions, but no unf
   expect(second.addressMap).toEqual(first.addressMap);
   expect((await readUser(second, accessToken)).status).toBe(200);
   await eventually(() => readdirSync(folder).filter((name) => name.endsWith('.tmp'))).toEqual([]);
+});
+
+test('another port replaces one that the system has reserved', async () => {
+  const listen = vi.spyOn(Server.prototype, 'listen');
+  onTestFinished(() => listen.mockRestore());
+  listen.mockImplementationOnce(function (this: Server) {
+    const refusal = Object.assign(new Error('listen EACCES'), { code: 'EACCES' });
+    process.nextTick(() => this.emit('error', refusal));
+    return this;
+  });
+  const backend = await open();
+  expect((await readUser(backend, backend.signIn().accessToken)).status).toBe(200);
+});
+
+test('a file is moved once another program lets go of it', () => {
+  const folder = temporaryDirectory();
+  const [source, target] = [path.join(folder, 'new'), path.join(folder, 'old')];
+  writeFileSync(source, 'text');
+  const rename = vi.fn<typeof renameSync>(renameSync).mockImplementationOnce(() => {
+    throw Object.assign(new Error('rename EPERM'), { code: 'EPERM' });
+  });
+  moveFile(source, target, { rename, delaysMs: [1] });
+  expect(readFileSync(target, 'utf8')).toBe('text');
 });
 
 test('a damaged state file yields 503 until it is repaired', async () => {
@@ -173,6 +199,29 @@ test(
       const [port] = Object.values(readAddressMap(folder)?.hosts ?? {});
       return fetch(`http://127.0.0.1:${port}/`).catch(() => undefined);
     };
+    await eventually(ask).toBeDefined();
+    expect((await ask())?.status).toBe(404);
+  },
+);
+
+test(
+  'the second instance survives when the first one is killed, which resets their connection',
+  { timeout: 60_000 },
+  async () => {
+    const folder = temporaryDirectory();
+    const { addressMap, close } = await startTestBackend({ folder });
+    await close();
+    const [port] = Object.values(addressMap.hosts);
+    const { certificate: cert, key } = await loadCertificates(folder, []);
+    const connections: Socket[] = [];
+    const first = createTlsServer({ cert, key }).listen(port, '127.0.0.1');
+    first.on('connection', (socket: Socket) => void connections.push(socket));
+    await once(first, 'listening');
+
+    await startProgram(folder);
+    first.close();
+    for (const connection of connections) connection.resetAndDestroy();
+    const ask = () => fetch(`http://127.0.0.1:${port}/`).catch(() => undefined);
     await eventually(ask).toBeDefined();
     expect((await ask())?.status).toBe(404);
   },

@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import path from 'node:path';
 import { connect } from 'node:tls';
 import { parseArgs } from 'node:util';
+import { keepTimeoutSignals } from '#shared/async/keep-timeout-signals.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { addressMapFile, readAddressMap, startBackend } from './backend.ts';
 import { readSystemUserName } from './sign-in/system-user.ts';
@@ -13,6 +14,8 @@ const { values } = parseArgs({
 });
 if (!values.folder) throw new Error('Missing the state folder: --folder DIRECTORY');
 const folder = path.resolve(values.folder);
+
+keepTimeoutSignals();
 
 // The parent has ended, perhaps without a chance to stop this process.
 process.on('disconnect', () => process.exit());
@@ -66,7 +69,8 @@ async function connectToOther(): Promise<Socket | undefined> {
     await once(socket, 'connect', { signal });
     const { certificateAuthority: ca, clientIdentity } = map;
     const identity = { ca, cert: clientIdentity, key: clientIdentity };
-    const secure = connect({ socket, servername: host, ...identity });
+    // From here on, the errors of the connection arrive at this socket.
+    const secure = connect({ socket, servername: host, ...identity }).on('error', () => {});
     await once(secure, 'secureConnect', { signal });
     return socket;
   } catch {

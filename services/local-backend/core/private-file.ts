@@ -4,11 +4,31 @@ import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 
+const heldFileCodes = ['EBUSY', 'EPERM', 'EACCES'];
+const retryDelaysMs = process.platform === 'win32' ? [5, 10, 20, 50, 100] : [];
+
 /** Replaces the file atomically and makes it readable by its owner only. */
 export function writePrivateFile(file: string, text: string): void {
   const temporary = `${file}.${process.pid}.tmp`;
   writeFileSync(temporary, text, { mode: 0o600, flush: true });
-  renameSync(temporary, file);
+  moveFile(temporary, file);
+}
+
+/** Renames a file. On Windows, a virus scanner may hold one for a moment after it was written. */
+export function moveFile(
+  source: string,
+  target: string,
+  { rename = renameSync, delaysMs = retryDelaysMs } = {},
+): void {
+  for (const delayMs of delaysMs) {
+    try {
+      return rename(source, target);
+    } catch (error) {
+      if (!heldFileCodes.includes(errorCode(error) ?? '')) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, delayMs);
+    }
+  }
+  rename(source, target);
 }
 
 /** Removes what earlier processes have left in the folder because they were killed during a write. */

@@ -57,7 +57,8 @@ export async function listen(options: ServerOptions): Promise<RunningServer> {
       });
     });
   await open(options.preferredPort).catch((error: unknown) => {
-    if (errorCode(error) !== 'EADDRINUSE') throw error;
+    // Windows reserves ranges of ports, which may change at each start of the computer.
+    if (!['EADDRINUSE', 'EACCES'].includes(errorCode(error) ?? '')) throw error;
     return open(0);
   });
 

@@ -1,19 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import {
-  closeSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { duxoFilePathSchema } from '#shared/artifact-space/records.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { Call } from '../core/call.ts';
+import { moveFile } from '../core/private-file.ts';
 import {
   type FileCatalogue,
   readJson,
@@ -125,7 +118,7 @@ export class UploadSessions {
     const descriptor = openSync(this.#pathOf(id), 'r+');
     fsyncSync(descriptor);
     closeSync(descriptor);
-    renameSync(this.#pathOf(id), catalogue.pathOfBlob(id));
+    moveFile(this.#pathOf(id), catalogue.pathOfBlob(id));
     const now = new Date().toISOString();
     const file = catalogue.save({
       id: randomUUID(),

@@ -294,17 +294,26 @@ function findFolder({ store, notebook }: NotebookCall, segments: readonly string
 
 function addLink({ store, reader, notebook, call }: NotebookCall) {
   const { url } = readJson(call, linkSchema);
-  const { host, pathname } = new URL(url);
-  const name = `${host}${pathname}`.replace(/\/$/, '');
   const source = store.addSource({
     notebookId: notebook.id,
     type: 'link',
-    name,
+    name: nameOfPage(url),
     url,
     status: 'processing',
   });
   reader.enqueue(source, call);
   return toSource(source);
+}
+
+/** Returns the address as people write it, which is also how they search for it. */
+function nameOfPage(url: string): string {
+  const { host, pathname } = new URL(url);
+  const name = `${host}${pathname}`.replace(/\/$/, '');
+  try {
+    return decodeURI(name).replaceAll(/[\s\p{Cc}]+/gu, ' ');
+  } catch {
+    return name;
+  }
 }
 
 async function deleteSources({ store, files, notebook, call }: NotebookCall) {

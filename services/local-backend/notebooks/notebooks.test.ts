@@ -211,6 +211,9 @@ test('fetches a link once, when it is added', async () => {
   await notebook.readSources();
   expect(await notebook.ask('soup')).toMatchObject({ heading: 'Menu' });
   expect(requests).toEqual(['/menu']);
+  const chinese = { url: `http://127.0.0.1:${port}/菜单` };
+  const { data } = await call('POST', `${notebook.path}/links`, chinese);
+  expect(data).toMatchObject({ title: `127.0.0.1:${port}/菜单` });
   const refused = await call('POST', `${notebook.path}/links`, { url: 'file:///etc/passwd' });
   expect(refused.status).toBe(400);
 });

@@ -1,3 +1,4 @@
+import { cutText } from '#shared/cut-text.ts';
 import type { Section } from '#shared/knowledge-bases/records.ts';
 
 const passageLength = 1200;
@@ -28,5 +29,5 @@ function findBreak(text: string): number {
     // A break near the beginning would leave a passage without context.
     if (end > passageLength / 3) return end;
   }
-  return passageLength;
+  return cutText(start, passageLength).length;
 }

@@ -4,10 +4,12 @@ import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { TokenPlanStatus } from '#shared/account/usage.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
+import { CodedError } from '#shared/errors.ts';
 import { defaultFeatureFlags } from '#shared/feature-flags.ts';
 import { RewardDialog } from './rewards/reward-dialog.tsx';
 import { TokenPlanCard } from './token-plan/token-plan-card.tsx';
 import { UsageGuardBanner } from './usage/usage-guard-banner.tsx';
+import { UsageHistory } from './usage/usage-history.tsx';
 
 const plan: TokenPlanStatus = {
   binding: { bound: false },
@@ -69,4 +71,32 @@ it('records that a reward was shown and claimed', async () => {
   await user.click(screen.getByRole('button', { name: 'Claim credits' }));
   await waitFor(() => expect(events).toEqual(['credits_reward_exp', 'credits_reward_claim_clk']));
   expect(onAction).toHaveBeenCalledOnce();
+});
+
+it('adds each billed item once, and keeps the list when its next page fails', async () => {
+  const item = (id: string, amount: string) => ({
+    id,
+    amount,
+    unit: 'tokens' as const,
+    created_at: '2027-01-05T10:00:00Z',
+    detail: { title: id },
+  });
+  const pages = [
+    { items: [item('Budget', '10'), item('Report', '20')], next_cursor: '2' },
+    new CodedError('NETWORK'),
+    { items: [item('Report', '20'), item('Letter', '30')], next_cursor: null },
+  ];
+  const { user } = await renderScreen(<UsageHistory />, {
+    'auth.getBillings'() {
+      const page = pages.shift()!;
+      if (page instanceof Error) throw page;
+      return page;
+    },
+  });
+  await user.click(await screen.findByRole('button', { name: 'Show more' }));
+  await screen.findByRole('alert');
+  expect(screen.getByText('20 tokens')).toBeTruthy();
+  await user.click(screen.getByRole('button', { name: 'Try again' }));
+  await screen.findByText('30 tokens');
+  expect(screen.getByText('20 tokens')).toBeTruthy();
 });

@@ -24,18 +24,22 @@ export function UsageHistory() {
     initialPageParam: '',
     getNextPageParam: (page) => page.next_cursor,
   });
-  const items = history.data?.pages.flatMap((page) => page.items) ?? [];
+  const loaded = history.data?.pages.flatMap((page) => page.items) ?? [];
+  // A task that runs between two loads shifts the pages, so an item can arrive twice.
+  const items = [...new Map(loaded.map((item) => [item.id, item])).values()];
   const untitled = items.flatMap((item) => (!item.detail.title && item.session_id) || []);
   const titles = useBillingSessionTitles(untitled);
 
   if (history.isPending) return <SkeletonLines label={t('design.loading')} />;
-  if (history.isError) {
+  if (history.isLoadingError) {
     const retry = (): void => void history.refetch();
     return <ErrorState error={history.error} texts={usageFailureTexts} onRetry={retry} />;
   }
   if (items.length === 0) {
     return <EmptyState icon={Gauge} title={t('usage.empty')} text={t('usage.empty.text')} />;
   }
+  const showMore = (): void => void history.fetchNextPage();
+  const hasFailed = history.isFetchNextPageError && !history.isFetchingNextPage;
   return (
     <>
       <List label={t('usage.history')}>
@@ -47,8 +51,11 @@ export function UsageHistory() {
           </ListRow>
         ))}
       </List>
-      {history.hasNextPage && (
-        <Button isBusy={history.isFetchingNextPage} onClick={() => void history.fetchNextPage()}>
+      {hasFailed && (
+        <ErrorState error={history.error} texts={usageFailureTexts} onRetry={showMore} />
+      )}
+      {history.hasNextPage && !hasFailed && (
+        <Button isBusy={history.isFetchingNextPage} onClick={showMore}>
           {t('usage.more')}
         </Button>
       )}
