@@ -2,6 +2,8 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { meetPerson } from './meet-person.ts';
+import { createPicture } from './sample-documents.ts';
+import { TaskFiles } from './task-files.ts';
 
 // A user who works with the agent all day.
 
@@ -91,6 +93,52 @@ it('scrolls to the answer when a message is sent from far above the end', async 
   const isInWindow = (element: Element): boolean =>
     element.getBoundingClientRect().bottom < window.innerHeight;
   await expect.poll(() => answer.evaluate(isInWindow)).toBe(true);
+});
+
+it('keeps the text in its place while the pictures above it load', async () => {
+  const files = new TaskFiles(person);
+  const picture = await createPicture();
+  const names = Array.from({ length: 30 }, (_, index) => `Picture ${index}`);
+  const answers = Array.from({ length: 6 }, () =>
+    names.splice(0, 5).map((name) => `${name}\n\n![${name}](${name.replace(' ', '')}.png)`),
+  );
+  await device.control('answers', [
+    { text: 'Ready' },
+    ...answers.map((parts) => ({ text: parts.join('\n\n') })),
+  ]);
+  await person.startTask('Show me the pictures');
+  await person.sees('Ready');
+  for (let index = 0; index < 30; index += 1) await files.write(`Picture${index}.png`, picture);
+  for (const [index] of answers.entries()) {
+    await person.say('More');
+    await person.sees(`Picture ${index * 5 + 4}`);
+  }
+  await person.button('Stop').waitFor({ state: 'hidden' });
+  await person.page.reload();
+  await person.sees('Picture 29');
+  const moves = await person.page.getByRole('list', { name: 'Messages' }).evaluate(async (list) => {
+    const frame = list.parentElement!;
+    const nextFrame = () => new Promise(requestAnimationFrame);
+    const findTexts = () =>
+      Array.from(list.querySelectorAll('p')).filter((text) => text.innerText.startsWith('Picture'));
+    const topOf = (element?: Element) => element?.getBoundingClientRect().top ?? NaN;
+    const hasLoaded = () => {
+      const loaded = Array.from(list.querySelectorAll('img')).filter((image) => image.complete);
+      return loaded.length === findTexts().length;
+    };
+    const found: number[] = [];
+    while (frame.scrollTop > 0) {
+      frame.scrollBy(0, -300);
+      const text = findTexts().find((each) => topOf(each) > topOf(frame));
+      const before = topOf(text);
+      do await nextFrame();
+      while (!hasLoaded());
+      await nextFrame();
+      found.push(Math.round(topOf(text) - before));
+    }
+    return found;
+  });
+  expect(new Set(moves)).toEqual(new Set([0]));
 });
 
 it('queues and reorders messages, and keeps them across a reload', async () => {

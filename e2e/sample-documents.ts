@@ -8,8 +8,8 @@ const filler = 'Orders from returning customers made up most of the growth in th
   6,
 );
 
-export function createPicture(): Promise<Buffer> {
-  const create = { width: 480, height: 200, channels: 3, background: '#2f6ea8' } as const;
+export function createPicture(width = 480): Promise<Buffer> {
+  const create = { width, height: 200, channels: 3, background: '#2f6ea8' } as const;
   return sharp({ create }).png().toBuffer();
 }
 

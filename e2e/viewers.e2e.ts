@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { buffer } from 'node:stream/consumers';
 import { unzipSync, zipSync } from 'fflate';
+import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import { ZipFile } from 'yazl';
 import { meetPerson } from './meet-person.ts';
@@ -97,6 +98,10 @@ it('shows pictures, Markdown, tables, changes to text, and sound', async () => {
     .poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth))
     .toBe(480);
   await check('viewer-markdown');
+  await files.write('charts/sales.png', await createPicture(240));
+  await expect
+    .poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth))
+    .toBe(240);
   await files.write('notes.md', '# Notes\n\nSales fell.');
   await says('Sales fell.');
   await person.button('Source').click();
@@ -135,6 +140,11 @@ it('runs a web page without the bridge, the network or the hidden files beside i
   const results = await files.frame.frameLocator('iframe').getByText('local data').innerText();
   expect(results).toBe('undefined,local data,refused,refused');
   await says('Content from the internet was blocked');
+  const countSteps = () => person.page.evaluate(() => history.length);
+  const steps = await countSteps();
+  await files.write('data.json', '"newer data"');
+  await files.frame.frameLocator('iframe').getByText('newer data').waitFor();
+  expect(await countSteps()).toBe(steps);
 });
 
 it('shows a document with macros, and says that they do not run', async () => {
@@ -184,4 +194,18 @@ it.each([
   await says(reason);
   expect(await files.panel.getByRole('button', { name: 'Open in default app' }).count()).toBe(1);
   if (name === 'locked.pdf') await check('viewer-problem');
+});
+
+it('keeps the chosen theme around the pages when the system has another', async () => {
+  await files.open('report.docx');
+  await person.openSettings('General');
+  await person.page.getByRole('combobox', { name: 'Theme' }).click();
+  await person.page.getByRole('option', { name: 'Dark' }).click();
+  await person.button('Hello').click();
+  const frame = files.panel.locator('iframe[title="report.docx"][aria-busy=false]');
+  await frame.waitFor();
+  const { x, y } = (await frame.boundingBox())!;
+  const clip = { x: x + 2, y: y + 2, width: 4, height: 4 };
+  const { channels } = await sharp(await person.page.screenshot({ clip })).stats();
+  expect(channels[0]!.max).toBeLessThan(100);
 });

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { hidePassword, restorePassword } from './proxy-password.ts';
+import { escapeCredentials, hidePassword, restorePassword } from './proxy-password.ts';
 
 it.each([
   ['http://proxy.example:80', 'http://proxy.example:80'],
@@ -15,4 +15,13 @@ it('keeps the password when the port changes, and takes a newly typed one', () =
   const stored = 'http://ann:old@proxy:80';
   expect(restorePassword('http://ann:••••••@proxy:81', stored)).toBe('http://ann:old@proxy:81');
   expect(restorePassword('http://ann:new@proxy:80', stored)).toBe('http://ann:new@proxy:80');
+});
+
+it.each([
+  ['http://ann:50%off@proxy:80', 'http://ann:50%25off@proxy:80'],
+  ['http://a%40b:100%@proxy:80', 'http://a%40b:100%25@proxy:80'],
+  ['http://ann:50%25off@proxy:80', 'http://ann:50%25off@proxy:80'],
+  ['http://proxy:80', 'http://proxy:80'],
+])('makes the credentials of %s fit to be decoded', (typed, escaped) => {
+  expect(escapeCredentials(typed)).toBe(escaped);
 });

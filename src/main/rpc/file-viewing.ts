@@ -1,4 +1,3 @@
-import { once } from 'node:events';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
 import { readTaskWorkspaceBrowserContext } from '#main/lib/files/browser/browser-context.ts';
 import { resolveTarget } from '#main/lib/files/browser/resolve-target.ts';
@@ -40,17 +39,22 @@ export const fileViewingProcedures = {
     .input(conversationFileSchema)
     .query(async ({ input }) => readViewedText(await getFileService().authorize(input))),
 
-  /** Yields the address of an HTML file's preview, which answers until the subscription ends. */
+  /**
+   * Yields the address of an HTML file's preview, and a new one whenever a file that the page has loaded changes. The
+   * latest address answers until the subscription ends.
+   */
   previewHtml: identityProcedure.input(conversationFileSchema).subscription(async function* ({
     input,
     signal,
   }): AsyncGenerator<{ address: string }> {
-    const { address, close } = await getHtmlPreviews().open(input);
-    try {
-      yield { address: toFrameAddress(address) };
-      if (signal && !signal.aborted) await once(signal, 'abort');
-    } finally {
-      close();
-    }
+    do {
+      const { address, whenOutdated, close } = await getHtmlPreviews().open(input);
+      try {
+        yield { address: toFrameAddress(address) };
+        await whenOutdated(signal);
+      } finally {
+        close();
+      }
+    } while (!signal?.aborted);
   }),
 };

@@ -25,7 +25,7 @@ import { creditAlertSettingsSchema } from '#shared/account/usage.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { taskFolderSchema } from '#shared/chats/chat-requests.ts';
 import { type ModelPreference, modelPreferenceSchema } from '#shared/models/model-preference.ts';
-import { hidePassword, restorePassword } from '#shared/proxy-password.ts';
+import { escapeCredentials, hidePassword, restorePassword } from '#shared/proxy-password.ts';
 import { proxyChoiceSchema } from '#shared/proxy-setting.ts';
 import { sensitiveResultProcedures } from './sensitive-checks.ts';
 import { identityProcedure, router } from './trpc.ts';
@@ -90,7 +90,8 @@ export const settingsProcedures = router({
   }),
   setProxy: identityProcedure.input(proxyChoiceSchema).mutation(async ({ input }) => {
     const { secrets } = getShell();
-    const url = input.url && restorePassword(input.url, readProxySetting(secrets).url ?? '');
+    const stored = readProxySetting(secrets).url ?? '';
+    const url = input.url && escapeCredentials(restorePassword(input.url, stored));
     writeProxySetting({ ...input, url }, secrets);
     await getProxyController().apply({ ...input, url });
   }),

@@ -7,7 +7,6 @@ import { useDraftReferences } from '#renderer/platform/annotations/use-draft-ref
 import { draftInTask } from '#renderer/platform/composer/draft.ts';
 import { FileLinksContext } from '#renderer/platform/design/markdown/file-links.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
-import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
 import { FileView } from '#renderer/platform/viewers/file-view.tsx';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
@@ -25,7 +24,7 @@ export default function FileTab({ chat, subChatId, tab }: PanelTabProps) {
     return {
       shortPath: () => undefined,
       show: (link: string) => panel.openFile(resolve(link)),
-      addressOf: (link: string) => localFileAddress(resolve(link), subChatId),
+      pictureOf: (link: string) => ({ subChatId, path: resolve(link) }),
     };
   }, [path, panel, subChatId]);
 

@@ -22,7 +22,13 @@ function RunningPage({ file, onMark }: FileViewerProps) {
   useSubscription(
     useRpc().files.previewHtml,
     { subChatId: file.subChatId, path: file.path },
-    { onData: setPreview, onError: (error) => setPreview({ error }) },
+    {
+      onData(next: { address: string }) {
+        setPreview(next);
+        setHasBlocked(false);
+      },
+      onError: (error) => setPreview({ error }),
+    },
   );
   useFrameReports(frame, (report) => {
     if (report.type === 'notice') setHasBlocked(true);
@@ -35,6 +41,8 @@ function RunningPage({ file, onMark }: FileViewerProps) {
     <>
       {hasBlocked && <ViewerNotice>{t('viewer.notice.offline')}</ViewerNotice>}
       <iframe
+        // Another address in the same frame would be a step to which the window could go back.
+        key={preview.address}
         ref={frame}
         title={file.name}
         src={window.shell?.toPageAddress(preview.address)}

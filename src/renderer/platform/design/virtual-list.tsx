@@ -71,6 +71,12 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     onChange: tellSight,
   });
 
+  // The default leaves out rows that grow while the user scrolls up, as when their pictures load. The text would jump.
+  virtualizer.shouldAdjustScrollPositionOnItemSizeChange = ({ key, start, end }, _delta, list) => {
+    const top = list.scrollOffset ?? 0;
+    return list.itemSizeCache.has(key) ? end <= top : start < top;
+  };
+
   // Stay at the end when the window shrinks.
   useEffect(() => {
     const frame = scroller.current;

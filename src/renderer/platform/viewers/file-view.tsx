@@ -1,5 +1,5 @@
 import { FileX } from 'lucide-react';
-import { Suspense, useState } from 'react';
+import { Suspense, useCallback, useRef, useState } from 'react';
 import { resolveFileViewers } from '#shared/files/file-viewers.ts';
 import type { WatchedFile } from '#shared/files/viewed-files.ts';
 import {
@@ -34,6 +34,12 @@ export function FileView({ file, focused, onAnnotate }: FileViewProps) {
   const [toolbar] = useState(() => new ViewerToolbarHost());
   const [pages, setPages] = useState<ViewerPages>();
   const [mark, setMark] = useState<AnnotationTarget>();
+  const hasCommentRef = useRef(false);
+
+  // A viewer loses its selection when the file changes. That must not take away a comment that is being written.
+  const followSelection = useCallback((target: AnnotationTarget | undefined): void => {
+    if (target || !hasCommentRef.current) setMark(target);
+  }, []);
 
   const annotate = (target: AnnotationTarget, comment: string): void => {
     const source = sourceOfFile(file.path, file.name);
@@ -56,7 +62,7 @@ export function FileView({ file, focused, onAnnotate }: FileViewProps) {
             file={{ ...file, ...watched }}
             toolbar={toolbar}
             focused={focused}
-            onMark={setMark}
+            onMark={followSelection}
             onPages={setPages}
           />
         </Suspense>
@@ -88,6 +94,7 @@ export function FileView({ file, focused, onAnnotate }: FileViewProps) {
       {mark && onAnnotate && watched?.state === 'ready' && (
         <MarkBar
           target={mark}
+          hasCommentRef={hasCommentRef}
           onAdd={(comment) => annotate(mark, comment)}
           onDismiss={() => setMark(undefined)}
         />

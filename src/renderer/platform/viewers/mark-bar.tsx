@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { useState } from 'react';
+import { type RefObject, useEffect, useState } from 'react';
 import { describePlace, quoteOf } from '../annotations/describe-target.ts';
 import type { AnnotationTarget } from '../annotations/reference.ts';
 import { Button } from '../design/button.tsx';
@@ -8,13 +8,20 @@ import { t } from '../locale/t.ts';
 
 interface MarkBarProps {
   target: AnnotationTarget;
+  /** Is kept up to date with whether a comment has been typed. */
+  hasCommentRef: RefObject<boolean>;
   onAdd: (comment: string) => void;
   onDismiss: () => void;
 }
 
 /** Offers to add the selection to the next message. It leaves the focus in the viewer, so that copying works. */
-export function MarkBar({ target, onAdd, onDismiss }: MarkBarProps) {
+export function MarkBar({ target, hasCommentRef, onAdd, onDismiss }: MarkBarProps) {
   const [comment, setComment] = useState('');
+  const isCommented = comment.trim() !== '';
+  useEffect(() => {
+    hasCommentRef.current = isCommented;
+    return () => void (hasCommentRef.current = false);
+  }, [hasCommentRef, isCommented]);
   return (
     <form
       aria-label={t('annotation.new')}

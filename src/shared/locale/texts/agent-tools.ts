@@ -83,6 +83,10 @@ export const agentToolTexts = {
     en: 'Enter an address such as https://search.example.com.',
     zh: '请输入形如 https://search.example.com 的地址。',
   },
+  'webSearch.searxng.refused': {
+    en: 'The service refused the search. See the note below.',
+    zh: '该服务拒绝了搜索，请查看下方说明。',
+  },
   'webSearch.brave.field': { en: 'API key', zh: 'API 密钥' },
   'webSearch.brave.help': {
     en: 'You get a key in your Brave Search API account.',
@@ -92,13 +96,13 @@ export const agentToolTexts = {
     en: 'Paste the whole key, without spaces.',
     zh: '请粘贴完整的密钥，不要包含空格。',
   },
+  'webSearch.brave.refused': {
+    en: 'The service did not accept this key. Copy it again.',
+    zh: '该服务未接受此密钥，请重新复制。',
+  },
   'webSearch.failure.unreachable': {
     en: 'The service cannot be reached. Check the address and your network.',
     zh: '无法连接该服务，请检查地址和网络。',
-  },
-  'webSearch.failure.refused': {
-    en: 'The service refused the search. See the note below.',
-    zh: '该服务拒绝了搜索，请查看下方说明。',
   },
   'webSearch.failure.limited': {
     en: 'The service allows no more searches at the moment. Try again later.',

@@ -1,5 +1,6 @@
 import * as z from 'zod';
 import type { Secrets } from '#platform/shell/api.ts';
+import { escapeCredentials } from '#shared/proxy-password.ts';
 import { type ProxySetting, proxySettingSchema } from '#shared/proxy-setting.ts';
 import { defineSetting } from './define-setting.ts';
 import { encodeParameter, safeDecodeParameters } from './secret-parameters.ts';
@@ -18,7 +19,7 @@ const proxySetting = defineSetting({
 export function readProxySetting(secrets: Pick<Secrets, 'decrypt'>): ProxySetting {
   const { mode, parameters } = getSetting(proxySetting);
   const { url } = safeDecodeParameters(JSON.stringify(parameters), secrets);
-  return { mode, url };
+  return { mode, url: url && escapeCredentials(url) };
 }
 
 /** Stores the proxy setting. The address is encrypted, because it may contain a password. */

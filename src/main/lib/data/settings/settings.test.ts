@@ -192,4 +192,6 @@ it('encrypts secrets and skips those that cannot be decrypted', () => {
   writeProxySetting(setting, secrets);
   expect(JSON.stringify(database.select().from(appSettings).all())).not.toContain('pass');
   expect(readProxySetting(secrets)).toEqual(setting);
+  writeProxySetting({ ...setting, url: 'http://ann:50%off@proxy:80' }, secrets);
+  expect(readProxySetting(secrets).url).toBe('http://ann:50%25off@proxy:80');
 });

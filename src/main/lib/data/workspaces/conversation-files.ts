@@ -32,9 +32,15 @@ export async function authorizeConversationFile(
   const ownDirectory = await resolveOwnDirectory(workspaceRoot, chatId);
   const readContext = () => normalizeRecord(readFileRecord(chatId, ownDirectory), workspaceRoot);
   const named = path.isAbsolute(file) ? file : resolveMember(readContext().worktreePath, file);
-  const target = isNamedInConversation(subChatId, named)
-    ? await realpath(named)
-    : await authorizeExistingPath(named, readContext().allowedRoots.concat(ownDirectory ?? []));
+  const findInFolders = async () =>
+    authorizeExistingPath(named, readContext().allowedRoots.concat(ownDirectory ?? []));
+  // Searching all messages takes long in a long conversation, so the folders come first.
+  const target = await findInFolders().catch((error: unknown) => {
+    const isNamed =
+      errorCode(error) === 'FILE_ACCESS_DENIED' && isNamedInConversation(subChatId, named);
+    if (!isNamed) throw error;
+    return realpath(named);
+  });
   // The real path is checked too, because a link with a harmless name may point to a sensitive file.
   if (isSensitivePath(target)) throw accessDenied('Local file path is sensitive');
   return target;

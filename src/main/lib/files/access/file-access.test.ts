@@ -101,6 +101,7 @@ test('files and folders are found by their names, the closest first', async () =
     'a\nreport.md',
     'node_modules/report.md',
     '.git/report',
+    'Übersicht.md'.normalize('NFD'),
   ]) {
     mkdirSync(path.dirname(path.join(directory, name)), { recursive: true });
     writeFileSync(path.join(directory, name), '');
@@ -115,6 +116,7 @@ test('files and folders are found by their names, the closest first', async () =
     { path: 'reports/q3.md', type: 'file' },
   ]);
   expect(await search('', 1)).toEqual({ items: [{ path: 'old', type: 'folder' }], hasMore: true });
+  expect((await search('über', 1)).items).toHaveLength(1);
   expect((await search('', 1, path.join(directory, 'missing'))).items).toEqual([]);
   const scope = {
     cacheKey: 'ann',

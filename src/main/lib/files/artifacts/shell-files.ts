@@ -72,7 +72,7 @@ function matches(text: string, pattern: RegExp): string[] {
   return Array.from(text.matchAll(pattern), ([, ...groups]) =>
     (groups.find((group) => group !== undefined) ?? '')
       .replaceAll(/\\(.)/g, '$1')
-      .replace(/^~(?=\/|$)/, homedir())
+      .replace(/^~(?=\/|$)/, () => homedir())
       .replace(/[.:]+$/, ''),
   );
 }

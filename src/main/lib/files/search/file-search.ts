@@ -61,11 +61,12 @@ export class FileSearch {
 
 /** Orders the matches by name prefix, name substring and path substring, and within each by path length. */
 function rank(entries: FoundFile[], query: string): FoundFile[] {
-  const wanted = query.toLowerCase();
+  // macOS stores accents apart from their letters.
+  const wanted = query.normalize().toLowerCase().replaceAll(path.sep, '/');
   const [best, good, fair]: [FoundFile[], FoundFile[], FoundFile[]] = [[], [], []];
   for (const entry of entries) {
-    const text = entry.path.toLowerCase();
-    const nameStart = text.lastIndexOf(path.sep) + 1;
+    const text = entry.path.normalize().toLowerCase();
+    const nameStart = text.lastIndexOf('/') + 1;
     if (text.startsWith(wanted, nameStart)) best.push(entry);
     else if (text.includes(wanted, nameStart)) good.push(entry);
     else if (text.includes(wanted)) fair.push(entry);

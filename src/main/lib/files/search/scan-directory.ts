@@ -26,7 +26,7 @@ export async function scanDirectory(
     for (const entry of entries) {
       if (found.length >= maxEntries) return;
       if (!isListed(entry) || scope?.canRead(path.join(directory, entry.name)) === false) continue;
-      const file = path.join(relative, entry.name);
+      const file = path.posix.join(relative, entry.name);
       found.push({ path: file, type: entry.isFile() ? 'file' : 'folder' });
       if (entry.isDirectory()) await visit(file, depth + 1);
     }

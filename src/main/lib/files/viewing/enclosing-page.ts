@@ -6,12 +6,17 @@ const policy = [
   'frame-src http://*.localhost:*',
 ].join('; ');
 
-/** Passes messages on, and reports that the page wanted to leave. */
+/**
+ * Passes messages on, and reports that the page wanted to leave. It takes on the colour scheme that a message names,
+ * because the browser paints a frame opaque when its document has another one than the page around it.
+ */
 const script = `{
   const page = document.querySelector('iframe').contentWindow;
   addEventListener('message', ({ source, data }) => {
-    if (source === parent) page.postMessage(data, '*');
-    else if (source === page) parent.postMessage(data, '*');
+    if (source === parent) {
+      document.documentElement.style.colorScheme = data.theme?.['color-scheme'] ?? '';
+      page.postMessage(data, '*');
+    } else if (source === page) parent.postMessage(data, '*');
   });
   addEventListener('securitypolicyviolation', () =>
     parent.postMessage({ type: 'notice', notice: 'offline' }, '*'));

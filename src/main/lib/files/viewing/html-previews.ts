@@ -8,6 +8,7 @@ import {
   runWithChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
 import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
+import { delay } from '#shared/async/abort.ts';
 import { CodedError, errorCode, hasErrorCode } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -16,6 +17,7 @@ import { decodeText } from './decode-text.ts';
 import { serveEnclosingPage } from './enclosing-page.ts';
 
 const maxFileSize = 30 * 1024 * 1024;
+const changeIntervalMs = 500;
 const servedTypes =
   /^(?:image|audio|video|font)\/|^text\/(?:html|css|csv|javascript)$|^application\/(?:json|wasm)$/;
 
@@ -45,6 +47,15 @@ interface Session {
   scope: LocalIdentityScope;
   subChatId: string;
   folder: string;
+  /** The files that the page has loaded, with the time of their last change. */
+  loaded: Map<string, number>;
+}
+
+interface HtmlPreview {
+  address: string;
+  /** Resolves when a file that the page has loaded changes, or when the signal aborts. */
+  whenOutdated: (signal?: AbortSignal) => Promise<void>;
+  close: () => void;
 }
 
 /** Serves each previewed HTML file, with the files beside it, on a random origin of its own. */
@@ -57,14 +68,17 @@ export class HtmlPreviews {
   }
 
   /** Returns the page's logical address, which answers until `close` is called. */
-  async open(file: ConversationFile): Promise<{ address: string; close: () => void }> {
+  async open(file: ConversationFile): Promise<HtmlPreview> {
     const scope = captureLocalIdentityScope();
     const target = await this.#authorize(file);
     if ((await stat(target)).size > maxFileSize) throw new CodedError('FILE_TOO_LARGE');
     const token = randomBytes(16).toString('hex');
-    this.#sessions.set(token, { scope, subChatId: file.subChatId, folder: path.dirname(target) });
+    const loaded = new Map<string, number>();
+    const folder = path.dirname(target);
+    this.#sessions.set(token, { scope, subChatId: file.subChatId, folder, loaded });
     return {
       address: `html-preview://${token}/${encodeURIComponent(path.basename(target))}`,
+      whenOutdated: (signal) => waitForChange(loaded, signal),
       close: () => void this.#sessions.delete(token),
     };
   }
@@ -91,7 +105,7 @@ export class HtmlPreviews {
     }
   }
 
-  async #read({ subChatId, folder }: Session, member: string): Promise<Response> {
+  async #read({ subChatId, folder, loaded }: Session, member: string): Promise<Response> {
     const inside = await authorizeExistingPath(path.join(folder, member), [folder]);
     const file = await this.#authorize({ subChatId, path: inside });
     const type = mimeTypes.lookup(file) || '';
@@ -100,6 +114,7 @@ export class HtmlPreviews {
     if (isHidden || !servedTypes.test(type) || !stats.isFile() || stats.size > maxFileSize) {
       throw new CodedError('FILE_ACCESS_DENIED');
     }
+    loaded.set(file, stats.mtimeMs);
     const bytes = await readFile(file);
     return new Response(type === 'text/html' ? addReporter(await decodeText(bytes)) : bytes, {
       headers: {
@@ -111,6 +126,25 @@ export class HtmlPreviews {
         'cache-control': 'no-store',
       },
     });
+  }
+}
+
+/** Polls, as the viewer does for the page itself, and lets a file that is being written come to rest. */
+async function waitForChange(loaded: ReadonlyMap<string, number>, signal?: AbortSignal) {
+  let previous = '';
+  while (!signal?.aborted) {
+    await delay(changeIntervalMs, signal).catch(() => {});
+    const changes: string[] = [];
+    for (const [file, loadedAt] of loaded) {
+      const time = await stat(file).then(
+        ({ mtimeMs }) => mtimeMs,
+        () => loadedAt,
+      );
+      if (time !== loadedAt) changes.push(`${file} ${time}`);
+    }
+    const current = changes.join('\n');
+    if (current && current === previous) return;
+    previous = current;
   }
 }
 

@@ -9,7 +9,6 @@ import { useWindowLayout } from '#renderer/platform/configuration/window-layout.
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { FileLinksContext } from '#renderer/platform/design/markdown/file-links.tsx';
 import type { VirtualListHandle } from '#renderer/platform/design/virtual-list.tsx';
-import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -80,8 +79,10 @@ export function ConversationView({ chat, subChat, messageId, match }: Conversati
     () => ({
       shortPath: (path: string) => pathInTask(path, chat),
       show: (path: string) => showFile(path),
-      addressOf: (path: string) =>
-        localFileAddress(resolveFrom(chat.worktreePath ?? '', path), subChat.id),
+      pictureOf: (path: string) => ({
+        subChatId: subChat.id,
+        path: resolveFrom(chat.worktreePath ?? '', path),
+      }),
     }),
     [chat, subChat.id, showFile],
   );

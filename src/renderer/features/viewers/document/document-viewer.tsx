@@ -1,10 +1,8 @@
-import { useAtomValue } from 'jotai';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { resolvedThemeAtom } from '#renderer/platform/theme/theme.ts';
 import { useToolbarZoom } from '#renderer/platform/viewers/toolbar/use-toolbar-zoom.ts';
 import {
   ViewerLoading,
@@ -110,8 +108,8 @@ function DocumentFrame(props: FileViewerProps & { onFailure: (failure: Failure) 
           sandbox="allow-scripts allow-same-origin"
           allow="clipboard-write"
           aria-busy={shownVersion !== version}
-          className="absolute inset-0 size-full"
-          style={{ colorScheme: useAtomValue(resolvedThemeAtom) }}
+          // The browser paints a frame opaque when its document has another colour scheme than the element.
+          className="absolute inset-0 size-full scheme-light"
         />
       </div>
     </>

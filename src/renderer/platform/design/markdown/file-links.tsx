@@ -1,11 +1,12 @@
 import { createContext, use, type ReactNode } from 'react';
+import type { ConversationFile } from '#shared/files/file-records.ts';
 
 interface FileLinks {
   /** Returns the short path to display, or undefined for a file outside the task's folders. */
   shortPath: (path: string) => string | undefined;
   show: (path: string) => void;
-  /** Returns the URL from which a local picture loads. */
-  addressOf?: (path: string) => string;
+  /** Returns the local file that a picture's link names. */
+  pictureOf?: (link: string) => ConversationFile;
 }
 
 /** Provides link handling for texts that mention local files. */

@@ -16,6 +16,7 @@ it.each([
   ['code without end', '~~~\na\n\nb', [': a\n\nb']],
   ['a formula with a blank line', '$$\na\n\nb\n$$\n\nEnd', ['$$\na\n\nb\n$$', 'End']],
   ['link definitions', 'See [this][1].\n\nText\n\n[1]: https://example.com', null],
+  ['a link to a file', 'See [this][1].\n\nText\n\n[1]: plan.md', null],
   ['footnotes', 'See this.[^1]\n\nText\n\n[^1]: More', null],
   ['each line of a dialogue', '[Ann]: Yes\n\n[Ben]: Not now', ['[Ann]: Yes', '[Ben]: Not now']],
 ])('keeps together %s', (_name, text, blocks) => {

@@ -33,8 +33,11 @@ export class BlockSplitter {
   }
 }
 
-/** Matches a footnote, or a link definition. The lines of a dialogue, such as "[Ann]: Yes", have no address. */
-const definition = /^ {0,3}\[(?:\^[^\]\n]+\]:|[^\]\n]+\]:[ \t]*[^\s/#<]*[/#<])/m;
+/**
+ * Matches a footnote, or the definition of a link to an address or a file. The lines of a dialogue, such as "[Ann]: Yes",
+ * have neither.
+ */
+const definition = /^ {0,3}\[(?:\^[^\]\n]+\]:|[^\]\n]+\]:[ \t]*[^\s/#<]*(?:[/#<]|\.\w))/m;
 
 /** Returns whether a block has definitions. They apply to the whole text, which then cannot be split. */
 function hasDefinition(block: MarkdownBlock): boolean {

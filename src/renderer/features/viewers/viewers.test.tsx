@@ -1,0 +1,29 @@
+import { EditorView } from '@codemirror/view';
+import { act, screen } from '@testing-library/react';
+import { expect, it, onTestFinished } from 'vitest';
+import { FileView } from '#renderer/platform/viewers/file-view.tsx';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import { viewersContribution } from './contribution.ts';
+
+it('keeps the comment that the user types while the file changes', async () => {
+  onTestFinished(contributionRegistry.register(viewersContribution));
+  let change = (): void => {};
+  const changed = new Promise<void>((resolve) => (change = resolve));
+  const texts = ['Sow in May', 'Sow in May or June'];
+  const file = { subChatId: 'sub', path: '/desk/plan.txt', name: 'plan.txt' };
+  const { user } = await renderScreen(<FileView file={file} onAnnotate={() => {}} />, {
+    async *'files.watch'() {
+      yield { state: 'ready', version: '1', size: 1, isOversizedPicture: false };
+      await changed;
+      yield { state: 'ready', version: '2', size: 1, isOversizedPicture: false };
+    },
+    'files.readText': () => ({ state: 'ready', content: texts.shift(), isComplete: true }),
+  });
+  const editor = EditorView.findFromDOM(await screen.findByRole('textbox'))!;
+  act(() => editor.dispatch({ selection: { anchor: 0, head: 3 } }));
+  await user.type(screen.getByLabelText('Comment'), 'Plant');
+  change();
+  await screen.findByText('Sow in May or June');
+  expect(screen.getByLabelText('Comment')).toHaveProperty('value', 'Plant');
+});
