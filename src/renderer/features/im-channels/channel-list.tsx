@@ -31,6 +31,8 @@ export function ChannelList() {
   }, [channels]);
   const hidden = useHiddenChannels();
   const [openId, setOpenId] = useState<string>();
+  /** A cancelled dialog also calls this, once its answer arrives. Another one may be open by then. */
+  const closeDialog = (): void => setOpenId((now) => (now === openId ? undefined : now));
   const [invitingId, setInvitingId] = useState<string>();
   const known = new Set<string>([...CHANNEL_IDS, ...Object.keys(statuses)]);
   const listed = Array.from(known, (id) => ({
@@ -74,7 +76,7 @@ export function ChannelList() {
       {invitingId && (
         <PairingCodeDialog channelId={invitingId} onClose={() => setInvitingId(undefined)} />
       )}
-      {openId && <ChannelDialog channelId={openId} onClose={() => setOpenId(undefined)} />}
+      {openId && <ChannelDialog channelId={openId} onClose={closeDialog} />}
     </>
   );
 }

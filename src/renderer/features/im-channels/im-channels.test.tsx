@@ -178,6 +178,35 @@ it('points to the Slack token that is wrong, before and after asking Slack', asy
   expect(screen.queryByRole('dialog')).toBeNull();
 });
 
+it('keeps another dialog open when the answer to a cancelled one arrives', async () => {
+  let finish = (): void => {};
+  const { user } = await openPage(
+    { status: 'unconfigured' },
+    {
+      'channels.getHiddenChannels': () =>
+        IM_ENTRY_PLATFORMS.filter((id) => id !== 'slack' && id !== 'wecom-bot'),
+      'channels.getSlackConfig': () => null,
+      'channels.getSlackAppManifest': () => ({ manifest: 'name: Agent', createAppUrl: '' }),
+      'channels.saveSlackConfig': () =>
+        new Promise((resolve) => {
+          finish = () => resolve({ success: true, teamName: 'Acme', botName: 'Agent' });
+        }),
+      'channels.getWecomBotConfig': () => null,
+      'channels.startWecomBotQr': () => new Promise(() => {}) as never,
+    },
+  );
+  await user.click(screen.getByRole('button', { name: 'Set up Slack' }));
+  await user.type(await screen.findByLabelText('Bot User OAuth Token'), 'xoxb-1');
+  await user.type(screen.getByLabelText('App-Level Token'), 'xapp-1');
+  await user.click(screen.getByRole('button', { name: 'Connect' }));
+  await user.click(screen.getByRole('button', { name: 'Cancel' }));
+  await user.click(screen.getByRole('button', { name: /^Set up WeCom/ }));
+  await user.click(await screen.findByRole('button', { name: 'Enter by hand' }));
+  finish();
+  await screen.findByText(/^Connected to Acme/);
+  expect(screen.queryByRole('dialog', { name: 'WeCom' })).not.toBeNull();
+});
+
 it('leads on with Feishu once the bot is connected, and otherwise says why it is not', async () => {
   const states = [{ status: 'failed', error: 'The App Secret is wrong.' }, { status: 'connected' }];
   let feishu = { status: 'unconfigured' };

@@ -51,8 +51,11 @@ export function AddressField({ address, field, isFocused, onNavigate }: AddressF
         className={classNames(controlFrame, 'h-8 text-ellipsis')}
         value={typed ?? address}
         onChange={(event) => edit(event.target.value)}
-        onFocus={(event) => event.target.select()}
-        onBlur={() => !isInvalid && edit(undefined)}
+        onFocus={({ target }) => (typed === undefined || isInvalid) && target.select()}
+        onBlur={({ target }) => {
+          // The field stays the active element while another window is in front.
+          if (!isInvalid && document.activeElement !== target) edit(undefined);
+        }}
         onKeyDown={(event) => {
           if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
           event.stopPropagation();

@@ -11,6 +11,7 @@ import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { formatDay } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { Notebook } from '#shared/knowledge-bases/records.ts';
 import { useKnowledgeBase } from './knowledge-base-context.tsx';
 import { fetchAllPages } from './notebook/fetch-all-pages.ts';
@@ -33,7 +34,10 @@ export function KnowledgeBaseHome() {
     </Button>
   );
   const create = async (title: string): Promise<void> => {
+    const view = mainNavigation.getCurrent();
     const { id } = await client.createNotebook(title);
+    // The user may have gone elsewhere meanwhile.
+    if (mainNavigation.getCurrent() !== view) return;
     navigate(toKnowledgeBasePath({ notebookId: id, featured: false, sourceId: null }));
   };
   return (

@@ -1,6 +1,8 @@
 import { fireEvent, screen, waitFor } from '@testing-library/react';
 import { useState } from 'react';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type {
   KnowledgeBase,
@@ -123,6 +125,53 @@ test('adds the files it can, says why others failed, and deletes after a questio
   );
 });
 
+test('tells of a failed deletion although another one has begun', async () => {
+  const { requests, procedures } = createProcedures([notebook]);
+  let refuse = (): void => {};
+  const view = { type: 'knowledge-bases', notebook: 'n' } as const;
+  const { user } = await renderScreen(<KnowledgeBasesView view={view} />, {
+    ...procedures,
+    'knowledgeBase.notebookRequest': (request) =>
+      JSON.stringify(request.params) === '{"ids":["s"]}'
+        ? new Promise((_, reject) => {
+            refuse = () => reject(new Error('The service is busy'));
+          })
+        : requests(request),
+  });
+  for (const name of ['rules.pdf', 'scan.pdf']) {
+    await user.click(await screen.findByRole('button', { name: `Delete “${name}”` }));
+    await user.click(await screen.findByRole('button', { name: 'Delete' }));
+  }
+  await waitFor(() =>
+    expect(requests.mock.calls.map(([{ params }]) => params)).toContainEqual({ ids: ['x'] }),
+  );
+  refuse();
+  await screen.findByText(t('failure.unknown'));
+});
+
+test('stays where the user has gone while a knowledge base is created', async () => {
+  const views = { chat: () => null, 'knowledge-bases': () => null };
+  onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', views }));
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  const { requests, procedures } = createProcedures([]);
+  let finish = (): void => {};
+  const { user } = await renderScreen(<KnowledgeBasesView view={{ type: 'knowledge-bases' }} />, {
+    ...procedures,
+    'knowledgeBase.notebookRequest': (request) =>
+      request.method === 'POST'
+        ? new Promise((resolve) => {
+            finish = () => resolve(notebook);
+          })
+        : requests(request),
+  });
+  await user.click(await screen.findByRole('button', { name: 'New knowledge base' }));
+  await user.type(screen.getByLabelText('Name'), 'Travel{Enter}');
+  mainNavigation.navigate({ type: 'chat', chatId: 'elsewhere' });
+  finish();
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  expect(mainNavigation.getCurrent().type).toBe('chat');
+});
+
 test('edits a note, and forgets the result of an upload once the user has left', async () => {
   const { requests, procedures } = createProcedures([notebook]);
   const note = { id: 'c', title: 'Wifi', text: 'Ask at the desk' };
@@ -222,6 +271,33 @@ test('adds a web page whose address was typed without "https://"', async () => {
       params: { url: 'https://example.com/help' },
     }),
   );
+});
+
+test('says why a member cannot be removed, also after a refused invitation', async () => {
+  const { requests, procedures } = createProcedures([notebook]);
+  const { user } = await renderScreen(<KnowledgeBasesView view={{ type: 'knowledge-bases' }} />, {
+    ...procedures,
+    'knowledgeBase.notebookRequest': (request) => {
+      if (request.method === 'GET' && request.url.endsWith('/members')) {
+        return { members: [{ userId: 'k', name: 'Kim', role: 'viewer' }] };
+      }
+      if (request.method === 'POST') throw new Error('user not found: lee@x.test');
+      if (request.method === 'DELETE') throw new Error('Insufficient notebook permission');
+      return requests(request);
+    },
+  });
+  await user.click(await screen.findByRole('button', { name: 'Actions for “Travel”' }));
+  await user.click(await screen.findByRole('menuitem', { name: t('knowledgeBase.members') }));
+  await user.type(
+    await screen.findByLabelText(t('knowledgeBase.membersDialog.email')),
+    'lee@x.test{Enter}',
+  );
+  await screen.findByText(/^There is no account for lee@x.test/);
+  await user.click(
+    screen.getByRole('button', { name: t('knowledgeBase.membersDialog.remove', { name: 'Kim' }) }),
+  );
+  await screen.findByText(t('knowledgeBase.membersDialog.errorInsufficientNotebookPermission'));
+  expect(screen.queryByText(/^There is no account/)).toBeNull();
 });
 
 test.each([

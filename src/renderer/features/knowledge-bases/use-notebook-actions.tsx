@@ -2,7 +2,6 @@ import { Pencil, Trash2, Users } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import type { MenuItem } from '#renderer/platform/design/menu.tsx';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { Notebook } from '#shared/knowledge-bases/records.ts';
 import { useKnowledgeBase } from './knowledge-base-context.tsx';
@@ -14,7 +13,9 @@ import { useNotebookChange } from './use-notebook-change.ts';
 export function useNotebookActions(onDeleted?: () => void) {
   const { client } = useKnowledgeBase();
   const [open, setOpen] = useState<{ dialog: 'rename' | 'members'; notebook: Notebook }>();
-  const removal = useNotebookChange((id: string) => client.deleteNotebook(id));
+  const removal = useNotebookChange((id: string) => client.deleteNotebook(id), {
+    showsFailure: false,
+  });
   const close = (): void => setOpen(undefined);
 
   const remove = async ({ id, title }: Notebook): Promise<void> => {
@@ -24,8 +25,7 @@ export function useNotebookActions(onDeleted?: () => void) {
       action: t('knowledgeBase.delete'),
       isDangerous: true,
     });
-    if (isAgreed)
-      removal.mutate(id, { onSuccess: onDeleted, onError: (error) => showErrorToast(error) });
+    if (isAgreed) removal.mutate(id, { onSuccess: onDeleted });
   };
   const listActions = (notebook: Notebook): MenuItem[] =>
     notebook.role === 'owner'

@@ -6,13 +6,16 @@ export function useNotebookKeys(): readonly unknown[] {
   return [...useRpc().knowledgeBase.list.queryKey(), 'notebooks'];
 }
 
-/** Runs a change and reloads the knowledge bases afterwards. */
-export function useNotebookChange<Input = void>(change: (input: Input) => Promise<unknown>) {
+/** Runs a change and reloads the knowledge bases afterwards. The caller shows a failure, unless `showsFailure` is false. */
+export function useNotebookChange<Input = void>(
+  change: (input: Input) => Promise<unknown>,
+  { showsFailure = true } = {},
+) {
   const { knowledgeBase } = useRpc();
   const queryClient = useQueryClient();
   return useMutation({
     mutationFn: change,
-    meta: { showsFailure: true },
+    meta: { showsFailure },
     onSettled: () => queryClient.invalidateQueries(knowledgeBase.list.queryFilter()),
   });
 }

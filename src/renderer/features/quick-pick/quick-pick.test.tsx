@@ -38,3 +38,16 @@ it('starts a task once, with the same id after a failure, and not while a word i
   expect(sent.map(({ prompt }) => prompt)).toEqual(['写一首诗', '写一首诗']);
   expect(new Set(sent.map(({ userMessageId }) => userMessageId)).size).toBe(1);
 });
+
+it('keeps the chosen task when the list changes', async () => {
+  const plan = { ...task, id: 'plan', name: 'Plan' };
+  const answers = [[task], [plan, task]];
+  const { user, queryClient } = await renderScreen(<QuickPick />, {
+    'quickPick.getRecentTasks': () => answers.shift()!,
+  });
+  await screen.findByRole('option', { name: 'Report' });
+  await user.type(screen.getByRole('combobox'), '{ArrowDown}');
+  await queryClient.invalidateQueries();
+  await screen.findByRole('option', { name: 'Plan' });
+  expect(screen.getByRole('option', { selected: true }).textContent).toBe('Report');
+});

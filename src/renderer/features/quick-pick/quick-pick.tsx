@@ -20,10 +20,11 @@ export function QuickPick() {
   const { quickPick } = useRpc();
   const input = useRef<HTMLInputElement>(null);
   const [text, setText] = useState('');
-  /** The chosen task. Without one, Enter starts the typed task. */
-  const [chosen, setChosen] = useState(-1);
+  /** The chosen task, which keeps its id when the list changes. Without one, Enter starts the typed task. */
+  const [chosenId, setChosenId] = useState<string>();
   const recent = useQuery(quickPick.getRecentTasks.queryOptions({ limit: recentLimit }));
   const tasks = recent.data ?? [];
+  const chosen = tasks.findIndex(({ id }) => id === chosenId);
   const start = useMutation({
     ...quickPick.createTask.mutationOptions(),
     meta: { showsFailure: true },
@@ -39,7 +40,7 @@ export function QuickPick() {
   useEffect(
     () =>
       quickPickHost.onShow(() => {
-        setChosen(-1);
+        setChosenId(undefined);
         input.current?.focus();
         input.current?.select();
         void refetch();
@@ -50,10 +51,11 @@ export function QuickPick() {
 
   const edit = (next: string): void => {
     setText(next);
-    setChosen(-1);
+    setChosenId(undefined);
     start.reset();
     userMessageId.current = crypto.randomUUID();
   };
+  const choose = (index: number): void => setChosenId(tasks[index]?.id);
   const open = ({ id, latestSubChatId }: QuickPickTask): void => {
     void quickPickHost.openTask(id, latestSubChatId);
   };
@@ -76,7 +78,7 @@ export function QuickPick() {
       event.preventDefault();
       // The line itself is one of the places, so that the user can go back to it.
       const places = tasks.length + 1;
-      setChosen(((chosen + 1 + step + places) % places) - 1);
+      choose(((chosen + 1 + step + places) % places) - 1);
     } else if (event.key === 'Enter') {
       event.preventDefault();
       submit();
@@ -110,7 +112,7 @@ export function QuickPick() {
         </p>
       )}
       {tasks.length > 0 && (
-        <TaskOptions id={listId} tasks={tasks} chosen={chosen} onChoose={setChosen} onOpen={open} />
+        <TaskOptions id={listId} tasks={tasks} chosen={chosen} onChoose={choose} onOpen={open} />
       )}
       <KeyHints hasTasks={tasks.length > 0} isOpening={chosen >= 0} />
     </QuickPickFrame>

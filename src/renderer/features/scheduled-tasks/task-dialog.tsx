@@ -40,7 +40,6 @@ export function TaskDialog({ task, onClose }: { task?: ScheduledTask; onClose: (
       task
         ? cron.update.mutate({ id: task.id, definition, expectedRevision: task.taskRevision })
         : cron.create.mutate(definition),
-    onSuccess: onClose,
   });
   const submit = (): void => {
     setIsChecked(true);
@@ -50,7 +49,8 @@ export function TaskDialog({ task, onClose }: { task?: ScheduledTask; onClose: (
       kept ?? (describeScheduleProblem(scheduleForm) ? undefined : toSchedule(scheduleForm));
     if (save.isPending || !schedule || !name.trim() || !message.trim()) return;
     const { localProjectId, cwd } = workplace;
-    save.mutate({ name, schedule, localProjectId, payload: { message, model, cwd } });
+    const definition = { name, schedule, localProjectId, payload: { message, model, cwd } };
+    save.mutate(definition, { onSuccess: onClose });
   };
   const modelOptions = models.map(({ key, displayName }) => ({ value: key, label: displayName }));
   if (model && !models.some(({ key }) => key === model)) {

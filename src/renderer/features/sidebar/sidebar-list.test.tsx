@@ -1,5 +1,6 @@
 import { fireEvent, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { t } from '#renderer/platform/locale/t.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
@@ -62,6 +63,24 @@ it('renames a task in its place', async () => {
   await user.keyboard('{ArrowDown}{F2}Something else{Escape}');
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Invoice' }));
   expect(calls).toHaveLength(1);
+});
+
+it('does not bring a deleted task back when its new name is refused', async () => {
+  let refuse = (): void => {};
+  const { user } = await openSidebar([testTask('Letter'), testTask('Invoice', 1)], {
+    'chats.rename': () =>
+      new Promise((_resolve, reject) => {
+        refuse = () => reject(new CodedError('CHAT_NOT_FOUND'));
+      }),
+  });
+  (await screen.findByRole('button', { name: 'Letter' })).focus();
+  await user.keyboard('{F2}{Control>}a{/Control}Note{Enter}');
+  await screen.findByRole('button', { name: 'Note' });
+  await user.keyboard('{Delete}');
+  await waitFor(() => expect(screen.queryByRole('button', { name: 'Note' })).toBeNull());
+  refuse();
+  await screen.findByText(t('sidebar.taskGone'));
+  expect(screen.queryByRole('button', { name: 'Letter' })).toBeNull();
 });
 
 it('deletes a task and brings it back', async () => {

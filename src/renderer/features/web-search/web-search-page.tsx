@@ -6,7 +6,11 @@ import { Status } from '#renderer/platform/design/status.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsChoice, SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
-import { type SearchServer, searchServerSchema } from '#shared/agent-services.ts';
+import {
+  type SearchFailure,
+  type SearchServer,
+  searchServerSchema,
+} from '#shared/agent-services.ts';
 import { completeWebAddress } from '#shared/web-address.ts';
 
 type Provider = SearchServer['provider'];
@@ -75,7 +79,7 @@ function ServerForm({ provider, storedUrl = '' }: { provider: Provider; storedUr
   const failure = save.data?.failure;
   const error = isMalformed
     ? t(`webSearch.${provider}.malformed`)
-    : failure && t(`webSearch.failure.${failure}`);
+    : failure && describeFailure(provider, failure);
   return (
     <form className="px-4 py-3" noValidate onSubmit={submit}>
       <div className="flex items-start gap-2">
@@ -97,4 +101,9 @@ function ServerForm({ provider, storedUrl = '' }: { provider: Provider; storedUr
       <p className="mt-2 text-small text-muted">{t(`webSearch.${provider}.help`)}</p>
     </form>
   );
+}
+
+function describeFailure(provider: Provider, failure: SearchFailure): string {
+  if (failure === 'refused') return t(`webSearch.${provider}.refused`);
+  return t(`webSearch.failure.${failure}`);
 }

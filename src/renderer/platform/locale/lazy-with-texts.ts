@@ -1,9 +1,12 @@
-import { type ComponentType, lazy } from 'react';
+import type { ComponentType } from 'react';
+import { lazyView } from '#renderer/platform/design/lazy-view.tsx';
 import { loadLazyTexts } from './loaded-texts.ts';
 
-/** Works like React's `lazy`, for a component that shows texts of `lazyPageTexts`. */
-export function lazyWithTexts<Props>(load: () => Promise<{ default: ComponentType<Props> }>) {
-  return lazy(async () => {
+/** Works like `lazyView`, for a component that shows texts of `lazyPageTexts`. */
+export function lazyWithTexts<Props extends object>(
+  load: () => Promise<{ default: ComponentType<Props> }>,
+) {
+  return lazyView(async () => {
     const [module] = await Promise.all([load(), loadLazyTexts()]);
     return module;
   });

@@ -101,7 +101,9 @@ export function useSidebarActions() {
           const subChatId = chat?.subChats[0]?.id ?? '';
           await chats.rename.mutate({ subChatId, name });
         } catch (error) {
-          if (isListed) store.apply({ tasks: [task] });
+          // Meanwhile the task may have been deleted, or its state may have changed.
+          const now = store.getContent()?.tasks.get(task.id);
+          if (now) store.apply({ tasks: [{ ...now, name: task.name }] });
           throw error;
         }
       }),

@@ -7,7 +7,6 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { FileLinksContext } from '#renderer/platform/design/markdown/file-links.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
-import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
 import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { useOpenPage } from '#renderer/platform/desktop/use-open-page.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -125,8 +124,10 @@ function FilePreview({ item, focused, file }: PreviewProps & { file: ViewedFile 
     () => ({
       shortPath: () => undefined,
       show: () => {},
-      addressOf: (link: string) =>
-        localFileAddress(resolveArtifactPath(`${path}/..`, link), subChatId),
+      pictureOf: (link: string) => ({
+        subChatId,
+        path: resolveArtifactPath(`${path}/..`, link),
+      }),
     }),
     [path, subChatId],
   );

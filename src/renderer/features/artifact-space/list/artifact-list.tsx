@@ -7,6 +7,7 @@ import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { VirtualList } from '#renderer/platform/design/virtual-list.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useToday } from '#renderer/platform/locale/use-today.ts';
 import type { ArtifactItem, ListRequestInput } from '#shared/artifact-space/records.ts';
 import { type ActionTarget, ArtifactActionDialog } from '../actions/action-dialog.tsx';
 import { useArtifactActions } from '../actions/use-artifact-actions.ts';
@@ -28,7 +29,9 @@ export function ArtifactList({ request, onOpen }: ListProps) {
   const actions = useArtifactActions();
   const [selectedIds, setSelectedIds] = useState<string[]>([]);
   const [target, setTarget] = useState<ActionTarget>();
-  const [now] = useState(() => new Date());
+  /** A cancelled dialog also calls this, once its work is done. Another one may be open by then. */
+  const closeDialog = (): void => setTarget((now) => (now === target ? undefined : now));
+  const today = useToday();
   const select = useCallback(
     (id: string, isSelected: boolean) =>
       setSelectedIds((ids) => (isSelected ? [...ids, id] : ids.filter((other) => other !== id))),
@@ -70,7 +73,7 @@ export function ArtifactList({ request, onOpen }: ListProps) {
           {(item) => (
             <ArtifactRow
               item={item}
-              now={now}
+              now={today}
               isSelected={selectedIds.includes(item.id)}
               onSelect={select}
               onOpen={onOpen}
@@ -102,7 +105,7 @@ export function ArtifactList({ request, onOpen }: ListProps) {
           </Button>
         </div>
       )}
-      {target && <ArtifactActionDialog target={target} onClose={() => setTarget(undefined)} />}
+      {target && <ArtifactActionDialog target={target} onClose={closeDialog} />}
     </>
   );
 }

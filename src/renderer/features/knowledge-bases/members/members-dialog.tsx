@@ -60,7 +60,10 @@ export function MembersDialog({
               <IconButton
                 icon={X}
                 label={t('knowledgeBase.membersDialog.remove', { name: member.name })}
-                onClick={() => removal.mutate(member.userId)}
+                onClick={() => {
+                  invitation.reset();
+                  removal.mutate(member.userId);
+                }}
               />
             )}
           </ListRow>

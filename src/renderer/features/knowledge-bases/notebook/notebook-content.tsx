@@ -4,7 +4,6 @@ import { useFileDrop } from '#renderer/platform/composer/use-file-drop.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { NotebookSource } from '#shared/knowledge-bases/records.ts';
 import { useKnowledgeBase } from '../knowledge-base-context.tsx';
@@ -107,8 +106,9 @@ export function NotebookContent(props: NotebookContentProps) {
 function useDeletion(notebookId: string) {
   const { client } = useKnowledgeBase();
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
-  const deletion = useNotebookChange((ids: readonly string[]) =>
-    client.deleteSources(notebookId, ids),
+  const deletion = useNotebookChange(
+    (ids: readonly string[]) => client.deleteSources(notebookId, ids),
+    { showsFailure: false },
   );
   const select = (id: string, isSelected: boolean): void =>
     setSelected((before) => {
@@ -124,7 +124,7 @@ function useDeletion(notebookId: string) {
       action: t('knowledgeBase.delete'),
       isDangerous: true,
     });
-    if (isAgreed) deletion.mutate(listIds(target), { onError: (error) => showErrorToast(error) });
+    if (isAgreed) deletion.mutate(listIds(target));
   };
   return { selected, select, remove };
 }

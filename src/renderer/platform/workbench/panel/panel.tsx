@@ -8,7 +8,7 @@ import {
   type LucideIcon,
 } from 'lucide-react';
 import { Tabs } from 'radix-ui';
-import { Suspense, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, Suspense, useEffect, useRef, useState } from 'react';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { classNames } from '../../design/class-names.ts';
 import { Button } from '../../design/button.tsx';
@@ -168,13 +168,20 @@ function TabButton({ value, title, icon: Icon, image, isActive, onClose }: TabBu
   useEffect(() => {
     if (isActive) button.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
   }, [isActive]);
+  const closeByKey = ({ key, repeat, currentTarget }: KeyboardEvent): void => {
+    // The next tab gets the focus, so a key that is held down would close that one too.
+    if (key !== 'Delete' || repeat) return;
+    const next = currentTarget.nextElementSibling ?? currentTarget.previousElementSibling;
+    onClose();
+    if (next instanceof HTMLElement) next.focus();
+  };
   return (
     <Tabs.Trigger
       ref={button}
       value={value}
       title={title}
       aria-keyshortcuts="Delete"
-      onKeyDown={({ key }) => key === 'Delete' && onClose()}
+      onKeyDown={closeByKey}
       onAuxClick={(event) => event.button === 1 && onClose()}
       className={classNames(
         'flex h-8 shrink-0 items-center gap-1.5 rounded-control pl-2.5 transition-colors',
