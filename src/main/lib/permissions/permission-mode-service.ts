@@ -58,6 +58,8 @@ export class PermissionModeService {
   /** The last availability result, and the context in which it is valid. */
   #autoReview: { context: string; available: boolean } | undefined;
   #revision = 0;
+  /** The number of the user's latest choice. */
+  #choice = 0;
   #findReviewModel: Deps['findReviewModel'];
   #hasUserChosen = false;
 
@@ -145,16 +147,18 @@ export class PermissionModeService {
     return { available };
   }
 
-  /** Applies the user's choice, starting with the next tool call. */
+  /** Applies the user's choice, starting with the next tool call, unless the user makes another one meanwhile. */
   async setMode(mode: PermissionMode): Promise<PermissionModeState> {
     this.#revision += 1;
     const context = this.#getAvailabilityContext();
     this.assertModeAllowedByPolicy(mode);
+    const choice = ++this.#choice;
     if (mode === 'auto_review') {
       const { available } = await this.getAutoReviewAvailability();
       if (!available || context !== this.#getAvailabilityContext()) {
         throw unavailable(mode, reviewUnavailable);
       }
+      if (choice !== this.#choice) return this.getState();
     }
     return this.commitMode(mode);
   }

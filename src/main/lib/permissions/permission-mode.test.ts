@@ -143,6 +143,17 @@ test('a review model result is ignored once its context has changed', () =>
     await expect(answer).rejects.toThrow('UNAVAILABLE');
   }));
 
+test('a choice that waits for a review model gives way to a later one', () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const reviewModel = { available: true, transient: false };
+    const service = openService({ hasSandbox: true, reviewModel });
+    const earlier = service.setMode('auto_review');
+    await service.setMode('restricted_access');
+    expect(await earlier).toMatchObject({ mode: 'restricted_access' });
+    expect(service.getState().mode).toBe('restricted_access');
+  }));
+
 test('nobody gains rights by writing to the database', () => {
   openTestDatabase();
   for (const forged of ['full_access', Buffer.from('full_access').toString('base64')]) {
