@@ -1,8 +1,12 @@
 import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { homedir, userInfo } from 'node:os';
 import path from 'node:path';
+import { cutText } from '#shared/cut-text.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { MoveToTrash } from './trash.ts';
+
+/** File systems allow a name of 255 bytes, and the info file's name is longer than that of the deleted file. */
+const maxNameBytes = 235;
 
 /**
  * Creates a trash that follows the freedesktop.org layout: one in the user's data directory and one on each
@@ -18,15 +22,16 @@ export function createFreedesktopTrash(
       await moveInto(path.join(dataDirectory, 'Trash'), target, target);
       return;
     }
-    const top = await findTop(path.dirname(target), dev);
+    const top = await findDriveRoot(path.dirname(target), dev);
     await moveInto(path.join(top, `.Trash-${userInfo().uid}`), target, path.relative(top, target));
   };
 }
 
-async function findTop(directory: string, device: number): Promise<string> {
+/** Returns the highest folder on the drive of a directory. */
+export async function findDriveRoot(directory: string, device: number): Promise<string> {
   const parent = path.dirname(directory);
   if (parent === directory || (await lstat(parent)).dev !== device) return directory;
-  return findTop(parent, device);
+  return findDriveRoot(parent, device);
 }
 
 async function moveInto(trash: string, target: string, original: string): Promise<void> {
@@ -48,12 +53,14 @@ async function reserveName(
   baseName: string,
   original: string,
 ): Promise<{ name: string; note: string }> {
+  // Restoring uses the address, so the name in the trash may be shorter. A Chinese character takes three bytes.
+  const stem = Buffer.byteLength(baseName) > maxNameBytes ? cutText(baseName, 70) : baseName;
   const address = original.split(path.sep).map(encodeURIComponent).join('/');
   const now = new Date();
   const localTime = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString();
   const text = `[Trash Info]\nPath=${address}\nDeletionDate=${localTime.slice(0, 19)}\n`;
   for (let number = 1; ; number += 1) {
-    const name = number === 1 ? baseName : `${baseName}.${number}`;
+    const name = number === 1 ? stem : `${stem}.${number}`;
     const note = path.join(notes, `${name}.trashinfo`);
     try {
       await writeFile(note, text, { flag: 'wx', mode: 0o600 });

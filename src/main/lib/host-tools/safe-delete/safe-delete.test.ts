@@ -1,12 +1,14 @@
 import {
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { homedir } from 'node:os';
+import { homedir, userInfo } from 'node:os';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -77,6 +79,20 @@ test('deleted files move to the trash with their original path recorded', async 
     'link',
   ]);
   expect(asked).toEqual([]);
+});
+
+test('files with the longest names that a file system allows can be deleted', async () => {
+  const { folder, trash, remove, write } = createDeletion();
+  const names = ['1.txt', '2.txt'].map((end) => '长'.repeat(83) + end);
+  write(...names);
+  expect(await remove(...names.map((name) => path.join(folder, name)))).toMatchObject({
+    isError: false,
+  });
+  const notes = readdirSync(path.join(trash, 'info')).map((name) =>
+    decodeURIComponent(readFileSync(path.join(trash, 'info', name), 'utf8')),
+  );
+  expect(notes.toSorted()).toEqual(names.map((name) => expect.stringContaining(`/${name}\n`)));
+  expect(readdirSync(path.join(trash, 'files'))).toHaveLength(2);
 });
 
 test("a bulk deletion needs the user's confirmation", async () => {
@@ -167,4 +183,14 @@ test('files move to the macOS Trash and the Windows Recycle Bin', async () => {
   expect(command).toContain('SendToRecycleBin');
   expect(command).not.toContain('rm b');
   await expect(recycle(1)).rejects.toThrow('Failed to move the item');
+});
+
+test.skipIf(process.platform !== 'linux')('files of another drive stay on it', async () => {
+  const drive = '/dev/shm';
+  const target = mkdtempSync(path.join(drive, 'deleted-'));
+  await createMacTrash(path.join(temporaryDirectory(), '.Trash'))(target);
+  const trash = path.join(drive, '.Trashes', String(userInfo().uid));
+  expect(readdirSync(trash)).toContain(path.basename(target));
+  // Another run of the tests may use the same trash.
+  rmSync(path.join(trash, path.basename(target)), { recursive: true });
 });

@@ -1,9 +1,9 @@
 import { lstat, mkdir, rename } from 'node:fs/promises';
-import { homedir } from 'node:os';
+import { homedir, userInfo } from 'node:os';
 import path from 'node:path';
 import { type RunProgram, runProgram } from '#main/lib/system/run-program.ts';
 import { errorCode } from '#shared/errors.ts';
-import { createFreedesktopTrash } from './freedesktop-trash.ts';
+import { createFreedesktopTrash, findDriveRoot } from './freedesktop-trash.ts';
 
 /** Moves a file or folder to the system trash. */
 export type MoveToTrash = (target: string) => Promise<void>;
@@ -13,9 +13,16 @@ export function createTrash(platform = process.platform): MoveToTrash {
   return platform === 'win32' ? createRecycleBin(runProgram) : createFreedesktopTrash();
 }
 
-/** Creates a trash that numbers duplicate names, as macOS does. */
-export function createMacTrash(trash: string): MoveToTrash {
+/** Creates a trash that numbers duplicate names, as macOS does. Each other drive has its own. */
+export function createMacTrash(homeTrash: string): MoveToTrash {
   return async (target) => {
+    await mkdir(homeTrash, { recursive: true, mode: 0o700 });
+    const directory = path.dirname(target);
+    const { dev } = await lstat(directory);
+    const isAtHome = (await lstat(homeTrash)).dev === dev;
+    const trash = isAtHome
+      ? homeTrash
+      : path.join(await findDriveRoot(directory, dev), '.Trashes', String(userInfo().uid));
     await mkdir(trash, { recursive: true, mode: 0o700 });
     const { name, ext } = path.parse(target);
     for (let number = 1; ; number += 1) {
