@@ -82,7 +82,9 @@ async function sendAs(
     orgId,
     extraHeaders: getNuvikWorkClientHeaders(),
     ...(request.formData && { timeoutMs: uploadTimeoutMs }),
-    fetchImpl: (url, init) => getNetworkRuntime().getFetch()(url, init),
+    // The time-out for the headers would also end a slow upload. Each request has its own time-out.
+    fetchImpl: (url, init) =>
+      getNetworkRuntime().getFetch()(url, { ...init, dovriRequestTimeoutMs: 0 }),
     log: createCategoryLogger('KnowledgeBase'),
   });
   const answer = await send(request);

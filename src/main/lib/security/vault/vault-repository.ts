@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node
 import path from 'node:path';
 import * as z from 'zod';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { retryFileOperationSync } from '#main/lib/system/retry-file-operation.ts';
 import type { Secrets } from '#platform/shell/api.ts';
 import { errorCode } from '#shared/errors.ts';
 
@@ -43,7 +44,7 @@ export function createVaultRepository({ directory, secrets }: Deps): VaultReposi
       const file = fileOf(identity, scope);
       mkdirSync(folderOf(scope), { recursive: true, mode: 0o700 });
       writeFileSync(`${file}.new`, bytes, { mode: 0o600, flush: true });
-      renameSync(`${file}.new`, file);
+      retryFileOperationSync(() => renameSync(`${file}.new`, file));
     },
     erase: (scope) => rmSync(folderOf(scope), { recursive: true, force: true }),
   };

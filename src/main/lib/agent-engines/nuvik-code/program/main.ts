@@ -1,6 +1,7 @@
 import { Readable, Writable } from 'node:stream';
 import { parseArgs } from 'node:util';
 import { ndJsonStream } from '@agentclientprotocol/sdk';
+import { keepTimeoutSignals } from '#shared/async/keep-timeout-signals.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { NUVIK_VARIABLES } from '../contract.ts';
 import { serveAcp } from './acp-front.ts';
@@ -8,6 +9,7 @@ import { readConfiguration, requireVariable } from './configuration.ts';
 import { installExtension } from './extensions.ts';
 
 async function main(): Promise<void> {
+  keepTimeoutSignals();
   const { values, positionals } = parseArgs({
     allowPositionals: true,
     // A prompt may begin with a hyphen, which strict parsing takes for a missing value.

@@ -184,7 +184,7 @@ const target = {
 };
 
 /** Opens a workbench window on a folded device. */
-function openWorkbench() {
+function openWorkbench({ onMove = async () => {} }: { onMove?: () => Promise<void> } = {}) {
   const system: { snapshot: FoldSnapshot } = { snapshot: folded };
   const upper = openWindow('workspace');
   const lower = openWindow('lower-half');
@@ -207,6 +207,7 @@ function openWorkbench() {
     },
     async moveBrowserTabs(_target, from, to) {
       moves.push([from.id, to.id]);
+      await onMove();
       // Leaving must go on without the tabs.
       if (from.id === lower.window.id) throw new Error('The tabs have gone');
       return { ok: true };
@@ -290,4 +291,17 @@ it('leaves everything as it was when the second window does not open', async () 
   expect(lower.window.isClosed).toBe(true);
   expect(upper.window.state).toBe('maximized');
   await expect(waitWindowReady(lower.window)).rejects.toThrow('lower-window-closed');
+});
+
+it('ends quietly when the second window is closed while the tabs move to it', async () => {
+  const workbench = openWorkbench({
+    async onMove() {
+      if (!lower.window.isClosed) await lower.window.close();
+    },
+  });
+  const { upper, lower, service } = workbench;
+  const result = await service.enter(target, upper.window.page.id);
+  expect(result).toEqual({ ok: false, error: 'split-ended' });
+  expect(service.getState().isActive).toBe(false);
+  service.stopMonitor();
 });

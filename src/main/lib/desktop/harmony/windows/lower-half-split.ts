@@ -141,8 +141,11 @@ export class LowerHalfSplitService {
       this.#isEntering = false;
     }
     this.startMonitor();
-    await this.#moveTabs(this.#active, 'lower');
-    this.sendTarget(this.#active);
+    const split = this.#active;
+    await this.#moveTabs(split, 'lower');
+    // The user may have closed one of the windows meanwhile.
+    if (split !== this.#active) return refuse('split-ended');
+    this.sendTarget(split);
     this.#announceState();
     return { ok: true };
   }
