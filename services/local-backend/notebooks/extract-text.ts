@@ -135,7 +135,7 @@ async function readWorkbook(file: string): Promise<Section[]> {
   const { Workbook } = await import('../../../src/office/xlsx/workbook.ts');
   const { Calculator } = await import('../../../src/office/xlsx/formulas/calculator.ts');
   const { describeCell } = await import('../../../src/office/xlsx/read.ts');
-  const workbook = new Workbook(OfficePackage.open(file));
+  const workbook = new Workbook(OfficePackage.open(file), { isReadOnly: true });
   // Some programs store formulas without their values.
   new Calculator(workbook).run();
   return workbook.sheets.map((sheet) => {

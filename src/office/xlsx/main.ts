@@ -6,13 +6,14 @@ import { editWorkbook, operationSchema } from './edit.ts';
 import { readWorkbook } from './read.ts';
 import { Workbook } from './workbook.ts';
 
-const open = (file: string) => new Workbook(OfficePackage.open(file));
-
 await runCommandLine({
   read: {
     usage: 'FILE [--sheet NAME] [--rows 1-200] [--formulas]',
     run: ({ file, options, flags }) =>
-      readWorkbook(open(file), { ...options, showsFormulas: flags.has('formulas') }),
+      readWorkbook(new Workbook(OfficePackage.open(file), { isReadOnly: true }), {
+        ...options,
+        showsFormulas: flags.has('formulas'),
+      }),
   },
   create: createCommand(
     '.xlsx',
@@ -23,5 +24,7 @@ await runCommandLine({
         parseAccent(options.accent),
       ),
   ),
-  edit: editCommand(operationSchema, (file, operations) => editWorkbook(open(file), operations)),
+  edit: editCommand(operationSchema, (file, operations) =>
+    editWorkbook(new Workbook(OfficePackage.open(file)), operations),
+  ),
 });

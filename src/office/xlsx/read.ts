@@ -7,7 +7,8 @@ import { listCharts } from './drawings.ts';
 import { Calculator } from './formulas/calculator.ts';
 import { removeFunctionPrefixes } from './formulas/tokens.ts';
 import { serialToDate, toText } from './formulas/values.ts';
-import { type Cell, readString, type Sheet } from './sheet.ts';
+import type { Cell, Sheet } from './sheet.ts';
+import { readString } from './stored-rows.ts';
 import type { Workbook } from './workbook.ts';
 
 const previewRows = 30;
@@ -46,7 +47,7 @@ export async function readWorkbook(
       maxCharacters / sheets.length,
     );
     sections.push(
-      `## ${sheet.name} (${formatArea(sheet.usedArea)})`,
+      `## ${sheet.name} (${formatArea(sheet.usedArea)}${workbook.isHidden(sheet) ? ', hidden' : ''})`,
       `row,${columns.map(columnLetters).join(',')}`,
       body,
       ...(isOverview && sheet.lastRow > previewRows
@@ -105,5 +106,5 @@ function describeExtras(workbook: Workbook, sheet: Sheet): string[] {
 }
 
 function quote(field: string): string {
-  return /[",\n]/.test(field) ? `"${field.replaceAll('"', '""')}"` : field;
+  return /[",\r\n]/.test(field) ? `"${field.replaceAll('"', '""')}"` : field;
 }

@@ -6,14 +6,14 @@ import {
   build,
   child,
   children,
-  descendants,
   escapeXml,
   insertInOrder,
   remove,
 } from '../ooxml/xml.ts';
 import { type Area, cellAddress, formatArea, parseArea } from './address.ts';
 import { addFunctionPrefixes, moveFormula } from './formulas/tokens.ts';
-import { parseIsoDate, type Scalar, toError } from './formulas/values.ts';
+import type { Scalar } from './formulas/values.ts';
+import type { StoredRow } from './stored-rows.ts';
 
 /** The children of a worksheet, in the order that the schema requires. */
 const elementOrder =
@@ -51,43 +51,24 @@ export class Sheet {
   /** These formulas were written by this program, which may still choose how they are stored. */
   readonly #newFormulas = new Set<Cell>();
 
-  constructor(name: string, part: string, root: Element, sharedStrings: string[]) {
+  constructor(name: string, part: string, root: Element, rows: StoredRow[]) {
     this.name = name;
     this.part = part;
     this.root = root;
     let row = 0;
-    for (const rowElement of children(child(root, 'sheetData'), 'row')) {
-      row = Number(attribute(rowElement, 'r') ?? row + 1);
+    const origins = new Map<string, Cell>();
+    for (const { element: rowElement, number, cells } of rows) {
+      row = Number(number ?? row + 1);
       this.#rows.set(row, { element: rowElement, cells: new Map() });
       let column = 0;
-      for (const element of children(rowElement, 'c')) {
-        const address = attribute(element, 'r');
+      for (const { address, formulaGroup, element, value, formula } of cells) {
         column = address ? parseArea(address).left : column + 1;
-        const value = readValue(element, sharedStrings);
-        const formula = child(element, 'f')?.textContent ?? undefined;
-        this.#register({ row, column, element, value, formula, isChanged: false });
+        const cell = { row, column, element, value, formula, isChanged: false };
+        this.#register(cell);
+        if (formulaGroup !== undefined) expandFormula(cell, formulaGroup, origins);
       }
     }
     this.#lastRowElement = row;
-    this.#expandSharedFormulas();
-  }
-
-  /** A shared formula has its text in the first cell only. */
-  #expandSharedFormulas(): void {
-    const origins = new Map<string | undefined, Cell>();
-    for (const cell of this.listCells()) {
-      const group = attribute(child(cell.element, 'f'), 'si');
-      if (group === undefined) continue;
-      const origin = origins.get(group);
-      if (cell.formula) origins.set(group, cell);
-      else if (origin) {
-        cell.formula = moveFormula(
-          origin.formula!,
-          cell.row - origin.row,
-          cell.column - origin.column,
-        );
-      }
-    }
   }
 
   #register(cell: Cell): Cell {
@@ -215,6 +196,16 @@ export class Sheet {
   }
 }
 
+/** Gives a cell the formula that it shares with the first cell of its group. */
+function expandFormula(cell: Cell, group: string, origins: Map<string, Cell>): void {
+  const origin = origins.get(group);
+  if (cell.formula) origins.set(group, cell);
+  else if (origin) {
+    const [rows, columns] = [cell.row - origin.row, cell.column - origin.column];
+    cell.formula = moveFormula(origin.formula!, rows, columns);
+  }
+}
+
 function findFollowing(
   entries: Map<number, { element: Element }>,
   number: number,
@@ -230,22 +221,4 @@ function encodeValue(value: NonNullable<Scalar>): [type: string, text: string] {
   if (value instanceof Error) return ['e', value.message];
   if (typeof value === 'boolean') return ['b', value ? '1' : '0'];
   return [typeof value === 'string' ? 'str' : '', String(value)];
-}
-
-/** Returns the text of a shared or inline string, without its phonetic guides. */
-export function readString(item: Element | undefined): string {
-  const texts = descendants(item, 't').filter(({ parentNode }) => parentNode?.localName !== 'rPh');
-  return texts.map(({ textContent }) => textContent).join('');
-}
-
-function readValue(element: Element, sharedStrings: string[]): Scalar | undefined {
-  const type = attribute(element, 't');
-  if (type === 'inlineStr') return readString(child(element, 'is'));
-  const text = child(element, 'v')?.textContent;
-  if (type === 'str' && typeof text === 'string') return text;
-  if (!text) return child(element, 'f') ? undefined : null;
-  if (type === 's') return sharedStrings[Number(text)] ?? '';
-  if (type === 'd') return parseIsoDate(text.slice(0, 19)) ?? text;
-  if (type === 'e') return toError(text);
-  return type === 'b' ? text === '1' : Number(text);
 }

@@ -13,11 +13,13 @@ import {
   is,
   namespaces,
   nextId,
+  parseXml,
   remove,
 } from '../ooxml/xml.ts';
 import { type Area, maxColumn, maxRow } from './address.ts';
 import { Calculator } from './formulas/calculator.ts';
-import { readString, Sheet } from './sheet.ts';
+import { Sheet } from './sheet.ts';
+import { readPlainRow, readPlainString, readRow, readString } from './stored-rows.ts';
 import { Styles } from './styles.ts';
 
 const worksheetType = 'application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml';
@@ -38,18 +40,21 @@ export class Workbook {
   readonly #strings: string[];
   readonly #edited = new Set<Sheet>();
 
-  constructor(archive: OfficePackage) {
+  /** A workbook that is only read opens many times faster. */
+  constructor(archive: OfficePackage, { isReadOnly = false } = {}) {
     this.archive = archive;
     this.#part = archive.mainPart('workbook', 'Excel (.xlsx)');
     this.root = archive.xml(this.#part);
     this.styles = new Styles(archive, this.#part);
     this.#strings = archive
       .related(this.#part, 'sharedStrings')
-      .flatMap((part) => children(archive.xml(part), 'si').map(readString));
+      .flatMap((part) => archive.readEach(part, 'si', readString, readPlainString).items);
     this.sheets = this.#listEntries().flatMap((entry) => {
       const part = archive.targetOf(this.#part, entry);
-      const isWorksheet = part && is(archive.xml(part), 'worksheet');
-      return isWorksheet ? this.#load(attribute(entry, 'name') ?? '', part) : [];
+      if (!part) return [];
+      const name = attribute(entry, 'name') ?? '';
+      const sheet = isReadOnly ? this.#loadForReading(name, part) : this.#load(name, part);
+      return is(sheet.root, 'worksheet') ? sheet : [];
     });
     const uses1904 = /^(?:1|true)$/.test(
       attribute(child(this.root, 'workbookPr'), 'date1904') ?? '',
@@ -66,11 +71,42 @@ export class Workbook {
   }
 
   #load(name: string, part: string): Sheet {
-    return new Sheet(name, part, this.archive.xml(part), this.#strings);
+    const root = this.archive.xml(part);
+    const rows = children(child(root, 'sheetData'), 'row');
+    return new Sheet(
+      name,
+      part,
+      root,
+      rows.map((row) => readRow(row, this.#strings)),
+    );
+  }
+
+  /** Keeps one element for each cell format, because the others would take most of the time and memory. */
+  #loadForReading(name: string, part: string): Sheet {
+    const formats = new Map<string, Element>();
+    const findFormat = (index = '0') => {
+      const format =
+        formats.get(index) ?? parseXml(`<c s="${escapeXml(index)}"/>`).documentElement!;
+      formats.set(index, format);
+      return format;
+    };
+    const { root, items } = this.archive.readEach(
+      part,
+      'row',
+      (row) => readRow(row, this.#strings, (element) => findFormat(attribute(element, 's'))),
+      (text) => readPlainRow(text, this.#strings, findFormat),
+    );
+    return new Sheet(name, part, root, items);
   }
 
   findSheet(name: string): Sheet | undefined {
     return this.sheets.find((sheet) => sheet.name.toLowerCase() === name.toLowerCase());
+  }
+
+  /** Returns whether the user does not see the sheet. */
+  isHidden({ name }: Sheet): boolean {
+    const entry = this.#listEntries().find((each) => attribute(each, 'name') === name);
+    return /hidden$/i.test(attribute(entry, 'state') ?? '');
   }
 
   /** Returns the named sheet. The name may be left out if there is only one. */

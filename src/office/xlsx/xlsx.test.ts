@@ -151,6 +151,17 @@ test('CSV is imported as data', async (context) => {
   );
 });
 
+test('a long order number is not shown as a power of ten', async (context) => {
+  const { run, locate } = setUp(context);
+  const order = 202_612_270_001;
+  await run('create a.xlsx', { sheets: [{ name: 'S', rows: [['Order'], [order], [7]] }] });
+  await run('edit a.xlsx', [{ op: 'set', at: 'B2', rows: [[order], [7]] }]);
+  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(locate('a.xlsx'))).getWorksheet('S')!;
+  const formats = ['A2', 'B2', 'A3', 'B3'].map((cell) => sheet.getCell(cell).numFmt ?? 'General');
+  expect(formats).toEqual(['0', '0', 'General', 'General']);
+  expect(sheet.getColumn('B').width, 'else Excel shows ####').toBeGreaterThan(12);
+});
+
 test('a workbook with many wide sheets is read in short', async (context) => {
   const { run, write } = setUp(context);
   const workbook = new ExcelJS.Workbook();
@@ -162,12 +173,44 @@ test('a workbook with many wide sheets is read in short', async (context) => {
     sheet.getCell('A1').value = 1.75;
     sheet.getCell('A1').numFmt = '[h]:mm';
     sheet.getCell('ZZ1').fill = { type: 'pattern', pattern: 'solid' };
+    sheet.state = month === 2 ? 'veryHidden' : 'visible';
   }
   write('a.xlsx', Buffer.from(await workbook.xlsx.writeBuffer()));
   const text = await run('read a.xlsx');
   expect(text.length).toBeLessThan(30_000);
   expect(text).toContain('Continue with --sheet "Month 12" --rows');
   expect(text, 'without the empty columns').toMatch(/,T\n1,42:00:00,/);
+  expect(text.match(/.*hidden.*/g)).toEqual(['## Month 2 (A1:ZZ30, hidden)']);
+});
+
+test('a line break that a file stores as a code is read as one', async (context) => {
+  const { run, changePart, write } = setUp(context);
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet('A').addRow(['CODED', 'a_b']);
+  write('a.xlsx', Buffer.from(await workbook.xlsx.writeBuffer()));
+  changePart('a.xlsx', 'xl/sharedStrings.xml', (xml) => xml.replace('CODED', 'x_x000D_\ny'));
+  expect(await run('read a.xlsx')).toContain('\n1,"x\r\ny",a_b');
+});
+
+test('a sheet reads the same however a program wrote its XML', async (context) => {
+  const { run, changePart } = setUp(context);
+  const rows = [
+    ['Item', 'Due'],
+    ['Rent', '2026-03-31'],
+    [null, '=A2&"!"'],
+    ['Last', 4.5],
+  ];
+  await run('create a.xlsx', { sheets: [{ name: 'S', rows }] });
+  const expected = await run('read a.xlsx');
+  expect(expected).toContain('\n1,Item,Due\n2,Rent,2026-03-31\n3,,Rent!\n4,Last,4.5');
+  const rewrite = (change: (xml: string) => string) =>
+    changePart('a.xlsx', 'xl/worksheets/sheet1.xml', change);
+  rewrite((xml) => xml.replaceAll('<c ', '\n<c ').replace('<row', '<row r="1"/><row'));
+  expect(await run('read a.xlsx')).toBe(expected);
+  rewrite((xml) => xml.replace('</row>', '<!-- </row><row> --></row>'));
+  expect(await run('read a.xlsx')).toBe(expected);
+  rewrite((xml) => xml.replace(/<(\/?)(?=[a-z])/gi, '<$1x:').replace('xmlns=', 'xmlns:x='));
+  expect(await run('read a.xlsx')).toBe(expected);
 });
 
 test('the data of a pivot table grows with its rows', async (context) => {
