@@ -126,14 +126,18 @@ it('keeps the text in its place while the pictures above it load', async () => {
       const loaded = Array.from(list.querySelectorAll('img')).filter((image) => image.complete);
       return loaded.length === findTexts().length;
     };
+    const untilLoaded = async () => {
+      do await nextFrame();
+      while (!hasLoaded());
+      await nextFrame();
+    };
     const found: number[] = [];
+    await untilLoaded();
     while (frame.scrollTop > 0) {
       frame.scrollBy(0, -300);
       const text = findTexts().find((each) => topOf(each) > topOf(frame));
       const before = topOf(text);
-      do await nextFrame();
-      while (!hasLoaded());
-      await nextFrame();
+      await untilLoaded();
       found.push(Math.round(topOf(text) - before));
     }
     return found;

@@ -185,6 +185,16 @@ async function startProgram(folder: string): Promise<ChildProcessByStdio<null, R
   return parent;
 }
 
+/** Waits until the services of the folder answer, perhaps on another port than before, and returns their status. */
+async function waitForAnswer(folder: string): Promise<number | undefined> {
+  const ask = () => {
+    const [port] = Object.values(readAddressMap(folder)?.hosts ?? {});
+    return fetch(`http://127.0.0.1:${port}/`).catch(() => undefined);
+  };
+  await eventually(ask).toBeDefined();
+  return (await ask())?.status;
+}
+
 test(
   'the program exits with its parent, and a second instance takes over',
   { timeout: 60_000 },
@@ -195,12 +205,7 @@ test(
     first.kill('SIGKILL');
     // The pipe closes when its last writer exits, which is the program and not its parent.
     await once(first.stdout, 'close');
-    const ask = () => {
-      const [port] = Object.values(readAddressMap(folder)?.hosts ?? {});
-      return fetch(`http://127.0.0.1:${port}/`).catch(() => undefined);
-    };
-    await eventually(ask).toBeDefined();
-    expect((await ask())?.status).toBe(404);
+    expect(await waitForAnswer(folder)).toBe(404);
   },
 );
 
@@ -221,8 +226,6 @@ test(
     await startProgram(folder);
     first.close();
     for (const connection of connections) connection.resetAndDestroy();
-    const ask = () => fetch(`http://127.0.0.1:${port}/`).catch(() => undefined);
-    await eventually(ask).toBeDefined();
-    expect((await ask())?.status).toBe(404);
+    expect(await waitForAnswer(folder)).toBe(404);
   },
 );

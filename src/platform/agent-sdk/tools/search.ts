@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
@@ -60,8 +61,9 @@ export function searchTools(files: FileAccess): Tool[] {
     run: async (input, call) => {
       const { pattern, path: place = '.', output_mode: mode = 'files_with_matches' } = input;
       const args = ['--hidden', '--glob', '!.git', '--max-columns', '500', '--max-columns-preview'];
-      // Without "--crlf", "$" matches nowhere in a file from Windows.
-      args.push('--crlf', '--regexp', pattern);
+      // Without "--crlf", "$" matches nowhere in a file from Windows. With it, "\r" is an error.
+      if (!/\\r|\r/.test(pattern)) args.push('--crlf');
+      args.push('--regexp', pattern);
       if (mode === 'files_with_matches') args.push('--files-with-matches', '--sortr', 'modified');
       if (mode === 'count') args.push('--count', '--with-filename');
       if (mode === 'content') {
@@ -80,14 +82,15 @@ export function searchTools(files: FileAccess): Tool[] {
 
 /**
  * Moves the directories of a pattern such as "/home/ann/*.md" or "../*.md" into the path. Ripgrep matches patterns
- * only below the searched directory, so it would find nothing. A leading slash ties the rest to that directory, as it
- * does in a pattern such as "/*", which must not search the whole disk.
+ * only below the searched directory, so it would find nothing. A leading slash ties the rest to that directory if there
+ * is no such place on the disk, and in a pattern such as "/*", which must not search the whole disk.
  */
 function toPlace(glob: string, place?: string): { pattern: string; path?: string } {
   const pattern = glob.replaceAll(path.sep, '/');
   if (!path.isAbsolute(pattern) && !/^(?:~|\.\.?)\//.test(pattern)) return { pattern, path: place };
   const start = /^[^*?{]*\//.exec(pattern)?.[0] ?? '/';
-  if (start === '/') return { pattern, path: place };
+  const isTied = start === '/' || (path.isAbsolute(start) && !existsSync(start));
+  if (isTied) return { pattern, path: place };
   return {
     pattern: `/${pattern.slice(start.length) || '**'}`,
     path: start.startsWith('.') ? path.join(place ?? '.', start) : start,

@@ -151,6 +151,7 @@ test('finds files and text, with paths that can be read', async () => {
   expect(await run('Glob', { pattern: path.join(cwd, '**/*.md') })).toBe(a);
   expect(await run('Glob', { pattern: './notes/*.md' })).toBe(a);
   expect(await run('Glob', { pattern: '/*/*.md' })).toBe(a);
+  expect(await run('Glob', { pattern: '/notes/*.md' })).toBe(a);
   expect(await run('Glob', { pattern: path.join(cwd, '*.md') })).toBe('No files found.');
   expect(await run('Glob', { pattern: '../notes/a.md', path: 'notes' })).toBe(a);
   expect(await run('Grep', { pattern: 'beta', glob: path.join(cwd, 'notes/*.md') })).toBe(a);
@@ -163,7 +164,9 @@ test('finds files and text, with paths that can be read', async () => {
   await run('Write', { file_path: draft, content: 'price;5\r\ntax;1\r\n' });
   expect(await run('Glob', { pattern: 'Offers [2026-01]/*[draft].csv' })).toBe(draft);
   expect(await run('Glob', { pattern: '[n]otes/*.md' })).toBe(a);
-  expect(await run('Grep', { pattern: ';5$', glob: 'Offers [2026-01]/*' })).toBe(draft);
+  for (const pattern of [';5$', String.raw`;5\r$`]) {
+    expect(await run('Grep', { pattern, glob: 'Offers [2026-01]/*' })).toBe(draft);
+  }
   expect(await run('Grep', { pattern: 'beta', glob: '![ab]*' })).toBe('No matches.');
   await expect(run('Grep', { pattern: '(' })).rejects.toThrow('regex');
 });

@@ -119,7 +119,7 @@ async function restoreCodes(
   label: string,
 ): Promise<void> {
   const isCode = (cell: Row[number]): boolean =>
-    typeof cell === 'string' && /^(?:0\d+|\d{16,}|\+\d{7,})$/.test(cell);
+    typeof cell === 'string' && /^(?:0\d+|\d{16,}|\+\d{10,})$/.test(cell);
   if (!values.some((row) => row.some(isCode))) return;
   const codes = values.map((row) => row.map((cell) => (isCode(cell) ? cell : null)));
   const url = withQuery(rangeUrl(google, target, label), { valueInputOption: 'RAW' });
