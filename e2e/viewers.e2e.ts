@@ -137,13 +137,15 @@ it('runs a web page without the bridge, the network or the hidden files beside i
     const results = await Promise.all(['data.json', '.secret.json', 'http://127.0.0.1:9/'].map(read));
     document.body.append([typeof shell, ...results].join());`;
   await files.open('page.html', `<!doctype html><body><script type="module">${script}</script>`);
-  const results = await files.frame.frameLocator('iframe').getByText('local data').innerText();
-  expect(results).toBe('undefined,local data,refused,refused');
+  const page = files.frame.frameLocator('iframe');
+  const results = 'undefined,local data,refused,refused';
+  await expect.poll(() => page.getByText('local data').innerText()).toBe(results);
   await says('Content from the internet was blocked');
   const countSteps = () => person.page.evaluate(() => history.length);
   const steps = await countSteps();
   await files.write('data.json', '"newer data"');
-  await files.frame.frameLocator('iframe').getByText('newer data').waitFor();
+  // The driver gives up waiting in a frame that is replaced.
+  await expect.poll(() => page.getByText('newer data').count()).toBe(1);
   expect(await countSteps()).toBe(steps);
 });
 
