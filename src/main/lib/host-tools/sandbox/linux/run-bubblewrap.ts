@@ -58,11 +58,13 @@ export async function runBubblewrap(
   const [optionPipe, reportPipe] = child.stdio.slice(3) as [Duplex, Duplex];
   // A Bubblewrap that exits before it has read the options says why on its standard error.
   optionPipe.on('error', () => {}).resume();
-  optionPipe.end(`${options.join('\0')}\0`);
   const report = text(reportPipe).catch(() => '');
   // `--die-with-parent` does nothing if this process dies while Bubblewrap starts. The watchdog's kill reaches
   // the whole sandbox, because its first process stays in Bubblewrap's process group.
-  const exit = await superviseProcess(child, request).finally(() => {
+  const end = superviseProcess(child, request);
+  // The sandbox starts with its options, so only now does the watchdog surely know the group.
+  optionPipe.end(`${options.join('\0')}\0`);
+  const exit = await end.finally(() => {
     if (signal.aborted) reportPipe.destroy();
   });
   if (signal.aborted || exit.exitCode === null) return exit;
