@@ -122,8 +122,12 @@ it('brings a closed window back from the tray, and opens nothing for another ide
   const chatId = readChatId()!;
   const name = await readTaskName(chatId);
   await person.button('New task').first().click();
+  // Otherwise, the driver might let the window close before the application keeps it open.
+  const leaveToApplication = (): void => {};
+  person.page.on('dialog', leaveToApplication);
   await desktop.run('wmctrl', '-c', product);
   await eventually(() => desktop.run('wmctrl', '-l')).not.toContain(product);
+  person.page.off('dialog', leaveToApplication);
   await setFocus(false);
   await eventually(() => desktop.trayMenu()).toContain(name);
   await desktop.chooseFromTray(name);

@@ -242,8 +242,6 @@ export class Device {
     const page = pages.find((candidate) => candidate.url().endsWith('/index.html'));
     if (!page) throw new Error('The main window is not there yet');
     page.setDefaultTimeout(60_000);
-    // Otherwise, the driver might let the window close before the application keeps it open.
-    page.on('dialog', () => {});
     return page;
   }
 

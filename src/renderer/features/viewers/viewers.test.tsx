@@ -1,5 +1,5 @@
 import { EditorView } from '@codemirror/view';
-import { act, screen } from '@testing-library/react';
+import { act, screen, waitFor } from '@testing-library/react';
 import { expect, it, onTestFinished } from 'vitest';
 import { FileView } from '#renderer/platform/viewers/file-view.tsx';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
@@ -20,9 +20,14 @@ it('keeps the comment that the user types while the file changes', async () => {
     },
     'files.readText': () => ({ state: 'ready', content: texts.shift(), isComplete: true }),
   });
-  const editor = EditorView.findFromDOM(await screen.findByRole('textbox'))!;
-  act(() => editor.dispatch({ selection: { anchor: 0, head: 3 } }));
-  await user.type(screen.getByLabelText('Comment'), 'Plant');
+  const comment = await waitFor(() => {
+    const [editor] = screen
+      .getAllByRole('textbox')
+      .flatMap((box) => EditorView.findFromDOM(box) ?? []);
+    act(() => editor?.dispatch({ selection: { anchor: 0, head: 3 } }));
+    return screen.getByLabelText('Comment');
+  });
+  await user.type(comment, 'Plant');
   change();
   await screen.findByText('Sow in May or June');
   expect(screen.getByLabelText('Comment')).toHaveProperty('value', 'Plant');
