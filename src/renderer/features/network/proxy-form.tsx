@@ -31,9 +31,7 @@ export function ProxyForm({ stored }: { stored: ProxySetting }) {
   const chooseMode = (next: ProxyMode): void => {
     setMode(next);
     setIsChecked(false);
-    if (next === 'manual') return;
-    const onError = (): void => setMode(stored.mode ?? 'system');
-    save.mutate({ mode: next, url: stored.url }, { onError });
+    if (next !== 'manual') save.mutate({ mode: next, url: stored.url });
   };
   const submit = (event: SubmitEvent): void => {
     event.preventDefault();

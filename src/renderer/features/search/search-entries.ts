@@ -51,8 +51,7 @@ export function hitEntries(hits: readonly TaskSearchHit[], query: string): Searc
   return hits.flatMap(({ id: chatId, name, messages }): SearchEntry[] => {
     const title = nameOf({ name });
     const parts = messages.map(({ subChatId, messageId, snippet, createdAt }) => ({
-      // A copy of a task has the same message ids.
-      key: `${subChatId}/${messageId}`,
+      key: messageId,
       icon: MessageSquareText,
       title: snippet,
       date: createdAt,

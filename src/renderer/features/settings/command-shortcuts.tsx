@@ -13,11 +13,10 @@ import {
   alternativeKeyOf,
   defaultShortcutSettings,
   hotkeysOf,
-  type ShortcutSettings,
   shortcutSettingsAtom,
   toggleShortcutBinding,
 } from '#renderer/platform/workbench/shortcut-settings.ts';
-import { findOtherOwner, HotkeyDialog } from './hotkey-dialog.tsx';
+import { HotkeyDialog } from './hotkey-dialog.tsx';
 
 /** Lists the commands that work anywhere, and lets the user change their keys. */
 export function CommandShortcuts() {
@@ -71,9 +70,7 @@ function CommandRow({ command, title }: { command: string; title: string }) {
       <Switch
         label={t('shortcuts.dialog', { command: title })}
         isOn={isOn}
-        onChange={(next) =>
-          setSettings(withoutTakenKeys(toggleShortcutBinding(settings, command, next), command))
-        }
+        onChange={(next) => setSettings(toggleShortcutBinding(settings, command, next))}
       />
       {editedKey && (
         <HotkeyDialog
@@ -85,19 +82,6 @@ function CommandRow({ command, title }: { command: string; title: string }) {
       )}
     </div>
   );
-}
-
-/** Another command may have got the keys of a shortcut that was switched off. */
-function withoutTakenKeys(settings: ShortcutSettings, command: string): ShortcutSettings {
-  const { primary, alternative } = hotkeysOf(command, settings);
-  const isTaken = (hotkey?: string): boolean =>
-    hotkey !== undefined && findOtherOwner(hotkey, command) !== undefined;
-  const bindings = {
-    ...settings.bindings,
-    ...(isTaken(primary) && { [command]: null }),
-    ...(isTaken(alternative) && { [alternativeKeyOf(command)]: null }),
-  };
-  return { ...settings, bindings };
 }
 
 export function Keys({ keys }: { keys: string }) {

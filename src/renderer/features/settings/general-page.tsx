@@ -1,5 +1,4 @@
 import { useAtom } from 'jotai';
-import { isMac } from '#renderer/platform/design/key-hint.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { fontStyleAtom, fontStyleSchema } from '#renderer/platform/theme/font-style.ts';
 import { themeChoiceAtom } from '#renderer/platform/theme/theme.ts';
@@ -40,8 +39,7 @@ export default function GeneralPage() {
       <ProcessFoldingSetting />
       <PromptSuggestionsRow />
       <TaskFolderRow />
-      {/* On a Mac, the last window always hides. */}
-      {!isMac && <CloseWindowRow />}
+      <CloseWindowRow />
       <GpuAccelerationRow />
     </SettingsGroup>
   );

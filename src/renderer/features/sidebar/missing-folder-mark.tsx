@@ -15,10 +15,7 @@ export function MissingFolderMark({ project: { id, rootPaths } }: { project: Sid
     enabled: rootPaths.length > 0,
     staleTime: fiveMinutes,
   });
-  // The user may have replaced the folder since it was looked for.
-  const missing = folders.data?.find(
-    ({ path, isMissing }) => isMissing && rootPaths.includes(path),
-  );
+  const missing = folders.data?.find(({ isMissing }) => isMissing);
   if (!missing) return null;
   const text = t('projects.folderMissing', { name: fileNameOf(missing.path) });
   return (

@@ -21,8 +21,7 @@ export default function WebSearchPage() {
   const save = useSaveServer();
   const choose = (next: Provider | 'off'): void => {
     setProvider(next);
-    if (next !== 'off') return;
-    save.mutate({ server: null }, { onError: () => setProvider(search?.provider ?? 'off') });
+    if (next === 'off') save.mutate({ server: null });
   };
   return (
     <SettingsGroup>

@@ -14,7 +14,6 @@ interface Deps {
 }
 
 const shellTimeoutMs = 10_000;
-const maxRetries = 3;
 /** These describe the probing shell itself. */
 const shellOwnVariables = ['_', 'PWD', 'OLDPWD', 'SHLVL'];
 
@@ -23,8 +22,6 @@ export class LoginShell {
   readonly #deps: Deps;
   #cached: Environment | undefined;
   #loading: Promise<Environment> | undefined;
-  #retrying: Promise<void> | undefined;
-  #retries = 0;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -69,19 +66,11 @@ export class LoginShell {
     return fallback;
   }
 
-  /**
-   * Rejects if the shell cannot be read. The failure is kept, so that a hanging shell delays only one turn, until an
-   * attempt in the background succeeds.
-   */
+  /** Rejects if the shell cannot be read. The failure is kept, so that a hanging shell delays only one turn. */
   async getCliShellEnvironmentAsync(): Promise<Environment> {
     if (this.#deps.platform === 'win32') return this.getCliShellEnvironment();
     this.#loading ??= this.#load();
-    try {
-      this.#cached = await this.#loading;
-    } catch (error) {
-      this.#retryInBackground();
-      throw error;
-    }
+    this.#cached = await this.#loading;
     return { ...this.#cached };
   }
 
@@ -99,22 +88,6 @@ export class LoginShell {
         log.warn('Dovri Agent SDK shell environment pre-warm failed', failure);
       },
     );
-  }
-
-  /** Just after the computer has started, a shell can take longer than it may. */
-  #retryInBackground(): void {
-    if (this.#retrying || this.#retries === maxRetries) return;
-    this.#retries += 1;
-    const loading = this.#load();
-    this.#retrying = loading
-      .then(
-        (environment) => {
-          this.#loading = loading;
-          this.#cached = environment;
-        },
-        () => {},
-      )
-      .finally(() => (this.#retrying = undefined));
   }
 
   async #load(): Promise<Environment> {

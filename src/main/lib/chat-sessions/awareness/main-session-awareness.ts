@@ -12,7 +12,6 @@ export async function rebuildMainSessionAwarenessReminder(subChatId: string): Pr
 export async function cleanupMainSessionAwarenessForDelete(
   subChatIds: readonly string[],
 ): Promise<void> {
-  // A review that is still running would otherwise remember the conversation again.
-  for (const subChatId of subChatIds) getAwarenessSinkCoordinator().resetSession(subChatId);
   await cleanupHostAwarenessForDelete(subChatIds);
+  for (const subChatId of subChatIds) getAwarenessSinkCoordinator().resetSession(subChatId);
 }

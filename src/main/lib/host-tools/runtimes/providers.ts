@@ -22,11 +22,6 @@ import {
 } from './runtime-checks.ts';
 
 const maxArchiveBytes = 512 * 1024 ** 2;
-/**
- * The first start after a boot or an installation is slow, because a virus scanner reads all files. A runtime that
- * seems unusable is replaced, with the packages that were installed into it.
- */
-const managedProbeTimeoutMs = 30_000;
 
 interface Deps {
   binRoot: string;
@@ -121,8 +116,7 @@ export abstract class HostRuntimeProvider {
     await readInstallationMarker(this.#markerOf(kind), kind);
     inspectPath(binRoot, `${kind}/${this.executables[kind]}`);
     await this.validate(kind, path.join(binRoot, kind), version);
-    const executable = path.join(binRoot, kind, this.executables[kind]);
-    return probeHostRuntime(kind, executable, managedProbeTimeoutMs);
+    return probeHostRuntime(kind, path.join(binRoot, kind, this.executables[kind]));
   }
 
   #markerOf(kind: RuntimeKind): string {

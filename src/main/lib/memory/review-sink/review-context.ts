@@ -1,8 +1,6 @@
 import type { AwarenessContextSnapshot } from './review-snapshots.ts';
 
 const maxMessageCharacters = 4000;
-/** A long turn has hundreds of calls, which alone would fill the context. */
-const maxToolSummaries = 50;
 const maxContextCharacters = 40_000;
 
 /** Returns the end of the conversation as JSON, cut to a size that the auxiliary models take. */
@@ -11,8 +9,7 @@ export function describeConversation({ messages }: AwarenessContextSnapshot): st
   let length = 0;
   for (const message of messages.toReversed()) {
     const text = message.text.slice(0, maxMessageCharacters);
-    const toolSummaries = message.toolSummaries?.slice(-maxToolSummaries);
-    const line = JSON.stringify({ ...message, text, toolSummaries });
+    const line = JSON.stringify({ ...message, text });
     length += line.length;
     if (length > maxContextCharacters) break;
     recent.unshift(line);

@@ -1,5 +1,4 @@
 import { win32 } from 'node:path';
-import { errorCode } from '#shared/errors.ts';
 import { type HostSystem, thisHost } from './host-system.ts';
 
 export interface GitBashOptions {
@@ -91,7 +90,7 @@ export function isMsysCompatible(
   return compatible;
 }
 
-function runProbe(bashPath: string, msysPath: string, host: HostSystem, isRetry = false): boolean {
+function runProbe(bashPath: string, msysPath: string, host: HostSystem): boolean {
   // An inherited OSTYPE would make any bash pass.
   const inherited = Object.entries(host.environment).filter(
     ([name]) => name.toUpperCase() !== 'OSTYPE',
@@ -101,9 +100,7 @@ function runProbe(bashPath: string, msysPath: string, host: HostSystem, isRetry 
   try {
     host.runSync(bashPath, args, { env, timeout: probeTimeoutMs });
     return true;
-  } catch (error) {
-    // The first start after a boot takes long. Without this bash, another one would be downloaded.
-    const isSlow = !isRetry && errorCode(error) === 'ETIMEDOUT';
-    return isSlow && runProbe(bashPath, msysPath, host, true);
+  } catch {
+    return false;
   }
 }

@@ -105,8 +105,7 @@ function scanBlocks(text: string, start: number, isWithinList = false): Markdown
       endProse(lineStart);
       continuesList = true;
     }
-    // A list may also follow a line of text.
-    isList ||= isItem;
+    if (lineStart === blockStart) isList = isItem;
     isMath = mathFence.test(line);
   }
   endProse(text.length);
