@@ -78,8 +78,12 @@ function useEditionChoice({ selectableModeIds, modeSelectable, snapshotRevision 
       if (!modeSelectable || !selectableModeIds.includes(targetId)) {
         return industryEditions.select.mutate(choice);
       }
-      const request = { targetId, expectedRevision: snapshotRevision };
-      const result = await getDesktopApi().switchAppMode?.(request);
+      const change = (expectedRevision: number) =>
+        getDesktopApi().switchAppMode?.({ targetId, expectedRevision });
+      let result = await change(snapshotRevision);
+      // Just after the start, the server's settings may arrive while the menu is open.
+      if (result && !result.ok && result.reason === 'stale-revision')
+        result = await change(result.currentRevision);
       if (result?.ok) return;
       toast.error(t(result?.reason === 'not-selectable' ? 'modes.closed' : 'modes.failed'));
     },
