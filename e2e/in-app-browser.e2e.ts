@@ -138,8 +138,9 @@ it('developer tools show the site, once those of the application are open', asyn
 it('a page that fails says why, and one that crashes comes back by itself', async () => {
   const { page } = person;
   await panel().getByRole('button', { name: 'New tab' }).click();
-  await page.getByRole('menuitem', { name: 'Web page' }).click();
-  await tab('Web page').waitFor();
+  // The menu also lists the open tabs, which can have the same name.
+  await page.getByRole('menuitem', { name: 'Web page' }).first().click();
+  await tab('Web page').last().waitFor();
   await expect.poll(() => addressField().evaluate((field) => field.matches(':focus'))).toBe(true);
   await page.keyboard.type('nowhere.invalid');
   await page.keyboard.press('Enter');
