@@ -13,6 +13,7 @@ import {
 } from '#main/lib/data/settings/model-preferences.ts';
 import { readProxySetting, writeProxySetting } from '#main/lib/data/settings/proxy-choice.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { questionAutoSelectSetting } from '#main/lib/permissions/interactions/question-settings.ts';
 import { tourSeenSetting } from '#main/lib/data/settings/tour-seen.ts';
 import { getTaskFolder, setTaskFolder } from '#main/lib/data/workspaces/task-folder.ts';
@@ -71,7 +72,10 @@ export const settingsProcedures = router({
   getQuestionAutoSelect: identityProcedure.query(() => getSetting(questionAutoSelectSetting)),
   setQuestionAutoSelect: identityProcedure
     .input(z.object({ enabled: z.boolean() }))
-    .mutation(({ input }) => setSetting(questionAutoSelectSetting, input.enabled)),
+    .mutation(({ input }) => {
+      setSetting(questionAutoSelectSetting, input.enabled);
+      runtimeInteractionCoordinator.followAutoSelectSetting();
+    }),
 
   isTourSeen: identityProcedure.query(() => getSetting(tourSeenSetting)),
   rememberTour: identityProcedure.mutation(() => setSetting(tourSeenSetting, true)),

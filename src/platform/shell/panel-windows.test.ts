@@ -121,13 +121,18 @@ it('asks for attention, hides an ordinary window and brings it back to the front
   await eventually(states).toContain('DEMANDS_ATTENTION');
   await main.flash(false);
   await eventually(states).not.toContain('DEMANDS_ATTENTION');
+  await main.setState('maximized');
+  await eventually(() => main.getState()).toBe('maximized');
   await main.hide();
   await eventually(() =>
     desktop.run('xdotool', 'search', '--onlyvisible', '--name', '^Main$').catch(() => ''),
   ).toBe('');
+  expect(await main.getState()).toBe('maximized');
   await main.focus();
   await eventually(() => desktop.focusedWindow()).toBe('Main');
   expect(main.isHidden).toBe(false);
+  await eventually(states).toContain('MAXIMIZED_VERT');
+  await main.setState('normal');
 
   const prepared = await open({ role: 'second', address: '/panel.html', isHidden: true });
   await prepared.show();

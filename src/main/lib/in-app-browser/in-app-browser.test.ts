@@ -242,6 +242,17 @@ test('windows that a page opens become tabs, and keep their opener', async () =>
 
   await world.guests.of(popup.tabId).close();
   await eventually(() => world.browser.tabs.get(popup.tabId)).toBeUndefined();
+
+  // The page writes an invoice into this one, with pictures that take a while.
+  const accept: typeof request.accept = async (options) =>
+    Object.assign(await request.accept(options), { isLoading: true });
+  guest.events.newWindow.emit({ ...request, url: 'about:blank', accept });
+  await eventually(() => world.browser.tabs.all()[1]?.guestState).toBe('live');
+  const written = world.browser.tabs.all()[1]!;
+  const writtenGuest = world.guests.of(written.tabId);
+  writtenGuest.isLoading = false;
+  writtenGuest.events.state.emit();
+  expect(written).toMatchObject({ url: '', loadState: 'loaded' });
 });
 
 test('a form goes with the window that a page opens', async () => {

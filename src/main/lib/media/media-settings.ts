@@ -3,6 +3,7 @@ import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/i
 import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import {
   type MediaServer,
@@ -17,6 +18,10 @@ const statusRetryMs = 60_000;
 /** Is kept for the whole sign-in, because a changing tool list would invalidate the model's prompt cache. */
 let offer: { activationId: string; routes: Promise<string[]>; until: number } | undefined;
 
+const changed = new Emitter();
+/** Fires when the user has changed the media server. */
+export const onMediaServerChanged = changed.on;
+
 export function getMediaBaseUrl(): string {
   return getServiceEndpoints().getModelCatalogEndpoint().origin;
 }
@@ -28,7 +33,9 @@ export function getMediaStatus(): Promise<MediaStatus> {
 /** Saves the server, or with null removes it. If the server does not answer, the result says why. */
 export async function setMediaServer(server: MediaServer | null): Promise<MediaStatus> {
   const status = await request({ method: 'PUT', json: { server } });
+  if (status.failure) return status;
   offer = undefined;
+  changed.emit();
   return status;
 }
 

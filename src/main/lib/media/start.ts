@@ -13,7 +13,7 @@ import {
   MaasMediaGenerationGateway,
 } from './gateway/maas-gateway.ts';
 import { MediaGenerationService } from './media-generation-service.ts';
-import { getMediaBaseUrl, listMediaRoutes } from './media-settings.ts';
+import { getMediaBaseUrl, listMediaRoutes, onMediaServerChanged } from './media-settings.ts';
 import { createMediaTools } from './media-tools.ts';
 import { getMediaRouterBundle } from './router/bundle.ts';
 
@@ -40,7 +40,11 @@ export function startMediaGeneration(): Dispose {
     getRouter: getMediaRouterBundle,
     createContext: (call) => mediaContext(call, { getCurrentTurnId, log }),
   });
-  const disposals = tools.map((tool) => BuiltinToolRegistry.getInstance().registerTool(tool));
+  const registry = BuiltinToolRegistry.getInstance();
+  const disposals = [
+    ...tools.map((tool) => registry.registerTool(tool)),
+    onMediaServerChanged(() => registry.announceVisibilityChange()),
+  ];
   return () => disposals.forEach((dispose) => dispose());
 }
 

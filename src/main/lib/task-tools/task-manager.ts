@@ -5,6 +5,7 @@ import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts'
 import type { TurnSubmitter } from '#main/lib/chat-sessions/turns/turn-submitter.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import { migrateSubChatOnDemand } from '#main/lib/data/messages/legacy-messages.ts';
 import { getMessageSequenceEntries } from '#main/lib/data/messages/message-lookups.ts';
 import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { PendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
@@ -145,6 +146,7 @@ export class McpTaskManager {
     const subChatId = task.subChat.id;
     const sessionMemory = await readSessionMemory(task, () => !caller.signal.aborted);
     caller.assertCurrent();
+    migrateSubChatOnDemand(subChatId);
     const entries = getMessageSequenceEntries(subChatId);
     const skipped = Math.max(0, Math.floor(offset));
     const beforeSequence = (entries[entries.length - 1 - skipped]?.sequence ?? -1) + 1;

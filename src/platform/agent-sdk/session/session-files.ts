@@ -46,10 +46,13 @@ export async function forkSession(
     dir,
     newSessionId,
     lastMessageId,
+    copiedFolder,
   }: SessionPlace & {
     newSessionId: string;
     /** The last message to copy. By default the whole conversation is copied. */
     lastMessageId?: string;
+    /** A folder of the old session whose copy the new one uses. The user's messages are made to name the copy. */
+    copiedFolder?: { from: string; to: string };
   },
 ): Promise<void> {
   const entries = await readSession(sessionId, { dir });
@@ -57,11 +60,20 @@ export async function forkSession(
     ? entries.findIndex((entry) => entry.uuid === lastMessageId)
     : entries.length - 1;
   if (last === -1 && lastMessageId) throw new Error(`Message ${lastMessageId} not found`);
-  const lines = entries
-    .slice(0, last + 1)
-    .map((entry) => `${JSON.stringify({ ...entry, sessionId: newSessionId })}\n`);
+  const { from, to } = copiedFolder ?? { from: '', to: '' };
+  const lines = entries.slice(0, last + 1).map((entry) => {
+    const line = `${JSON.stringify({ ...entry, sessionId: newSessionId })}\n`;
+    // Answers stay as they are, because servers verify the signature of their thinking.
+    if (entry.type !== 'user' || from === '') return line;
+    return line.replaceAll(toJsonText(from), toJsonText(to));
+  });
   const file = mainSessionTranscriptPath(dir, newSessionId);
   await writeFile(file, lines.join(''), { mode: 0o600, flag: 'wx' });
+}
+
+/** Returns the text as it stands inside of a JSON string. */
+function toJsonText(text: string): string {
+  return JSON.stringify(text).slice(1, -1);
 }
 
 export async function deleteSession(

@@ -277,8 +277,8 @@ export class GuestPage implements Guest {
     this.display?.edit('paste');
   }
 
-  hasUserGesture(): boolean {
-    return performance.now() - (this.display?.lastInputAt ?? -gestureLastsMs) < gestureLastsMs;
+  hasUserGesture(lastsMs = gestureLastsMs): boolean {
+    return performance.now() - (this.display?.lastInputAt ?? Number.NEGATIVE_INFINITY) < lastsMs;
   }
 
   /** Takes over a page of the browser: a new one, or a window that another guest has opened. */
@@ -300,6 +300,10 @@ export class GuestPage implements Guest {
     });
     this.#guard = guard;
     this.state.watchMainFrame(target);
+    // The login that an address asks for is no longer wanted once the user has gone elsewhere.
+    target.on<{ frame: { id: string } }>('Page.frameNavigated', ({ frame }) => {
+      if (frame.id === target.targetId) this.questions.dismiss();
+    });
     target.on('Inspector.targetCrashed', () => this.#crash());
     // The site has closed its own window, or `close` has.
     target.on('detached', () => this.end());
@@ -341,8 +345,13 @@ export class GuestPage implements Guest {
   async #ready(): Promise<GuestTarget> {
     if (this.#isClosed) throw new CodedError('GUEST_CLOSED');
     return this.#opening.run('', async () => {
-      if (!this.target) await this.adopt(await this.#deps.openTarget());
-      return this.target!;
+      if (this.target) return this.target;
+      const target = await this.#deps.openTarget();
+      await this.adopt(target);
+      if (!this.#isClosed) return target;
+      // When `close` was called, there was no page to close yet.
+      await closeTarget(target);
+      throw new CodedError('GUEST_CLOSED');
     });
   }
 

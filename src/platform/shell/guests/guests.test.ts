@@ -39,6 +39,8 @@ async function answer({ url }: Request): Promise<Response> {
     return new Response(null, { status: 302, headers: { location: '/next' } });
   if (pathname === '/star.png')
     return new Response(star, { headers: { 'content-type': 'image/svg+xml' } });
+  if (pathname === '/locked')
+    return new Response('', { status: 401, headers: { 'www-authenticate': 'Basic realm="Site"' } });
   if (pathname === '/file')
     return new Response('Plums', { headers: { 'content-type': 'text/plain' } });
   const headers = { 'content-type': 'text/html', 'set-cookie': 'seen=yes; Max-Age=9999' };
@@ -180,6 +182,13 @@ it('opens accepted windows with their opener and closes the others', async () =>
   view.click(20, 110);
   await eventually(() => requests.length).toBe(1);
   expect(requests[0]).toMatchObject({ url: `${site}/popup`, referrer: `${site}/` });
+  // Many pages ask their server for the address first.
+  await guest.evaluate(`addEventListener('click', (event) => {
+    event.preventDefault();
+    setTimeout(open, 1500, '/next');
+  })`);
+  view.click(20, 110);
+  await eventually(() => requests[1]).toMatchObject({ url: `${site}/next`, hasUserGesture: true });
   stop();
   let popup: Guest | undefined;
   guest.onNewWindow((request) => {
@@ -192,6 +201,24 @@ it('opens accepted windows with their opener and closes the others', async () =>
   await eventually(() => guest.title).toBe('Called');
   await popup!.evaluate('setTimeout(close)');
   await eventually(() => popup!.isClosed).toBe(true);
+  await guest.close();
+});
+
+it('loads nothing for a guest that is closed before it has a page', async () => {
+  const guest = await test.open('brief', 'about:blank');
+  const loaded = guest.load(`${site}/next`);
+  await guest.close();
+  await expect(loaded).rejects.toMatchObject({ code: 'GUEST_CLOSED' });
+});
+
+it('asks for a login no longer than the user waits for that page', async () => {
+  const guest = await openSite('login');
+  const view = test.show('login');
+  void guest.load(`${site}/locked`).catch(() => {});
+  await eventually(() => view.state?.question).toMatchObject({ kind: 'login' });
+  await guest.load(`${site}/next`);
+  await eventually(() => view.state?.question).toBeNull();
+  expect(guest.address).toBe(`${site}/next`);
   await guest.close();
 });
 

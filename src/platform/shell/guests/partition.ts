@@ -44,6 +44,8 @@ interface Running {
 
 /** An unused browser ends after this time. */
 const unusedLastsMs = 30_000;
+/** As long as in other browsers, because many pages ask their server for an address before they open it. */
+const windowGestureLastsMs = 5000;
 
 /** One storage partition: a browser process with a profile, a way to the network and the guests in it. */
 export class GuestPartition {
@@ -243,7 +245,7 @@ export class GuestPartition {
       opener.newWindows.emit({
         ...opened,
         referrer: opener.address,
-        hasUserGesture: opener.hasUserGesture(),
+        hasUserGesture: opener.hasUserGesture(windowGestureLastsMs),
         accept: ({ host, slot }) => {
           accepted ??= this.#adopt(target, host, slot);
           return accepted;

@@ -98,6 +98,9 @@ export function watchFirstDocument(target: GuestTarget): void {
   });
 }
 
+/** A page that is still open after so many requests has hung. */
+const maxCloseRequests = 50;
+
 /** Closes a page without asking it. */
 export async function closeTarget(target: GuestTarget): Promise<void> {
   const gone = new AbortController();
@@ -105,7 +108,9 @@ export async function closeTarget(target: GuestTarget): Promise<void> {
   target.on<{ type: string }>('Page.javascriptDialogOpening', () => {
     target.send('Page.handleJavaScriptDialog', { accept: true }).catch(ignoreGone);
   });
-  while (!gone.signal.aborted) {
+  for (let requests = 0; !gone.signal.aborted; requests++) {
+    // The browser waits for a page whose script never returns. Its process dies before it can reply.
+    if (requests === maxCloseRequests) void target.send('Page.crash').catch(ignoreGone);
     try {
       await target.close();
     } catch (error) {

@@ -256,6 +256,9 @@ export class HostWindow implements ShellWindow {
 
   async #pollBounds(): Promise<void> {
     if (!this.#frame || this.isClosed) return;
+    // The window manager forgets that a hidden window is maximised, but the user does not.
+    const isWithdrawn = this.isHidden && !this.#hidesInTaskbar;
+    if (isWithdrawn && this.#place.state === 'maximized') return;
     const seen = await this.#frame.getWindow().catch(ignoreGone);
     if (!seen) return;
     const isRestored = this.#place.state === 'minimized' && seen.state !== 'minimized';

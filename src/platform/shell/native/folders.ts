@@ -1,6 +1,7 @@
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { findUserFolder } from '#platform/system/user-folder.ts';
 import type { FileRequest, FolderEntry, FolderListing } from '../page/file-dialog.ts';
 import { translate } from '../texts.ts';
 
@@ -41,13 +42,17 @@ export async function findPlaces(language: string): Promise<FileRequest['places'
   const home = homedir();
   const places = [
     { name: translate(language, 'shell.home'), path: home },
-    { name: translate(language, 'shell.desktop'), path: path.join(home, 'Desktop') },
-    { name: translate(language, 'shell.documents'), path: path.join(home, 'Documents') },
-    { name: translate(language, 'shell.downloads'), path: path.join(home, 'Downloads') },
+    { name: translate(language, 'shell.desktop'), path: findUserFolder('DESKTOP') },
+    { name: translate(language, 'shell.documents'), path: findUserFolder('DOCUMENTS') },
+    { name: translate(language, 'shell.downloads'), path: findUserFolder('DOWNLOAD') },
     { name: translate(language, 'shell.computer'), path: path.parse(home).root },
   ];
   const found = await Promise.all(places.map((place) => stat(place.path).catch(() => undefined)));
-  return places.filter((_place, index) => found[index]?.isDirectory());
+  // The system replaces a standard folder that the user has deleted by the home folder.
+  const isHome = (folder: string): boolean => path.relative(home, folder) === '';
+  return places.filter(
+    (place, index) => found[index]?.isDirectory() && (index === 0 || !isHome(place.path)),
+  );
 }
 
 async function describe(

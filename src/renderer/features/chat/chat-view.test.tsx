@@ -216,6 +216,40 @@ it('replies with the path of a mentioned file and with pasted text', async () =>
   });
 });
 
+it('gives a long pasted text only as the answer to a question, and not as a message too', async () => {
+  const respond = vi.fn<(response: object) => boolean>(() => true);
+  const submit = vi.fn<(input: object) => object>(() => ({}));
+  const asked = {
+    questionId: 'q',
+    responseKey: '0',
+    question: 'Who?',
+    options: [],
+    multiSelect: false,
+  };
+  const interaction = {
+    interactionKey: 'k',
+    kind: 'question' as const,
+    toolInput: {},
+    questions: [asked],
+  };
+  const { user } = await openChat({
+    'agent.getSnapshot': () => running,
+    'agent.getPendingInteractions': () => [interaction],
+    'agent.respond': respond,
+    'agent.submitMessage': submit,
+  });
+  await screen.findByText('Who?');
+  const box = screen.getByRole('textbox', { name: 'Message' });
+  await user.click(box);
+  await user.paste('Ann Smith\n'.repeat(2000));
+  await user.type(box, '{Enter}');
+  await waitFor(() => expect(respond).toHaveBeenCalledOnce());
+  respond.mockReturnValue(false);
+  await user.type(box, 'Next{Enter}');
+  await waitFor(() => expect(submit).toHaveBeenCalled());
+  expect(submit.mock.calls.map(([input]) => input)).toMatchObject([{ prompt: 'Next' }]);
+});
+
 const call = (toolName: string, fields: object) => ({
   type: `tool-${toolName}` as const,
   toolName,

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { FolderOpen, X } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { formatSize } from '#renderer/platform/locale/format.ts';
@@ -18,12 +18,16 @@ interface DownloadsProps {
 export function Downloads({ browser, isOpen, onOpenChange }: DownloadsProps) {
   const { rpc, session } = browser;
   const { data: downloads = [] } = useQuery(rpc.listDownloads.queryOptions({ session }));
-  const running = downloads.filter(({ state }) => state === 'running').length;
-  const wasRunning = useRef(running);
+  const [shownSince] = useState(Date.now);
+  // A small file may be complete before this renders for the first time.
+  const isNew = ({ state, startedAt }: BrowserDownload): boolean =>
+    state === 'running' || startedAt >= shownSince;
+  const count = downloads.filter(isNew).length;
+  const previousCount = useRef(count);
   useEffect(() => {
-    if (running > wasRunning.current) onOpenChange(true);
-    wasRunning.current = running;
-  }, [running, onOpenChange]);
+    if (count > previousCount.current) onOpenChange(true);
+    previousCount.current = count;
+  }, [count, onOpenChange]);
   if (!isOpen) return null;
   return (
     <section aria-label={t('browser.downloads')} className="border-t border-line px-3 py-2">

@@ -1,7 +1,11 @@
 import { screen, waitFor } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
-import { usePanelLayout, useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
+import {
+  keyOfTab,
+  usePanelLayout,
+  useTaskPanel,
+} from '#renderer/platform/workbench/panel/panel-state.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -23,8 +27,14 @@ function snapshotOf(revision: number, ...tabIds: string[]): InAppBrowserSessionS
 
 function PanelTabs() {
   const panel = useTaskPanel(chat.id);
-  return usePanelLayout(chat.id).tabs.map((tab) => (
-    <button key={tab.id} type="button" onClick={() => panel.close(tab)}>
+  const { tabs, activeKey } = usePanelLayout(chat.id);
+  return tabs.map((tab) => (
+    <button
+      key={tab.id}
+      type="button"
+      aria-current={keyOfTab(tab) === activeKey}
+      onClick={() => panel.close(tab)}
+    >
       {tab.title}
     </button>
   ));
@@ -74,6 +84,19 @@ test('a link gets a tab, which closes its page', async () => {
   await user.click(tab);
   await waitFor(() => expect(closed).toEqual(['news']));
   expect(screen.queryByRole('button')).toBeNull();
+});
+
+test('a window that closes by itself leads back to the page that has opened it', async () => {
+  const { open, emit } = await renderTask();
+  await open();
+  const show = async (revision: number, ...tabIds: string[]) => {
+    emit({ type: 'session-snapshot', snapshot: snapshotOf(revision, ...tabIds) });
+    await waitFor(() => expect(screen.queryAllByRole('button')).toHaveLength(tabIds.length));
+    return screen.getByRole('button', { current: true }).textContent;
+  };
+  expect(await show(4, 'weather', 'news')).toBe('news');
+  expect(await show(5, 'weather', 'news', 'sign-in')).toBe('sign-in');
+  expect(await show(6, 'weather', 'news')).toBe('news');
 });
 
 test('a link that cannot be shown here opens in the browser', async () => {

@@ -3,7 +3,11 @@ import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
-import { usePanelLayout, useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
+import {
+  keyOfTab,
+  usePanelLayout,
+  useTaskPanel,
+} from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
 import type { InAppBrowserEvent } from '#shared/in-app-browser/records.ts';
 import { getInAppBrowserSessionKey } from '#shared/in-app-browser/session-ref.ts';
@@ -18,10 +22,12 @@ export default function SiteTabsCompanion({
   const browser = useBrowserSession(subChatId);
   const { data: result } = useBrowserPages(browser);
   const snapshot = result?.ok ? result.snapshot : undefined;
-  const { tabs: panelTabs } = usePanelLayout(chat.id);
+  const { tabs: panelTabs, activeKey, isOpen } = usePanelLayout(chat.id);
   const panel = useTaskPanel(chat.id);
   const known = useRef<ReadonlySet<string>>(undefined);
   const closing = useRef(new Set<string>());
+  /** The key of the tab that was shown when a page opened, by the key of the page's tab. */
+  const openers = useRef(new Map<string, string | undefined>());
 
   useSubscription(browser.rpc.events, undefined, {
     onData: follow,
@@ -66,7 +72,16 @@ export default function SiteTabsCompanion({
     known.current = new Set(snapshot.tabs.map(({ tabId }) => tabId));
     changes.put.forEach(panel.put);
     changes.remove.forEach(panel.close);
-    if (changes.show) panel.open(changes.show);
+    // A sign-in window closes by itself, and the user goes on where it was opened.
+    if (isOpen && activeKey && changes.remove.some((tab) => keyOfTab(tab) === activeKey)) {
+      const openerKey = openers.current.get(activeKey);
+      const opener = panelTabs.find((tab) => keyOfTab(tab) === openerKey);
+      if (opener && !changes.remove.includes(opener)) panel.open(opener);
+    }
+    if (changes.show) {
+      openers.current.set(keyOfTab(changes.show), activeKey);
+      panel.open(changes.show);
+    }
     for (const page of changes.closePages) {
       const { tabId } = page;
       if (closing.current.has(tabId)) continue;
@@ -78,7 +93,7 @@ export default function SiteTabsCompanion({
         }, showErrorToast)
         .finally(() => closing.current.delete(tabId));
     }
-  }, [snapshot, panelTabs, panel, browser, subChatId]);
+  }, [snapshot, panelTabs, activeKey, isOpen, panel, browser, subChatId]);
 
   return null;
 }

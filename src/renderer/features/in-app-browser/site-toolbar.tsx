@@ -29,17 +29,17 @@ export interface SiteActions {
 
 interface SiteToolbarProps {
   page: InAppBrowserTabSnapshot;
+  isBlank: boolean;
   actions: SiteActions;
   addressField: RefObject<HTMLInputElement | null>;
 }
 
 /** Renders the buttons, the address and the menu of a page. */
-export function SiteToolbar({ page, actions, addressField }: SiteToolbarProps) {
+export function SiteToolbar({ page, isBlank, actions, addressField }: SiteToolbarProps) {
   const { command } = actions;
   const closeShortcut = useShortcutOf(RENDERER_COMMANDS.TAB_CLOSE);
   const address = page.pendingUrl ?? page.url;
   const isLoading = page.loadState === 'loading';
-  const isBlank = address === '' && !page.filePath;
   const copyAddress = (): void => {
     navigator.clipboard.writeText(address).catch(showErrorToast);
   };

@@ -24,7 +24,9 @@ export function SiteView({ browser, page, isActive, onClose }: SiteViewProps) {
   const { rpc, session } = browser;
   const { tabId, loadState } = page;
   const address = page.pendingUrl ?? page.url;
-  const isBlank = address === '' && !page.filePath;
+  // A page can write into the window that it has opened, which then has content but no address.
+  const hasOnlyContent = page.webContentsId !== null && loadState === 'loaded';
+  const isBlank = address === '' && !page.filePath && !hasOnlyContent;
   const addressField = useRef<HTMLInputElement>(null);
   const guest = useRef<HTMLDivElement>(null);
   const [showsDownloads, setShowsDownloads] = useState(false);
@@ -68,7 +70,7 @@ export function SiteView({ browser, page, isActive, onClose }: SiteViewProps) {
         else if (!isBlank) actions.command('reload');
       }}
     >
-      <SiteToolbar page={page} actions={actions} addressField={addressField} />
+      <SiteToolbar page={page} isBlank={isBlank} actions={actions} addressField={addressField} />
       <div
         ref={guest}
         aria-busy={loadState === 'loading'}

@@ -130,6 +130,20 @@ it('lets the user choose if the instructions have changed elsewhere while they w
   expect(files['SOUL.md']).toBe('Friendly');
 });
 
+it('says that instructions are not followed while the memory is off', async () => {
+  openMemory('instructions');
+  const { user } = await show({
+    'awareness.getSettings': () => ({ ...settings, awarenessEnabled: false }),
+    'awareness.readFile': ({ name }) => ({ name, content: '', revision: '' }),
+    'awareness.saveFile': ({ name, content }) => ({ name, content, revision: content }),
+  });
+  await screen.findByText(/only while “Use memory” is on/);
+  const box = screen.getByRole('textbox', { name: 'Always follow these instructions' });
+  await user.type(box, 'Be brief');
+  await user.click(screen.getByRole('button', { name: 'Save' }));
+  expect(await screen.findByText('Saved')).toBeDefined();
+});
+
 describe('a skill suggestion', () => {
   const times = { createdAt: new Date(), updatedAt: new Date(), expiresAt: new Date() };
   const suggestion = {

@@ -31,7 +31,9 @@ export function ProxyForm({ stored }: { stored: ProxySetting }) {
   const chooseMode = (next: ProxyMode): void => {
     setMode(next);
     setIsChecked(false);
-    if (next !== 'manual') save.mutate({ mode: next, url: stored.url });
+    if (next === 'manual') return;
+    const onError = (): void => setMode(stored.mode ?? 'system');
+    save.mutate({ mode: next, url: stored.url }, { onError });
   };
   const submit = (event: SubmitEvent): void => {
     event.preventDefault();

@@ -42,6 +42,22 @@ it('navigates to the matching message', async () => {
   });
 });
 
+it('tells a message from the same one in a copy of its task', async () => {
+  contributionRegistry.register({ id: 'workbench.contrib.test', views: { chat: () => null } });
+  const hitIn = (id: string): TaskSearchHit => {
+    const message = { messageId: 'answer', snippet: 'Your heating bill', createdAt: new Date() };
+    return { id, name: id, messages: [{ ...message, subChatId: `${id}-talk` }] };
+  };
+  const { user } = await renderScreen(<SearchDialog onClose={() => {}} />, {
+    async *'chats.listSidebar'() {},
+    'chats.searchChatsByContent': () => [hitIn('House 2'), hitIn('House')],
+  });
+  await user.type(screen.getByRole('combobox'), 'heating');
+  await screen.findByRole('option', { name: 'House' });
+  await user.keyboard('{ArrowDown}{ArrowDown}{ArrowDown}{Enter}');
+  expect(mainNavigation.getCurrent()).toMatchObject({ chatId: 'House', messageId: 'answer' });
+});
+
 it('opens what the whole query finds, however soon Enter follows', async () => {
   contributionRegistry.register({ id: 'workbench.contrib.test', views: { chat: () => null } });
   let answer = (): void => {};

@@ -51,7 +51,8 @@ export function hitEntries(hits: readonly TaskSearchHit[], query: string): Searc
   return hits.flatMap(({ id: chatId, name, messages }): SearchEntry[] => {
     const title = nameOf({ name });
     const parts = messages.map(({ subChatId, messageId, snippet, createdAt }) => ({
-      key: messageId,
+      // A copy of a task has the same message ids.
+      key: `${subChatId}/${messageId}`,
       icon: MessageSquareText,
       title: snippet,
       date: createdAt,

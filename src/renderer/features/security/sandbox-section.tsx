@@ -46,7 +46,7 @@ export default function SandboxSection() {
   };
   const promptActions = (
     <>
-      <Button onClick={() => setEnabled.mutate({ enabled: true })}>
+      <Button isBusy={setEnabled.isPending} onClick={() => setEnabled.mutate({ enabled: true })}>
         {t('securityCenter.sandbox.setUp')}
       </Button>
       <Button onClick={() => dismissPrompt.mutate()}>{t('securityCenter.sandbox.notNow')}</Button>
@@ -61,7 +61,7 @@ export default function SandboxSection() {
       )}
       <SandboxToggleCard
         checked={isOn}
-        disabled={!isOn && !supported}
+        disabled={setEnabled.isPending || (!isOn && !supported)}
         managed={status.managedByPolicy}
         isBroken={!available}
         onCheckedChange={(enabled) =>

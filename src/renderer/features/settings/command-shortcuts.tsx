@@ -13,10 +13,11 @@ import {
   alternativeKeyOf,
   defaultShortcutSettings,
   hotkeysOf,
+  type ShortcutSettings,
   shortcutSettingsAtom,
   toggleShortcutBinding,
 } from '#renderer/platform/workbench/shortcut-settings.ts';
-import { HotkeyDialog } from './hotkey-dialog.tsx';
+import { findOtherOwner, HotkeyDialog } from './hotkey-dialog.tsx';
 
 /** Lists the commands that work anywhere, and lets the user change their keys. */
 export function CommandShortcuts() {
@@ -70,7 +71,9 @@ function CommandRow({ command, title }: { command: string; title: string }) {
       <Switch
         label={t('shortcuts.dialog', { command: title })}
         isOn={isOn}
-        onChange={(next) => setSettings(toggleShortcutBinding(settings, command, next))}
+        onChange={(next) =>
+          setSettings(withoutTakenKeys(toggleShortcutBinding(settings, command, next), command))
+        }
       />
       {editedKey && (
         <HotkeyDialog
@@ -82,6 +85,19 @@ function CommandRow({ command, title }: { command: string; title: string }) {
       )}
     </div>
   );
+}
+
+/** Another command may have got the keys of a shortcut that was switched off. */
+function withoutTakenKeys(settings: ShortcutSettings, command: string): ShortcutSettings {
+  const { primary, alternative } = hotkeysOf(command, settings);
+  const isTaken = (hotkey?: string): boolean =>
+    hotkey !== undefined && findOtherOwner(hotkey, command) !== undefined;
+  const bindings = {
+    ...settings.bindings,
+    ...(isTaken(primary) && { [command]: null }),
+    ...(isTaken(alternative) && { [alternativeKeyOf(command)]: null }),
+  };
+  return { ...settings, bindings };
 }
 
 export function Keys({ keys }: { keys: string }) {

@@ -1,4 +1,5 @@
 import { useAtom } from 'jotai';
+import { isMac } from '#renderer/platform/design/key-hint.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { fontStyleAtom, fontStyleSchema } from '#renderer/platform/theme/font-style.ts';
 import { themeChoiceAtom } from '#renderer/platform/theme/theme.ts';
@@ -39,7 +40,8 @@ export default function GeneralPage() {
       <ProcessFoldingSetting />
       <PromptSuggestionsRow />
       <TaskFolderRow />
-      <CloseWindowRow />
+      {/* On a Mac, the last window always hides. */}
+      {!isMac && <CloseWindowRow />}
       <GpuAccelerationRow />
     </SettingsGroup>
   );

@@ -57,9 +57,14 @@ function findProblem(hotkey: string, command: string): string | undefined {
     return t('shortcuts.needsModifier', { key: nameKeys('mod') });
   }
   if (reservedHotkeys.has(hotkey)) return t('shortcuts.reserved');
-  const owner = commandRegistry
+  const owner = findOtherOwner(hotkey, command);
+  return owner && t('shortcuts.taken', { command: t(owner.presentation.title) });
+}
+
+/** Returns the other command that the hotkey runs. */
+export function findOtherOwner(hotkey: string, command: string) {
+  return commandRegistry
     .list()
     .filter((other) => other.command !== command)
     .find((other) => Object.values(hotkeysOf(other.command)).includes(hotkey));
-  return owner && t('shortcuts.taken', { command: t(owner.presentation.title) });
 }

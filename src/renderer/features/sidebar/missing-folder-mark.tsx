@@ -15,7 +15,10 @@ export function MissingFolderMark({ project: { id, rootPaths } }: { project: Sid
     enabled: rootPaths.length > 0,
     staleTime: fiveMinutes,
   });
-  const missing = folders.data?.find(({ isMissing }) => isMissing);
+  // The user may have replaced the folder since it was looked for.
+  const missing = folders.data?.find(
+    ({ path, isMissing }) => isMissing && rootPaths.includes(path),
+  );
   if (!missing) return null;
   const text = t('projects.folderMissing', { name: fileNameOf(missing.path) });
   return (

@@ -1,4 +1,4 @@
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { controlFrame } from '#renderer/platform/design/field.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -15,12 +15,14 @@ interface RenameFieldProps {
 /** Replaces a task's name with a text field while it is being renamed. */
 export function RenameField({ task, autoFocus, onEnd }: RenameFieldProps) {
   const hasEnded = useRef(false);
+  // Meanwhile the task may get its generated name. Leaving the field as it was must not undo that.
+  const [shownName] = useState(() => nameOf(task));
   const end = (text: string | undefined, byKey: boolean): void => {
     // Unmounting the field fires a blur event, which must not end the edit twice.
     if (hasEnded.current) return;
     hasEnded.current = true;
     const name = text?.trim();
-    onEnd(name && name !== task.name ? name : undefined, byKey);
+    onEnd(name && name !== shownName ? name : undefined, byKey);
   };
   return (
     <input
@@ -28,7 +30,7 @@ export function RenameField({ task, autoFocus, onEnd }: RenameFieldProps) {
       className={classNames(controlFrame, 'h-7 px-1.5')}
       maxLength={200}
       autoFocus={autoFocus}
-      defaultValue={nameOf(task)}
+      defaultValue={shownName}
       onFocus={({ currentTarget }) => currentTarget.select()}
       onBlur={({ currentTarget }) => end(currentTarget.value, false)}
       onKeyDown={(event) => {

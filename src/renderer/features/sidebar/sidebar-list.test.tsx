@@ -1,4 +1,4 @@
-import { fireEvent, screen, waitFor } from '@testing-library/react';
+import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { t } from '#renderer/platform/locale/t.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
@@ -9,6 +9,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { SidebarChange, SidebarTask } from '#shared/sidebar/sidebar-records.ts';
+import { RenameField } from './rename-field.tsx';
 import { SidebarList } from './sidebar-list.tsx';
 import { testContent, testProject, testTask } from './test-content.ts';
 
@@ -63,6 +64,15 @@ it('renames a task in its place', async () => {
   await user.keyboard('{ArrowDown}{F2}Something else{Escape}');
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Invoice' }));
   expect(calls).toHaveLength(1);
+});
+
+it('keeps the name that a task is given while its name field is open', () => {
+  const onEnd = vi.fn<(name: string | undefined) => void>();
+  const page = render(<RenameField task={testTask('Write a letter to…')} onEnd={onEnd} />);
+  page.rerender(<RenameField task={testTask('Letter to the bank')} onEnd={onEnd} />);
+  fireEvent.blur(page.getByRole('textbox'));
+  expect(onEnd).toHaveBeenCalledWith(undefined, false);
+  page.unmount();
 });
 
 it('does not bring a deleted task back when its new name is refused', async () => {

@@ -21,7 +21,8 @@ export default function WebSearchPage() {
   const save = useSaveServer();
   const choose = (next: Provider | 'off'): void => {
     setProvider(next);
-    if (next === 'off') save.mutate({ server: null });
+    if (next !== 'off') return;
+    save.mutate({ server: null }, { onError: () => setProvider(search?.provider ?? 'off') });
   };
   return (
     <SettingsGroup>

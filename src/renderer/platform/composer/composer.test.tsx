@@ -175,6 +175,20 @@ it('attaches pasted images and long texts', async () => {
   ]);
 });
 
+it('attaches files that were copied in a file manager, but not the picture of copied cells', async () => {
+  const { box } = await openComposer();
+  const paste = (name: string, text: string) =>
+    fireEvent.paste(box, {
+      clipboardData: { files: [new File(['x'], name)], getData: () => text },
+    });
+  expect(paste('image.png', 'Name\tSum')).toBe(true);
+  expect(paste('Offer.pdf', 'Offer.pdf')).toBe(false);
+  expect(paste('Plan.pdf', '/home/ann/Plan.pdf\n')).toBe(false);
+  await screen.findByText('Offer.pdf');
+  await screen.findByText('Plan.pdf');
+  expect(screen.queryByText('image.png')).toBeNull();
+});
+
 it('sends nothing while one of its files cannot be attached', async () => {
   const { user, box, send, upload } = await openComposer();
   let fail = (): void => {};

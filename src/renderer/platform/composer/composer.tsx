@@ -8,6 +8,7 @@ import {
   type ReactNode,
   type Ref,
 } from 'react';
+import { fileNameOf } from '#shared/files/file-name.ts';
 import { classNames } from '../design/class-names.ts';
 import { focusAtEnd } from '../design/focus-at-end.ts';
 import { IconButton } from '../design/icon-button.tsx';
@@ -54,6 +55,17 @@ interface ComposerProps {
 /** A longer paste becomes an attachment, so that it does not bury the user's own text. */
 const longPaste = { characters: 4000, lines: 60 };
 
+/** Returns whether a pasted text only names the pasted files, as the file managers of macOS and Linux add it. */
+function namesFiles(text: string, files: readonly File[]): boolean {
+  const names = text
+    .trim()
+    .split(/[\r\n]+/)
+    .map((line) => fileNameOf(line).normalize());
+  return (
+    names.length === files.length && files.every(({ name }) => names.includes(name.normalize()))
+  );
+}
+
 /** The message box with its attachments and toolbar. */
 export function Composer(props: ComposerProps) {
   const { conversation, onStop, isLarge = false, defaultMode = 'agent' } = props;
@@ -85,7 +97,7 @@ export function Composer(props: ComposerProps) {
     const files = [...event.clipboardData.files];
     const text = event.clipboardData.getData('text/plain');
     const isLong = text.length > longPaste.characters || text.split('\n').length > longPaste.lines;
-    if (files.length > 0 && !text) attach(files);
+    if (files.length > 0 && (!text || namesFiles(text, files))) attach(files);
     else if (isLong) composed.add([pastedText(text)]);
     else return;
     event.preventDefault();

@@ -72,6 +72,8 @@ export function useGuestInput({ canvas, field, send, onLeave }: Elements): void 
     // On the window, so that the application's own shortcuts have been handled before.
     const passKey = (event: KeyboardEvent): void => {
       if (event.target !== input || event.defaultPrevented) return;
+      // It switches the window to full screen, and back.
+      if (event.key === 'F11') return;
       if (event.key === 'F6') {
         event.preventDefault();
         if (event.type === 'keydown') onLeave();

@@ -152,10 +152,15 @@ export const memoryScreenTexts = {
     en: 'They apply to every task, for example “Write dates as 1 March 2026”.',
     zh: '适用于每个任务，例如“日期写成 2026 年 3 月 1 日”。',
   },
+  'memory.instructions.off': {
+    en: 'The agent follows these texts only while “Use memory” is on.',
+    zh: '仅在开启“使用记忆”时，助手才会遵循这些内容。',
+  },
   'memory.saved': {
     en: 'Saved. It applies from the next message.',
     zh: '已保存，从下一条消息起生效。',
   },
+  'memory.saved.off': { en: 'Saved', zh: '已保存' },
   'memory.discard': { en: 'Discard changes', zh: '放弃修改' },
   'memory.conflict': {
     en: 'This text was changed elsewhere while you were editing. Nothing is lost: choose which version to keep.',

@@ -125,6 +125,8 @@ function getEngineLocations(): EngineLocations {
       ...paths.flatMap((value) => value?.split(path.delimiter) ?? []),
       path.join(homedir(), '.opencode', 'bin'),
       path.join(homedir(), '.local', 'bin'),
+      // Where npm installs on Windows. If Node came after our start, our PATH does not have it yet.
+      ...(process.env.APPDATA ? [path.join(process.env.APPDATA, 'npm')] : []),
     ],
   };
 }

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import type { ProxySetting } from '#shared/proxy-setting.ts';
+import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { Avx2Probe } from './avx2-probe.ts';
 import { loadDovriDotEnvAsync } from './dot-env-file.ts';
@@ -44,6 +45,24 @@ test("the base has the login shell's PATH and variables, and survives a broken s
     TERM: 'xterm-256color',
   });
   expect(broken.buildSdkBaseEnvFromProcess()).not.toHaveProperty('SOME_API_KEY');
+});
+
+test('a shell that was too slow at first is read again without making anyone wait', async () => {
+  const own = { HOME: temporaryDirectory(), SHELL: '/bin/sh', PATH: '/usr/bin' };
+  let isSlow = true;
+  const shell = new LoginShell({
+    platform: 'linux',
+    getProcessEnvironment: () => own,
+    async runProgram(...call) {
+      const result = await runProgram(...call);
+      return isSlow ? { ...result, stdout: '', timedOut: true } : result;
+    },
+    log,
+  });
+  await expect(shell.getCliShellEnvironmentAsync()).rejects.toThrow('gave no environment');
+  isSlow = false;
+  await eventually(() => shell.peek()?.PATH).toBeTruthy();
+  expect(await shell.getCliShellEnvironmentAsync()).toHaveProperty('PATH');
 });
 
 test('later layers win, but none passes on the personal token or turns certificate checks off', () => {

@@ -14,6 +14,7 @@ interface Deps {
 }
 
 const shellTimeoutMs = 10_000;
+const maxRetries = 3;
 /** These describe the probing shell itself. */
 const shellOwnVariables = ['_', 'PWD', 'OLDPWD', 'SHLVL'];
 
@@ -22,6 +23,8 @@ export class LoginShell {
   readonly #deps: Deps;
   #cached: Environment | undefined;
   #loading: Promise<Environment> | undefined;
+  #retrying: Promise<void> | undefined;
+  #retries = 0;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -66,11 +69,19 @@ export class LoginShell {
     return fallback;
   }
 
-  /** Rejects if the shell cannot be read. The failure is kept, so that a hanging shell delays only one turn. */
+  /**
+   * Rejects if the shell cannot be read. The failure is kept, so that a hanging shell delays only one turn, until an
+   * attempt in the background succeeds.
+   */
   async getCliShellEnvironmentAsync(): Promise<Environment> {
     if (this.#deps.platform === 'win32') return this.getCliShellEnvironment();
     this.#loading ??= this.#load();
-    this.#cached = await this.#loading;
+    try {
+      this.#cached = await this.#loading;
+    } catch (error) {
+      this.#retryInBackground();
+      throw error;
+    }
     return { ...this.#cached };
   }
 
@@ -88,6 +99,22 @@ export class LoginShell {
         log.warn('Dovri Agent SDK shell environment pre-warm failed', failure);
       },
     );
+  }
+
+  /** Just after the computer has started, a shell can take longer than it may. */
+  #retryInBackground(): void {
+    if (this.#retrying || this.#retries === maxRetries) return;
+    this.#retries += 1;
+    const loading = this.#load();
+    this.#retrying = loading
+      .then(
+        (environment) => {
+          this.#loading = loading;
+          this.#cached = environment;
+        },
+        () => {},
+      )
+      .finally(() => (this.#retrying = undefined));
   }
 
   async #load(): Promise<Environment> {

@@ -34,6 +34,8 @@ interface Destination {
 const maxRequestBytes = 64 * 1024 * 1024;
 const maxErrorBytes = 1024 * 1024;
 const keptErrorLength = 4096;
+/** OpenCode waits in silence for as long as a server asks, which can be a day. */
+const maxRetryAfterSeconds = 60;
 /** Local servers take placeholders such as "none", which also occur in ordinary sentences. */
 const minSecretLength = 8;
 
@@ -190,5 +192,8 @@ async function withoutCredential(
   const bytes = await readBoundedBody(response, maxErrorBytes);
   const errorText = redact(Buffer.from(bytes).toString(), token);
   headers.delete('content-length');
+  // A date counts as too long, because it is seldom meant for a short wait.
+  const isShortWait = Number(headers.get('retry-after')) <= maxRetryAfterSeconds;
+  if (!isShortWait) for (const name of ['retry-after', 'retry-after-ms']) headers.delete(name);
   return { safe: new Response(errorText, { status, headers }), errorText };
 }

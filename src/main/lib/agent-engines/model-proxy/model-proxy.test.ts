@@ -97,7 +97,8 @@ test('refuses foreign origins, unknown keys, released routes and a signed-out us
 
 test("uses the user's own key without ever showing it, and only for the model", async () => {
   const engines = await createTestEngines();
-  const echo = { status: 400, error: `Bad key ${ownApiKey}`, headers: { 'x-echo': ownApiKey } };
+  const headers = { 'x-echo': ownApiKey, 'retry-after': '86400' };
+  const echo = { status: 429, error: `Bad key ${ownApiKey}`, headers };
   const { server, modelKey } = await addOwnModel(engines, 'anthropic', [{ text: 'Mine' }, echo], {
     wantsBearer: true,
   });
@@ -115,6 +116,7 @@ test("uses the user's own key without ever showing it, and only for the model", 
   ]);
   expect(seen).toContain('Bad key [API key]');
   expect(seen).not.toContain(ownApiKey);
+  expect(failed.headers.has('retry-after')).toBe(false);
   expect((await post(connection, 'files')).status).toBe(404);
 });
 

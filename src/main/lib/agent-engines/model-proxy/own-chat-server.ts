@@ -16,6 +16,7 @@ const streamRequestSchema = z.looseObject({
   stream: z.literal(true),
   messages: z.array(messageSchema),
   tools: z.array(namedFunction).optional(),
+  max_tokens: z.number().optional().catch(undefined),
 });
 
 type StreamRequest = z.infer<typeof streamRequestSchema>;
@@ -32,10 +33,11 @@ interface Upstream {
  * loop. Engines expect the format to be followed to the letter, which few servers do.
  */
 export class OwnChatServer {
-  readonly #dialect = new ServerDialect({ format: 'openai' });
+  /** The key stays with `Upstream`. Stating one makes the dialect learn the server's output limit as well. */
+  readonly #dialect = new ServerDialect({ format: 'openai', apiKey: '' });
   #reasoningField: ChatChunks['reasoningField'] = 'reasoning_content';
 
-  /** Sends the request, and again without a field that the server rejects. Other requests pass unchanged. */
+  /** Sends the request, and again without what the server rejects. Other requests pass unchanged. */
   async exchange(body: Buffer<ArrayBuffer>, upstream: Upstream): Promise<Response> {
     const request = streamRequestSchema.safeParse(parseJson(body.toString())).data;
     if (!request) return upstream.post(body);
@@ -44,12 +46,17 @@ export class OwnChatServer {
       messages: request.messages.map((message) => this.#adaptMessage(message)),
       tools: request.tools?.map(withWireName),
     };
+    const { max_tokens = 0 } = request;
+    let limits = this.#dialect.adaptRequest({ model: '', messages: [], max_tokens });
     for (;;) {
+      if (max_tokens > 0) adapted.max_tokens = limits.max_tokens;
       const json = JSON.stringify(this.#dialect.adaptBody(adapted));
       const response = await upstream.post(Buffer.from(json));
       if (response.ok) return toEventStream(this.#repairAnswer(response, request, upstream));
       const failure = failureOfResponse(response.status, await response.clone().text());
-      if (!this.#dialect.learnWorkaround(failure)) return response;
+      const next = this.#dialect.learn(limits, failure);
+      if (!next) return response;
+      limits = next;
     }
   }
 

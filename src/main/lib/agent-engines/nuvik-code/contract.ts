@@ -62,3 +62,8 @@ export function subAgentFile(nuvikHome: string, projectedName: string): string {
 export function extensionsDirectory(nuvikHome: string): string {
   return path.join(nuvikHome, 'extensions');
 }
+
+/** Returns the directory in which the program stores the results that are too long for its model. */
+export function temporaryDirectoryOf(nuvikHome: string): string {
+  return path.join(nuvikHome, 'tmp');
+}

@@ -12,6 +12,7 @@ export async function rebuildMainSessionAwarenessReminder(subChatId: string): Pr
 export async function cleanupMainSessionAwarenessForDelete(
   subChatIds: readonly string[],
 ): Promise<void> {
-  await cleanupHostAwarenessForDelete(subChatIds);
+  // A review that is still running would otherwise remember the conversation again.
   for (const subChatId of subChatIds) getAwarenessSinkCoordinator().resetSession(subChatId);
+  await cleanupHostAwarenessForDelete(subChatIds);
 }

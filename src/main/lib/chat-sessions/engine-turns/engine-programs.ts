@@ -3,6 +3,7 @@ import { shutdownResidentAcp } from '#main/lib/agent-engines/acp/resident-pool.t
 import { resolveEngineHarnessRuntimeAvailability } from '#main/lib/agent-engines/availability/harness-availability.ts';
 import { buildEngineProcessEnv } from '#main/lib/agent-engines/environment/runtime-environment.ts';
 import { resolveHarnessStorage } from '#main/lib/agent-engines/harness-storage/harness-storage.ts';
+import { temporaryDirectoryOf } from '#main/lib/agent-engines/nuvik-code/contract.ts';
 import { openCodeResidentAcpGate } from '#main/lib/agent-engines/opencode/rollout-gates.ts';
 import { resolveLaunchConfig } from '#main/lib/agent-engines/processes/launch-config.ts';
 import {
@@ -33,6 +34,10 @@ export const installedEnginePrograms: EnginePrograms = {
       artifactIdentity: version ?? binaryPath,
     };
   },
+  findStoredResults: (engine, taskId) =>
+    engine === 'vudivadaz'
+      ? temporaryDirectoryOf(resolveHarnessStorage(engine, taskId).homeDir)
+      : undefined,
   isResident: (engine) => engine === 'opencode' && openCodeResidentAcpGate.get(),
   shutdownResidentProcesses: shutdownResidentAcp,
 };

@@ -1,4 +1,5 @@
 import type { CallToolResult, Tool as McpTool } from '@modelcontextprotocol/server';
+import type { EngineId } from '#main/lib/agent-engines/events/engine-session.ts';
 import { buildDirectoryAccessReminder } from '#main/lib/agent-engines/main-session/reminders.ts';
 import { HookRunner } from '#platform/agent-sdk/hooks.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
@@ -21,6 +22,9 @@ import { silentLogger } from '#shared/logger.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { toBlocks } from '#platform/agent-sdk/model/request.ts';
 import type { ContentBlock } from '#shared/model-api/messages.ts';
+import { fitForOpenCode } from './opencode-results.ts';
+
+type McpContent = CallToolResult['content'][number];
 
 export interface ToolOutcome {
   /** What the engine receives. */
@@ -50,6 +54,7 @@ interface TaskListener {
 export class EngineTools {
   readonly hooks: HookRunner;
   readonly files: FileAccess;
+  readonly #engine: EngineId;
   readonly #options: QueryOptions;
   readonly #outputs: OutputStore;
   readonly #tasks: BackgroundTasks;
@@ -59,14 +64,15 @@ export class EngineTools {
   /** The engine knows its working directory from the start. */
   #announcedDirectoryCount = 1;
 
-  constructor(options: QueryOptions, taskListener: TaskListener) {
+  constructor(engine: EngineId, options: QueryOptions, taskListener: TaskListener) {
     const { sessionId, cwd, hooks = {}, canUseTool, log = silentLogger } = options;
     const outputs = new OutputStore(
       toolOutputDirectory(options.temporaryDirectory, cwd, sessionId),
     );
+    this.#engine = engine;
     this.#options = options;
     this.#outputs = outputs;
-    this.files = new FileAccess(cwd);
+    this.files = new FileAccess(cwd, options.fileRestrictions);
     this.#tasks = new BackgroundTasks({ outputs, ...taskListener });
     this.#tools = new SessionTools({
       options: { ...options, disallowedTools: [...(options.disallowedTools ?? []), 'Agent'] },
@@ -148,7 +154,8 @@ export class EngineTools {
         deliver: async ({ message, tool_use_result: detail }) => {
           const blocks = toBlocks(message.content);
           const isError = blocks.some((block) => block.type === 'tool_result' && block.is_error);
-          outcome.result = { content: blocks.flatMap(toMcpContent), ...(isError && { isError }) };
+          const content = blocks.flatMap(toMcpContent).map((block) => this.#fit(block, id, tool));
+          outcome.result = { content: await Promise.all(content), ...(isError && { isError }) };
           outcome.detail = detail;
         },
       },
@@ -165,6 +172,16 @@ export class EngineTools {
     });
     opened.add(() => this.#tasks.stopAll());
     await opened.dispose();
+  }
+
+  /** Shortens a text that the engine would cut, so that the model can read the rest with our own tools. */
+  async #fit(block: McpContent, callId: string, tool: Tool | undefined): Promise<McpContent> {
+    if (this.#engine !== 'opencode' || block.type !== 'text') return block;
+    const text = await fitForOpenCode(block.text, {
+      hasLineNumbers: tool?.name === 'Read',
+      store: () => this.#outputs.save(`${callId}-whole`, '.txt', block.text),
+    });
+    return { ...block, text };
   }
 
   #find(offeredName: string): Tool | undefined {

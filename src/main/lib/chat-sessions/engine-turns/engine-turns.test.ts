@@ -141,6 +141,22 @@ describe.for(['opencode', 'codex', 'vudivadaz'] as const)(
       expect(saidIn(chat).at(-1)).toBe('Noted.');
     });
 
+    test('shows the model a long document without a gap', async (context) => {
+      const chat = await createEngineChat(harness, context);
+      const file = path.join(chat.work, 'report.txt');
+      const lines = Array.from(
+        { length: 1500 },
+        (_, index) => `第${index + 1}行${'报告'.repeat(5)}`,
+      );
+      chat.arrange([chat.call('Read', { file_path: file }), { text: 'Read.' }]);
+      mkdirSync(chat.work, { recursive: true });
+      writeFileSync(file, lines.join('\n'));
+      await chat.ask('Read the report');
+      expect(chat.lastRequest()).toContain('第750行');
+      expect(chat.lastRequest()).toMatch(/第1500行|Read more with offset \d+/);
+      expect(chat.lastRequest()).not.toMatch(/tokens truncated|output was truncated/);
+    });
+
     test('takes a steered message, and a stop ends its command', async (context) => {
       const chat = await createEngineChat(harness, context);
       chat.asUser(() => chat.queue.setFollowUpMode('sub-chat', 'steer'));
@@ -175,6 +191,8 @@ describe.for(['opencode', 'codex', 'vudivadaz'] as const)(
       chat.arrange([
         { error: { status: 402 } },
         chat.call('Bash', { command: 'touch x' }),
+        // A server that is busy for a moment is asked again.
+        { error: { status: 503 } },
         { text: 'Back.' },
       ]);
       await chat.ask('First');
@@ -257,6 +275,14 @@ describe('OpenCode', { timeout: 240_000 }, () => {
     });
   });
 
+  test('makes three equal calls at once', async (context) => {
+    const chat = await createEngineChat('opencode', context);
+    const { toolCalls } = chat.call('Glob', { pattern: '*' });
+    chat.arrange([{ toolCalls: [toolCalls, toolCalls, toolCalls].flat() }, { text: 'Done.' }]);
+    await chat.ask('Look');
+    expect(saidIn(chat).at(-1)).toBe('Done.');
+  });
+
   test('refuses a turn whose sub-agents it cannot run', async (context) => {
     const chat = await createEngineChat('opencode', context);
     const subAgents = { auditor: { description: 'Audits', prompt: 'Audit' } };
@@ -289,6 +315,27 @@ test(
     expect(processesIn(chat.work)).toEqual([]);
   },
 );
+
+test('Nuvik Code may read the results that it has shortened', startTimeout, async (context) => {
+  const chat = await createEngineChat('vudivadaz', context);
+  const file = path.join(chat.work, 'contract.txt');
+  mkdirSync(chat.work, { recursive: true });
+  writeFileSync(file, 'A clause of the contract.\n'.repeat(1200));
+  const { toolCalls } = chat.call('Read', { file_path: file });
+  chat.arrange([
+    { toolCalls: Array.from({ length: 8 }, () => toolCalls).flat() },
+    { text: 'Compared.' },
+  ]);
+  await chat.ask('Compare the contracts');
+  const [, storedResult = ''] = /stored in ([^\s"\\]+)/.exec(chat.lastRequest()) ?? [];
+
+  chat.arrange([chat.call('Read', { file_path: storedResult }), { text: 'Read.' }]);
+  await chat.ask('Read on');
+  expect(chat.lastAnswer().parts).toMatchObject([
+    { type: 'tool-Read', state: 'output-available', input: { file_path: storedResult } },
+    { type: 'text', text: 'Read.' },
+  ]);
+});
 
 test(
   "Nuvik Code runs the policy's sub-agent on the host's tools",

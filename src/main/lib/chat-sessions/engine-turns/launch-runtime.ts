@@ -56,6 +56,8 @@ export interface EnginePrograms {
   ) => Promise<EngineSession>;
   /** Returns OpenCode's database file and a text that identifies its build. */
   describeOpenCode: (taskId: string) => { storageNamespace: string; artifactIdentity: string };
+  /** Returns where the engine stores results that it has shortened again, if the model is told to read them there. */
+  findStoredResults?: (engine: EngineId, taskId: string) => string | undefined;
   /** Returns true if the engine's process is to outlive its runtime, for the conversation's next one. */
   isResident?: (engine: EngineId) => boolean;
   shutdownResidentProcesses: () => Promise<void>;
@@ -207,7 +209,7 @@ async function openTools(
     model: () => toModelSettings(route),
     log: deps.log,
   };
-  const tools = new EngineTools(options, {
+  const tools = new EngineTools(engine, options, {
     onStart: (task) =>
       backgroundTasks.register(subChatId, closed, async () => task.status === 'running'),
     onEnd: (task) => {
@@ -218,6 +220,8 @@ async function openTools(
   });
   resources.add(() => tools.close());
   await tools.load(directories);
+  const storedResults = deps.programs.findStoredResults?.(engine, chatId);
+  if (storedResults) await tools.files.allowReading(storedResults);
   return { tools, agent };
 }
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import path from 'node:path';
 import {
   copyMessages,
   replaceInCopiedMessages,
@@ -143,7 +144,7 @@ export class ChatForks {
       // A transcript holds the source's surrogates, which the fork cannot restore.
       const transcript =
         sessionId && renamed.length === 0
-          ? await this.#forkTranscript(fork.subChatId, { sessionId, cwd }, source, checkpoint)
+          ? await this.#forkTranscript(fork, { sessionId, cwd }, source, checkpoint)
           : { original: [], copied: [] };
       await copyMessages(target, fork, source.message.sequence);
       replaceInCopiedMessages(fork.subChatId, renamed);
@@ -161,9 +162,9 @@ export class ChatForks {
 
   /** Copies the transcript up to the fork point. Without a copy, the engine reads the stored messages instead. */
   async #forkTranscript(
-    forkId: string,
+    fork: { chatId: string; subChatId: string },
     session: { sessionId: string; cwd: string },
-    { message }: ForkSource,
+    { chat, message }: ForkSource,
     checkpoint: ForkCheckpoint | undefined,
   ): Promise<ForkedTranscript> {
     const { engineSessions, log } = this.#deps;
@@ -177,13 +178,17 @@ export class ChatForks {
       const lastMessageId = resolveForkPointSdkMessageUuid(request);
       if (lastMessageId === null) return { original, copied: [] };
       const newSessionId = randomUUID();
-      updateSessionRecord(forkId, { sessionId: newSessionId });
-      await engineSessions.fork(session, { newSessionId, lastMessageId });
+      updateSessionRecord(fork.subChatId, { sessionId: newSessionId });
+      const copiedFolder = {
+        from: path.join(chat.id, 'uploads'),
+        to: path.join(fork.chatId, 'uploads'),
+      };
+      await engineSessions.fork(session, { newSessionId, lastMessageId, copiedFolder });
       const end = original.findIndex(({ uuid }) => uuid === lastMessageId) + 1;
       return { original, copied: original.slice(0, end) };
     } catch (error) {
       log.warn('Failed to copy the transcript of a fork', { error: errorMessage(error) });
-      updateSessionRecord(forkId, { sessionId: null });
+      updateSessionRecord(fork.subChatId, { sessionId: null });
       return { original: [], copied: [] };
     }
   }

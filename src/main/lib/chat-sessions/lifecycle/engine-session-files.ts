@@ -32,7 +32,11 @@ export class EngineSessionFiles {
   /** Copies the transcript up to `lastMessageId` into a new session. The records keep their ids. */
   async fork(
     { sessionId, cwd }: EngineSession,
-    copy: { newSessionId: string; lastMessageId: string },
+    copy: {
+      newSessionId: string;
+      lastMessageId: string;
+      copiedFolder: { from: string; to: string };
+    },
   ): Promise<void> {
     const { forkSession } = await import('#platform/agent-sdk/session/session-files.ts');
     await this.#inConfigDirectory(() => forkSession(sessionId, { dir: cwd, ...copy }));

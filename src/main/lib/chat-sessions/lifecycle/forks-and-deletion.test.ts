@@ -60,6 +60,7 @@ test('a fork continues from its answer, with the transcript up to there and its 
     JSON.stringify(body).includes(words),
   );
   expect(said).toEqual(['One.']);
+  expect(JSON.stringify(body)).toContain(`${fork.id}/uploads/a.png`);
 
   await asUser(() => tasks.deletion.permanentlyDeleteChatsBatch([chatId]));
   const attachment = asUser(() => getAllMessagesBySubChat(forked.id))[0]?.parts[1];

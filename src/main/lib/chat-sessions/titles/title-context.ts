@@ -33,7 +33,7 @@ interface FileReference {
 /** Messages from other devices and older versions list the files that a text mentions. */
 type TitlePart = MessagePart & { fileReferences?: readonly FileReference[] };
 
-/** Describes a request by the user's words and the names of the attachments. */
+/** Describes a request by the user's words, or else by a text that they have pasted, and the names of the attachments. */
 export function describeRequest(parts: readonly TitlePart[]): string {
   const visible = visibleContextParts(parts);
   const sources = visible.flatMap((part): readonly (FileReference & { url?: string })[] =>
@@ -44,9 +44,13 @@ export function describeRequest(parts: readonly TitlePart[]): string {
   const names = sources.map(({ filename, filePath, url }) =>
     readableSourceName(filename ?? filePath ?? url),
   );
-  const words = cleanMentionsForTitle(getUserMessageText(visible), {
-    maxLength: SESSION_TITLE_DESCRIPTION_MAX_CHARS,
-  });
+  const pasted = visible.flatMap((part) =>
+    part.type === 'pasted-text-content' ? (part.text ?? part.content ?? '') : [],
+  );
+  const words =
+    cleanMentionsForTitle(getUserMessageText(visible), {
+      maxLength: SESSION_TITLE_DESCRIPTION_MAX_CHARS,
+    }) || oneLine(cut(pasted.join('\n'), SESSION_TITLE_DESCRIPTION_MAX_CHARS));
   return joinTitleContext(words, [...new Set(names)].filter(Boolean)) ?? '';
 }
 

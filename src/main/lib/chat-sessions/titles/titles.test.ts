@@ -117,6 +117,10 @@ test('a description has the words first, and room for everything that is attache
   const file = { type: 'data-file' as const, data: { filename: 'a.pdf' } };
   const hidden = { type: 'text' as const, text: '<nk-agent-content>\nx\n</nk-agent-content>' };
   expect(describeRequest([hidden, file, file])).toBe('a.pdf');
+  const pasted = { type: 'pasted-text-content' as const, text: 'Name\tSum\nAnn\t5' };
+  expect(describeRequest([{ type: 'text', text: '', literal: true }, pasted])).toBe(
+    'Name Sum Ann 5',
+  );
 });
 
 test.each([{ sessionName: 'Mine' }, { isSessionRecovery: true }, { generateTitle: false }])(

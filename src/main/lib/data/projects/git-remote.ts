@@ -1,3 +1,5 @@
+import { stat } from 'node:fs/promises';
+import path from 'node:path';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import type { ProjectFolder } from '#shared/sidebar/project-records.ts';
 
@@ -27,6 +29,18 @@ export function parseGitRemote(address: string): GitRemoteInfo {
 }
 
 async function readGit(directory: string, args: string[]): Promise<string> {
+  // On a Mac without Git, calling it opens the installer of the developer tools.
+  if (!(await isInRepository(directory))) return '';
   const { exitCode, stdout } = await runProgram('git', args, { cwd: directory, timeout: 5000 });
   return exitCode === 0 ? stdout.trim() : '';
+}
+
+async function isInRepository(directory: string): Promise<boolean> {
+  const parent = path.dirname(directory);
+  // In a further worktree, ".git" is a file.
+  const isTop = await stat(path.join(directory, '.git')).then(
+    () => true,
+    () => false,
+  );
+  return isTop || (parent !== directory && isInRepository(parent));
 }

@@ -1,5 +1,6 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import type { NewProject } from '#shared/sidebar/project-records.ts';
 import { createTestConversation } from '#test/conversation.ts';
@@ -48,6 +49,19 @@ it('reports the branch of a folder and whether it is missing', async () => {
     { path: folder, isMissing: false, branch: 'drafts', provider: 'github', repo: 'taxes' },
     { path: missing, isMissing: true, branch: null, remoteUrl: null },
   ]);
+});
+
+it('calls Git only in a repository', async () => {
+  const programs = temporaryDirectory();
+  writeFileSync(path.join(programs, 'git'), '#!/bin/sh\necho drafts', { mode: 0o755 });
+  vi.stubEnv('PATH', programs);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const folder = temporaryDirectory();
+  const inRepository = path.join(temporaryDirectory(), 'letters');
+  mkdirSync(inRepository);
+  writeFileSync(path.join(inRepository, '../.git'), '');
+  const folders = await readProjectFolders([folder, inRepository]);
+  expect(folders.map(({ branch }) => branch)).toEqual([null, 'drafts']);
 });
 
 it('deduplicates root paths and accepts only absolute ones', () => {

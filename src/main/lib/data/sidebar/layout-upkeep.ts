@@ -1,4 +1,13 @@
-import { toSidebarPinnedProjectEntryId } from '#shared/sidebar/pinned-entries.ts';
+import {
+  fromSidebarAutomationGroupTaskId,
+  fromSidebarCronGroupTaskId,
+  toOrderIdInProject,
+} from '#shared/sidebar/group-ids.ts';
+import {
+  fromSidebarPinnedTaskEntryId,
+  toSidebarPinnedProjectEntryId,
+  toSidebarPinnedTaskEntryId,
+} from '#shared/sidebar/pinned-entries.ts';
 import type { SidebarTaskLayout } from './layout-documents.ts';
 import {
   getMembershipOrder,
@@ -56,12 +65,31 @@ export function syncSidebarProjectPinInTransaction(pin: {
   });
 }
 
-/** Removes a deleted project's pinned entry and the order of its tasks. */
+/** Removes a deleted project's pinned entry and the order of its tasks. Those that are pinned stay pinned. */
 export function removeProjectFromLayout(projectId: string): void {
   syncSidebarProjectPinInTransaction({ projectId, pinned: false });
   adjustLayout((layout) => {
     const { [projectId]: _removed, ...projects } = layout.orders.projects;
-    return { ...layout, orders: { ...layout.orders, projects } };
+    return withoutProjectInPins({ ...layout, orders: { ...layout.orders, projects } }, projectId);
+  });
+}
+
+/** The id of a group names its project, so it changes when the project is deleted. */
+function withoutProjectInPins(layout: SidebarTaskLayout, projectId: string): SidebarTaskLayout {
+  const { pinnedTaskIds, order, entryOrder } = getPins(layout);
+  const isInProject = (id: string): boolean =>
+    (fromSidebarCronGroupTaskId(id) ?? fromSidebarAutomationGroupTaskId(id))?.localProjectId ===
+    projectId;
+  if (!pinnedTaskIds.some(isInProject)) return layout;
+  const rename = (id: string): string => (isInProject(id) ? toOrderIdInProject(id, null) : id);
+  const renameEntry = (entryId: string): string => {
+    const id = fromSidebarPinnedTaskEntryId(entryId);
+    return id === undefined ? entryId : toSidebarPinnedTaskEntryId(rename(id));
+  };
+  return withPins(layout, {
+    pinnedTaskIds: pinnedTaskIds.map(rename),
+    order: order.map(rename),
+    entryOrder: entryOrder.map(renameEntry),
   });
 }
 

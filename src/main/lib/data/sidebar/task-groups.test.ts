@@ -100,7 +100,9 @@ it('moves the runs of a scheduled task and of an automation rule as one row', ()
     );
     const task = () => getDatabase().select().from(scheduledTasks).get();
     getDatabase().update(scheduledTasks).set({ localProjectId: projectId }).run();
+    move(toSidebarCronGroupTaskId('backup:1', projectId), { type: 'pinned' });
     deleteLocalProject(projectId);
+    expect(readSidebarLayout().pinnedTaskIds).toEqual([backup]);
     expect(task()).toMatchObject({ localProjectId: null, taskRevision: 1 });
   });
 });

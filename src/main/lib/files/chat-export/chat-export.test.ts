@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import { subChats } from '#main/lib/data/chats/schema.ts';
 import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
@@ -42,6 +43,19 @@ test('only the owner can export a task, to the chosen file', async () => {
     'bob',
   );
   await expect(other).rejects.toThrow('IDENTITY_OWNER_MISMATCH');
+});
+
+test('exports a task that is still stored as an older version left it', async () => {
+  const database = openTestDatabase();
+  const { chatId } = createTestConversation();
+  const message = { id: 'a', role: 'user', parts: [{ type: 'text', text: 'Hello' }] };
+  database
+    .update(subChats)
+    .set({ messages: JSON.stringify([message]) })
+    .run();
+  const file = path.join(temporaryDirectory(), 'task.txt');
+  await runWithTestIdentity(() => exportChat({ chatId }, { save: async () => file }));
+  expect(readFileSync(file, 'utf8')).toContain('You:\nHello');
 });
 
 test('counts messages and tool calls, and exports no conversation of another task', async () => {

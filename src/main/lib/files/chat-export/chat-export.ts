@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { migrateSubChatOnDemand } from '#main/lib/data/messages/legacy-messages.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import type { Dialogs } from '#platform/shell/api.ts';
@@ -24,10 +25,12 @@ export async function exportChat(
   if (file === null) return null;
   // The user may have signed out while the dialog was open.
   requireChatIdentityScope();
-  const allMessages = subChats.map(({ id, name }) => ({
-    subChatName: subChats.length > 1 ? name : undefined,
-    messages: getAllMessagesBySubChat(id),
-  }));
+  const allMessages = subChats.map(({ id, name }) => {
+    // After an update, most tasks of an older version are still in its format.
+    migrateSubChatOnDemand(id);
+    const subChatName = subChats.length > 1 ? name : undefined;
+    return { subChatName, messages: getAllMessagesBySubChat(id) };
+  });
   const { name: chatName, branch, prUrl } = chat;
   const text =
     path.extname(file).toLowerCase() === '.txt'

@@ -22,6 +22,11 @@ import {
 } from './runtime-checks.ts';
 
 const maxArchiveBytes = 512 * 1024 ** 2;
+/**
+ * The first start after a boot or an installation is slow, because a virus scanner reads all files. A runtime that
+ * seems unusable is replaced, with the packages that were installed into it.
+ */
+const managedProbeTimeoutMs = 30_000;
 
 interface Deps {
   binRoot: string;
@@ -116,7 +121,8 @@ export abstract class HostRuntimeProvider {
     await readInstallationMarker(this.#markerOf(kind), kind);
     inspectPath(binRoot, `${kind}/${this.executables[kind]}`);
     await this.validate(kind, path.join(binRoot, kind), version);
-    return probeHostRuntime(kind, path.join(binRoot, kind, this.executables[kind]));
+    const executable = path.join(binRoot, kind, this.executables[kind]);
+    return probeHostRuntime(kind, executable, managedProbeTimeoutMs);
   }
 
   #markerOf(kind: RuntimeKind): string {

@@ -66,6 +66,8 @@ test("a command inherits the previous command's directory and variables", async 
   expect(await run('cd / && exit 3')).toEqual({ exitCode: 3, output: '' });
   expect((await run('cd / && echo "')).exitCode).not.toBe(0);
   expect(await run('set -eux; true')).toEqual({ exitCode: 0, output: '+ true' });
+  // No program could start with this variable.
+  await run(`export LONG="$(printf '%0200000d' 0)"`);
   expect((await run('pwd')).output).toBe(inside);
 
   rmSync(inside, { recursive: true });

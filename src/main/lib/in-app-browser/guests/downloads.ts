@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { pathExists } from '#main/lib/system/path-exists.ts';
 import type { GuestDownload, GuestSession } from '#platform/shell/guests/api.ts';
+import { cutText } from '#shared/cut-text.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { BrowserDownload } from '#shared/in-app-browser/records.ts';
 import {
@@ -177,5 +178,5 @@ function toSafeName(fileName: string): string {
   const name = fileName.replace(/[/\\:*?"<>|\p{Cc}]/gu, '_').replace(/^[.\s]+|[.\s]+$/g, '');
   const { name: stem, ext } = path.parse(name);
   const isReserved = /^(?:con|prn|aux|nul|com\d|lpt\d)?$/i.test(stem);
-  return (isReserved ? `download${stem}` : stem.slice(0, maxStemLength)) + ext.slice(0, 20);
+  return (isReserved ? `download${stem}` : cutText(stem, maxStemLength)) + ext.slice(0, 20);
 }

@@ -139,7 +139,8 @@ export class TabOpening {
         // The page has been loading since before the tab could follow it.
         tab.loadOptions = undefined;
         tab.title = guest.title;
-        tab.loadState = guest.isLoading ? 'loading' : 'loaded';
+        // A window without an address shows what its opener writes into it, however long that takes.
+        tab.loadState = guest.isLoading && tab.pendingUrl ? 'loading' : 'loaded';
         if (!guest.isLoading) tab.pendingUrl = null;
         commitLocation(tab, undefined, guest.address);
         return undefined;

@@ -7,6 +7,8 @@ import {
   connectCloudMemory,
 } from '../cloud-memory-access.ts';
 import { cloudReflectionChecks, shouldRunCloudReflection } from './cloud-reflection-trigger.ts';
+import { MemoryReflectionTask } from './memory-reflection-task.ts';
+import { ReflectionRetryWindow } from './retry-window.ts';
 
 const hour = 60 * 60_000;
 const snapshot: CloudReflectionSnapshot = {
@@ -67,5 +69,35 @@ it.for([
     });
     expect(await shouldRunCloudReflection(service)).toBeNull();
     expect(cloudReflectionChecks.checked()?.coreETag).toBe(checked);
+  });
+});
+
+it('does not try again all day what keeps failing, unless the user asks for it', async () => {
+  openTestDatabase();
+  await runWithTestIdentity(async () => {
+    let runs = 0;
+    connect({
+      async runReflection() {
+        runs += 1;
+        return { status: 'error', title: '', preview: '', durationMs: 0 };
+      },
+    });
+    const unexpected = () => Promise.reject(new Error('unexpected'));
+    const task = new MemoryReflectionTask({
+      models: { query: unexpected, resolveRouteLease: unexpected },
+      listSkills: unexpected,
+      retryWindow: new ReflectionRetryWindow(),
+    });
+    const run = (isAutomatic: boolean) =>
+      task.run({
+        reviewId: 'review',
+        decision: { target: 'memory', triggerReason: 'interval' },
+        signal: new AbortController().signal,
+        isAutomatic,
+      });
+    for (let check = 0; check < 5; check += 1) await run(true);
+    expect(runs).toBe(3);
+    await run(false);
+    expect(runs).toBe(4);
   });
 });

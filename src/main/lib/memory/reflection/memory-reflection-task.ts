@@ -72,6 +72,8 @@ const maxRounds = 16;
 const maxOutputTokens = 4096;
 const timeoutMs = 5 * 60_000;
 const previewLength = 200;
+/** Stands for the model in the retry window, because the cloud memory's reflection chooses it itself. */
+const cloudRoute = 'cloud-memory';
 
 const log = createCategoryLogger('Reflection');
 
@@ -131,11 +133,17 @@ export class MemoryReflectionTask {
     }
     if (!isCloudReflectionEnabled()) throw new Error('Cloud memory reflection is not enabled');
     if (!service) throw new Error('Cloud memory unavailable');
-    const { reviewId, signal } = request;
+    const { reviewId, signal, isAutomatic } = request;
     const { target } = request.decision;
+    const { retryWindow } = this.#deps;
+    if (isAutomatic && !retryWindow.checkReflectionRetryAllowed(cloudRoute).allowed) {
+      return { status: 'skipped', title: '', preview: '', durationMs: 0 };
+    }
     runningCloudReflections.add(service);
     try {
       const result = await service.runReflection({ reviewId, target, signal });
+      const hasFailed = result.status === 'error' || result.status === 'rejected';
+      if (isAutomatic && hasFailed) retryWindow.recordReflectionFailure(cloudRoute);
       const type = `reflection_memory_${result.status}`;
       insertNudgeLog(reviewId, target, type, result.title, result.preview, result.durationMs);
       return result;
@@ -176,6 +184,7 @@ export class MemoryReflectionTask {
     await store.loadFromDisk();
     const before = readCore(store);
     const calls: RecordedCall[] = [];
+    const { tool, whenIdle } = createRecordedTool({ reviewId, mutationLease, signal }, calls);
     const query = {
       purpose: 'memory-reflection',
       systemPrompt: reflectionSystemPrompt,
@@ -194,7 +203,7 @@ export class MemoryReflectionTask {
       timeoutMs,
       signal,
       correlationId: reviewId,
-      tools: [createRecordedTool({ reviewId, mutationLease, signal }, calls)],
+      tools: [tool],
     };
     let routeFingerprint: string | undefined;
     try {
@@ -215,6 +224,7 @@ export class MemoryReflectionTask {
         return outcome;
       });
     } catch (error) {
+      await whenIdle();
       // If this fails too, the files are repaired from their backups later.
       await undo(before, toReflectionToolCalls(calls));
       markReflectionRunning(false);

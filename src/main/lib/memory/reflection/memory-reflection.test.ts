@@ -23,13 +23,26 @@ let engines: TestEngines;
 let modelId: string;
 let scheduler: ReflectionScheduler;
 let task: MemoryReflectionTask;
+/** Is called with each write of the model while it is still under way. */
+let onWriteStarted: (write: unknown) => void;
 
 beforeEach(async () => {
   engines = await createTestEngines();
   modelId = 'real-model';
+  onWriteStarted = () => {};
   const { utilityModels } = engines;
   const models: MemoryModels = {
-    query: (query) => utilityModels.query(query),
+    query(query) {
+      const tools = query.tools?.map((tool) => ({
+        ...tool,
+        execute(...call: Parameters<typeof tool.execute>) {
+          const write = tool.execute(...call);
+          onWriteStarted(write);
+          return write;
+        },
+      }));
+      return utilityModels.query({ ...query, tools });
+    },
     async resolveRouteLease(query) {
       const { route } = await utilityModels.resolveRouteLease(query);
       return { route: { ...route, modelId } };
@@ -100,6 +113,18 @@ it('gives way to a turn at once, and keeps what the turn has remembered', async 
   expect(await run()).toMatchObject({ status: 'cancelled' });
   expect(await readEntries()).toEqual([...facts, 'Likes tea']);
   resume?.();
+});
+
+it('also undoes the change that was being written when it was cancelled', async () => {
+  answer({ action: 'remove', target: 'memory', old_text: 'Friday' });
+  let lastWrite: unknown;
+  onWriteStarted = (write) => {
+    lastWrite = write;
+    scheduler.pause();
+  };
+  expect(await run()).toMatchObject({ status: 'cancelled' });
+  await lastWrite;
+  expect(await readEntries()).toEqual(facts);
 });
 
 it('runs the reflections that the user has asked for one after the other', async () => {

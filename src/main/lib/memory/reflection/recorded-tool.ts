@@ -7,6 +7,12 @@ import type { toReflectionToolCalls } from './reflection-actions.ts';
 
 export type RecordedCall = Parameters<typeof toReflectionToolCalls>[0][number];
 
+interface RecordedTool {
+  tool: UtilityTool;
+  /** Resolves when the last call is in the record. A cancelled query does not wait for it. */
+  whenIdle: () => Promise<unknown>;
+}
+
 /** Returns the memory tool. It keeps a record of its calls, because a cancelled query returns none. */
 export function createRecordedTool(
   {
@@ -15,19 +21,28 @@ export function createRecordedTool(
     signal,
   }: { reviewId: string; mutationLease: AwarenessMutationLease; signal: AbortSignal },
   calls: RecordedCall[],
-): UtilityTool {
+): RecordedTool {
   const tool = createAwarenessMemoryUtilityTool({
     sourceChatId: null,
     correlationId,
     mutationLease,
   });
+  const run = async (input: Record<string, unknown>, toolCallId: string): Promise<unknown> => {
+    signal.throwIfAborted();
+    const result = await tool.handler(input, toolCallId);
+    calls.push({ name: tool.name, input, resultText: firstText(result as CallToolResult) });
+    return result;
+  };
+  let running: Promise<unknown> = Promise.resolve();
   return {
-    ...tool,
-    async execute(input, { toolCallId }) {
-      signal.throwIfAborted();
-      const result = await tool.handler(input, toolCallId);
-      calls.push({ name: tool.name, input, resultText: firstText(result as CallToolResult) });
-      return result;
+    tool: {
+      ...tool,
+      execute(input, { toolCallId }) {
+        const call = run(input, toolCallId);
+        running = Promise.allSettled([call]);
+        return call;
+      },
     },
+    whenIdle: () => running,
   };
 }

@@ -1,6 +1,8 @@
 import type { AwarenessContextSnapshot } from './review-snapshots.ts';
 
 const maxMessageCharacters = 4000;
+/** A long turn has hundreds of calls, which alone would fill the context. */
+const maxToolSummaries = 50;
 const maxContextCharacters = 40_000;
 
 /** Returns the end of the conversation as JSON, cut to a size that the auxiliary models take. */
@@ -9,7 +11,8 @@ export function describeConversation({ messages }: AwarenessContextSnapshot): st
   let length = 0;
   for (const message of messages.toReversed()) {
     const text = message.text.slice(0, maxMessageCharacters);
-    const line = JSON.stringify({ ...message, text });
+    const toolSummaries = message.toolSummaries?.slice(-maxToolSummaries);
+    const line = JSON.stringify({ ...message, text, toolSummaries });
     length += line.length;
     if (length > maxContextCharacters) break;
     recent.unshift(line);

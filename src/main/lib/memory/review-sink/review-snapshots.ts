@@ -1,4 +1,4 @@
-import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { isRecord } from '#shared/json.ts';
@@ -11,6 +11,8 @@ import { MemoryStore } from '../store/memory-store.ts';
 const AWARENESS_CONTEXT_SNAPSHOT_VERSION = 'devizovev-awareness-context/v1';
 const AWARENESS_MEMORY_SNAPSHOT_VERSION = 'devizovev-awareness-memory/v1';
 const toolSummaryLength = 200;
+/** The models are shown less. Reading all of a long conversation after each turn would hold up this process. */
+const maxMessages = 200;
 
 export interface AwarenessContextMessage {
   readonly role: 'user' | 'assistant';
@@ -33,7 +35,7 @@ export interface AwarenessMemorySnapshot {
   hash: string;
 }
 
-/** Returns the conversation up to the turn, or null if the turn has no answer. */
+/** Returns the end of the conversation up to the turn, or null if the turn has no answer. */
 export function captureAwarenessContextSnapshot({
   subChatId,
   sourceTurnId,
@@ -41,7 +43,7 @@ export function captureAwarenessContextSnapshot({
   subChatId: string;
   sourceTurnId: string;
 }): AwarenessContextSnapshot | null {
-  const stored = getAllMessagesBySubChat(subChatId);
+  const { messages: stored } = listMessagesBySubChat({ subChatId, limit: maxMessages });
   const last = stored.findIndex(
     ({ role, id, metadata }) =>
       role === 'assistant' && (id === sourceTurnId || metadata.requestSetId === sourceTurnId),

@@ -2,6 +2,7 @@ import { afterEach, beforeAll, expect, it } from 'vitest';
 import type { AwarenessSettings } from '#shared/memory/awareness-records.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { describeConversation } from './review-context.ts';
 import {
   applyRemoteConfig,
   buildAwarenessSinkRuntimeEnv,
@@ -81,4 +82,14 @@ it('accepts only complete suggestions, and the most confident of equal ones', ()
     { skillName: 'reports', action: 'update', summary: 'S', confidence: 0.7, rationale: 'Later' },
     { skillName: 'reports', action: 'create', summary: 'S', confidence: 0.1 },
   ]);
+});
+
+it('shows the conversation also after a turn with very many tool calls', () => {
+  const toolSummaries = Array.from({ length: 500 }, (_, index) => `${index} ${'x'.repeat(190)}`);
+  const messages = [
+    { role: 'user', text: 'I live in Chengdu' },
+    { role: 'assistant', text: 'Done', toolSummaries },
+  ] as const;
+  const snapshot = { version: '', sourceTurnId: '', hash: '', messages };
+  expect(describeConversation(snapshot)).toMatch(/Chengdu.*Done.*499 x/s);
 });

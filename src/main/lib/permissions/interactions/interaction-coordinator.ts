@@ -283,6 +283,17 @@ export class DefaultRuntimeInteractionCoordinator {
     if (autoSelect && this.#deps.isRecommendedAutoSelectEnabled()) autoSelect.start(announce);
   }
 
+  /** Applies the user's setting, which has just changed, to the questions that are waiting. */
+  followAutoSelectSetting(): void {
+    const scope = requireChatIdentityScope();
+    const isEnabled = this.#deps.isRecommendedAutoSelectEnabled();
+    for (const entry of this.#list(undefined, 'question')) {
+      if (!isSameIdentityScope(entry.identityScope, scope)) continue;
+      // Announcing a question starts the countdown of its conversation's oldest one.
+      if (isEnabled || entry.autoSelect?.stop()) this.#announce(entry);
+    }
+  }
+
   /** Leaves a question to the user. Returns false if it is not pending. */
   disableQuestionAutoSelect(idOrKey: string): boolean {
     const entry = this.#findOwn(idOrKey);

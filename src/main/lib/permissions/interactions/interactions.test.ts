@@ -70,6 +70,26 @@ test('questions that nobody answers get the recommended answer, one after the ot
   expect(answers().slice(3)).toEqual([{ 0: 'One (recommended)' }]);
 });
 
+test('switching the automatic answers off or on applies to a question that is waiting', async () => {
+  openTestDatabase();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let isAutoSelectEnabled = true;
+  const { interactions, register, settled } = openCoordinator(() => isAutoSelectEnabled);
+  const toolInput = { questions: [{ question: 'Which?', options: ['Red (recommended)'] }] };
+  runWithTestIdentity(() => register('question', 'call', { toolInput }));
+  const choose = (isEnabled: boolean): void => {
+    isAutoSelectEnabled = isEnabled;
+    runWithTestIdentity(() => interactions.followAutoSelectSetting());
+  };
+  choose(false);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(settled).toEqual([]);
+  choose(true);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(settled).toMatchObject([{ approved: true, resolutionSource: 'system' }]);
+});
+
 test('an interaction is found by the id of its call, if that is the only one, and settled once', () => {
   openTestDatabase();
   const { interactions, register, settled } = openCoordinator();

@@ -54,6 +54,11 @@ export class QuestionAutoSelect {
   /** Turns the automatic answer off for good. Returns whether a countdown was running. */
   disable(): boolean {
     this.#isDisabled = true;
+    return this.stop();
+  }
+
+  /** Ends the countdown, which can start again. Returns whether it was running. */
+  stop(): boolean {
     if (this.deadlineAt === undefined) return false;
     this.dispose();
     this.#emit?.({ type: 'ask-user-question-auto-select-stopped', toolUseId: this.#key });

@@ -1,4 +1,5 @@
 import { win32 } from 'node:path';
+import { errorCode } from '#shared/errors.ts';
 import { type HostSystem, thisHost } from './host-system.ts';
 
 export interface GitBashOptions {
@@ -90,7 +91,7 @@ export function isMsysCompatible(
   return compatible;
 }
 
-function runProbe(bashPath: string, msysPath: string, host: HostSystem): boolean {
+function runProbe(bashPath: string, msysPath: string, host: HostSystem, isRetry = false): boolean {
   // An inherited OSTYPE would make any bash pass.
   const inherited = Object.entries(host.environment).filter(
     ([name]) => name.toUpperCase() !== 'OSTYPE',
@@ -100,7 +101,9 @@ function runProbe(bashPath: string, msysPath: string, host: HostSystem): boolean
   try {
     host.runSync(bashPath, args, { env, timeout: probeTimeoutMs });
     return true;
-  } catch {
-    return false;
+  } catch (error) {
+    // The first start after a boot takes long. Without this bash, another one would be downloaded.
+    const isSlow = !isRetry && errorCode(error) === 'ETIMEDOUT';
+    return isSlow && runProbe(bashPath, msysPath, host, true);
   }
 }

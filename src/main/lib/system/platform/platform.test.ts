@@ -89,9 +89,14 @@ it('keeps one provider for each supported platform', () => {
 
 it('finds the first Git Bash that passes the probe, and probes each one once', () => {
   const [cygwin, git] = [String.raw`D:\cygwin\bin\bash.exe`, String.raw`E:\Git\usr\bin\bash.exe`];
+  let isFirstStart = true;
   const runSync = vi.fn<HostSystem['runSync']>((file, args, options) => {
     if (file === 'where.exe') return 'E:\\Git\\cmd\\git.exe\r\n';
-    if (args.at(-1) === '/e/Git/usr/bin/bash.exe' && !options?.env?.OsType) return '';
+    if (args.at(-1) === '/e/Git/usr/bin/bash.exe' && !options?.env?.OsType) {
+      if (!isFirstStart) return '';
+      isFirstStart = false;
+      throw Object.assign(new Error('timeout'), { code: 'ETIMEDOUT' });
+    }
     throw new Error('exit 1');
   });
   const host: HostSystem = {

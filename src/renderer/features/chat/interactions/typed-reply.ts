@@ -37,8 +37,9 @@ export function useReplyOrSend(): (message: OutgoingMessage) => Promise<void> {
     const isDelivered = response !== undefined && (await agent.respond.mutate(response));
     // The interaction was settled elsewhere, which the window may have missed.
     if (response && !isDelivered) void conversation.open();
+    const isDenial = response?.kind === 'approval' && !response.approved;
     // A reply carries only text, so attachments follow as a normal message.
-    const isWhole = parts.every(isText) && reply.length <= maxReplyLength;
+    const isWhole = parts.every(isText) && !(isDenial && reply.length > maxReplyLength);
     if (!isDelivered || !isWhole) await send(message);
   };
 }

@@ -60,7 +60,7 @@ export function QueuedMessage({ item, before }: QueuedMessageProps) {
   return (
     <li className="group flex min-h-8 items-center gap-0.5 rounded-control pr-1 pl-2 hover:bg-hover">
       <span className="min-w-0 flex-1 truncate" title={errorMessage}>
-        {promptPreview}
+        {promptPreview || (attachmentCount === 0 && t(nameContent(item)))}
       </span>
       {attachmentCount > 0 && (
         <span className="flex items-center gap-1 px-1 text-small text-muted">
@@ -97,4 +97,10 @@ export function QueuedMessage({ item, before }: QueuedMessageProps) {
       )}
     </li>
   );
+}
+
+/** Returns the name of what a message without any words consists of. */
+function nameContent({ userMessageParts: parts = [] }: TurnInputQueueItem) {
+  const isPasted = parts.some(({ type }) => type === 'pasted-text-content');
+  return isPasted ? 'composer.pastedText' : 'annotation.list';
 }

@@ -15,13 +15,14 @@ import { formatTime } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
 import type { InlinePart } from '#shared/messages/inline-parts.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
 import { useConversationContext } from '../conversation/use-conversation.ts';
 import { useExpanded } from '../conversation/use-expanded.ts';
 import { useEditMessage } from '../use-send.ts';
 import { MessageOriginLine, readMessageOrigin } from './message-origin.tsx';
 import { SecretToggle } from './secret-toggle.tsx';
-import { useSecretDisplay } from './use-secret-display.ts';
+import { labelSecrets, useSecretDisplay } from './use-secret-display.ts';
 import { SentAnnotations } from './sent-annotations.tsx';
 
 /** Shows a user's message with its attachments. One from a chat platform can only be changed there. */
@@ -58,7 +59,7 @@ export function Question({ message }: { message: ShownMessage }) {
       <div className="flex h-7 items-center gap-0.5 text-small text-muted opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
         <time className="px-1.5">{formatTime(message.createdAt)}</time>
         <SecretToggle secrets={secrets} />
-        <CopyButton text={() => draftOfMessage(secrets.parts).text} />
+        {copyOf(message.parts) && <CopyButton text={() => copyOf(secrets.parts)} />}
         {!origin && (
           <IconButton
             icon={Pencil}
@@ -71,6 +72,13 @@ export function Question({ message }: { message: ShownMessage }) {
       </div>
     </article>
   );
+}
+
+/** Returns all that the user has written, including the texts that were pasted as attachments. */
+function copyOf(parts: readonly MessagePart[]): string {
+  const { text, attachments } = draftOfMessage(parts);
+  const texts = [text, ...attachments.map((pasted) => pasted.text)];
+  return labelSecrets(texts.filter(Boolean).join('\n\n'));
 }
 
 function SentAttachment({ attachment }: { attachment: Attachment }) {

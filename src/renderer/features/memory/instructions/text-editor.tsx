@@ -24,10 +24,12 @@ interface TextEditorProps {
   name: string;
   /** The key of the label. Its explanation has the same key with ".text" appended. */
   textKey: 'memory.agents' | 'memory.soul';
+  /** False while the memory is off, and the agent does not get the file. */
+  isInUse: boolean;
 }
 
 /** Edits one file of the agent. If it changes elsewhere meanwhile, the user chooses between both versions. */
-export function TextEditor({ name, textKey }: TextEditorProps) {
+export function TextEditor({ name, textKey, isInUse }: TextEditorProps) {
   const { rpc } = usePageSession();
   const file = rpc.awareness.readFile;
   const latest = useSuspenseQuery(file.queryOptions({ name })).data;
@@ -42,7 +44,7 @@ export function TextEditor({ name, textKey }: TextEditorProps) {
       setDraft((now) =>
         now && now.text !== content ? { ...now, revision: saved.revision } : undefined,
       );
-      toast.success(t('memory.saved'));
+      toast.success(t(isInUse ? 'memory.saved' : 'memory.saved.off'));
     },
     onError: () => queryClient.invalidateQueries(file.queryFilter()),
   });

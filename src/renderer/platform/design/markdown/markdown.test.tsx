@@ -15,10 +15,19 @@ async function draw(text: string) {
 
 it.each([
   ['amounts of money', 'From $5 to $10, or US$7–$9', 'From $5 to $10, or US$7–$9'],
+  [
+    'currency signs and price levels',
+    'Sales ($), cost ($), $/kg, $/lb, $5 (in US$)\n- A ($$)\n- $$ and $$$',
+    'Sales ($), cost ($), $/kg, $/lb, $5 (in US$)</p>\n<ul>\n<li>A ($$)</li>\n<li>$$ and $$$</li>',
+  ],
+  ['addresses with dollars', 'https://a.example/?$top=5', 'href="https://a.example/?$top=5"'],
+  ['indented code with dollars', 'Run:\n\n    echo $HOME', 'echo $HOME<'],
+  ['pipes in a table’s code', '|a|b|\n|-|-|\n|`x || y`|z|', '<code>x || y</code></td><td'],
   ['bold before a letter', '重点：**总收入：**上升', '重点：<strong>总收入：</strong>上升'],
   ['bold quotes within words', '和**“新客户”**带来', '和<strong>“新客户”</strong>带来'],
   ['lines of Chinese', '第一行\n第二行', '第一行第二行'],
   ['line breaks in cells', '|a|\n|-|\n|b<br>c|', 'b<br>'],
+  ['simple tags', 'CO<sub>2</sub> <u id=x>y</u>', 'CO<sub>2</sub> &lt;u id=x&gt;y&lt;/u&gt;'],
   ['other HTML', 'x <img src=x onerror=alert(1)>', 'x &lt;img src=x onerror=alert(1)&gt;'],
   ['code with dollars', '`$a` and `$b`', '<code>$a</code> and <code>$b</code>'],
   [
@@ -59,9 +68,39 @@ it.each(['`', '>', '1. '])('is soon done with an endless row of %j', async (mark
 });
 
 it('draws formulas, however they are marked', async () => {
-  const { content } = await draw('Let $x^2$ and \\(y\\).\n\n\\[ z \\]\n\n$$w$$');
-  await waitFor(() => expect(content.querySelectorAll('.katex')).toHaveLength(4));
-  expect(content.querySelectorAll('.katex-display')).toHaveLength(2);
+  const { content } = await draw(
+    [
+      String.raw`Let $x^2$ and \(y\), at \(\$5 \times 3\). So`,
+      String.raw`\[ z \]`,
+      'where $$v$$ is',
+      String.raw`- $$\begin{aligned}`,
+      '  a',
+      String.raw`  + b \end{aligned}$$`,
+      '- The end',
+      '',
+      '> $$',
+      '> q',
+      '> $$',
+    ].join('\n'),
+  );
+  await waitFor(() => expect(content.querySelectorAll('.katex')).toHaveLength(7));
+  expect(content.querySelectorAll('.katex-display')).toHaveLength(3);
+  expect(content.querySelector('.katex-error')).toBeNull();
+  expect(content.querySelector('li:last-child')?.textContent).toBe('The end');
+  expect(content.querySelector('blockquote annotation')?.textContent).toBe('q');
+});
+
+it('copies formulas as TeX', async () => {
+  const { content } = await draw('So $x^2$ holds');
+  await waitFor(() => expect(content.querySelector('.katex')).not.toBeNull());
+  getSelection()?.selectAllChildren(content);
+  const copied = new Map<string, string>();
+  const clipboardData = { setData: (type: string, text: string) => copied.set(type, text) };
+  const event = Object.assign(new Event('copy', { cancelable: true }), { clipboardData });
+  document.dispatchEvent(event);
+  expect(copied.get('text/plain')).toBe('So $x^2$ holds');
+  expect(event.defaultPrevented).toBe(true);
+  expect(getSelection()?.containsNode(content.firstChild!)).toBe(true);
 });
 
 it('draws all of a long table, list and code', async () => {
@@ -97,9 +136,13 @@ it('draws all of a long table, list and code', async () => {
   expect(content.querySelector('pre')?.textContent).toBe(code);
 });
 
-it('ends an address before Chinese punctuation', async () => {
-  await draw('见 https://example.com/a，然后');
-  expect(screen.getByRole('link').getAttribute('href')).toBe('https://example.com/a');
+it('ends an address where Chinese text goes on', async () => {
+  const { content } = await draw(
+    '见 https://a.example/b，或**http://localhost:80**，或https://b.example查看**这里**',
+  );
+  expect(content.querySelector('strong:last-child')?.textContent).toBe('这里');
+  const links = screen.getAllByRole('link').map((link) => link.getAttribute('href'));
+  expect(links).toEqual(['https://a.example/b', 'http://localhost:80', 'https://b.example']);
 });
 
 it('opens links outside, and asks when one reads as another', async () => {
@@ -147,6 +190,9 @@ it.each([
   ['| a | b |\n|--', ''],
   ['| a |\n|---|\n| c', '| a |\n|---|\n| c'],
   ['So $$x + ', 'So '],
+  [String.raw`So \[ x + `, 'So '],
+  ['Dinner ($$), then', 'Dinner ($$), then'],
+  ['1. Run\n   ```sh\n   a $b', '1. Run\n   ```sh\n   a $b\n   ```'],
   ['**Done** and *well*.', '**Done** and *well*.'],
 ])('finishes %j while the rest is on its way', (text, finished) => {
   expect(closeUnfinished(text)).toBe(finished);

@@ -7,3 +7,5 @@ export const remarkPlugins: Options['remarkPlugins'] = [remarkMath];
 export const rehypePlugins: Options['rehypePlugins'] = [
   [rehypeKatex, { errorColor: 'currentColor', strict: false, trust: false }],
 ];
+
+export { copyFormulas } from './copy-formulas.ts';

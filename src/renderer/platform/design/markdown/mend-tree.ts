@@ -1,23 +1,21 @@
-import { invisibleBlank } from './prepare-source.ts';
+import { cjk, restoreText } from './prepare-source.ts';
 
 interface Node {
   type: string;
   value?: string;
   url?: string;
   title?: string | null;
+  alt?: string | null;
   /** Names a definition and the references to it. */
   identifier?: string;
   label?: string | null;
   children?: Node[];
-  data?: { hProperties?: { className?: string[] } };
+  data?: { hName?: string; hProperties?: { className?: string[] }; hChildren?: Node[] };
   position?: { start: { offset?: number }; end: { offset?: number } };
 }
 
-const cjk = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uffef]`;
 const lineBreakWithinCjk = new RegExp(`(?<=${cjk})\\n(?=${cjk})`, 'gu');
 const cjkCharacter = new RegExp(cjk, 'u');
-const fullWidthPunctuation = /[\u3000-\u303f\uff00-\uffef‘’“”]/;
-
 /** Match what stands before and after the asterisk of a multiplication, as in "5*12*2". */
 const beforeTimes = /[\p{Script=Latin}\p{N}\p{Sc}%)]$/u;
 const afterTimes = /^[\p{Script=Latin}\p{N}\p{Sc}(]/u;
@@ -26,12 +24,28 @@ const beforeChineseTimes = /[=＝][^\s,;:，、。；：！？]+$/;
 const afterChineseTimes = /^[^\s.,;:，、。；：！？]/;
 const emphasisMarks: Partial<Record<string, string>> = { emphasis: '*', strong: '**' };
 
+/** Matches the HTML that writers use for what Markdown cannot express. */
+const simpleTag = /^<(?:sub|sup|u|kbd|mark)>$/;
+
 /** Table cells up to this length, such as names and numbers, do not wrap. */
 const shortCell = 20;
 
 /** Returns a plugin that corrects the syntax tree where Markdown's rules differ from what writers intend. */
 export function mendTree() {
-  return (tree: Node): void => mendChildren(tree, new Set(listReferences(tree)));
+  return (tree: Node): void => {
+    restoreTexts(tree);
+    mendChildren(tree, new Set(listReferences(tree)));
+  };
+}
+
+function restoreTexts(node: Node): void {
+  for (const field of ['value', 'url', 'title', 'alt', 'label'] as const) {
+    const text = node[field];
+    if (text) node[field] = restoreText(text);
+  }
+  // A formula has its text there.
+  const shown = node.data?.hChildren ?? [];
+  for (const child of [...shown, ...(node.children ?? [])]) restoreTexts(child);
 }
 
 function listReferences({ type, identifier = '', children = [] }: Node): string[] {
@@ -40,36 +54,45 @@ function listReferences({ type, identifier = '', children = [] }: Node): string[
 }
 
 function mendChildren(parent: Node, references: ReadonlySet<string>): void {
-  if (!parent.children) return;
-  parent.children = parent.children
-    .flatMap((node) => mend(node, references))
-    .flatMap(restoreAsterisks);
-  const [only, ...others] = parent.children;
-  const end = (others.at(-1) ?? only)?.position?.end.offset ?? 0;
-  const length = end - (only?.position?.start.offset ?? 0);
-  if (parent.type === 'tableCell' && length <= shortCell) {
+  const { type, children } = parent;
+  if (!children) return;
+  const start = children[0]?.position?.start.offset ?? 0;
+  const end = children.at(-1)?.position?.end.offset ?? 0;
+  if (type === 'tableCell' && end - start <= shortCell) {
     parent.data = { hProperties: { className: ['short'] } };
   }
-  // A double-dollar formula that fills its paragraph is display math.
-  const isDisplayMath = only?.type === 'inlineMath' && length >= (only.value?.length ?? 0) + 4;
-  if (parent.type === 'paragraph' && others.length === 0 && isDisplayMath) {
-    only.data = { ...only.data, hProperties: { className: ['language-math', 'math-display'] } };
-  }
+  const mended = children.flatMap((node) => mend(node, references));
+  parent.children = joinTags(mended).flatMap(restoreAsterisks);
 }
 
 function mend(node: Node, references: ReadonlySet<string>): Node[] {
   mendChildren(node, references);
   const { type, value = '', url = '', identifier = '' } = node;
-  if (type === 'text') {
-    node.value = value.replaceAll(invisibleBlank, '').replaceAll(lineBreakWithinCjk, '');
-  }
+  if (type === 'text') node.value = value.replaceAll(lineBreakWithinCjk, '');
   if (type === 'html' && /^<br\s*\/?>$/i.test(value)) return [{ type: 'break' }];
-  if (type === 'link') return splitAutolink(node);
   // Writers hide comments in definitions of "#" or nothing.
   const isComment = url === '' || url === '#';
   if (type === 'definition' && !isComment && !references.has(identifier))
     return [toParagraph(node)];
   return [node];
+}
+
+/** Renders what stands between two simple tags, as in "CO<sub>2</sub>". Other HTML stays text. */
+function joinTags(nodes: readonly Node[]): Node[] {
+  const joined: Node[] = [];
+  let start = -1;
+  for (const node of nodes) {
+    const tag = node.type === 'html' ? (node.value ?? '') : '';
+    if (tag && tag === joined[start]?.value?.replace('<', '</')) {
+      const [, ...children] = joined.splice(start);
+      joined.push({ type: 'tag', data: { hName: tag.slice(2, -1) }, children });
+      start = -1;
+    } else {
+      if (simpleTag.test(tag)) start = joined.length;
+      joined.push(node);
+    }
+  }
+  return joined;
 }
 
 /** Markdown reads the middle of a multiplication as emphasis, and would drop its asterisks. */
@@ -101,17 +124,4 @@ function toParagraph({ label, url = '', title }: Node): Node {
   const address = /^https?:/i.test(url) ? { type: 'link', url, children: [text(url)] } : text(url);
   const rest = title ? [text(` "${title}"`)] : [];
   return { type: 'paragraph', children: [text(`[${label}]: `), address, ...rest] };
-}
-
-/** Ends an autolink before Chinese or Japanese sentence punctuation. */
-function splitAutolink(link: Node): Node[] {
-  const [text] = link.children ?? [];
-  const address = text?.value ?? '';
-  const end = address.search(fullWidthPunctuation);
-  if (end < 1 || !/^(?:https?:\/\/|www\.)/.test(address)) return [link];
-  const url = address.startsWith('www.') ? `http://${address}` : address;
-  if (link.url !== url) return [link];
-  const shortened = { ...link, url: url.slice(0, end - address.length) };
-  shortened.children = [{ type: 'text', value: address.slice(0, end) }];
-  return [shortened, { type: 'text', value: address.slice(end) }];
 }

@@ -1,34 +1,58 @@
 const codeSpan = String.raw`(?<code>(?<!${'`'})(?<ticks>${'`'}+)(?!${'`'})[\s\S]*?(?<!${'`'})\k<ticks>(?!${'`'}))`;
-const displayMath = String.raw`\\\[(?<display>[\s\S]+?)\\\]`;
+/** What may stand before a block in its line: the marks of quotes and of a list item. */
+const blockStart = String.raw`^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)?`;
+const startsBlock = new RegExp(`${blockStart}$`);
+const displayMath = String.raw`\\\[(?!\s*\\\])(?<display>[\s\S]+?)\\\]`;
 const inlineMath = String.raw`\\\((?<inline>[\s\S]+?)\\\)`;
-/** A formula has no space inside its dollar signs and no digit after them. Other dollar signs are currency. */
-const dollarMath = String.raw`(?<formula>\$\$[\s\S]+?\$\$|(?<![\\\w])\$(?![\s$])(?:\\.|[^$\n\\])*(?<!\s)\$(?![\w$]))`;
+const formulaLines = String.raw`(?:\\[\s\S]|(?!\$\$)[^\\])+`;
+/** If it has several lines, either end begins a line. Other pairs of dollar signs are price levels, as of restaurants. */
+const dollarDisplay = String.raw`(?<!\$)\$\$(?!\s*[$)])(?<dollarDisplay>(?:\\.|(?!\$\$)[^\\\n])+|(?<=${blockStart}\$\$)${formulaLines}|${formulaLines}(?<=\n[ \t>]*))\$\$(?!\$)`;
+/**
+ * A formula has no space inside its dollar signs and no digit after them. Other dollar signs are currency, as in
+ * "revenue ($), cost ($)", "$/kg" and "$5 (in US$)".
+ */
+const dollarInline = String.raw`(?<![\\\w])\$(?![\s$/.,;:)"，。、；：）”])(?<dollarInline>(?:\\.|[^$\n\\])*)(?<![\s(]|\b(?:US|HK|NT|NZ|AU))\$(?![\w$])`;
 /** In a path such as "C:\\desk", the writer has already escaped the backslashes. */
 const windowsPath = String.raw`(?<path>(?<![\w\\])(?:[A-Za-z]:|\\\\[\w.-]+)\\(?!\\)[^\s${'`'}|]*)`;
 const money = String.raw`(?<money>(?<!\\)\$)`;
 const tokens = new RegExp(
-  [codeSpan, displayMath, inlineMath, dollarMath, windowsPath, money].join('|'),
-  'g',
+  [codeSpan, displayMath, inlineMath, dollarDisplay, dollarInline, windowsPath, money].join('|'),
+  'gm',
 );
-/** Matches a dollar sign, and a backslash that Markdown would drop because of what follows. */
-const lostInPath = /\$|\\(?=[!-/:-@[-`{-~]|$)/g;
+/** Matches code with a pipe, which Markdown would take for the end of a table's cell. */
+const codeWithPipe = /^`+(?! ).*\|.*(?<! )`+$/;
 /** Matches the address of a link to a file whose name has spaces, which Markdown allows only in angle brackets. */
 const spacedAddress = new RegExp(
   String.raw`${codeSpan}|\]\((?<address>(?![\w+.-]{2,}://)(?:[^\s()<>"]|\([^()<>"\n]*\))(?:[^()<>"\n]|\([^()<>"\n]*\))*\.\w{1,8})\)`,
   'g',
 );
-const strong = new RegExp(String.raw`${codeSpan}|\*\*(?<strong>[^*\n]+?)\*\*`, 'g');
+const strong = new RegExp(
+  String.raw`${codeSpan}|(?<marks>\*{2,3})(?<strong>[^*\n]+?)\k<marks>`,
+  'g',
+);
+
+/** Matches Chinese and Japanese characters, and their punctuation. */
+export const cjk = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uffef]`;
+const wideMark = String.raw`\u3000-\u303f\uff00-\uffef‘’“”`;
+/** Matches an address that Chinese or Japanese text follows without a space. The address of a link is skipped. */
+const addressBeforeWords = new RegExp(
+  String.raw`${codeSpan}|\]\((?:[^()\s]|\([^()\s]*\))*\)|(?<!<|\]: *)(?<address>(?:https?://|www\.)(?:[\w.:\-]*\w(?=${cjk})(?!${cjk}+\.)|[^\s<>${wideMark}]+(?=[${wideMark}])))`,
+  'gu',
+);
 
 /** Matches excessive nesting of quotes and lists, which would take the parser minutes. */
 const deepNesting = /^[ \t]*(?:(?:>|(?:[-*+]|\d{1,9}[.)])(?=[ \t]))[ \t]*){100}/gm;
 
-/** An invisible stand-in for a space that Markdown's rules require. `mendTree` removes it. */
-export const invisibleBlank = '\uFEFF';
+/** An invisible stand-in for a space that Markdown's rules require. */
+const invisibleBlank = '\uFEFF';
+/** Rare variants of "$" and "\" stand in for those that are no markup. Unlike "\$", they also work in code and URLs. */
+const literalDollar = '\uFE69';
+const literalBackslash = '\uFE68';
 
 /**
  * Normalises what models write but Markdown misreads: other formula delimiters, currency amounts that look like
- * formulas, links to files whose names have spaces, and bold text without surrounding spaces, as in Chinese and
- * Japanese.
+ * formulas, links to files whose names have spaces, pipes in a table's code, and bold text and addresses without
+ * surrounding spaces, as in Chinese and Japanese. `restoreText` removes the stand-ins from the parsed texts.
  */
 export function prepareSource(source: string): string {
   return source
@@ -39,17 +63,64 @@ export function prepareSource(source: string): string {
     })
     .replaceAll(tokens, (whole, ...rest) => {
       const found = rest.at(-1) as Partial<Record<string, string>>;
-      if (found.display) return `$$${found.display}$$`;
-      if (found.inline) return `$${found.inline.trim()}$`;
-      if (found.path) return found.path.replaceAll(lostInPath, String.raw`\$&`);
-      return found.money ? String.raw`\$` : whole;
+      const [offset, text] = rest.slice(-3) as [number, string];
+      const display = found.display ?? found.dollarDisplay;
+      if (display) return displayFormula(display, ...aroundInLine(text, offset, whole));
+      const inline = found.inline ?? found.dollarInline;
+      if (inline) return `$${inline.trim().replaceAll('$', literalDollar)}$`;
+      if (found.code && codeWithPipe.test(whole)) {
+        const [before, after] = aroundInLine(text, offset, whole);
+        const isCell = /^\s*\|/.test(before) && /\|\s*$/.test(after);
+        return isCell ? whole.replaceAll(/(?<!\\)\|/g, String.raw`\|`) : whole;
+      }
+      const literal = found.path ?? found.money;
+      return literal?.replaceAll('$', literalDollar).replaceAll('\\', literalBackslash) ?? whole;
     })
     .replaceAll(strong, (whole, ...rest) => {
       const { strong: text = '' } = rest.at(-1) as Partial<Record<string, string>>;
       const before = /^[\p{P}\p{S}]/u.test(text) ? invisibleBlank : '';
-      const after = /[\p{P}\p{S}]$/u.test(text) ? invisibleBlank : '';
+      // An address would take in the asterisks and the words after it.
+      const after = /(?:[\p{P}\p{S}]|(?:\/\/|www\.)\S+)$/u.test(text) ? invisibleBlank : '';
       return before + whole + after;
+    })
+    .replaceAll(addressBeforeWords, (whole, ...rest) => {
+      const { address } = rest.at(-1) as Partial<Record<string, string>>;
+      return address ? address + invisibleBlank : whole;
     });
+}
+
+/** Returns what stands before and after a match in the lines where it begins and ends. */
+function aroundInLine(text: string, start: number, match: string): [string, string] {
+  const end = start + match.length;
+  const lineEnd = text.indexOf('\n', end);
+  return [
+    text.slice(text.lastIndexOf('\n', start - 1) + 1, start),
+    text.slice(end, lineEnd === -1 ? undefined : lineEnd),
+  ];
+}
+
+/**
+ * Writes a formula in one line, because Markdown could read its other lines as a list or a heading. If nothing else
+ * stands on its lines, the delimiters get their own, which makes it a block.
+ */
+function displayFormula(formula: string, before: string, after: string): string {
+  const lineBreak = before.includes('>') ? /(?:(?<!\\)%.*)?\n[\s>]*/g : /(?:(?<!\\)%.*)?\n\s*/g;
+  const line = formula.replaceAll(lineBreak, ' ').trim().replaceAll('$', literalDollar);
+  if (after.trim() || !startsBlock.test(before)) return `$$${line}$$`;
+  return ['$$', line, '$$'].join(`\n${toIndent(before)}`);
+}
+
+/** Returns what continues a block on the next line: the marks of quotes, and spaces for those of a list item. */
+function toIndent(before: string): string {
+  return before.replaceAll(/[^\s>]/g, ' ');
+}
+
+/** Undoes the stand-ins of `prepareSource` in a text or URL of the parsed tree. */
+export function restoreText(text: string): string {
+  return text
+    .replaceAll(invisibleBlank, '')
+    .replaceAll(literalDollar, '$')
+    .replaceAll(literalBackslash, '\\');
 }
 
 /** Returns whether the output of `prepareSource` contains a formula. */
@@ -64,16 +135,18 @@ export function hasMath(prepared: string): boolean {
 export function closeUnfinished(source: string): string {
   // Drop a last line that could still become a list, rule or fence, or turn the line above into a heading.
   let text = source.replace(/(^|\n)[ \t]*(?:[-=*+_#>|`~$!<]+|\d+[.)]?)[ \t]*$/, '$1');
+  const fence = findClosingFence(text);
+  if (fence) return `${text}${text.endsWith('\n') ? '' : '\n'}${fence}`;
   if (count(text, /`/g) % 2 === 1) return `${text}\``;
   text = text
+    // Drop unfinished formulas.
+    .replace(/(?:\\\[(?![\s\S]*\\\])|\\\((?![\s\S]*\\\)))[\s\S]*$/, '')
     // Drop a table header that has no delimiter row yet.
     .replace(/(?<!\|[^\n]*)(^|\n)\|[^\n]*(?:\n[|:\s-]*)?$/, '$1')
     // Drop images and links whose URL is incomplete.
     .replace(/!\[[^\]\n]*(?:\](?:\([^)\n]*)?)?$/, '')
-    .replace(/\[([^\]\n]*)(?:\](?:\([^)\n]*)?)?$/, '$1')
-    // Drop unfinished formulas.
-    .replace(/(?:\\\[(?![\s\S]*\\\])|\\\((?![\s\S]*\\\)))[\s\S]*$/, '');
-  if (count(text, /\$\$/g) % 2 === 1) text = text.slice(0, text.lastIndexOf('$$'));
+    .replace(/\[([^\]\n]*)(?:\](?:\([^)\n]*)?)?$/, '$1');
+  text = dropUnfinishedDisplay(text);
   for (const mark of ['**', '~~']) {
     const parts = text.split(mark);
     if (parts.length % 2 === 1) continue;
@@ -81,6 +154,28 @@ export function closeUnfinished(source: string): string {
     text = parts.join(mark) + (unfinished && mark + unfinished + mark);
   }
   return text;
+}
+
+/** Drops a display formula that has only begun. In the middle of an earlier line, dollar signs are a price level. */
+function dropUnfinishedDisplay(text: string): string {
+  const marked = text.replaceAll(/\(\$+\)|\${3,}/g, (level) => '-'.repeat(level.length));
+  const start = marked.lastIndexOf('$$');
+  if (count(marked, /\$\$/g) % 2 === 0) return text;
+  const before = text.slice(text.lastIndexOf('\n', start) + 1, start);
+  const isFormula = startsBlock.test(before) || !text.includes('\n', start);
+  return isFormula ? text.slice(0, start) : text;
+}
+
+const fenceLine = new RegExp(`(${blockStart})(\`{3,}|~{3,})([^\`\n]*)$`, 'gm');
+
+/** Returns the line that closes the code block in which the text ends, which happens in lists. */
+function findClosingFence(text: string): string | undefined {
+  let open: { marks: string; before: string } | undefined;
+  for (const [, before = '', marks = '', rest = ''] of text.matchAll(fenceLine)) {
+    if (!open) open = { marks, before };
+    else if (marks.startsWith(open.marks) && !rest.trim()) open = undefined;
+  }
+  return open && toIndent(open.before) + open.marks;
 }
 
 function count(text: string, pattern: RegExp): number {

@@ -1,5 +1,10 @@
-import { useEffect, useState } from 'react';
-import ReactMarkdown, { defaultUrlTransform, type Components, type Options } from 'react-markdown';
+import { createContext, use, useEffect, useState } from 'react';
+import ReactMarkdown, {
+  defaultUrlTransform,
+  type Components,
+  type ExtraProps,
+  type Options,
+} from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { t } from '../../locale/t.ts';
 import { CodeBlock } from './code-block.tsx';
@@ -28,16 +33,24 @@ const components: Components = {
       <table>{children}</table>
     </div>
   ),
-  pre({ node }) {
-    const [code] = node?.children ?? [];
-    if (code?.type !== 'element') return null;
-    const [text] = code.children;
-    const names = code.properties.className;
-    const language = Array.isArray(names) ? String(names[0]).replace('language-', '') : '';
-    const source = text?.type === 'text' ? text.value.replace(/\n$/, '') : '';
-    return <CodeBlock code={source} language={language} />;
-  },
+  pre: ({ node }) => <NestedCode node={node} />,
 };
+
+/** The length of a text that is streaming, or 0. */
+const GrowingLengthContext = createContext(0);
+
+/** Renders a code block within a list, a quote or a text with footnotes. */
+function NestedCode({ node }: ExtraProps) {
+  // Code at the end of a streaming text may be unfinished.
+  const isGrowing = node?.position?.end.offset === use(GrowingLengthContext);
+  const [code] = node?.children ?? [];
+  if (code?.type !== 'element') return null;
+  const [text] = code.children;
+  const names = code.properties.className;
+  const language = Array.isArray(names) ? String(names[0]).replace('language-', '') : '';
+  const source = text?.type === 'text' ? text.value.replace(/\n$/, '') : '';
+  return <CodeBlock code={source} language={language} isGrowing={isGrowing} />;
+}
 
 /** These components render a chunk of rows inside an existing table. */
 const partComponents = {
@@ -54,23 +67,25 @@ interface ProseProps {
 type MathPlugins = Pick<Options, 'remarkPlugins' | 'rehypePlugins'>;
 let loadedMath: MathPlugins | undefined;
 
-/** Renders any Markdown block except top-level code. Raw HTML is shown as text. */
+/** Renders any Markdown block except top-level code. Raw HTML is shown as text, apart from a few simple tags. */
 export function Prose({ source, isGrowing, part }: ProseProps) {
   const prepared = prepareSource(isGrowing ? closeUnfinished(source) : source);
   const math = useMathPlugins(hasMath(prepared));
   return (
-    <ReactMarkdown
-      remarkPlugins={[
-        [remarkGfm, { singleTilde: false }],
-        ...(math?.remarkPlugins ?? []),
-        mendTree,
-      ]}
-      rehypePlugins={math?.rehypePlugins}
-      urlTransform={(url) => (filePathOf(url) === undefined ? defaultUrlTransform(url) : url)}
-      components={part ? partComponents[part] : components}
-    >
-      {prepared}
-    </ReactMarkdown>
+    <GrowingLengthContext value={isGrowing ? prepared.length : 0}>
+      <ReactMarkdown
+        remarkPlugins={[
+          [remarkGfm, { singleTilde: false }],
+          ...(math?.remarkPlugins ?? []),
+          mendTree,
+        ]}
+        rehypePlugins={math?.rehypePlugins}
+        urlTransform={(url) => (filePathOf(url) === undefined ? defaultUrlTransform(url) : url)}
+        components={part ? partComponents[part] : components}
+      >
+        {prepared}
+      </ReactMarkdown>
+    </GrowingLengthContext>
   );
 }
 
@@ -79,7 +94,9 @@ function useMathPlugins(isNeeded: boolean): MathPlugins | undefined {
   const [, setLoaded] = useState(loadedMath);
   useEffect(() => {
     if (!isNeeded || loadedMath) return;
-    void import('./math.ts').then((plugins) => {
+    void import('./math.ts').then(({ copyFormulas, ...plugins }) => {
+      // The browser ignores a listener that it already has.
+      document.addEventListener('copy', copyFormulas);
       loadedMath = plugins;
       setLoaded(plugins);
     });

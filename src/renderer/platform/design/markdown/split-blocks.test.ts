@@ -11,6 +11,7 @@ it.each([
   ['paragraphs', 'One\ntwo\n\nThree', ['One\ntwo', 'Three']],
   ['a list with blanks in it', '- a\n\n  more\n\n- b\n\nEnd', ['- a\n\n  more\n\n- b', 'End']],
   ['a list with code in it', '1. a\n   ```js\n   x\n\n   y\n   ```\n2. b', null],
+  ['a list after its heading', '# Steps\n1. a\n\n    more\n   ```js\n   x\n   ```\n2. b', null],
   ['code', 'Text\n```js\na\n\n# b\n```\nEnd', ['Text', 'js: a\n\n# b', 'End']],
   ['code within longer fences', '````md\n```js\nx\n```\n````', ['md: ```js\nx\n```']],
   ['code without end', '~~~\na\n\nb', [': a\n\nb']],

@@ -105,7 +105,8 @@ function scanBlocks(text: string, start: number, isWithinList = false): Markdown
       endProse(lineStart);
       continuesList = true;
     }
-    if (lineStart === blockStart) isList = isItem;
+    // A list may also follow a line of text.
+    isList ||= isItem;
     isMath = mathFence.test(line);
   }
   endProse(text.length);

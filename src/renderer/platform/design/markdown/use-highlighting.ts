@@ -16,16 +16,17 @@ const maxLength = 200_000;
  */
 export function useHighlighting(code: string, language: string): Highlighted {
   const [highlighted, setHighlighted] = useState({ code: '', html: '' });
-  const work = useRef({ code, timer: 0, pause: 0 });
+  const work = useRef({ code, language, timer: 0, pause: 0 });
 
   useEffect(() => {
     const current = work.current;
-    current.code = code;
+    // The language also arrives in pieces.
+    Object.assign(current, { code, language });
     if (!language || code.length > maxLength || current.timer) return;
     const colour = async (): Promise<void> => {
       const { highlight } = await import('./highlight.ts');
       const started = performance.now();
-      const html = highlight(current.code, language);
+      const html = highlight(current.code, current.language);
       current.pause = (performance.now() - started) * 10;
       current.timer = 0;
       if (html !== undefined) setHighlighted({ code: current.code, html });

@@ -89,6 +89,8 @@ function buildSettings(config: EngineSessionConfig): Record<string, unknown> {
       reasoningEffort &&
       resolveHarnessReasoningEffort('codex', modelId, undefined, reasoningEffort).value,
     developer_instructions: systemPrompt,
+    // The host has cut each result to the model's size. Codex would leave out the middle of it again.
+    tool_output_token_limit: 40_000,
     check_for_update_on_startup: false,
     web_search: 'disabled',
     analytics: { enabled: false },
@@ -106,7 +108,8 @@ function buildSettings(config: EngineSessionConfig): Record<string, unknown> {
         name: 'nuvikwork',
         base_url: model.baseUrl,
         wire_api: 'responses',
-        request_max_retries: 0,
+        // An overloaded server is asked again, but never after it has begun to answer.
+        request_max_retries: 4,
         stream_max_retries: 0,
         // A key in the environment would reach every command that the model runs.
         auth: tokenCommand,

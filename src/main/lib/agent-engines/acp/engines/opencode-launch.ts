@@ -88,7 +88,7 @@ export async function prepareOpenCodeLaunch(
   const env = { ...(await buildVariables(config)), XDG_STATE_HOME: stateDirectory };
   const file = snapshotFile(configurationDir, uuid);
   const release = async (): Promise<void> => {
-    await rm(stateDirectory, { recursive: true, force: true });
+    await rm(stateDirectory, { recursive: true, force: true, maxRetries: 5 });
     if (!processLaunchLimits) await rm(file, { force: true });
   };
   if (processLaunchLimits) {
@@ -138,6 +138,8 @@ function buildSettings({
     // The last rule that matches wins, and a key keeps the place of its first mention.
     permission: Object.fromEntries([
       ['*', 'ask'],
+      // Three equal calls at once, such as for three pictures, would otherwise end the turn with an error.
+      ['doom_loop', 'allow'],
       ...Object.keys(mcpServers).map((name) => [`${name}_*`, 'allow']),
       ...denied.map((name) => [name, 'deny']),
     ]) as Record<string, string>,

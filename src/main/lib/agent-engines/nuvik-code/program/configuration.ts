@@ -1,5 +1,4 @@
 import { readFile } from 'node:fs/promises';
-import path from 'node:path';
 import * as z from 'zod';
 import { parseFrontmatter } from '#main/lib/extensions/skills/skill-document.ts';
 import { findSystemGitBashPath } from '#main/lib/system/platform/git-bash.ts';
@@ -15,6 +14,7 @@ import {
   settingsSchema,
   subAgentFile,
   systemDefaultsSchema,
+  temporaryDirectoryOf,
 } from '../contract.ts';
 import { readExtensionCommands, readExtensionSkills } from './extensions.ts';
 
@@ -76,7 +76,7 @@ export async function readConfiguration(
       agents: Object.fromEntries(agents),
       skills: await readExtensionSkills(home),
       loadPlugins: async () => ({ plugins: [{ name: 'extensions', commands }], errorCount: 0 }),
-      temporaryDirectory: path.join(home, 'tmp'),
+      temporaryDirectory: temporaryDirectoryOf(home),
       runShellCommand: (request) => runPlainShellCommand(request, findBash()),
     },
   };

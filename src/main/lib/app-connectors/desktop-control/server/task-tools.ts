@@ -3,6 +3,7 @@ import { parseExt } from '#main/lib/data/chats/ext.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { listDesktopControlSessions } from '#main/lib/data/chats/sub-chat-sessions.ts';
 import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import { migrateSubChatOnDemand } from '#main/lib/data/messages/legacy-messages.ts';
 import { summarizeMessage } from '#main/lib/task-tools/message-summaries.ts';
 import type { DesktopTasks } from '../tasks/desktop-tasks.ts';
 import { requireSession } from '../tasks/session-resolution.ts';
@@ -66,6 +67,7 @@ export function createTaskTools(tasks: DesktopTasks): ControlTool[] {
       isReadOnly: true,
       run({ session_id: sessionId, limit }) {
         requireSession(sessionId);
+        migrateSubChatOnDemand(sessionId);
         const { messages } = listMessagesBySubChat({ subChatId: sessionId, limit });
         return { session_id: sessionId, messages: messages.map(summarizeMessage) };
       },

@@ -6,6 +6,7 @@ import {
   realEngineLaunch,
 } from '#main/lib/agent-engines/acp/test/engine-fixture.ts';
 import { resolveHarnessStorage } from '#main/lib/agent-engines/harness-storage/harness-storage.ts';
+import { temporaryDirectoryOf } from '#main/lib/agent-engines/nuvik-code/contract.ts';
 import { createAgentGuards } from '#main/lib/permissions/agent-guards.ts';
 import { createTestPermissions } from '#main/lib/permissions/test/test-permissions.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -51,6 +52,10 @@ export async function createEngineChat(
           .OPENCODE_DB!,
         artifactIdentity: 'test',
       }),
+      findStoredResults: (engine, taskId) =>
+        engine === 'vudivadaz'
+          ? temporaryDirectoryOf(resolveHarnessStorage(engine, taskId, deps.agentDataPath).homeDir)
+          : undefined,
       isResident: (engine) => residentEngines.has(engine),
       shutdownResidentProcesses: () => deps.pool.shutdown(),
     }),
