@@ -35,6 +35,7 @@ interface TargetFacts {
 interface PageFacts {
   type?: string;
   frameId?: string;
+  frame?: PageFrame;
 }
 
 interface FrameTree {
@@ -54,6 +55,7 @@ export class BrowserFrame {
   readonly #navigated = new Emitter<string>();
   readonly #innerFrames: InnerFrames;
   #isLeaving = false;
+  #hasBegunLoad = false;
 
   readonly onClosed = this.#closed.on;
   readonly onCrashed = this.#crashed.on;
@@ -91,7 +93,10 @@ export class BrowserFrame {
   }
 
   async navigate(url: string): Promise<void> {
+    this.#hasBegunLoad = true;
+    // The browser replies after the previous page has agreed to leave.
     const { loaderId } = await this.#send<{ loaderId?: string }>('Page.navigate', { url });
+    this.#hasBegunLoad = false;
     // No loader id means that only the fragment differed, so nothing was loaded.
     if (!loaderId) await this.reload();
   }
@@ -102,6 +107,7 @@ export class BrowserFrame {
   }
 
   async reload({ ignoreCache = false } = {}): Promise<void> {
+    this.#hasBegunLoad = true;
     await this.#send('Page.reload', { ignoreCache });
   }
 
@@ -265,10 +271,13 @@ export class BrowserFrame {
     }
   }
 
-  #receiveOfPage(method: string, { type, frameId }: PageFacts): void {
+  #receiveOfPage(method: string, { type, frame, frameId = frame?.id }: PageFacts): void {
     // The top frame has the id of its target. Events of inner frames are ignored.
     if (frameId !== this.targetId) return;
     switch (method) {
+      case 'Page.frameNavigated':
+        this.#hasBegunLoad = false;
+        return;
       case 'Page.frameStartedNavigating':
       case 'Page.frameRequestedNavigation':
         this.#isLeaving = true;
@@ -289,7 +298,9 @@ export class BrowserFrame {
    * handlers can run first.
    */
   async #answerLeaving(): Promise<void> {
-    const accept = this.#isLeaving;
+    // On a busy computer, the end of the previous load can be reported only after the next one has begun.
+    const accept = this.#isLeaving || this.#hasBegunLoad;
+    this.#hasBegunLoad = false;
     try {
       await this.#send('Page.handleJavaScriptDialog', { accept });
       // Wait until the page has processed the refusal, because navigating earlier would hang it.
