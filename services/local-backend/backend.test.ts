@@ -1,7 +1,7 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { connect, Server, type Socket } from 'node:net';
+import { connect, type Socket } from 'node:net';
 import path from 'node:path';
 import type { Readable } from 'node:stream';
 import { createServer as createTlsServer } from 'node:tls';
@@ -9,6 +9,7 @@ import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { eventually } from '#test/eventually.ts';
+import { refuseNextPort } from '#test/reserved-port.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { readAddressMap, startBackend } from './backend.ts';
 import { loadCertificates } from './core/certificates.ts';
@@ -39,13 +40,7 @@ test('a restart keeps the address, the certificates and the sessions, but no unf
 });
 
 test('another port replaces one that the system has reserved', async () => {
-  const listen = vi.spyOn(Server.prototype, 'listen');
-  onTestFinished(() => listen.mockRestore());
-  listen.mockImplementationOnce(function (this: Server) {
-    const refusal = Object.assign(new Error('listen EACCES'), { code: 'EACCES' });
-    process.nextTick(() => this.emit('error', refusal));
-    return this;
-  });
+  refuseNextPort();
   const backend = await open();
   expect((await readUser(backend, backend.signIn().accessToken)).status).toBe(200);
 });

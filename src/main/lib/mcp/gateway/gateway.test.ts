@@ -1,7 +1,6 @@
 import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs';
-import { Server } from 'node:net';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -11,6 +10,7 @@ import { businessAdmission } from '#main/lib/system/lifecycle/business-admission
 import { silentLogger } from '#shared/logger.ts';
 import type { ConnectorPreferences } from '#shared/mcp/connector.ts';
 import { eventually } from '#test/eventually.ts';
+import { refuseNextPort } from '#test/reserved-port.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { echoProgram, startTestRuntime } from '../test/runtime.ts';
 import type { PoolClient } from '../servers/pool-client.ts';
@@ -238,13 +238,7 @@ test('a failed close is thrown only during a data migration', async () => {
 });
 
 test('the gateway takes another port if the system has reserved its own', async () => {
-  const listen = vi.spyOn(Server.prototype, 'listen');
-  onTestFinished(() => listen.mockRestore());
-  listen.mockImplementationOnce(function (this: Server) {
-    const refusal = Object.assign(new Error('listen EACCES'), { code: 'EACCES' });
-    process.nextTick(() => this.emit('error', refusal));
-    return this;
-  });
+  refuseNextPort();
   const configFile = path.join(temporaryDirectory(), 'mcp-adaptor.config');
   const gateway = new DevizOvevMcpAdaptor({
     createHandler: async () => ({ close: async () => {} }) as never,
