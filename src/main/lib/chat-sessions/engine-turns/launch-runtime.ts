@@ -25,6 +25,7 @@ import { normalizeMcpServers } from '#main/lib/agent-engines/runtime-host/mcp-se
 import type { RuntimeLease } from '#main/lib/agent-engines/runtime-host/runtime-host.ts';
 import { bindRuntimeToolPrincipal } from '#main/lib/agent-engines/runtime-host/tool-principals.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
+import { sandboxConversations } from '#main/lib/host-tools/sandbox/conversations.ts';
 import { buildAwarenessSinkRuntimeEnv } from '#main/lib/memory/review-sink/sink-config.ts';
 import { refuseToolCall } from '#main/lib/mcp/gateway/call-control.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
@@ -221,7 +222,10 @@ async function openTools(
   resources.add(() => tools.close());
   await tools.load(directories);
   const storedResults = deps.programs.findStoredResults?.(engine, chatId);
-  if (storedResults) await tools.files.allowReading(storedResults);
+  if (storedResults) {
+    sandboxConversations.noteStoredResults(subChatId, storedResults);
+    await tools.files.allowReading(storedResults);
+  }
   return { tools, agent };
 }
 

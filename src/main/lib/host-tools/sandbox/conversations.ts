@@ -9,6 +9,7 @@ import {
   getPersonalSkillsDir,
 } from '#main/lib/data/paths/path-manager.ts';
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
+import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import { reviewAccessRequest } from '#main/lib/permissions/auto-review/auto-review.ts';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
@@ -26,6 +27,7 @@ type Turn = Pick<GuardedTurn, 'chatId' | 'subChatId' | 'identityScope' | 'policy
 export class SandboxConversations {
   readonly #turns = new Map<string, Turn>();
   readonly #engineSessions = new Map<string, string>();
+  readonly #storedResults = new Map<string, string>();
 
   noteTurn({ chatId, subChatId, identityScope, policy }: Turn): void {
     this.#turns.set(subChatId, { chatId, subChatId, identityScope, policy });
@@ -35,9 +37,15 @@ export class SandboxConversations {
     this.#engineSessions.set(subChatId, sessionId);
   }
 
+  /** Notes where the conversation's engine stores the results that it has shortened. */
+  noteStoredResults(subChatId: string, directory: string): void {
+    this.#storedResults.set(subChatId, directory);
+  }
+
   clear(subChatId: string): void {
     this.#turns.delete(subChatId);
     this.#engineSessions.delete(subChatId);
+    this.#storedResults.delete(subChatId);
   }
 
   /** Returns the folders that the conversation may use without approval, and those that it must not see. */
@@ -50,6 +58,7 @@ export class SandboxConversations {
       turn &&
       runWithChatIdentityScope(turn.identityScope, () => ({
         skills: getPersonalSkillsDir(),
+        uploads: chatWorkspaces.getChatUploadsDirectoryById(turn.chatId),
         ...readChatDirectories(turn.chatId),
       }));
     const sdkSessionId = this.#engineSessions.get(subChatId);
@@ -61,6 +70,7 @@ export class SandboxConversations {
       writableRoots: present([
         workspace,
         own?.outputDirectory,
+        own?.uploads,
         ...(own?.additionalDirectories ?? []),
       ]),
       readableRoots: present([
@@ -73,6 +83,7 @@ export class SandboxConversations {
         getCaCertDir(),
         own?.skills,
         toolOutputs,
+        this.#storedResults.get(subChatId),
         ...activeSkillDirectoryStore.getDirectories(subChatId),
       ]),
       applicationData: [getDevizovevDir(), getDeviceUserDataDir()],
