@@ -207,5 +207,7 @@ function toRequestError(error: unknown): ModelProxyRequestError {
   if (error instanceof ApiHttpError) {
     return new ModelProxyRequestError(error.status, code, 'The model gateway issued no credential');
   }
-  return new ModelProxyRequestError(502, code, `The model's server cannot be reached (${code})`);
+  // Codex repeats a request after a 502, and would wait several times as long for a silent server.
+  const status = code === 'UND_ERR_HEADERS_TIMEOUT' ? 408 : 502;
+  return new ModelProxyRequestError(status, code, `The model's server cannot be reached (${code})`);
 }
