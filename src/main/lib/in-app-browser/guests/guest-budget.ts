@@ -33,9 +33,9 @@ export class GuestBudget {
   reschedule(): void {
     const { tabs, limit, requestSuspension } = this.#deps;
     const mounted = tabs.all().filter((tab) => tabs.guestOf(tab) && !this.isSuspending(tab));
-    // A page that is still loading or that is shown stays.
+    // A page stays while it loads or is shown. One that its opener has written could not be loaded again.
     const idle = mounted
-      .filter((tab) => !tab.presented && tab.loadState !== 'loading')
+      .filter((tab) => !tab.presented && tab.loadState !== 'loading' && !isWritten(tab))
       .toSorted((a, b) => a.lastPresentedAt - b.lastPresentedAt);
     for (const tab of idle.slice(0, Math.max(0, mounted.length - limit))) {
       const { tabId, guestGeneration, webContentsId, windowId } = tab;
@@ -50,4 +50,8 @@ export class GuestBudget {
     for (const timer of this.#suspending.values()) clearTimeout(timer);
     this.#suspending.clear();
   }
+}
+
+function isWritten({ loadState, url, displayOrigin }: InAppBrowserTab): boolean {
+  return loadState === 'loaded' && !url && !displayOrigin;
 }

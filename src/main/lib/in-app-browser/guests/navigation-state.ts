@@ -38,6 +38,7 @@ export function commitLocation(
 }
 
 export function beginLoading(tab: InAppBrowserTab): void {
+  if (tab.loadState !== 'loading') tab.wasLoaded = tab.loadState === 'loaded';
   tab.loadState = 'loading';
   tab.errorCode = null;
   tab.errorDescription = null;
@@ -46,7 +47,7 @@ export function beginLoading(tab: InAppBrowserTab): void {
 /** Ends a load that left the page as it was. */
 export function settleUnchangedPage(tab: InAppBrowserTab): void {
   tab.pendingUrl = null;
-  tab.loadState = tab.url || tab.displayOrigin ? 'loaded' : 'idle';
+  tab.loadState = tab.url || tab.displayOrigin || tab.wasLoaded ? 'loaded' : 'idle';
 }
 
 /** Returns whether the guest still shows the page that the tab has committed. */

@@ -41,6 +41,8 @@ export type InAppBrowserTab = InAppBrowserSessionRef & {
   /** The origin that a managed page shows in place of its address. */
   displayOrigin: string | null;
   loadState: BrowserLoadState;
+  /** True if a page was complete before the current load. A page that its opener has written has no address. */
+  wasLoaded?: boolean;
   errorCode: number | null;
   errorDescription: string | null;
   /** Increases with each navigation that the application starts. */
