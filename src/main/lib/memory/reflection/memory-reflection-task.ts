@@ -1,3 +1,4 @@
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { cutText } from '#shared/cut-text.ts';
@@ -72,8 +73,6 @@ const maxRounds = 16;
 const maxOutputTokens = 4096;
 const timeoutMs = 5 * 60_000;
 const previewLength = 200;
-/** Stands for the model in the retry window, because the cloud memory's reflection chooses it itself. */
-const cloudRoute = 'cloud-memory';
 
 const log = createCategoryLogger('Reflection');
 
@@ -136,6 +135,8 @@ export class MemoryReflectionTask {
     const { reviewId, signal, isAutomatic } = request;
     const { target } = request.decision;
     const { retryWindow } = this.#deps;
+    // The account stands for the model, because the cloud memory chooses that itself.
+    const cloudRoute = `cloud-memory:${requireChatIdentityScope().identityKey}`;
     if (isAutomatic && !retryWindow.checkReflectionRetryAllowed(cloudRoute).allowed) {
       return { status: 'skipped', title: '', preview: '', durationMs: 0 };
     }
