@@ -22,8 +22,17 @@ export function copyFormulas(event: ClipboardEvent): void {
   }
   for (const frame of copy.querySelectorAll('iframe')) frame.remove();
   // The browser knows the line breaks only of what is in the page.
-  copy.className = 'selectable fixed top-full';
+  copy.className = 'fixed top-full';
+  const { commonAncestorContainer: parent } = range;
+  const isContent = (parent instanceof Element ? parent : parent.parentElement)?.closest(
+    '.selectable',
+  );
+  copy.classList.toggle('selectable', Boolean(isContent));
   document.body.append(copy);
+  // Between two messages stand their times and buttons.
+  const isInterface = (element: Element): boolean =>
+    getComputedStyle(element).userSelect === 'none' && !element.querySelector('.selectable');
+  for (const element of [...copy.querySelectorAll('*')].filter(isInterface)) element.remove();
   selection.selectAllChildren(copy);
   event.clipboardData.setData('text/plain', selection.toString());
   event.clipboardData.setData('text/html', copy.innerHTML);

@@ -74,7 +74,7 @@ it('draws formulas, however they are marked', async () => {
       String.raw`\[ z \]`,
       'where $$v$$ is',
       String.raw`- $$\begin{aligned}`,
-      '  a',
+      String.raw`  a \\% the first`,
       String.raw`  + b \end{aligned}$$`,
       '- The end',
       '',

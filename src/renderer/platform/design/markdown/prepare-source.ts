@@ -104,8 +104,9 @@ function aroundInLine(text: string, start: number, match: string): [string, stri
  * stands on its lines, the delimiters get their own, which makes it a block.
  */
 function displayFormula(formula: string, before: string, after: string): string {
-  const lineBreak = before.includes('>') ? /(?:(?<!\\)%.*)?\n[\s>]*/g : /(?:(?<!\\)%.*)?\n\s*/g;
-  const line = formula.replaceAll(lineBreak, ' ').trim().replaceAll('$', literalDollar);
+  const uncommented = formula.replaceAll(/(?<=(?<!\\)(?:\\\\)*)%.*\n/g, '\n');
+  const lineBreak = before.includes('>') ? /\n[\s>]*/g : /\n\s*/g;
+  const line = uncommented.replaceAll(lineBreak, ' ').trim().replaceAll('$', literalDollar);
   if (after.trim() || !startsBlock.test(before)) return `$$${line}$$`;
   return ['$$', line, '$$'].join(`\n${toIndent(before)}`);
 }
