@@ -1,9 +1,11 @@
+import { cpSync } from 'node:fs';
+import path from 'node:path';
 import { afterAll, afterEach, beforeAll } from 'vitest';
 import { Person } from './person.ts';
 
 const longestStart = 200_000;
 
-/** Starts an application for all tests of a file. When a test fails, it saves a screenshot. */
+/** Starts an application for all tests of a file. When a test fails, it saves a screenshot and the logs. */
 export function meetPerson({ isSignedIn = true, hasTestAccounts = true } = {}): Person {
   const person = new Person();
   const { device } = person;
@@ -14,9 +16,10 @@ export function meetPerson({ isSignedIn = true, hasTestAccounts = true } = {}): 
   }, longestStart);
   afterEach(async ({ task }) => {
     if (task.result?.state !== 'fail') return;
-    const picture = `dist/failed/${task.name.replaceAll(/\W+/g, '-')}.png`;
-    await person.page.screenshot({ path: picture });
-    console.log(`What was on the screen: ${picture}`);
+    const files = `dist/failed/${task.name.replaceAll(/\W+/g, '-')}`;
+    cpSync(path.join(device.userData, 'logs'), files, { recursive: true });
+    await person.page.screenshot({ path: `${files}.png` });
+    console.log(`What was on the screen, beside the logs: ${files}.png`);
   });
   afterAll(() => device.dispose());
   return person;
