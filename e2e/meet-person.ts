@@ -1,5 +1,3 @@
-import { cpSync } from 'node:fs';
-import path from 'node:path';
 import { afterAll, afterEach, beforeAll } from 'vitest';
 import { Person } from './person.ts';
 
@@ -17,7 +15,7 @@ export function meetPerson({ isSignedIn = true, hasTestAccounts = true } = {}): 
   afterEach(async ({ task }) => {
     if (task.result?.state !== 'fail') return;
     const files = `dist/failed/${task.name.replaceAll(/\W+/g, '-')}`;
-    cpSync(path.join(device.userData, 'logs'), files, { recursive: true });
+    device.keepLogs(files);
     await person.page.screenshot({ path: `${files}.png` });
     console.log(`What was on the screen, beside the logs: ${files}.png`);
   });
