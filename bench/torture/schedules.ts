@@ -1,4 +1,5 @@
 import { delay } from '#shared/async/abort.ts';
+import { errorMessage } from '#shared/errors.ts';
 import type { Actor, ActorDeps } from './actor.ts';
 import { Ledger } from './ledger.ts';
 import type { StoredData } from './stored-data.ts';
@@ -56,9 +57,13 @@ export class Schedules implements Actor {
     await device.control('answers', script.writeTurn());
     const at = new Date(Date.now() + random.between(2000, 6000)).toJSON();
     const payload = { message: messageOf(name) };
-    await this.#tasks.replace([], [name], () =>
+    const planning = this.#tasks.replace([], [name], () =>
       device.rpc.cron.create.mutate({ name, schedule: { kind: 'at', at }, payload }),
     );
+    await planning.catch((error: unknown) => {
+      // On a busy computer, the time can pass before the application hears of it.
+      if (errorMessage(error) !== 'CRON_SCHEDULE_INVALID') throw error;
+    });
   }
 }
 
