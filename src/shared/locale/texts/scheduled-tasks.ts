@@ -48,8 +48,8 @@ export const scheduledTasksScreenTexts = {
   'cron.form.name.missing': { en: 'Enter a name.', zh: '请输入名称。' },
   'cron.form.instructions': { en: 'Instructions', zh: '指令' },
   'cron.form.instructions.hint': {
-    en: 'Each run is a new conversation, so say everything that the agent needs to know.',
-    zh: '每次运行都是一段新对话，请写明助手需要了解的全部信息。',
+    en: 'Each run is a new conversation, so say everything that the agent needs to know. Steps that need your approval wait for you.',
+    zh: '每次运行都是一段新对话，请写明助手需要了解的全部信息。需要您批准的步骤会等待您处理。',
   },
   'cron.form.instructions.missing': {
     en: 'Say what the agent should do.',

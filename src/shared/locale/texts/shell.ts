@@ -2,8 +2,8 @@ import type { Texts } from '../texts.ts';
 
 export const shellTexts = {
   'shell.refused': {
-    en: 'This link has expired or was already used. Restart the application to get a new one.',
-    zh: '此链接已过期或已被使用。请重启应用以获取新链接。',
+    en: 'This link has expired or was already used. Open the newest address that the application has printed, or restart the application.',
+    zh: '此链接已过期或已被使用。请打开应用最新输出的地址，或重启应用。',
   },
   'shell.openFile': { en: 'Open file', zh: '打开文件' },
   'shell.openFolder': { en: 'Choose a folder', zh: '选择文件夹' },

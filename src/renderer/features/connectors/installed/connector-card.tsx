@@ -102,6 +102,7 @@ export function ConnectorCard({ connector, handlers }: ConnectorCardProps) {
         connector={connector}
         onReconnect={actions.reconnect}
         onDiagnose={() => handlers.onDiagnose(connector)}
+        onSetUp={canSetUp(connector) ? () => handlers.onSetUp(connector) : undefined}
       />
       {tools.length > 0 && (
         <Collapsible.Content className="border-t border-line pl-5">
@@ -119,6 +120,10 @@ export function ConnectorCard({ connector, handlers }: ConnectorCardProps) {
 /** Connectors from a market, and those that are not configured at all, ask for values instead of a whole form. */
 function needsValues({ source, config }: ConnectorState): boolean {
   return source !== 'custom' || (config.type === 'stdio' && !config.command);
+}
+
+function canSetUp({ source }: ConnectorState): boolean {
+  return source === 'market' || source === 'enterprise';
 }
 
 interface NextStepButtonProps {
@@ -155,7 +160,6 @@ interface ConnectorMenuProps extends ConnectorCardProps {
 function ConnectorMenu({ connector, actions, handlers }: ConnectorMenuProps) {
   const { status, displayName, configurable, removalPath, hasAuthToken, source } = connector;
   const canReconnect = !['disabled', 'needs-setup', 'discovering'].includes(status);
-  const canSetUp = source === 'market' || source === 'enterprise';
   const { onSubmit } = handlers;
   const entries = [
     configurable && {
@@ -163,7 +167,7 @@ function ConnectorMenu({ connector, actions, handlers }: ConnectorMenuProps) {
       label: t('connectors.edit'),
       onSelect: () => handlers.onEdit(connector),
     },
-    canSetUp && {
+    canSetUp(connector) && {
       icon: KeyRound,
       label: t('connectors.parameters.change'),
       onSelect: () => handlers.onSetUp(connector),

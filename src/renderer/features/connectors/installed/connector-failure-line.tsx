@@ -1,4 +1,4 @@
-import { Download, RotateCw, SearchCheck } from 'lucide-react';
+import { Download, KeyRound, RotateCw, SearchCheck } from 'lucide-react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { openExternal } from '#renderer/platform/desktop/open-external.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -9,11 +9,13 @@ interface ConnectorFailureLineProps {
   connector: ConnectorState;
   onReconnect: () => void;
   onDiagnose: () => void;
+  /** Shows the keys and settings, if the connector has any. */
+  onSetUp?: () => void;
 }
 
 /** Says why a connector does not work and what the user can do. The server's own words come second. */
 export function ConnectorFailureLine(props: ConnectorFailureLineProps) {
-  const { connector, onReconnect, onDiagnose } = props;
+  const { connector, onReconnect, onDiagnose, onSetUp } = props;
   const { status, failure } = connector;
   if (['disabled', 'discovering', 'connected', 'needs-setup'].includes(status)) return null;
   if (!failure && status !== 'needs-auth') return null;
@@ -35,6 +37,11 @@ export function ConnectorFailureLine(props: ConnectorFailureLineProps) {
           <Button size="small" icon={RotateCw} onClick={onReconnect}>
             {t('connectors.reconnect')}
           </Button>
+          {onSetUp && (
+            <Button size="small" icon={KeyRound} onClick={onSetUp}>
+              {t('connectors.parameters.change')}
+            </Button>
+          )}
           <Button size="small" kind="quiet" icon={SearchCheck} onClick={onDiagnose}>
             {t('connectors.diagnose')}
           </Button>
