@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { requireTestProgram } from '#test/programs.ts';
@@ -17,6 +17,7 @@ it('asks before OpenCode writes a file, presents it through the gateway, and lea
   const directory = path.join(device.home, '.opencode', 'bin');
   mkdirSync(directory, { recursive: true });
   const program = requireTestProgram('opencode-linux-x64/bin/opencode', context);
+  rmSync(path.join(directory, 'opencode'), { force: true });
   symlinkSync(program, path.join(directory, 'opencode'));
   const { models } = await device.rpc.agent.listModels.query();
   const modelKey = models[0]!.key;

@@ -5,6 +5,7 @@ import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-sk
 import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
 import { createActiveSkillHook } from './active-skill-hook.ts';
+import { authorizeOnceStored } from './present-files/authorize-written.ts';
 import { createDeliveringPresentTool } from './present-files/channel-delivery.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { isFileDeleteProtectionEnabled } from '#main/lib/security/security-settings.ts';
@@ -30,7 +31,9 @@ export function startHostTools(): Dispose {
       createSafeDeleteTool({ moveToTrash: createTrash(), authorize: authorizeSafeDelete }),
     ),
     BuiltinToolRegistry.getInstance().registerTool(
-      createDeliveringPresentTool({ authorize: (file) => getFileService().authorize(file) }),
+      createDeliveringPresentTool({
+        authorize: authorizeOnceStored((file) => getFileService().authorize(file)),
+      }),
     ),
   ];
   const log = createCategoryLogger('HostTools');

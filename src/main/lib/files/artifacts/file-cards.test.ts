@@ -13,6 +13,7 @@ import { CodedError } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { authorizeOnceStored } from '#main/lib/host-tools/present-files/authorize-written.ts';
 import { createPresentFilesTool } from '#main/lib/host-tools/present-files/present-files-tool.ts';
 import { extractToolResultArtifacts } from './tool-result-artifacts.ts';
 import { TurnFileCards } from './turn-file-cards.ts';
@@ -312,4 +313,18 @@ test('a presented file gets a card only if it belongs to the task', async () => 
     { artifact: { artifactId: 'present:artifact:0', path: report, disposition: 'published' } },
   ]);
   expect(await cardsOf('again', output)).toEqual([]);
+});
+
+test('a file that was written a moment ago belongs to the task once the answer is stored', async () => {
+  let attempts = 0;
+  const authorize = authorizeOnceStored(
+    async ({ path: file }) => {
+      if (++attempts === 2) return file;
+      throw new CodedError('FILE_ACCESS_DENIED');
+    },
+    [1, 1],
+  );
+  expect(await authorize({ subChatId: 's', path: '/home/a.md' })).toBe('/home/a.md');
+  await expect(authorize({ subChatId: 's', path: '/b.md' })).rejects.toThrow('FILE_ACCESS_DENIED');
+  expect(attempts).toBe(5);
 });
