@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
@@ -316,15 +316,16 @@ test('a presented file gets a card only if it belongs to the task', async () => 
 });
 
 test('a file that was written a moment ago belongs to the task once the answer is stored', async () => {
+  const file = path.join(temporaryDirectory(), 'a.md');
+  writeFileSync(file, 'Text');
   let attempts = 0;
-  const authorize = authorizeOnceStored(
-    async ({ path: file }) => {
-      if (++attempts === 2) return file;
-      throw new CodedError('FILE_ACCESS_DENIED');
-    },
-    [1, 1],
-  );
-  expect(await authorize({ subChatId: 's', path: '/home/a.md' })).toBe('/home/a.md');
-  await expect(authorize({ subChatId: 's', path: '/b.md' })).rejects.toThrow('FILE_ACCESS_DENIED');
-  expect(attempts).toBe(5);
+  const authorize = authorizeOnceStored(async () => {
+    if (++attempts === 2) return file;
+    throw new CodedError('FILE_ACCESS_DENIED');
+  });
+  expect(await authorize({ subChatId: 's', path: file })).toBe(file);
+  const old = new Date(Date.now() - 60_000);
+  utimesSync(file, old, old);
+  await expect(authorize({ subChatId: 's', path: file })).rejects.toThrow('FILE_ACCESS_DENIED');
+  expect(attempts).toBe(3);
 });
