@@ -18,8 +18,8 @@ export async function expectAccessible(page: Page, screenName: string): Promise<
       const settled = Promise.allSettled(findFading().map(({ finished }) => finished));
       await Promise.race([settled, timeLimit]);
       const found = (await run({ rules })).violations;
-      // Contrast is measured wrongly while something fades, such as a message whose time is over.
-      if (found.length === 0 || attempt === 3) return found;
+      // Contrast is measured wrongly while something fades, such as one of several messages whose time is over.
+      if (found.length === 0 || attempt === 10) return found;
     }
   });
   const problems = violations

@@ -70,8 +70,16 @@ it('marks a sentence in a report, sends it, and sees the change', async () => {
 it('shows workbooks, slides and PDFs with their pages and zoom', async () => {
   await files.open('budget.xlsx', await createBudget());
   await says('saved without their results');
-  await files.panel.locator('iframe[aria-busy=false]').click({ position: { x: 260, y: 92 } });
-  await says('Budget B4');
+  // A click on a frame that was laid out a moment ago can be lost.
+  const markTotal = async () => {
+    await files.panel.locator('iframe[aria-busy=false]').click({ position: { x: 260, y: 92 } });
+    const mark = files.panel.getByText('Budget B4');
+    return mark.waitFor({ timeout: 5000 }).then(
+      () => true,
+      () => false,
+    );
+  };
+  await expect.poll(markTotal).toBe(true);
   expect(await files.panel.innerText()).toContain('$1,540.50 (=SUM(B2:B3))');
   await check('viewer-xlsx');
 

@@ -17,7 +17,7 @@ installTestPrograms();
 const missing = installPrograms(['chromium', 'Xvfb']);
 if (missing.length > 0) fail(`To run the tests, ${howToInstall(missing)}`);
 // Tests that need one of these say so themselves when it is missing.
-const testDesktop = ['dbus-daemon', 'openbox', 'dunst', 'xfce4-panel', 'xdotool', 'xev'];
+const testDesktop = ['dbus-daemon', 'openbox', 'dunst', 'xfce4-panel', 'xdotool', 'wmctrl', 'xev'];
 installPrograms(['bwrap', 'socat', 'microsocks', 'soffice', ...testDesktop]);
 build();
 // `.ci/run` does all this while it checks the sources.

@@ -7,7 +7,16 @@ import { promisify } from 'node:util';
 import { readTrayMenu, waitForTray } from './tray-reader.ts';
 import { waitUntil } from './wait-until.ts';
 
-const programs = ['Xvfb', 'dbus-daemon', 'openbox', 'dunst', 'xfce4-panel', 'xdotool', 'xev'];
+const programs = [
+  'Xvfb',
+  'dbus-daemon',
+  'openbox',
+  'dunst',
+  'xfce4-panel',
+  'xdotool',
+  'wmctrl',
+  'xev',
+];
 
 export interface ShownNotification {
   application: string;
