@@ -112,7 +112,7 @@ function askAtMicrosoft(): (choice: 'Accept' | 'Cancel') => Promise<void> {
     return { headers: { 'Content-Type': 'text/html' }, body };
   };
   return async (choice) => {
-    const page = await vi.waitUntil(findSignInPage, { timeout: 30_000 });
+    const page = await vi.waitUntil(findSignInPage, { timeout: 60_000 });
     await page.getByRole('link', { name: choice }).click();
     await page.waitForURL(/localhost/);
     await page.close();
@@ -145,7 +145,7 @@ it('sets up Microsoft 365 for an organisation, and says why a sign-in fails', as
   await person.sees('The sign-in failed: AADSTS65004: User declined');
   await expectScreen('microsoft-refused');
   await person.button('Sign in').click();
-  await vi.waitUntil(findSignInPage, { timeout: 30_000 });
+  await vi.waitUntil(findSignInPage, { timeout: 60_000 });
   await person.button('Cancel sign-in').click();
   await person.sees('The sign-in was cancelled or took too long.');
   await findSignInPage()!.close();

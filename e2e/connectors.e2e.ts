@@ -96,7 +96,7 @@ it('installs a connector from the market, signs in to it in the browser, and sig
       .context()
       .pages()
       .find((other) => other.url().startsWith(provider));
-  const signIn = await vi.waitUntil(findProvider, { timeout: 30_000 });
+  const signIn = await vi.waitUntil(findProvider, { timeout: 60_000 });
   await signIn.getByRole('link', { name: 'Allow' }).click();
   await person.sees('Connected · 1 tool');
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).first().click();

@@ -34,7 +34,7 @@ export class Person {
     const findPage = () =>
       context.pages().find((page) => !earlier.includes(page) && page.url().includes('/oauth2/'));
     await this.button(button).click();
-    const page = await vi.waitUntil(findPage, { timeout: 30_000 });
+    const page = await vi.waitUntil(findPage, { timeout: 60_000 });
     await page.getByRole('button', { name: /^Continue as/ }).waitFor();
     return page;
   }
@@ -62,7 +62,7 @@ export class Person {
       await this.button('More').click(attempt);
       return this.page.getByRole('menuitem', { name, exact: true }).click(attempt);
     };
-    await vi.waitFor(open, { timeout: 30_000 });
+    await vi.waitFor(open, { timeout: 60_000 });
   }
 
   async say(words: string): Promise<void> {

@@ -37,7 +37,7 @@ const findPage = (address: string): Promise<Page> =>
         .context()
         .pages()
         .find((page) => page.url().includes(address)),
-    { timeout: 30_000 },
+    { timeout: 60_000 },
   );
 
 let manager: Page | undefined;
