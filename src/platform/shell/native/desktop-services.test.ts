@@ -31,15 +31,6 @@ function createServices(
   return services;
 }
 
-/** Returns the bus name of the panel's current process, or nothing while it has none. */
-function findTray(): Promise<string> {
-  const call = ['--session', '--print-reply=literal', '--dest=org.freedesktop.DBus', '/'];
-  const name = 'string:org.kde.StatusNotifierWatcher';
-  return desktop
-    .run('dbus-send', ...call, 'org.freedesktop.DBus.GetNameOwner', name)
-    .catch(() => '');
-}
-
 beforeAll(async () => {
   desktop = await startDesktop();
   const image = { width: 32, height: 32, channels: 4, background: '#cc3344' } as const;
@@ -77,9 +68,8 @@ describe('the tray', () => {
     await eventually(() => chosen.at(-1)).toBe('Quit');
 
     // A panel that starts again must learn of the icon.
-    const before = await findTray();
-    await desktop.run('xfce4-panel', '--restart');
-    await eventually(async () => [before, ''].includes(await findTray())).toBe(false);
+    await desktop.stopPanel();
+    await desktop.startPanel();
     await eventually(() => desktop.trayMenu()).toContain('Quit');
 
     await item?.close();
@@ -91,14 +81,12 @@ describe('the tray', () => {
 
   it('shows its icon as soon as the panel runs, which may start later at login', async () => {
     const info = vi.spyOn(log, 'info');
-    await desktop.run('xfce4-panel', '--quit');
-    await eventually(findTray).toBe('');
+    await desktop.stopPanel();
     const { tray } = createServices();
     const menu = [{ label: 'Quit', onClick() {} }];
     const item = tray.create({ title: 'Halvo', icon, menu });
     await eventually(() => info.mock.calls.length).toBe(1);
-    // The panel ends with its display.
-    desktop.run('xfce4-panel', '--sm-client-disable').catch(() => {});
+    await desktop.startPanel();
     expect(await item).not.toBe(null);
     await eventually(() => desktop.trayMenu()).toEqual(['Quit']);
   });

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
-import { readTrayMenu, waitForTray } from './tray-reader.ts';
+import { readTrayMenu, waitForTray, waitForTrayEnd } from './tray-reader.ts';
 import { waitUntil } from './wait-until.ts';
 
 const programs = [
@@ -45,6 +45,9 @@ export interface TestDesktop {
   trayMenu(): Promise<string[]>;
   /** Opens the menu of the first tray icon and chooses the entry with this label. */
   chooseFromTray(label: string): Promise<void>;
+  /** Ends the panel, and its tray with it. */
+  stopPanel(): Promise<void>;
+  startPanel(): Promise<void>;
   stop(): Promise<void>;
 }
 
@@ -74,14 +77,15 @@ export async function startDesktop(): Promise<TestDesktop> {
     children.push(child);
     return child;
   };
+  const end = async (child: ChildProcess): Promise<void> => {
+    if (child.exitCode !== null || child.signalCode !== null) return;
+    const ended = once(child, 'exit');
+    child.kill();
+    await ended;
+  };
   const stop = async (): Promise<void> => {
     // The display ends last, so that the others can leave it in order.
-    for (const child of children.toReversed()) {
-      if (child.exitCode !== null || child.signalCode !== null) continue;
-      const ended = once(child, 'exit');
-      child.kill();
-      await ended;
-    }
+    for (const child of children.toReversed()) await end(child);
     rmSync(home, { recursive: true, force: true, maxRetries: 10 });
   };
 
@@ -97,6 +101,12 @@ export async function startDesktop(): Promise<TestDesktop> {
   const countTrayWindows = async (): Promise<number> =>
     (await run('xdotool', 'search', '--onlyvisible', '--class', 'wrapper')).split('\n').length;
   const busAddress = (): string => environment.DBUS_SESSION_BUS_ADDRESS!;
+  let panel: ChildProcess | undefined;
+  const startPanel = async (): Promise<void> => {
+    panel = start('xfce4-panel', '--sm-client-disable');
+    panel.stdout?.resume();
+    await waitForTray(busAddress());
+  };
 
   try {
     const screen = ['-screen', '0', '1280x800x24', '-nolisten', 'tcp', '-noreset'];
@@ -105,8 +115,7 @@ export async function startDesktop(): Promise<TestDesktop> {
     environment.DBUS_SESSION_BUS_ADDRESS = await firstLine(bus);
     start('openbox').stdout?.resume();
     start('dunst').stdout?.resume();
-    start('xfce4-panel', '--sm-client-disable').stdout?.resume();
-    await waitForTray(busAddress());
+    await startPanel();
   } catch (error) {
     await stop();
     throw error;
@@ -149,6 +158,11 @@ export async function startDesktop(): Promise<TestDesktop> {
       await run('xdotool', 'key', ...Array<string>(steps).fill('Down'), 'Return');
       await waitUntil(async () => (await countTrayWindows()) === windows);
     },
+    async stopPanel() {
+      if (panel) await end(panel);
+      await waitForTrayEnd(busAddress());
+    },
+    startPanel,
   };
 }
 

@@ -36,6 +36,11 @@ export async function waitForTray(busAddress: string): Promise<void> {
   });
 }
 
+/** Waits until the panel shows no tray icons any more. */
+export async function waitForTrayEnd(busAddress: string): Promise<void> {
+  await withBus(busAddress, (bus) => waitUntil(async () => !(await bus.nameHasOwner(watcher))));
+}
+
 /** Reads the menu of the first tray icon the way a panel does. */
 export async function readTrayMenu(busAddress: string): Promise<MenuEntry[]> {
   return withBus(busAddress, async (bus) => {
