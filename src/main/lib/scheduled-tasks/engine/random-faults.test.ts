@@ -26,10 +26,9 @@ test.each([1, 2, 3])(
   async (seed) => {
     const pick = createPicker(seed);
     const clock = new TestScheduler(new Date(start).toJSON());
-    let step = 0;
+    let isCalm = true;
     clock.server = () => {
-      // The order of the picks depends on the machine. Without a calm beginning, no run might succeed.
-      if (step < 9)
+      if (isCalm)
         return answer('granted', { execute_at: Date.now(), expires_at: Date.now() + 2 * minute });
       const at = Date.now() + pick(-5, 0, 1, 6, 12) * minute;
       return pick<ReturnType<NonNullable<TestScheduler['server']>>>(
@@ -41,12 +40,15 @@ test.each([1, 2, 3])(
     };
     clock.execute = () =>
       new Promise((resolve) => {
-        const minutes = step < 9 ? 0 : pick(0, 0, 1, 7);
+        const minutes = isCalm ? 0 : pick(0, 0, 1, 7);
         setTimeout(resolve, minutes * minute, { status: 'ok' });
       });
     const id = await clock.create({ kind: 'every', everyMs });
+    // The order of the picks depends on the machine. Without a calm beginning, no run might succeed.
+    while (!clock.runs(id).some(({ status }) => status === 'ok')) await clock.waitForNextPass();
+    isCalm = false;
     let quickPasses = 0;
-    for (; step < 300; step++) {
+    for (let step = 0; step < 300; step++) {
       const ms = pick(0.5, 3, 11) * minute;
       if (step % 10 === 9) {
         await pick<() => unknown>(
