@@ -77,10 +77,12 @@ export async function startDesktop(): Promise<TestDesktop> {
     children.push(child);
     return child;
   };
+  let panel: ChildProcess | undefined;
   const end = async (child: ChildProcess): Promise<void> => {
     if (child.exitCode !== null || child.signalCode !== null) return;
     const ended = once(child, 'exit');
-    child.kill();
+    // The panel can hang for ever when it is asked to end.
+    child.kill(child === panel ? 'SIGKILL' : 'SIGTERM');
     await ended;
   };
   const stop = async (): Promise<void> => {
@@ -101,7 +103,6 @@ export async function startDesktop(): Promise<TestDesktop> {
   const countTrayWindows = async (): Promise<number> =>
     (await run('xdotool', 'search', '--onlyvisible', '--class', 'wrapper')).split('\n').length;
   const busAddress = (): string => environment.DBUS_SESSION_BUS_ADDRESS!;
-  let panel: ChildProcess | undefined;
   const startPanel = async (): Promise<void> => {
     panel = start('xfce4-panel', '--sm-client-disable');
     panel.stdout?.resume();
