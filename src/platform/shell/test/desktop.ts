@@ -1,4 +1,5 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -100,8 +101,11 @@ export async function startDesktop(): Promise<TestDesktop> {
     run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '');
   const clickTray = (button: string): Promise<string> =>
     run('xdotool', 'mousemove', '14', '16', 'click', button);
+  const listTrayWindows = (): Promise<string> =>
+    run('xdotool', 'search', '--onlyvisible', '--class', 'wrapper');
+  // A window can vanish while xdotool looks at it.
   const countTrayWindows = async (): Promise<number> =>
-    (await run('xdotool', 'search', '--onlyvisible', '--class', 'wrapper')).split('\n').length;
+    (await listTrayWindows().catch(listTrayWindows)).split('\n').length;
   const busAddress = (): string => environment.DBUS_SESSION_BUS_ADDRESS!;
   const startPanel = async (): Promise<void> => {
     panel = start('xfce4-panel', '--sm-client-disable');
@@ -110,8 +114,11 @@ export async function startDesktop(): Promise<TestDesktop> {
   };
 
   try {
+    // Xvfb itself would take the number of a display that has just ended, and whose programs may still look for it.
+    const display = `:${randomInt(100, 20_000)}`;
     const screen = ['-screen', '0', '1280x800x24', '-nolisten', 'tcp', '-noreset'];
-    environment.DISPLAY = `:${await firstLine(start('Xvfb', '-displayfd', '1', ...screen))}`;
+    await firstLine(start('Xvfb', display, '-displayfd', '1', ...screen));
+    environment.DISPLAY = display;
     const bus = start('dbus-daemon', '--session', '--nofork', '--print-address=1');
     environment.DBUS_SESSION_BUS_ADDRESS = await firstLine(bus);
     start('openbox').stdout?.resume();
