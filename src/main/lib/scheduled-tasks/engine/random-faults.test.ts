@@ -59,7 +59,8 @@ test.each([1, 2, 3])(
           () => (clock.accountId = pick('account', 'another', undefined)),
         )();
       }
-      quickPasses = (await clock.waitForNextPass()) < 1000 ? quickPasses + 1 : 0;
+      // The server may be asked again and again, once a second. An engine that spins would pass every 100 ms.
+      quickPasses = (await clock.waitForNextPass()) < 200 ? quickPasses + 1 : 0;
       expect(quickPasses).toBeLessThan(20);
     }
     // An entry's count leaves out occurrences that have an entry of their own, so only the total is known.
