@@ -29,6 +29,9 @@ interface PoolDeps extends ServerEnvironment {
   log: CategoryLogger;
 }
 
+/** In-process connectors are local and normally start fast. One that takes longer than this no longer delays listings. */
+const providerStartLimitMs = 30_000;
+
 /** Holds every server whose tools engines can get: the identity's connectors and the clients of applications. */
 export class McpClientPool {
   readonly instances: IdentityConnectorInstances;
@@ -43,6 +46,7 @@ export class McpClientPool {
   readonly #calls: UpstreamCalls;
   #isSuspended = false;
   #lifecycleGeneration = 0;
+  #providerStart = { since: 0, done: Promise.resolve() };
 
   /** Fires when a client is added or removed, or its status or tools change. */
   readonly onStateChange = this.#changed.on;
@@ -226,14 +230,22 @@ export class McpClientPool {
     await this.instances.close();
   }
 
+  /** Makes listings wait for the in-process connectors, which have no instance until they have started. */
+  trackProviderStart(done: Promise<void>): void {
+    this.#providerStart = { since: Date.now(), done };
+  }
+
   /** Waits for connectors that are starting, but for each only until `limitMs` after its creation. */
   async waitForTools(scope: LocalIdentityScope, limitMs: number): Promise<void> {
     const starting = this.instances.snapshot(scope).filter(({ status }) => status === 'pending');
-    await Promise.all(
-      starting.map((instance) =>
+    const { since, done } = this.#providerStart;
+    const providerLimitMs = Math.min(limitMs, since + providerStartLimitMs - Date.now());
+    await Promise.all([
+      waitAtMost(providerLimitMs, done),
+      ...starting.map((instance) =>
         waitAtMost(instance.createdAt + limitMs - Date.now(), instance.connect()),
       ),
-    );
+    ]);
   }
 
   /** Asks the in-process connectors that load their tools on demand. Returns undefined if there are none. */

@@ -143,7 +143,7 @@ test('a server that floods its output is throttled', async () => {
   expect(await say(openInstance(echoProgram()), 'echo', { text: 'hi' })).toBe('You said: hi');
 });
 
-test('a tool listing waits only once for a server that does not start', async () => {
+test('a tool listing waits for in-process connectors, and only once for a server that does not start', async () => {
   const { record, scope } = openInstance(echoProgram('silent'));
   const pool = new McpClientPool({
     store: { catalog: () => ({ ...createEmptyDocument(scope.identityKey), connectors: [record] }) },
@@ -157,9 +157,13 @@ test('a tool listing waits only once for a server that does not start', async ()
     void pool.syncIdentity(scope);
     const isDone = (wait: Promise<void>) =>
       Promise.race([wait.then(() => true), nextRound().then(() => false)]);
+    let finishStart = (): void => {};
+    pool.trackProviderStart(new Promise((resolve) => (finishStart = resolve)));
     const first = pool.waitForTools(scope, 1000);
     expect(await isDone(first)).toBe(false);
     await first;
+    expect(await isDone(pool.waitForTools(scope, 1000))).toBe(false);
+    finishStart();
     expect(await isDone(pool.waitForTools(scope, 1000))).toBe(true);
     await pool.deactivateIdentity();
   });
