@@ -21,7 +21,10 @@ export async function initPostWindowServices(
       (await import('#main/auth/startup-authorization.ts')).waitForStartupAuthorization(),
   },
 ): Promise<void> {
-  void runner.run('post-window');
+  const started = runner.run('post-window');
+  const { BuiltinToolRegistry } =
+    await import('#main/lib/host-tools/registry/builtin-tool-registry.ts');
+  BuiltinToolRegistry.getInstance().expectTools(started);
   whenAuthorized().then(
     () => runner.run('delayed'),
     (error: unknown) => {

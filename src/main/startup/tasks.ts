@@ -306,6 +306,13 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('#main/lib/im-channels/start.ts')).startImChannels(),
   },
   {
+    name: 'waitingInputs',
+    phase: 'post-window',
+    // Scheduled tasks restrict what their own turns may do.
+    after: ['chatSessions', 'cronScheduler'],
+    start: async () => (await import('#main/lib/chat-sessions/start.ts')).resumeWaitingInputs(),
+  },
+  {
     name: 'reflection',
     phase: 'post-window',
     after: ['turnAwareness'],

@@ -161,7 +161,7 @@ export function createChatSessions(deps: ChatSessionsDeps): ChatSessions {
     }),
     startFailures: intake.startFailures,
     failedWrites,
-    start: (accounts) => start(accounts, { sessions, queue, engines, failedWrites }, deps.debug),
+    start: (accounts) => start(accounts, { sessions, engines, failedWrites }, deps.debug),
   };
 }
 
@@ -293,12 +293,7 @@ function createExecution(
 
 function start(
   accounts: Accounts,
-  {
-    sessions,
-    queue,
-    engines,
-    failedWrites,
-  }: Pick<ChatSessions, 'sessions' | 'queue' | 'engines' | 'failedWrites'>,
+  { sessions, engines, failedWrites }: Pick<ChatSessions, 'sessions' | 'engines' | 'failedWrites'>,
   debug: Pick<AgentLoopDebugObserver, 'flushWrites'>,
 ): AsyncDispose {
   const recover = (): void => {
@@ -306,10 +301,7 @@ function start(
     if (!scope) return;
     // An answer that only waits for space on the disk was not interrupted.
     failedWrites.retry();
-    runWithChatIdentityScope(scope, () => {
-      sessions.settleInterruptedTurns();
-      queue.resumeUnattendedInputs();
-    });
+    runWithChatIdentityScope(scope, () => sessions.settleInterruptedTurns());
   };
   const unsubscribe = accounts.onLocalIdentityStatusChanged((change) => {
     const { scope, pausedScope } = accounts.getLocalIdentityStatus();

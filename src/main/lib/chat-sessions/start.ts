@@ -1,4 +1,5 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { sessionTitleChanges } from '#main/lib/data/chats/session-changes.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
@@ -31,6 +32,23 @@ export async function startChatSessions(): Promise<AsyncDispose> {
     await stopTurns();
     unread.dispose();
   };
+}
+
+/**
+ * Starts, at each sign-in, what agents and schedules had left waiting. The services that take part in turns must run
+ * already: they also restrict what such a turn may do.
+ */
+export function resumeWaitingInputs(): Dispose {
+  const accounts = getAuthManagerV2();
+  const resume = (): void => {
+    const { scope } = accounts.getLocalIdentityStatus();
+    if (!scope) return;
+    runWithChatIdentityScope(scope, () => getChatSessions().queue.resumeUnattendedInputs());
+  };
+  resume();
+  return accounts.onLocalIdentityStatusChanged((change) => {
+    if (change === 'invalidated') resume();
+  });
 }
 
 /** Removes, at each sign-in, the tasks whose fork or deletion was cut off by a crash. */

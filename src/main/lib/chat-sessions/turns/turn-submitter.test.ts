@@ -113,6 +113,7 @@ test("after a crash the inputs of schedules run ahead of the user's paused ones"
   const chat = await before.crash();
   expect(await scheduled.outcome).toEqual({ type: 'input.deferred' });
   onTestFinished(chat.start(chat.account.manager));
+  chat.asUser(() => chat.queue.resumeUnattendedInputs());
   await eventually(() => chat.messages().map(({ id }) => id)).toContain(scheduled.inputId);
   const questions = chat.messages().filter(({ role }) => role === 'user');
   expect(questions[1]?.id).toBe(scheduled.inputId);

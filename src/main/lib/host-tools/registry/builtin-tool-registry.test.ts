@@ -1,3 +1,4 @@
+import { setImmediate as nextRound } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { eventually } from '#test/eventually.ts';
 import { type BuiltinTool, BuiltinToolRegistry } from './builtin-tool-registry.ts';
@@ -32,6 +33,20 @@ test('a tool is listed while it is registered and its predicate allows it', asyn
   expect(await registry.findTool('first', { visibility: other! })).toBeUndefined();
   remove();
   expect(await names()).toEqual(['first']);
+});
+
+test('a listing includes the tools of services that are still starting', async () => {
+  const registry = new BuiltinToolRegistry();
+  const start = async (): Promise<void> => {
+    await nextRound();
+    registry.registerTool({
+      name: 'late',
+      inputSchema: { type: 'object' },
+      run: async () => ({ content: [] }),
+    });
+  };
+  registry.expectTools(start());
+  expect(await registry.getTools()).toMatchObject([{ name: 'late' }]);
 });
 
 test('an internal tool is hidden from agents and serves only relay calls with a session', async () => {

@@ -1,4 +1,5 @@
 import type { CallToolResult, Tool } from '@modelcontextprotocol/server';
+import { waitAtMost } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -34,6 +35,8 @@ export interface BuiltinTool extends Pick<Tool, 'inputSchema' | 'annotations'> {
   run: (input: Record<string, unknown>, call: HostToolCall) => Promise<CallToolResult>;
 }
 
+/** An agent misses a tool for a whole turn if it is registered after the listing. */
+const longestWaitMs = 5000;
 const plainTask: ToolVisibilityContext = { chatType: null, boundToIm: false, executionEnv: null };
 
 /** Holds the agent's built-in tools. Each subsystem registers its own. */
@@ -42,6 +45,7 @@ export class BuiltinToolRegistry {
   readonly #tools = new Map<string, BuiltinTool & { isExternal?: true }>();
   readonly #changes = new Emitter();
   #modelDescription: ModelDescriptionCache | undefined;
+  #expected = Promise.resolve();
 
   /** Fires when a tool is registered or removed. */
   readonly onToolsChanged = this.#changes.on;
@@ -66,6 +70,11 @@ export class BuiltinToolRegistry {
     handler: BuiltinTool['run'],
   ): Dispose {
     return this.#put({ ...definition, name, run: handler, isExternal: true });
+  }
+
+  /** Makes listings wait a few seconds for the tools of services that are starting. */
+  expectTools(started: Promise<void>): void {
+    this.#expected = waitAtMost(longestWaitMs, started);
   }
 
   /** Sets where the models come from that definitions may quote. */
@@ -133,6 +142,7 @@ export class BuiltinToolRegistry {
 
   /** Returns the definitions that are visible in `context`, in registration order. */
   async getTools(context = plainTask, options: DefinitionOptions = {}): Promise<Tool[]> {
+    await this.#expected;
     const modelText = this.#modelDescription?.getText() ?? '';
     this.prefetchModelDescription();
     const definitions = await Promise.all(

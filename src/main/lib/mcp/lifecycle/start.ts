@@ -78,7 +78,7 @@ function followIdentity(accounts = getAuthManagerV2()): Dispose {
     running = running.then(switchIdentity).catch((error: unknown) => {
       log.warn('Failed to switch the in-process connectors', { error: errorMessage(error) });
     });
-    getMcpRuntime().pool.trackProviderStart(running);
+    getMcpRuntime().pool.trackInProcessStart(running);
   };
   follow();
   return accounts.onLocalIdentityStatusChanged(follow);

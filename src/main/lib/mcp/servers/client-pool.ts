@@ -29,8 +29,8 @@ interface PoolDeps extends ServerEnvironment {
   log: CategoryLogger;
 }
 
-/** In-process connectors are local and normally start fast. One that takes longer than this no longer delays listings. */
-const providerStartLimitMs = 30_000;
+/** In-process connectors normally start within a second. After this time, listings no longer wait for them. */
+const inProcessStartLimitMs = 30_000;
 
 /** Holds every server whose tools engines can get: the identity's connectors and the clients of applications. */
 export class McpClientPool {
@@ -46,7 +46,7 @@ export class McpClientPool {
   readonly #calls: UpstreamCalls;
   #isSuspended = false;
   #lifecycleGeneration = 0;
-  #providerStart = { since: 0, done: Promise.resolve() };
+  #inProcessStart = { since: 0, done: Promise.resolve() };
 
   /** Fires when a client is added or removed, or its status or tools change. */
   readonly onStateChange = this.#changed.on;
@@ -231,17 +231,17 @@ export class McpClientPool {
   }
 
   /** Makes listings wait for the in-process connectors, which have no instance until they have started. */
-  trackProviderStart(done: Promise<void>): void {
-    this.#providerStart = { since: Date.now(), done };
+  trackInProcessStart(done: Promise<void>): void {
+    this.#inProcessStart = { since: Date.now(), done };
   }
 
-  /** Waits for connectors that are starting, but for each only until `limitMs` after its creation. */
+  /** Waits at most `limitMs` for connectors that are starting, and for a server only at the first listing. */
   async waitForTools(scope: LocalIdentityScope, limitMs: number): Promise<void> {
     const starting = this.instances.snapshot(scope).filter(({ status }) => status === 'pending');
-    const { since, done } = this.#providerStart;
-    const providerLimitMs = Math.min(limitMs, since + providerStartLimitMs - Date.now());
+    const { since, done } = this.#inProcessStart;
+    const inProcessLimitMs = Math.min(limitMs, since + inProcessStartLimitMs - Date.now());
     await Promise.all([
-      waitAtMost(providerLimitMs, done),
+      waitAtMost(inProcessLimitMs, done),
       ...starting.map((instance) =>
         waitAtMost(instance.createdAt + limitMs - Date.now(), instance.connect()),
       ),

@@ -158,7 +158,7 @@ test('a tool listing waits for in-process connectors, and only once for a server
     const isDone = (wait: Promise<void>) =>
       Promise.race([wait.then(() => true), nextRound().then(() => false)]);
     let finishStart = (): void => {};
-    pool.trackProviderStart(new Promise((resolve) => (finishStart = resolve)));
+    pool.trackInProcessStart(new Promise((resolve) => (finishStart = resolve)));
     const first = pool.waitForTools(scope, 1000);
     expect(await isDone(first)).toBe(false);
     await first;
