@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import {
   existsSync,
   mkdirSync,
@@ -176,8 +176,10 @@ describe.for(['opencode', 'codex', 'vudivadaz'] as const)(
       await chat.submit('Go on');
       await chat.asUser(() => chat.executor.stopTaskByUser('sub-chat'));
       await chat.idle();
-      const commands = execFileSync('ps', ['-o', 'comm=', '-p', processesIn(chat.work).join(',')]);
-      expect(String(commands)).not.toContain('sleep');
+      // A busy engine that takes long to stop is ended, and then there is no process at all.
+      const pids = processesIn(chat.work).join(',');
+      const { stdout } = spawnSync('ps', ['-o', 'comm=', '-p', pids]);
+      expect(String(stdout)).not.toContain('sleep');
       expect(chat.lastAnswer().metadata).toMatchObject({ taskStatus: 'cancelled' });
 
       // The agent had not read the last message, so it waits for the user.
