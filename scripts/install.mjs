@@ -1,3 +1,4 @@
-import { installPackages } from './setup.mjs';
+import { installPackages, installTestPrograms } from './setup.mjs';
 
-installPackages();
+if (process.argv.includes('--test-programs')) installTestPrograms();
+else installPackages();
