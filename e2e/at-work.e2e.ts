@@ -55,8 +55,7 @@ it('keeps the order of messages that are typed in quick succession', async () =>
   await device.control('answers', [{ text: 'One' }, { text: 'Two' }, { text: 'Three' }]);
   await person.button('New task').click();
   await person.page.keyboard.type('First\nSecond\nThird\n', { delay: 30 });
-  await person.sees('Third');
-  await person.button('Stop').waitFor({ state: 'hidden' });
+  await person.sees('Three');
   const words = (await person.reads()).match(/\b(?:First|Second|Third)\b/g);
   expect(words).toEqual(['First', 'Second', 'Third']);
   expect(await person.composer.inputValue()).toBe('');
