@@ -78,12 +78,9 @@ it('reports how a program ended, without throwing', async () => {
 });
 
 it('does not wait for a descendant that escapes the kill and holds the output', async () => {
-  const leaveChild = `
-    const options = { detached: true, stdio: 'inherit' };
-    const child = require('node:child_process').spawn('sleep', ['60'], options);
-    console.log(child.pid);
-    child.unref();`;
-  const result = await runProgram(process.execPath, ['-e', leaveChild], { timeout: 500 });
+  // A shell starts at once, also on a busy machine.
+  const leaveChild = 'setsid sleep 60 & echo $!';
+  const result = await runProgram('sh', ['-c', leaveChild], { timeout: 1000 });
   process.kill(Number(result.stdout));
   expect(result).toMatchObject({ exitCode: 0, timedOut: true });
 });
