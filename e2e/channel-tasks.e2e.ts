@@ -29,7 +29,9 @@ it('pairs with a code that the agent got, and continues a task from Slack', asyn
   await person.button('Allow').click();
   await person.sees('Send this code to the bot');
   const requests = await device.control('requests', { path: '/v1/messages' });
-  const [code] = /[2-9A-Z]{4}-[2-9A-Z]{4}-[2-9A-Z]{4}/.exec(JSON.stringify(requests)) ?? [];
+  // The requests also contain longer ids, whose middle can look like a code.
+  const pattern = /(?<![\w-])[2-9A-Z]{4}-[2-9A-Z]{4}-[2-9A-Z]{4}(?![\w-])/;
+  const [code] = pattern.exec(JSON.stringify(requests)) ?? [];
 
   await slack.say('ann', code!);
   await expect.poll(lastAnswer).toContain('Paired');
