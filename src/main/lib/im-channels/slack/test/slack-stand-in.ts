@@ -253,17 +253,21 @@ export class SlackStandIn {
     });
     const bytes = Buffer.from(await response.arrayBuffer());
     const result = method && this.#parse(bytes.toString());
-    if (result && result.ok) this.#messages.record(method, body, result);
+    const show = (): void => {
+      if (result && result.ok) this.#messages.record(method, body, result);
+    };
     if (method && method === this.#lostAnswer) {
       this.#lostAnswer = undefined;
       outgoing.destroy();
+      show();
       return;
     }
     outgoing.writeHead(response.status, {
       'content-type': response.headers.get('content-type') ?? 'application/json',
       ...(this.scopes !== undefined && { 'x-oauth-scopes': this.scopes }),
     });
-    outgoing.end(result ? JSON.stringify(result) : bytes);
+    // Nobody can press a button before the application knows the message that has it.
+    outgoing.end(result ? JSON.stringify(result) : bytes, show);
   }
 
   /** The emulator's answers name its own address. */
