@@ -1,14 +1,22 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import {
+  captureLocalIdentityScope,
+  installLocalIdentitySource,
+} from '#main/auth/identity/scope.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import { captureIdentityChannelContext } from '../identity/channel-context.ts';
+import { createRuntimeHost } from '../runtime/runtime-host.ts';
 import { guardImChats } from '../sessions/chat-operation-policy.ts';
+import { createChannelInboundEnvelope } from './inbound-envelope.ts';
 import {
   createInboundFixture,
+  createMessage,
   createTestPlugin,
   type InboundFixture,
 } from './test/inbound-fixture.ts';
@@ -172,6 +180,63 @@ test('a message that could not be stored is accepted when it comes again', async
   await expect(fixture.deliver({ messageId: 'm' })).rejects.toThrow('disk full');
   fixture.chat.submitter = submitter;
   await fixture.deliver({ messageId: 'm' });
+  const subChatId = conversationOf(listImChats()[0]!.id);
+  await fixture.settled(subChatId);
+  expect(questions(fixture, subChatId)).toEqual(['hello']);
+});
+
+test('a message that a paused sign-in interrupts is stored afterwards, without a second delivery', async () => {
+  const fixture = await createInboundFixture();
+  const { chat } = fixture;
+  const scope = chat.asUser(() => captureLocalIdentityScope());
+  let isPaused = false;
+  onTestFinished(
+    installLocalIdentitySource({
+      get activeScope() {
+        return isPaused ? undefined : scope;
+      },
+      get pausedScope() {
+        return isPaused ? scope : undefined;
+      },
+      requireScope: () => scope,
+      // The user signs in again.
+      async waitForScope() {
+        isPaused = false;
+      },
+    }),
+  );
+  const { submitter } = chat;
+  let attempts = 0;
+  chat.submitter = {
+    submit(request) {
+      // The sign-in has expired while the conversation's chat was being created.
+      isPaused = ++attempts === 1;
+      return submitter.submit(request);
+    },
+  };
+  const context = chat.asUser(() =>
+    captureIdentityChannelContext('slack', () => true, { getRevision: () => 1 }),
+  );
+  const host = createRuntimeHost(
+    {
+      handleInboundEnvelope: (envelope) => fixture.services.handleInboundEnvelope(envelope),
+      handleCardPress: () => false,
+      saveConfigOnly: async () => {},
+      openState: () => ({ get: () => undefined, set: () => {}, delete: () => {} }),
+      createMediaDirectory: () => chat.directory,
+      fetch,
+      createLogger: () => silentLogger,
+    },
+    {
+      context,
+      channelId: 'slack',
+      config: {},
+      signal: new AbortController().signal,
+      report: () => {},
+      run: (work) => context.run(work),
+    },
+  );
+  await host.receive(createChannelInboundEnvelope(createMessage()));
   const subChatId = conversationOf(listImChats()[0]!.id);
   await fixture.settled(subChatId);
   expect(questions(fixture, subChatId)).toEqual(['hello']);

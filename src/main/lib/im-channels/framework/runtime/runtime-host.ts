@@ -1,3 +1,4 @@
+import { hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { bindAsyncChatIdentityCallback } from '../identity/paused-identity.ts';
@@ -38,16 +39,24 @@ export function createRuntimeHost(
   const { scope } = context;
   const whenActive: ChannelRuntimeContext['whenActive'] = (work) =>
     bindAsyncChatIdentityCallback(scope, () => run(work), signal)();
+  const receive: ChannelRuntimeContext['receive'] = async (envelope) => {
+    try {
+      await whenActive(() => {
+        // Throws if the message claims to come from another channel.
+        requireIdentityChannelContext(envelope.channelId);
+        return deps.handleInboundEnvelope(envelope);
+      });
+    } catch (error) {
+      if (!hasErrorCode(error, 'IDENTITY_AUTHORIZATION_PAUSED')) throw error;
+      // The sign-in expired before the message was stored. The platform may take minutes to deliver it again.
+      await receive(envelope);
+    }
+  };
   return {
     ...start,
     log: deps.createLogger(`Channel:${channelId}`),
     whenActive,
-    receive: (envelope) =>
-      whenActive(() => {
-        // Throws if the message claims to come from another channel.
-        requireIdentityChannelContext(envelope.channelId);
-        return deps.handleInboundEnvelope(envelope);
-      }),
+    receive,
     handleCardPress: (press) => run(() => deps.handleCardPress(channelId, press)),
     saveConfig: (config) => run(() => deps.saveConfigOnly(channelId, config)),
     state: deps.openState(channelId, scope),
