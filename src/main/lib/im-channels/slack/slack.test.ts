@@ -300,6 +300,24 @@ it('goes on with an answer and its question after a reconnect', async () => {
   });
 });
 
+it('receives a mention although the sign-in expires while the message is read', async () => {
+  const { context } = channel;
+  const set = context.state.set.bind(context.state);
+  let isPaused = false;
+  context.state.set = (key, value) => {
+    if (isPaused) throw new Error('IDENTITY_AUTHORIZATION_PAUSED');
+    set(key, value);
+  };
+  context.whenActive = async (work) => {
+    isPaused = false;
+    const result = work();
+    isPaused = true;
+    return result;
+  };
+  await slack.say('ann', 'lunch?', { channel: 'general', mention: true });
+  expect((await received(1)).conversation.type).toBe('group');
+});
+
 it('does not repeat a message whose acceptance was not reported', async () => {
   await slack.say('ann', 'hello');
   const answer = answerTo(await received(1), 'Hello');

@@ -81,7 +81,9 @@ export class SlackIngress {
   async receive(message: InboundMessage): Promise<void> {
     const { context, reactions } = this.#deps;
     const { channelId = '', messageTs } = readReplyContext(message.replyContext) ?? {};
-    if (message.conversationType === 'group') this.#threads.add(message.conversationId);
+    if (message.conversationType === 'group') {
+      await context.whenActive(() => this.#threads.add(message.conversationId));
+    }
     if (messageTs) reactions.begin(message.conversationId, channelId, messageTs);
     try {
       await context.receive(createChannelInboundEnvelope(message));
