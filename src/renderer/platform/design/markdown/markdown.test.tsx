@@ -2,9 +2,9 @@ import { screen, waitFor } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { renderPage, renderScreen } from '#renderer/test/render-page.tsx';
 import { tambloOrigins } from '#shared/profile/origins.ts';
+import { closeUnfinished } from './close-unfinished.ts';
 import { filePathOf } from './file-links.tsx';
 import { Markdown, MarkdownView } from './markdown.tsx';
-import { closeUnfinished } from './prepare-source.ts';
 
 async function draw(text: string) {
   await MarkdownView.preload();

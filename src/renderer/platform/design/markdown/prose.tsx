@@ -7,12 +7,13 @@ import ReactMarkdown, {
 } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { t } from '../../locale/t.ts';
+import { closeUnfinished } from './close-unfinished.ts';
 import { CodeBlock } from './code-block.tsx';
 import { filePathOf, InlineCode } from './file-links.tsx';
 import { MarkdownImage } from './image.tsx';
 import { MarkdownLink } from './link.tsx';
 import { mendTree } from './mend-tree.ts';
-import { closeUnfinished, hasMath, prepareSource } from './prepare-source.ts';
+import { hasMath, prepareSource } from './prepare-source.ts';
 
 const components: Components = {
   a: ({ href, children }) => <MarkdownLink href={href}>{children}</MarkdownLink>,
