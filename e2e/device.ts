@@ -54,6 +54,8 @@ export class Device {
   readonly debuggingPortFile = path.join(this.userData, 'shell/browser/DevToolsActivePort');
   /** Set it to false to meet the tour that greets a new user. */
   hasSeenTour = true;
+  /** Animations take a sixth of the processor time of a journey. Set it before the start. */
+  hasAnimations = true;
   /** Further environment variables of the application, such as the address of a server that stands in for another. */
   variables: NodeJS.ProcessEnv = {};
   #application: ChildProcess | undefined;
@@ -242,6 +244,7 @@ export class Device {
     const page = pages.find((candidate) => candidate.url().endsWith('/index.html'));
     if (!page) throw new Error('The main window is not there yet');
     page.setDefaultTimeout(60_000);
+    if (!this.hasAnimations) await page.emulateMedia({ reducedMotion: 'reduce' });
     return page;
   }
 

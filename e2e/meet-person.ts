@@ -7,6 +7,7 @@ const longestStart = 200_000;
 export function meetPerson({ isSignedIn = true, hasTestAccounts = true } = {}): Person {
   const person = new Person();
   const { device } = person;
+  device.hasAnimations = false;
   beforeAll(async () => {
     await device.startServices({ hasTestAccounts });
     await device.startApplication();
