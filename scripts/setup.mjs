@@ -48,6 +48,13 @@ export function installPackages() {
   }
 }
 
+/** Unpacks the packages, which is enough for the checks. `installPackages` then only compiles what has to be. */
+export function unpackPackages() {
+  if (isInstalled(root) || hasStamp(root, unpackStamp)) return;
+  const command = ['ci', '--ignore-scripts', '--loglevel=error'];
+  if (run('npm', command)) stamp(root, unpackStamp);
+}
+
 /** Installs the published programs that tests use as peers. Tests that find one missing say so themselves. */
 export function installTestPrograms() {
   const folder = path.join(root, 'test-programs');
@@ -147,6 +154,7 @@ function dataHome() {
 
 const buildStamp = path.join(root, 'dist/built');
 const installStamp = 'node_modules/.cache/installed-lock';
+const unpackStamp = 'node_modules/.cache/unpacked-lock';
 
 function lockDigest(folder) {
   const lock = readFileSync(path.join(folder, 'package-lock.json'));
@@ -154,8 +162,18 @@ function lockDigest(folder) {
 }
 
 function isInstalled(folder) {
-  const stamp = path.join(folder, installStamp);
-  return existsSync(stamp) && readFileSync(stamp, 'utf8') === lockDigest(folder);
+  return hasStamp(folder, installStamp);
+}
+
+function hasStamp(folder, name) {
+  const file = path.join(folder, name);
+  return existsSync(file) && readFileSync(file, 'utf8') === lockDigest(folder);
+}
+
+function stamp(folder, name) {
+  const file = path.join(folder, name);
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, lockDigest(folder));
 }
 
 /** Runs `npm ci` in the folder and records which lock file it installed. Returns false on failure. */
@@ -165,10 +183,10 @@ function install(folder, env) {
   if (lstatSync(packages, { throwIfNoEntry: false })?.isSymbolicLink()) {
     fail(`${packages} is a link to other packages than these. Remove it, and start again.`);
   }
-  if (!run('npm', ['ci', '--loglevel=error'], { cwd: folder, env })) return false;
-  const stamp = path.join(folder, installStamp);
-  mkdirSync(path.dirname(stamp), { recursive: true });
-  writeFileSync(stamp, lockDigest(folder));
+  // Checks may be using the links to programs.
+  const command = hasStamp(folder, unpackStamp) ? ['rebuild', '--no-bin-links'] : ['ci'];
+  if (!run('npm', [...command, '--loglevel=error'], { cwd: folder, env })) return false;
+  stamp(folder, installStamp);
   return true;
 }
 
