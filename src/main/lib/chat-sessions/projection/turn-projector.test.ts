@@ -81,6 +81,20 @@ test('the running message is saved periodically, and at the end with its outcome
   expect(saved).toHaveLength(3);
 });
 
+test('the card of a file is saved at once, so that the file can be opened', () => {
+  const projector = createProjector();
+  projector.project({
+    type: 'artifact-available',
+    artifact: {
+      artifactId: 'a',
+      path: '/home/ann/offer.md',
+      disposition: 'published',
+      mediaType: 'file',
+    },
+  });
+  expect(saved.at(-1)?.parts).toMatchObject([{ type: 'artifact', path: '/home/ann/offer.md' }]);
+});
+
 test('nothing is written for another identity', () => {
   const projector = createProjector();
   projector.project({ type: 'text-delta', id: '1', delta: 'One' });

@@ -75,7 +75,9 @@ export class SessionMessageTurnProjector {
   project(event: SessionEvent): void {
     this.#accumulator.apply(event);
     this.publishObservation(event);
-    this.flushAssistantSnapshot('event', false);
+    // Only the stored card shows that a file belongs to the conversation, and the user may open it at once.
+    if (event.type === 'artifact-available') this.#trySave('event');
+    else this.flushAssistantSnapshot('event', false);
   }
 
   /** Publishes the facts of one event to the observers of the conversation. */

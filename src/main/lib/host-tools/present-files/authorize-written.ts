@@ -7,19 +7,22 @@ type Authorize = (file: ConversationFile) => Promise<string>;
 
 const pauseMs = 250;
 const longestStoringMs = 3000;
+/** What the agent wrote earlier has been stored long ago. */
+const newMs = 60_000;
 
 /**
  * Authorises files that the agent has just written outside the conversation's folders. Only the stored answer shows
- * that they belong to it, and a running answer is stored about once a second.
+ * that they belong to it, and the engine may report what it has written a little late.
  */
 export function authorizeOnceStored(authorize: Authorize): Authorize {
   return async (file) => {
+    const deadline = Date.now() + longestStoringMs;
     for (;;) {
       try {
         return await authorize(file);
       } catch (error) {
-        const mayBeStoredSoon = hasErrorCode(error, 'FILE_ACCESS_DENIED') && (await isNew(file));
-        if (!mayBeStoredSoon) throw error;
+        const isUnknown = hasErrorCode(error, 'FILE_ACCESS_DENIED');
+        if (!isUnknown || Date.now() > deadline || !(await isNew(file))) throw error;
         await delay(pauseMs);
       }
     }
@@ -28,5 +31,5 @@ export function authorizeOnceStored(authorize: Authorize): Authorize {
 
 async function isNew({ path }: ConversationFile): Promise<boolean> {
   const written = await stat(path).catch(() => undefined);
-  return written !== undefined && Math.abs(Date.now() - written.mtimeMs) < longestStoringMs;
+  return written !== undefined && Math.abs(Date.now() - written.mtimeMs) < newMs;
 }
