@@ -1,7 +1,8 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, it } from 'vitest';
+import { listFiles } from './listed-files.ts';
 import { meetPerson } from './meet-person.ts';
 
 // A user who relies on being asked before anything changes.
@@ -18,8 +19,7 @@ async function lastModelRequests(): Promise<string> {
 }
 
 function findInHome(ending: string): string {
-  const files = readdirSync(device.home, { recursive: true, encoding: 'utf8' });
-  return inHome(files.find((file) => file.endsWith(ending))!);
+  return listFiles(device.home).find((file) => file.endsWith(ending))!;
 }
 
 it('denies with the typed words when Ctrl+Enter is pressed under an approval', async () => {

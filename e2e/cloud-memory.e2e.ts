@@ -17,7 +17,9 @@ const countRequests = async (address: string): Promise<number> =>
 /** Returns what the service has stored for the signed-in user. */
 function readStoredMemories(): string[] {
   const directory = path.join(device.servicesFolder, 'memories');
-  return readdirSync(directory).flatMap((name) => {
+  // The service writes to temporary files beside them.
+  const names = readdirSync(directory).filter((name) => name.endsWith('.json'));
+  return names.flatMap((name) => {
     const stored = JSON.parse(readFileSync(path.join(directory, name), 'utf8')) as {
       records: { memory: string }[];
     };

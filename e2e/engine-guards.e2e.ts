@@ -1,17 +1,11 @@
-import {
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
 import { describe, expect, it } from 'vitest';
 import { ENGINE_MODES } from '#main/lib/agent-engines/availability/engine-modes.ts';
 import { surrogatePattern } from '#shared/security/sensitive-checks.ts';
 import { requireTestProgram } from '#test/programs.ts';
+import { listFilesWith } from './listed-files.ts';
 import { meetPerson } from './meet-person.ts';
 
 // A user who relies on the same protections whichever engine runs the task.
@@ -45,10 +39,7 @@ describe.for([
 
   /** Returns the engines' files that hold the text. */
   const listEngineFilesWith = (text: string): string[] =>
-    readdirSync(device.home, { recursive: true, withFileTypes: true })
-      .filter((entry) => entry.isFile() && entry.parentPath.includes('.harness'))
-      .map((entry) => path.join(entry.parentPath, entry.name))
-      .filter((file) => existsSync(file) && readFileSync(file).includes(text));
+    listFilesWith(device.home, text).filter((file) => file.includes('.harness'));
 
   it('keeps a protected key from the engine and the model, and gives it to the tool', async (context) => {
     if (program) {

@@ -1,6 +1,6 @@
-import { readdirSync, rmSync } from 'node:fs';
-import path from 'node:path';
+import { rmSync } from 'node:fs';
 import { expect, it } from 'vitest';
+import { listFiles } from './listed-files.ts';
 import { meetPerson } from './meet-person.ts';
 
 // A user who opens the results of a task.
@@ -23,10 +23,8 @@ it('opens a report from its card, and keeps the working directory between comman
 });
 
 it('shows that a result was deleted', async () => {
-  const { home } = person.device;
-  const files = readdirSync(home, { recursive: true, encoding: 'utf8' });
-  const report = files.find((file) => file.endsWith('notes/practice-report.md'));
-  rmSync(path.join(home, report!));
+  const files = listFiles(person.device.home);
+  rmSync(files.find((file) => file.endsWith('notes/practice-report.md'))!);
   await person.page.reload();
   await person.sees('This file was moved or deleted.');
   expect(await person.button('Show practice-report.md').count()).toBe(1);

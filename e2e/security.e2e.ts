@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { builtinToolPrefix, safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import { surrogatePattern } from '#shared/security/sensitive-checks.ts';
 import { expectAccessible } from './accessibility.ts';
+import { listFilesWith } from './listed-files.ts';
 import { meetPerson } from './meet-person.ts';
 
 // A user who gives the agent a key and lets it tidy up, with full access.
@@ -18,13 +19,6 @@ const inHome = (name: string): string => path.join(device.home, name);
 
 async function readModelRequests(): Promise<string> {
   return JSON.stringify(await device.control('requests', { path: '/v1/messages' }));
-}
-
-function listFilesWith(text: string): string[] {
-  return readdirSync(device.home, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => path.join(entry.parentPath, entry.name))
-    .filter((file) => existsSync(file) && readFileSync(file).includes(text));
 }
 
 function createFolder(name: string): string {
@@ -55,7 +49,10 @@ it('keeps a protected key from the model, the databases and the logs, and gives 
   await person.say('Use it');
   await person.sees('Used');
   expect(await readModelRequests()).not.toContain(key.slice(9));
-  expect(listFilesWith(key).toSorted()).toEqual([inHome('shell.txt'), inHome('written.txt')]);
+  expect(listFilesWith(device.home, key).toSorted()).toEqual([
+    inHome('shell.txt'),
+    inHome('written.txt'),
+  ]);
 
   await person.sees('It was [Protected secret]');
   await expect.poll(() => person.button('Show secrets').count()).toBe(2);
@@ -67,7 +64,7 @@ it('keeps a protected key from the model, the databases and the logs, and gives 
 
 it('gives the key to a connector and to a sandboxed command, and to nothing else', async () => {
   const [surrogate] = (await readModelRequests()).match(surrogatePattern)!;
-  const before = listFilesWith(key);
+  const before = listFilesWith(device.home, key);
   const args = [path.resolve('src/main/lib/mcp/test/echo-server.mjs'), 'writer'];
   await device.rpc.mcp.createCustomMcpServer.mutate({
     serverName: 'Diary',
@@ -106,7 +103,7 @@ it('gives the key to a connector and to a sandboxed command, and to nothing else
   expect(await card.innerText()).toContain(surrogate);
   await person.button('Deny').click();
   await person.sees('Refused');
-  expect(listFilesWith(key)).toEqual(before);
+  expect(listFilesWith(device.home, key)).toEqual(before);
   await device.rpc.agent.setMode.mutate({ mode: 'full_access' });
   await device.rpc.sandbox.setEnabled.mutate({ enabled: false });
 });

@@ -1,7 +1,8 @@
-import { readdirSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { TambloStandIn } from '#main/lib/im-channels/tamblo/test/tamblo-stand-in.ts';
+import { listFiles } from './listed-files.ts';
 import { meetPerson } from './meet-person.ts';
 
 // A team that shares an agent in a Tamblo group. A stand-in on this machine takes Tamblo's place.
@@ -26,10 +27,7 @@ it('connects a robot that the user creates by scanning a code', async () => {
   await expect.poll(() => tamblo.connections).toBe(1);
 });
 
-const findChart = () =>
-  readdirSync(device.home, { recursive: true, encoding: 'utf8' })
-    .filter((file) => file.endsWith('chart.png'))
-    .map((file) => path.join(device.home, file));
+const findChart = () => listFiles(device.home).filter((file) => file.endsWith('chart.png'));
 
 it('runs a command only if the member who asked allows it', async () => {
   const command = { command: 'echo chart > chart.png', description: 'Draw a chart' };
