@@ -51,8 +51,11 @@ export function installPackages() {
 /** Unpacks the packages, which is enough for the checks. `installPackages` then only compiles what has to be. */
 export function unpackPackages() {
   if (isInstalled(root) || hasStamp(root, unpackStamp)) return;
-  const command = ['ci', '--ignore-scripts', '--loglevel=error'];
-  if (run('npm', command)) stamp(root, unpackStamp);
+  refuseLinkedPackages(root);
+  if (!run('npm', ['ci', '--ignore-scripts', '--loglevel=error'])) {
+    fail('The packages could not be unpacked; the lines above say why.');
+  }
+  stamp(root, unpackStamp);
 }
 
 /** Installs the published programs that tests use as peers. Tests that find one missing say so themselves. */
@@ -176,13 +179,17 @@ function stamp(folder, name) {
   writeFileSync(file, lockDigest(folder));
 }
 
-/** Runs `npm ci` in the folder and records which lock file it installed. Returns false on failure. */
-function install(folder, env) {
+/** `npm ci` would empty the folder that a link leads to. */
+function refuseLinkedPackages(folder) {
   const packages = path.join(folder, 'node_modules');
-  // `npm ci` would empty the folder that a link leads to.
   if (lstatSync(packages, { throwIfNoEntry: false })?.isSymbolicLink()) {
     fail(`${packages} is a link to other packages than these. Remove it, and start again.`);
   }
+}
+
+/** Runs `npm ci` in the folder and records which lock file it installed. Returns false on failure. */
+function install(folder, env) {
+  refuseLinkedPackages(folder);
   // Checks may be using the links to programs.
   const command = hasStamp(folder, unpackStamp) ? ['rebuild', '--no-bin-links'] : ['ci'];
   if (!run('npm', [...command, '--loglevel=error'], { cwd: folder, env })) return false;
