@@ -81,18 +81,21 @@ test('the running message is saved periodically, and at the end with its outcome
   expect(saved).toHaveLength(3);
 });
 
-test('the card of a file is saved at once, so that the file can be opened', () => {
+test('the cards of files are saved at once and together, so that the files can be opened', () => {
   const projector = createProjector();
-  projector.project({
-    type: 'artifact-available',
-    artifact: {
-      artifactId: 'a',
-      path: '/home/ann/offer.md',
+  for (const path of ['/home/ann/offer.md', '/home/ann/prices.md']) {
+    const artifact = {
+      artifactId: path,
+      path,
       disposition: 'published',
       mediaType: 'file',
-    },
-  });
-  expect(saved.at(-1)?.parts).toMatchObject([{ type: 'artifact', path: '/home/ann/offer.md' }]);
+    } as const;
+    projector.project({ type: 'artifact-available', artifact });
+  }
+  vi.advanceTimersByTime(0);
+  expect(saved.map(({ parts }) => parts)).toMatchObject([
+    [{ path: '/home/ann/offer.md' }, { path: '/home/ann/prices.md' }],
+  ]);
 });
 
 test('nothing is written for another identity', () => {

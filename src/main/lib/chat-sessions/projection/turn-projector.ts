@@ -75,8 +75,9 @@ export class SessionMessageTurnProjector {
   project(event: SessionEvent): void {
     this.#accumulator.apply(event);
     this.publishObservation(event);
-    // Only the stored card shows that a file belongs to the conversation, and the user may open it at once.
-    if (event.type === 'artifact-available') this.#trySave('event');
+    // Only the stored card shows that a file belongs to the conversation, and the user may open it at once. The
+    // cards of one command arrive together and are saved together.
+    if (event.type === 'artifact-available') this.#scheduleSave('event', 0);
     else this.flushAssistantSnapshot('event', false);
   }
 
@@ -141,7 +142,7 @@ export class SessionMessageTurnProjector {
     this.#status = status;
     this.#taskStatus = taskStatus;
     if (!force) {
-      this.#saveTimer ??= setTimeout(() => this.#trySave(reason), this.#saveDelayMs).unref();
+      if (!this.#saveTimer) this.#scheduleSave(reason, this.#saveDelayMs);
       return;
     }
     clearTimeout(this.#saveTimer);
@@ -157,6 +158,11 @@ export class SessionMessageTurnProjector {
       minSaveDelayMs,
       (performance.now() - startedAt) * delayPerWriteTime,
     );
+  }
+
+  #scheduleSave(reason: FlushReason, delayMs: number): void {
+    clearTimeout(this.#saveTimer);
+    this.#saveTimer = setTimeout(() => this.#trySave(reason), delayMs).unref();
   }
 
   #trySave(reason: FlushReason): boolean {
