@@ -81,7 +81,9 @@ export abstract class ConnectorClient implements Description {
   protected setStatus(status: PoolClient['status']): void {
     const { environment, onChanged } = this.deps;
     this.status = status;
-    this.hasAuthToken = environment.authorizations?.hasToken(this.scope, this.record) ?? false;
+    // An external client keeps its sign-in itself.
+    const authorizations = this.isExternal ? undefined : environment.authorizations;
+    this.hasAuthToken = authorizations?.hasToken(this.scope, this.record) ?? false;
     this.lastUpdated = Date.now();
     if (status === 'connected') this.diagnosticFailure = undefined;
     onChanged();
