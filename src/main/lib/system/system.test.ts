@@ -81,8 +81,11 @@ it('does not wait for a descendant that escapes the kill and holds the output', 
   // A shell starts at once, also on a busy machine.
   const leaveChild = 'setsid sleep 60 & echo $!';
   const result = await runProgram('sh', ['-c', leaveChild], { timeout: 1000 });
-  process.kill(Number(result.stdout));
   expect(result).toMatchObject({ exitCode: 0, timedOut: true });
+  const child = Number(result.stdout);
+  // Process 0 would be this test's own group.
+  expect(child).toBeGreaterThan(0);
+  process.kill(child);
 });
 
 it('limits the size of a body and removes a failed download', async () => {

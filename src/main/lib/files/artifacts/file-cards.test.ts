@@ -324,7 +324,7 @@ test('a file that was written a moment ago belongs to the task once the answer i
     throw new CodedError('FILE_ACCESS_DENIED');
   });
   expect(await authorize({ subChatId: 's', path: file })).toBe(file);
-  const old = new Date(Date.now() - 60_000);
+  const old = new Date(Date.now() - 120_000);
   utimesSync(file, old, old);
   await expect(authorize({ subChatId: 's', path: file })).rejects.toThrow('FILE_ACCESS_DENIED');
   expect(attempts).toBe(3);
