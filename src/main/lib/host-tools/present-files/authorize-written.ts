@@ -6,9 +6,9 @@ import type { ConversationFile } from '#shared/files/file-records.ts';
 type Authorize = (file: ConversationFile) => Promise<string>;
 
 const pauseMs = 250;
-const longestStoringMs = 3000;
-/** What the agent wrote earlier has been stored long ago. */
-const newMs = 60_000;
+const storeTimeoutMs = 3000;
+/** What the agent wrote before that has been stored long ago. */
+const recentWriteMs = 60_000;
 
 /**
  * Authorises files that the agent has just written outside the conversation's folders. Only the stored answer shows
@@ -16,7 +16,7 @@ const newMs = 60_000;
  */
 export function authorizeOnceStored(authorize: Authorize): Authorize {
   return async (file) => {
-    const deadline = Date.now() + longestStoringMs;
+    const deadline = Date.now() + storeTimeoutMs;
     for (;;) {
       try {
         return await authorize(file);
@@ -31,5 +31,5 @@ export function authorizeOnceStored(authorize: Authorize): Authorize {
 
 async function isNew({ path }: ConversationFile): Promise<boolean> {
   const written = await stat(path).catch(() => undefined);
-  return written !== undefined && Math.abs(Date.now() - written.mtimeMs) < newMs;
+  return written !== undefined && Math.abs(Date.now() - written.mtimeMs) < recentWriteMs;
 }
