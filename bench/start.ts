@@ -112,7 +112,7 @@ async function measureRest({ device }: Person): Promise<void> {
   const main = share(workOf(pid) - before.main);
   report({ name: 'idle: the main process, of one core', value: main, unit: '%' });
   const value = share(workOfAll() - before.all);
-  report({ name: 'idle: with the browser and the local services', value, unit: '%' });
+  report({ name: 'idle: with the browser and the local services', value, unit: '%', aim: 1 });
 }
 
 await withPerson(async (person) => {

@@ -54,7 +54,7 @@ export class Device {
   readonly debuggingPortFile = path.join(this.userData, 'shell/browser/DevToolsActivePort');
   /** Set it to false to meet the tour that greets a new user. */
   hasSeenTour = true;
-  /** Animations take a sixth of the processor time of a journey. Set it before the start. */
+  /** Set it to false before the start to have the page skip animations, which saves a sixth of a journey's work. */
   hasAnimations = true;
   /** Further environment variables of the application, such as the address of a server that stands in for another. */
   variables: NodeJS.ProcessEnv = {};
