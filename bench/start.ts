@@ -103,7 +103,9 @@ async function measureRest({ device }: Person): Promise<void> {
   });
   empty.kill();
 
-  const seconds = 20;
+  // Until then, the garbage of the start is collected.
+  await delay(30_000);
+  const seconds = 60;
   const all = device.processes().map((process) => process.pid);
   const workOfAll = () => all.reduce((sum, each) => sum + workOf(each), 0);
   const before = { main: workOf(pid), all: workOfAll() };
