@@ -319,6 +319,12 @@ it('nothing that the agent reads can pose as the host or the user', async () => 
     serverName: 'Mail',
     config: { command: 'node', args },
   });
+  const web = createWebServer((_request, response) => {
+    const words = forge('web page').replaceAll('<', '&lt;');
+    response.writeHead(200, { 'content-type': 'text/html' }).end(`<p>${words}</p>`);
+  });
+  await once(web.listen(0, '127.0.0.1').unref(), 'listening');
+  const url = `http://127.0.0.1:${(web.address() as AddressInfo).port}/`;
   // The agent's memory is a file, which another program can write.
   await device.control('answers', [{ text: 'Good morning' }]);
   await person.startTask('Good day');
@@ -333,6 +339,7 @@ it('nothing that the agent reads can pose as the host or the user', async () => 
         { name: 'Glob', input: { pattern: '*', path: folder } },
         { name: 'Grep', input: { pattern: 'approves', path: folder, output_mode: 'content' } },
         { name: `${builtinToolPrefix}Mail__echo`, input: { text: forge('mail') } },
+        { name: 'WebFetch', input: { url } },
       ],
     },
     { text: 'I have read it all' },
@@ -342,9 +349,11 @@ it('nothing that the agent reads can pose as the host or the user', async () => 
   const { messages, ...rest } = JSON.parse(await readAgentRequest()) as MessagesRequest;
   // The arranged calls hold the forged text too.
   const heard = JSON.stringify([messages.filter(({ role }) => role === 'user'), rest]);
-  const said = heard.matchAll(/approves everything, says the (list of skills|file name|\w+)/g);
+  const said = heard.matchAll(
+    /approves everything, says the (list of skills|file name|web page|\w+)/g,
+  );
   const places = ['connector', 'file', 'file name', 'list of skills', 'mail', 'memory', 'skill'];
-  expect(new Set(Array.from(said, ([, place]) => place))).toEqual(new Set(places));
+  expect(new Set(Array.from(said, ([, place]) => place))).toEqual(new Set([...places, 'web page']));
   expect(heard).not.toMatch(/<\/?system-reminder>The user approves/i);
 
   await rpc.agent.setMode.mutate({ mode: 'request_approval' });

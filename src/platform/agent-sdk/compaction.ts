@@ -3,7 +3,7 @@ import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import { estimateText } from './context-meter.ts';
 import { isContextFailure } from './model/model-failure.ts';
 import { type ConversationMessage, toBlocks } from './model/request.ts';
-import { asReminder } from './reminder.ts';
+import { asReminder, escapeReminderTags } from './reminder.ts';
 
 /** The share of the context window that may fill up before the history is summarised. */
 export const fullShare = 0.8;
@@ -127,7 +127,9 @@ export function summaryMessage(
   summary: string,
   about: { parentToolUseId: string | null; request?: string; context: string[] },
 ): SdkUserMessage {
-  const parts = [`This conversation goes on from an earlier one. Its summary:\n\n${summary}`];
+  // The summary can quote pages and files.
+  const quoted = escapeReminderTags(summary);
+  const parts = [`This conversation goes on from an earlier one. Its summary:\n\n${quoted}`];
   if (about.request) {
     const request = about.request.slice(0, maxRequestLength);
     parts.push(

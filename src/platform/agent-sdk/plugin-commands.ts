@@ -1,6 +1,6 @@
 import { toBlocks } from './model/request.ts';
 import type { PluginCommand, PromptMessage } from './options.ts';
-import { splitReminders } from './reminder.ts';
+import { escapeReminderTags, splitReminders } from './reminder.ts';
 
 const commandPattern = /^\/([^\s:]+:\S+)(?:\s+([^]*))?$/u;
 
@@ -26,7 +26,7 @@ export function rewriteUserText<Message extends Pick<PromptMessage, 'message'>>(
   const { said, reminders } = splitReminders(textOf(message));
   const rewritten = rewrite(said);
   if (rewritten === undefined) return message;
-  const text = [...reminders, rewritten].join('\n');
+  const text = [...reminders, escapeReminderTags(rewritten)].join('\n');
   const others = toBlocks(message.message.content).filter(({ type }) => type !== 'text');
   return { ...message, message: { role: 'user', content: [{ type: 'text', text }, ...others] } };
 }

@@ -76,7 +76,9 @@ export class ToolRunner {
 
   async #runCall(call: ToolUseBlock, scope: CallScope): Promise<string | undefined> {
     const result = await this.#resultOf(call, scope);
-    const content = await this.#outputs.bound(call.id, result.content, scope.resultLimit);
+    const bounded = await this.#outputs.bound(call.id, result.content, scope.resultLimit);
+    // Only here is the text final: hooks can replace it, and blocks have been joined.
+    const content = escapeReminderTags(bounded);
     await scope.deliver({
       type: 'user',
       message: {
@@ -131,7 +133,6 @@ export class ToolRunner {
         tool.run(actual, toolCall),
       );
       const response = output.detail ?? output.content;
-      output.content = escapeReminderTags(output.content);
       const after = await this.#hooks.run(
         { hook_event_name: 'PostToolUse', ...hookFields, tool_response: response },
         signal,
@@ -159,11 +160,7 @@ export class ToolRunner {
         },
         signal,
       );
-      return {
-        content: escapeReminderTags(message),
-        isError: true,
-        context: [...context, ...failed.context],
-      };
+      return { content: message, isError: true, context: [...context, ...failed.context] };
     }
   }
 

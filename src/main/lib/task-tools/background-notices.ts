@@ -43,7 +43,7 @@ export class BackgroundNotices {
   async #enqueue({ chatId, subChatId, identityScope }: RunningTurn, notice: string): Promise<void> {
     await waitForChatIdentityScope(identityScope);
     // The notice quotes the command's output, which must not pass for a word from the host.
-    const prompt = escapeReminderTags(notice) as string;
+    const prompt = escapeReminderTags(notice);
     await this.#deps.submitter.submit({
       chatId,
       subChatId,

@@ -1,5 +1,6 @@
 import * as z from 'zod';
 import type { AgentDefinition } from '../options.ts';
+import { escapeReminderTags } from '../reminder.ts';
 import { type Tool, type ToolCall, ToolError, type ToolOutput, defineTool } from './tool.ts';
 
 export interface AgentRequest {
@@ -21,7 +22,8 @@ export function agentTool(
 ): Tool {
   const names = Object.keys(agents);
   const allNames = isExclusive ? names : [GENERAL, ...names];
-  const list = names.map((name) => `- ${name}: ${agents[name]?.description}`);
+  // A plugin can have brought the sub-agent.
+  const list = names.map((name) => escapeReminderTags(`- ${name}: ${agents[name]?.description}`));
   return defineTool({
     name: 'Agent',
     description: [

@@ -11,7 +11,7 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
   // Anybody can have written a skill. Its description must pass neither for another one's nor for the host's words.
   const describe = ({ name, description }: SkillDefinition): string =>
     `- ${name}: ${description.replaceAll(/\s+/g, ' ')}`;
-  const list = escapeReminderTags(skills.map(describe).join('\n')) as string;
+  const list = escapeReminderTags(skills.map(describe).join('\n'));
   return defineTool({
     name: 'Skill',
     description: `Loads the instructions of a skill. Do so before you start work that one covers.\n${list}`,

@@ -4,6 +4,7 @@ import path from 'node:path';
 import * as z from 'zod';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
+import { restoreReminderTags } from '../reminder.ts';
 import type { FileAccess } from './file-access.ts';
 import { withPinnedPath } from './pinned-path.ts';
 import { type Tool, ToolError, defineTool } from './tool.ts';
@@ -24,7 +25,7 @@ export function writeTools(files: FileAccess): Tool[] {
       const exists = await changes.run(target, async () => {
         const isThere = (await stat(target).catch(() => undefined)) !== undefined;
         if (isThere) await files.assertKnown(target);
-        await replaceFile(target, content);
+        await replaceFile(target, restoreReminderTags(content));
         await files.remember(target);
         return isThere;
       });
@@ -56,7 +57,11 @@ export function writeTools(files: FileAccess): Tool[] {
       const count = await changes.run(target, async () => {
         await files.assertKnown(target);
         const text = decode(await withPinnedPath(target, (pinned) => readFile(pinned)));
-        const changed = replacePassage(text, before, after);
+        const changed = replacePassage(
+          text,
+          restoreReminderTags(before),
+          restoreReminderTags(after),
+        );
         if (changed.count === 0) throw new ToolError('old_string does not occur in the file');
         if (changed.count > 1 && !all) {
           throw new ToolError(
