@@ -11,7 +11,7 @@ const pictures = process.env.SCREENSHOTS;
 
 it('shows the view of a connector in the conversation and lets it talk back', async () => {
   const { page } = person;
-  const view = page.frameLocator('iframe[title="Fruit basket"]');
+  const view = page.frameLocator('iframe[title="Fruit basket"]').frameLocator('iframe');
   const answerOf = () => view.getByRole('status').textContent();
   const useTheme = async (theme: 'light' | 'dark'): Promise<void> => {
     await page.emulateMedia({ colorScheme: theme });
@@ -86,7 +86,7 @@ it('shows the view whichever engine has called the tool', async (context) => {
   await person.startTask('Show me another basket');
   await person.button('Approve').click({ timeout: 90_000 });
   await person.sees('Here is another basket');
-  const view = person.page.frameLocator('iframe[title="Fruit basket"]');
+  const view = person.page.frameLocator('iframe[title="Fruit basket"]').frameLocator('iframe');
   await view.getByRole('heading', { name: 'A basket of plums' }).waitFor();
   expect(await view.getByText(/^Shown in/).textContent()).toMatch(/ en$/);
 }, 180_000);

@@ -46,7 +46,11 @@ it('switches to the dark theme, and opens the keyboard settings only if the user
   await check('question');
   await person.button('Stay here').click();
   await person.sees('It is dark now.');
-  await page.frameLocator('iframe').getByText('System default → Dark').waitFor();
+  await page
+    .frameLocator('iframe')
+    .frameLocator('iframe')
+    .getByText('System default → Dark')
+    .waitFor();
   await check('result');
 
   await device.control('answers', [

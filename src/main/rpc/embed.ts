@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
+import { toFrameAddress } from '#main/lib/files/viewing/enclosing-page.ts';
 import { getMcpApps } from '#main/lib/mcp/apps/mcp-apps.ts';
 import { readMcpAppPresentationFact } from '#main/lib/mcp/apps/presentation-fact.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
@@ -40,7 +41,8 @@ export default router({
       const fact = readMcpAppPresentationFact(subChatId, toolCallId, messageId, {
         getLiveAnswer: (id) => sessions.getSnapshot(id),
       });
-      return getMcpApps().views.open(ctx.scope, subChatId, fact);
+      const opened = getMcpApps().views.open(ctx.scope, subChatId, fact);
+      return opened && { ...opened, address: toFrameAddress(opened.address) };
     }),
 
   releaseAuthenticatedFrameRoute: onFrame.mutation(({ input }) =>

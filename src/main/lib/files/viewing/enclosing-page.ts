@@ -1,20 +1,20 @@
-const policy = [
-  "default-src 'none'",
-  "script-src 'unsafe-inline'",
-  "style-src 'unsafe-inline'",
-  // Only pages that are served here.
-  'frame-src http://*.localhost:*',
-].join('; ');
+/** The host of the enclosing pages. Each enclosed page has another one of the same scheme. */
+const enclosingHost = 'frame';
+
+const policy = "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'";
 
 /**
  * Passes messages on, and reports that the page wanted to leave. It takes on the colour scheme that a message names,
- * because the browser paints a frame opaque when its document has another one than the page around it.
+ * because the browser paints a frame opaque when its document has another one than the page around it. The views of
+ * connectors learn the scheme from their host context.
  */
 const script = `{
   const page = document.querySelector('iframe').contentWindow;
   addEventListener('message', ({ source, data }) => {
     if (source === parent) {
-      document.documentElement.style.colorScheme = data.theme?.['color-scheme'] ?? '';
+      const { theme, params, result } = data;
+      const scheme = theme?.['color-scheme'] ?? params?.theme ?? result?.hostContext?.theme;
+      if (scheme) document.documentElement.style.colorScheme = scheme;
       page.postMessage(data, '*');
     } else if (source === page) parent.postMessage(data, '*');
   });
@@ -32,7 +32,25 @@ export function serveEnclosingPage(source: string, sandbox: string): Response {
 <meta name="color-scheme" content="light dark">
 <style>html, body, iframe { display: block; width: 100%; height: 100%; margin: 0; border: 0; }</style>
 <body><iframe src="${source}" sandbox="${sandbox}"></iframe><script>${script}</script></body>`;
-  return new Response(page, {
-    headers: { 'content-type': 'text/html; charset=utf-8', 'content-security-policy': policy },
-  });
+  const [, host = "'self'"] = /^\/\/([^/]+)/.exec(source) ?? [];
+  const headers = {
+    'content-type': 'text/html; charset=utf-8',
+    'content-security-policy': `${policy}; frame-src ${host}`,
+  };
+  return new Response(page, { headers });
+}
+
+/** Returns the address of the page for a frame, which the page then cannot leave. */
+export function toFrameAddress(address: string): string {
+  return address.replace('://', `://${enclosingHost}/`);
+}
+
+/** Answers a request for an address from `toFrameAddress`. Returns undefined for any other. */
+export function serveFrameAddress(request: Request, sandbox: string): Response | undefined {
+  const { host, pathname, search } = new URL(request.url);
+  if (host !== enclosingHost) return undefined;
+  // The page that is asked for has an origin of its own beside this one.
+  const [, siblings = ''] = (request.headers.get('host') ?? '').split(`${enclosingHost}.`);
+  const [, token = '', page = ''] = pathname.split('/');
+  return serveEnclosingPage(`//${token}.${siblings}/${page}${search}`, sandbox);
 }

@@ -14,14 +14,13 @@ import type { ConversationFile } from '#shared/files/file-records.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { getFileService } from '../access/file-service.ts';
 import { decodeText } from './decode-text.ts';
-import { serveEnclosingPage } from './enclosing-page.ts';
+import { serveFrameAddress } from './enclosing-page.ts';
 
 const maxFileSize = 30 * 1024 * 1024;
 const changeIntervalMs = 500;
 const servedTypes =
   /^(?:image|audio|video|font)\/|^text\/(?:html|css|csv|javascript)$|^application\/(?:json|wasm)$/;
 
-const enclosingHost = 'frame';
 const sandbox = 'allow-scripts allow-same-origin';
 /** A page may run scripts and load files from its own folder. It may not load anything from the network. */
 const policy = [
@@ -84,13 +83,9 @@ export class HtmlPreviews {
   }
 
   async serve(request: Request): Promise<Response> {
+    const enclosingPage = serveFrameAddress(request, sandbox);
+    if (enclosingPage) return enclosingPage;
     const { host, pathname } = new URL(request.url);
-    if (host === enclosingHost) {
-      // The page that is asked for has an origin of its own beside this one.
-      const [, siblings = ''] = (request.headers.get('host') ?? '').split(`${enclosingHost}.`);
-      const [, token = '', page = ''] = pathname.split('/');
-      return serveEnclosingPage(`//${token}.${siblings}/${page}`, sandbox);
-    }
     const session = this.#sessions.get(host);
     if (!session) return new Response(null, { status: 404 });
     try {
@@ -151,11 +146,6 @@ async function waitForChange(loaded: ReadonlyMap<string, number>, signal?: Abort
 /** The script goes after the doctype; before it, the page would render in quirks mode. */
 function addReporter(html: string): string {
   return html.replace(/^\s*(?:<!--[^]*?-->\s*)?<!doctype[^>]*>|^/i, (start) => start + reporter);
-}
-
-/** Returns the address of the page for a frame, which the page then cannot leave. */
-export function toFrameAddress(address: string): string {
-  return address.replace('://', `://${enclosingHost}/`);
 }
 
 let previews: HtmlPreviews | undefined;

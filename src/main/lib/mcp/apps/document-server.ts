@@ -1,4 +1,5 @@
 import { assertLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { serveFrameAddress } from '#main/lib/files/viewing/enclosing-page.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -24,7 +25,7 @@ interface Deps {
 
 const readTimeoutMs = 30_000;
 /** The document has an origin of its own, which no page of the application shares. */
-const sandbox = 'sandbox allow-scripts allow-same-origin allow-forms';
+const sandbox = 'allow-scripts allow-same-origin allow-forms';
 
 export function getDocumentAddress({ loadId, routeId, serverName }: FrameRoute): string {
   const query = new URLSearchParams({
@@ -44,6 +45,8 @@ export class McpAppDocumentServer {
 
   async serve(request: Request): Promise<Response> {
     if (request.method !== 'GET') return answer(405, 'Method not allowed', { allow: 'GET' });
+    const enclosingPage = serveFrameAddress(request, sandbox);
+    if (enclosingPage) return enclosingPage;
     const route = this.#findRoute(new URL(request.url));
     if (!route) return answer(404, 'Not found');
     try {
@@ -52,7 +55,7 @@ export class McpAppDocumentServer {
       );
       return answer(200, injectMcpAppScripts(text), {
         'content-type': 'text/html; charset=utf-8',
-        'content-security-policy': `${buildLegacyMcpAppCsp(meta)} ${sandbox}`,
+        'content-security-policy': `${buildLegacyMcpAppCsp(meta)} sandbox ${sandbox}`,
         'x-dns-prefetch-control': 'off',
       });
     } catch (error) {

@@ -33,6 +33,7 @@ const html = `<!doctype html>
 <p id="answer" role="status"></p>
 <script type="module">${inlined.replaceAll('</script', '<\\/script')}</script>
 <script type="module">${page}</script>
+${process.argv[2] ?? ''}
 </html>`;
 
 const text = (value) => ({ content: [{ type: 'text', text: value }] });
