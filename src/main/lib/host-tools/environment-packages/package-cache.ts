@@ -80,7 +80,7 @@ export class PackageCache {
     await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
     const response = await this.#deps.fetch(pkg.downloadUrl, { signal });
     if (!response.ok) throw new Error(`The download failed with ${response.status}`);
-    const temporary = `${file}.${randomUUID()}`;
+    const temporary = `${file}.${randomUUID()}.tmp`;
     await downloadToFile(response, temporary, { maxBytes: sizeBytes, sha256 });
     await renameWithRetry(temporary, file);
     return file;

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -46,6 +46,16 @@ export async function withFileLock<Result>(
   });
 }
 
+/** Removes the locks that killed processes have left in the directory, for files that may never be written again. */
+export async function removeStaleLocks(directory: string): Promise<void> {
+  const names = await readdir(directory).catch(() => []);
+  for (const name of names.filter((each) => each.endsWith('.lock'))) {
+    const lockPath = path.join(directory, name);
+    // One that cannot be removed now may go next time.
+    await queue.run(lockPath, () => removeStaleLock(lockPath)).catch(() => false);
+  }
+}
+
 async function acquire(
   lockPath: string,
   content: string,
@@ -75,7 +85,7 @@ async function removeStaleLock(lockPath: string): Promise<boolean> {
   const content = await readLock(lockPath);
   if (content === undefined || !(await isStale(lockPath, content))) return false;
   // Another process may replace the lock between the check and the removal, so the removed file is checked again.
-  const removed = `${lockPath}.${randomUUID()}`;
+  const removed = `${lockPath}.${randomUUID()}.tmp`;
   try {
     await rename(lockPath, removed);
     const taken = await readLock(removed);

@@ -14,6 +14,7 @@ import {
   setEntryMeta,
 } from './entry-meta.ts';
 import { normalizeMemoryEntryForDedup, splitEntries } from './entry-text.ts';
+import { removeStaleLocks } from './file-lock.ts';
 import { AwarenessIdentityContext } from './identity-context.ts';
 import { MemoryStore } from './memory-store.ts';
 import { scanMemoryContent } from './threat-scan.ts';
@@ -51,6 +52,9 @@ test('after a kill in mid-write the entries are there, and the next write succee
     writeFileSync(path.join(path.dirname(file), '.mem_0.tmp'), 'Older f');
     await store.add('memory', 'Newer fact');
     expect(readMemory()).toEqual(['Older fact', 'Newer fact']);
+    expect(existsSync(`${file}.lock`)).toBe(false);
+    writeFileSync(`${file}.lock`, JSON.stringify(lock));
+    await removeStaleLocks(path.dirname(file));
     expect(existsSync(`${file}.lock`)).toBe(false);
   }, 'killed'));
 
