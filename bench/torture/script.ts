@@ -37,7 +37,7 @@ export class Script {
       name,
       input: { command, description: command, ...more },
     });
-    const call = `echo ${step} >> calls`;
+    const call = `readlink /proc/self/ns/pid >> namespaces; echo ${step} >> calls`;
     const toolCalls = this.#random.pick([
       [bash(`${call}; echo done`)],
       [bash(`${call}; sleep 1; (sleep 2 & wait)`)],

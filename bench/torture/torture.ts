@@ -1,5 +1,13 @@
 import { once } from 'node:events';
-import { cpSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  symlinkSync,
+} from 'node:fs';
 import path from 'node:path';
 import { requireTestProgram } from '#test/programs.ts';
 import { delay } from '#shared/async/abort.ts';
@@ -47,6 +55,9 @@ const echoServer = path.resolve(import.meta.dirname, '../../src/main/lib/mcp/tes
 /** What is expected to stay in the temporary directory: the start-up diagnostics, and what OpenCode unpacks once. */
 const keptFiles = /^(?:devizovev-userdata-diagnostics\.log|opencode|\.bun-0-\w+\.(?:node|so))$/;
 
+/** The temporary files of atomic writes and downloads. The browser keeps its own in its profile. */
+const unfinishedWrite = /^(?!.*\/browser\/).*\.(?:tmp|part)\b/;
+
 const isServices = ({ command }: RunningProcess): boolean => command.includes('/local-backend/');
 const isApplication = ({ command }: RunningProcess): boolean => command.includes('/main/index.js');
 const isBrowser = ({ command }: RunningProcess): boolean => command.includes('chrom');
@@ -64,6 +75,7 @@ export class Torture {
   readonly #actors: Actor[];
   #disk: SmallDisk | undefined;
   #accidentCount = 0;
+  #hasUsedSandbox = false;
 
   constructor(options: TortureOptions) {
     this.#options = options;
@@ -137,6 +149,7 @@ export class Torture {
     await this.#startNext(() => this.#device.startApplication());
     await this.#device.signIn();
     await rpc.agent.setMode.mutate({ mode: 'full_access' });
+    await rpc.sandbox.setEnabled.mutate({ enabled: true });
     const config = { command: process.execPath, args: [echoServer, 'stubborn'] };
     await rpc.mcp.createCustomMcpServer.mutate({ serverName: 'echo', config });
     await this.#beginOnEngine();
@@ -261,7 +274,7 @@ export class Torture {
     const files = this.#temporaryFiles();
     if (files.length > 1) throw new Error(`Temporary files stay behind: ${files.join(' ')}`);
     // Some people use the sandbox, and some do not.
-    const enabled = this.#random.next() < 0.7;
+    const enabled = this.#random.next() < 0.7 || !this.#hasUsedSandbox;
     await this.#device.rpc.sandbox.setEnabled.mutate({ enabled });
   }
 
@@ -279,9 +292,14 @@ export class Torture {
     const stored = readStoredData(this.#device.home, this.#device.userData);
     for (const actor of this.#actors) actor.check(stored, endedAt);
     checkWords([...stored.conversations.values()].flatMap(({ answers }) => answers));
-    const calls = stored.files
-      .filter((file) => path.basename(file) === 'calls')
-      .flatMap((file) => readFileSync(file, 'utf8').trim().split('\n'));
+    const readLines = (name: string): string[] =>
+      stored.files
+        .filter((file) => path.basename(file) === name)
+        .flatMap((file) => readFileSync(file, 'utf8').split('\n'))
+        .filter(Boolean);
+    const ownNamespace = readlinkSync('/proc/self/ns/pid');
+    this.#hasUsedSandbox ||= readLines('namespaces').some((one) => one !== ownNamespace);
+    const calls = readLines('calls');
     if (new Set(calls).size < calls.length) throw new Error(`A tool ran twice: ${calls.join(' ')}`);
     return stored;
   }
@@ -307,6 +325,29 @@ export class Torture {
 
   /** Lets everybody finish, then checks that only their data remains. */
   async #finish(): Promise<void> {
+    let stored = await this.#finishWork();
+    // Killed services forget what the model should say, so a short run may have had no command yet.
+    for (let attempt = 0; attempt < 5 && !this.#hasUsedSandbox; attempt++) {
+      await this.#restart();
+      await this.#actors[0]!.use(AbortSignal.timeout(1000));
+      stored = await this.#finishWork();
+    }
+    if (!this.#hasUsedSandbox) throw new Error('No command has succeeded in the sandbox');
+    for (const actor of this.#actors) actor.checkResult?.(stored);
+    await this.#waitForEnd(this.#findRest());
+    await this.#checkUnfinishedWrites(stored);
+    const locks = readdirSync(this.#device.userData).filter((name) => name.startsWith('Singleton'));
+    const ofServices = readdirSync(this.#device.servicesFolder, { recursive: true }).map(String);
+    const files = [
+      ...this.#temporaryFiles(),
+      ...locks,
+      ...ofServices.filter((name) => name.endsWith('.tmp')),
+    ];
+    if (files.length > 0) throw new Error(`Files stay behind: ${files.join(' ')}`);
+  }
+
+  /** Quits the application once everything has come to its end, and returns what it has stored. */
+  async #finishWork(): Promise<StoredData> {
     const deadline = Date.now() + 120_000;
     // Messages that could not be accepted come again with the next connection.
     for (const actor of this.#actors) actor.disconnect?.();
@@ -317,17 +358,23 @@ export class Torture {
       }
     }
     await this.#quit();
-    const stored = this.#checkStoredData();
-    for (const actor of this.#actors) actor.checkResult?.(stored);
+    return this.#checkStoredData();
+  }
+
+  /** Expects the next start to remove what killed processes have left half written. */
+  async #checkUnfinishedWrites({ files }: StoredData): Promise<void> {
+    let unfinished = files.filter((file) => unfinishedWrite.test(file));
+    if (unfinished.length === 0) return;
+    await this.#device.startApplication();
+    const deadline = Date.now() + 60_000;
+    while (unfinished.length > 0) {
+      if (Date.now() > deadline)
+        throw new Error(`Files stay half written: ${unfinished.join(' ')}`);
+      await delay(100);
+      unfinished = unfinished.filter((file) => existsSync(file));
+    }
+    await this.#quit();
     await this.#waitForEnd(this.#findRest());
-    const locks = readdirSync(this.#device.userData).filter((name) => name.startsWith('Singleton'));
-    const ofServices = readdirSync(this.#device.servicesFolder, { recursive: true }).map(String);
-    const files = [
-      ...this.#temporaryFiles(),
-      ...locks,
-      ...ofServices.filter((name) => name.endsWith('.tmp')),
-    ];
-    if (files.length > 0) throw new Error(`Files stay behind: ${files.join(' ')}`);
   }
 
   #temporaryFiles(): string[] {
