@@ -1,10 +1,11 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, it, onTestFinished } from 'vitest';
 import type { DesktopApi } from '../src/page-bridge/desktop-api.ts';
 import { Device, exitCode } from './device.ts';
+import { Person } from './person.ts';
 
 async function startOnNewDevice(args?: string[]): Promise<Device> {
   const device = new Device();
@@ -106,6 +107,39 @@ it('opens its window where it was', async () => {
   // The application quits with its last window.
   await device.page.close();
   expect(await exitCode(device.application)).toBe(0);
+});
+
+it('opens the profile of an earlier version with its tasks, settings, connectors and skills', async () => {
+  const person = new Person();
+  const { device } = person;
+  onTestFinished(() => device.dispose());
+  // Holds the home directory and the services' accounts after some work in the window of commit ff45875's build.
+  const profile = path.resolve('e2e/fixtures/earlier-profile.tar.gz');
+  execFileSync('tar', ['-xzf', profile, '-C', path.dirname(device.home)]);
+  // The user has chosen English, which overrides the system's language.
+  device.variables = { LANG: 'zh_CN.UTF-8' };
+  await device.startServices();
+  await device.startApplication();
+
+  await person.button('Write a report about this folder').click();
+  await person.sees('This folder holds 2 files');
+  expect(await person.reads()).toContain('The report is ready');
+  await person.button(/Full access/).waitFor();
+  expect(await person.page.evaluate(() => document.documentElement.dataset.theme)).toBe('dark');
+
+  await person.openView('Skills and plugins');
+  await person.page.getByRole('tab', { name: 'Installed' }).click();
+  await person.sees('Writes offers');
+
+  // The connector's tool returns the key from its encrypted configuration.
+  const call = { name: 'mcp__nk-builtin__Diary__open', input: {} };
+  await device.control('answers', [{ toolCalls: [call] }, { text: 'It is open.' }]);
+  await person.openView('Connectors');
+  await person.sees('Connected · 1 tool');
+  await person.startTask('Open my diary');
+  await person.sees('It is open.');
+  const requests = await device.control('requests', { path: '/v1/messages' });
+  expect(JSON.stringify(requests)).toContain('Opened with plum-42');
 });
 
 it('leaves no process behind, however its command ends', async () => {
