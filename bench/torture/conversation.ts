@@ -29,6 +29,7 @@ export class Conversation implements Actor {
   readonly #deps: Deps;
   readonly #sent: SentMessage[] = [];
   #seen: { at: number; messageId: string; text: string }[] = [];
+  #checkCount = 0;
   #ids: { chatId: string; subChatId: string } | undefined;
 
   constructor(deps: Deps) {
@@ -88,8 +89,10 @@ export class Conversation implements Actor {
   async read(): Promise<void> {
     if (!this.#ids || !this.#sent[0]?.isAccepted) return;
     const { subChatId } = this.#ids;
+    const checkCount = this.#checkCount;
     const snapshot = await this.#deps.device.rpc.agent.getSnapshot.query({ subChatId });
-    if (!snapshot) return;
+    // The application may have ended, and its data been checked, before its last reply was taken from the socket.
+    if (!snapshot || checkCount !== this.#checkCount) return;
     const { assistantMessageId: messageId, parts, currentTextAcc } = snapshot;
     this.#seen.push({ at: Date.now(), messageId, text: textOf(parts) + currentTextAcc });
   }
@@ -115,6 +118,7 @@ export class Conversation implements Actor {
 
   /** Throws when a message is lost, duplicated or out of order. */
   check({ conversations }: StoredData, endedAt: number): void {
+    this.#checkCount += 1;
     const { name, isImpatient } = this.#deps;
     const stored = conversations.get(this.#ids?.subChatId ?? '');
     const found = [...(stored?.history ?? []), ...(stored?.queue ?? [])];
