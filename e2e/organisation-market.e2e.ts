@@ -5,6 +5,8 @@ const person = meetPerson();
 const { device } = person;
 const { marketplace, mcp, plugins, skills } = device.rpc;
 const organisation = 'org-harbour';
+const kit = 'project-kickoff';
+const locked = 'MANAGED_RESOURCE_LOCKED';
 
 const switchTo = async (account: RegExp): Promise<void> => {
   await person.button(/^Account:/).click();
@@ -38,10 +40,9 @@ it('offers the organisation’s own plugins', async () => {
   expect(await marketplace.enterpriseBootstrap.query({ contentType: 'plugins' })).toMatchObject({
     eligible: true,
   });
-  const item = { id: 'project-kickoff' };
-  await marketplace.installEnterprisePlugin.mutate({ item });
+  await marketplace.installEnterprisePlugin.mutate({ item: { id: kit } });
   const installed = await plugins.listInstalledUnified.query();
-  expect(installed).toMatchObject([{ folderName: item.id, source: 'enterprise' }]);
+  expect(installed).toMatchObject([{ folderName: kit, source: 'enterprise' }]);
 });
 
 it('shares a connector with colleagues, and installs it where it is required', async () => {
@@ -57,22 +58,20 @@ it('shares a connector with colleagues, and installs it where it is required', a
     serverNames: ['crm'],
   });
   expect(await findConnectors()).toContain('Our CRM');
-  await require({ skills: ['house-style'], connectors: ['crm'] });
-  await expect.poll(listSkills).toContain('house-style');
+  await require({ skills: ['house-style'], connectors: ['crm'], plugins: [kit] });
+  // Once the plugin is locked, the member's computer has read what is required.
+  const replace = () => marketplace.installEnterprisePlugin.mutate({ item: { id: kit } });
+  await expect.poll(() => replace().then(() => 'replaced', String)).toContain(locked);
 });
 
 it('takes back what is no longer required, and gives other accounts none of it', async () => {
-  const kit = 'project-kickoff';
   const required = { skills: ['client-brief'], plugins: [kit] };
   await require({ ...required, entries: [{ resource_type: 'skill' }] });
   await expect.poll(listSkills).toContain('client-brief');
   expect(await listSkills()).toContain('house-style');
-  const locked = 'MANAGED_RESOURCE_LOCKED';
   await expect(skills.deleteUserSkill.mutate({ folderName: 'client-brief' })).rejects.toThrow(
     locked,
   );
-  const replace = () => marketplace.installEnterprisePlugin.mutate({ item: { id: kit } });
-  await expect.poll(() => replace().then(() => 'replaced', String)).toContain(locked);
   await expect(plugins.uninstall.mutate({ folderName: kit })).rejects.toThrow(locked);
   await require({});
   await expect.poll(listSkills).not.toContain('house-style');
