@@ -22,12 +22,13 @@ test('removes what a kill during an atomic write has left, and nothing else', as
     'tabs.json.tmp-123-1790000000000',
     `identities/${temporary}`,
     `workspace/${temporary}`,
+    `workspace/${visible}`,
   ];
   for (const name of [...old, fresh]) writeFileSync(path.join(root, name), '');
   for (const name of [...old, copy]) utimesSync(path.join(root, name), 1, 1);
   await removeUnfinishedWrites([root, path.join(root, 'missing')]);
   const kept = [fresh, 'identities', 'notes.tmp', 'settings.json', 'workspace'];
   expect(new Set(readdirSync(root, { recursive: true, encoding: 'utf8' }))).toEqual(
-    new Set([...kept, `workspace/${temporary}`]),
+    new Set([...kept, `workspace/${visible}`]),
   );
 });
