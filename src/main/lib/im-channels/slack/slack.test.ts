@@ -60,6 +60,27 @@ it('answers in threads, where it then needs no mention', async () => {
   expect(parts).toEqual([{ kind: 'text', text: 'no' }]);
 });
 
+it('takes a thread that went on while the application was away', async () => {
+  await channel.stop();
+  const options = { channel: 'general' };
+  const thread = await slack.say('ann', 'what is the plan?', { ...options, mention: true });
+  await slack.say('bob', 'and then?', { ...options, thread });
+  channel = await startChannel(fake.plugin, fake.config);
+  expect((await received(2)).content.parts).toEqual([{ kind: 'text', text: 'and then?' }]);
+});
+
+it('knows a thread after the next start although it could not be stored at first', async () => {
+  const { state } = channel.context;
+  const store = vi.spyOn(state, 'set').mockImplementationOnce(() => {
+    throw new Error('The disk is full');
+  });
+  await slack.say('ann', 'hi', { channel: 'general', mention: true });
+  await vi.waitFor(() => expect(store).toHaveBeenCalled());
+  slack.events.repeat();
+  const { conversation } = await received(1);
+  expect(state.get('threads')).toEqual([conversation.id]);
+});
+
 it('pairs a channel once for all its threads, and finds a conversation again', async () => {
   await slack.say('ann', 'hi', { channel: 'general', mention: true });
   const { conversation, replyTarget, ...message } = await received(1);

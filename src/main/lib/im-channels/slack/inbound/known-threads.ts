@@ -7,6 +7,7 @@ const rememberedThreads = 500;
 export class KnownThreads {
   readonly #state: ChannelStateStore;
   readonly #ids: Set<string>;
+  #isStored = true;
 
   constructor(state: ChannelStateStore) {
     this.#state = state;
@@ -18,11 +19,14 @@ export class KnownThreads {
     return this.#ids.has(conversationId);
   }
 
+  /** Throws if it cannot be stored. The thread is known nevertheless until the next start. */
   add(conversationId: string): void {
-    if (this.#ids.has(conversationId)) return;
+    if (this.#isStored && this.#ids.has(conversationId)) return;
+    this.#isStored = false;
     this.#ids.add(conversationId);
     const [oldest] = this.#ids;
     if (this.#ids.size > rememberedThreads) this.#ids.delete(oldest!);
     this.#state.set(stateKey, [...this.#ids]);
+    this.#isStored = true;
   }
 }

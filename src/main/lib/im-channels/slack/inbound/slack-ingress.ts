@@ -103,9 +103,10 @@ export class SlackIngress {
       if (event.tab === 'home') {
         await publishSlackHomeView(client, event.user, teamName, context.log);
       }
-    } else if (this.#isForAgent(event)) {
+    } else {
       await this.#order.run(event.channel, async () => {
-        if (this.#received.isProcessed(toMessageId(event))) return;
+        // The message before it may be the mention that brings the agent into the thread.
+        if (!this.#isForAgent(event) || this.#received.isProcessed(toMessageId(event))) return;
         await this.receive(await this.reader.read(event));
       });
     }
