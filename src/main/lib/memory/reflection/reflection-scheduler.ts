@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import path from 'node:path';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
 import { errorName } from '#shared/errors.ts';
@@ -10,7 +9,7 @@ import { removeOldSavedStates } from '../reminders/bootstrap-hash-tracker.ts';
 import { retryCloudRemovals } from '../reminders/cloud-removals.ts';
 import { DEFAULT_AGENT_NAME } from '../store/awareness-paths.ts';
 import { removeStaleLocks } from '../store/file-lock.ts';
-import { getDailyNotePath } from '../tools/daily-notes.ts';
+import { getDailyNotesDirectory } from '../tools/daily-notes.ts';
 import type {
   ReflectionDecision,
   ReflectionRequest,
@@ -80,7 +79,7 @@ export class ReflectionScheduler {
       await runWithChatIdentityScope(captureLocalIdentityScope(), async () => {
         await retryCloudRemovals();
         await removeOldSavedStates(DEFAULT_AGENT_NAME);
-        await removeStaleLocks(path.dirname(getDailyNotePath('')));
+        await removeStaleLocks(getDailyNotesDirectory());
         for (const task of this.#tasks) {
           const decision = await task.shouldRun();
           if (decision && this.#isFree) await this.#run(task, decision, true);

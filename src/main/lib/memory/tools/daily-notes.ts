@@ -28,8 +28,12 @@ export function getTodayDate(now = new Date()): string {
   return `${now.getFullYear()}-${month}-${day}`;
 }
 
+export function getDailyNotesDirectory(agentName?: string): string {
+  return path.join(getLocalMemoryDirectory(agentName), 'memory');
+}
+
 export function getDailyNotePath(date: string, agentName?: string): string {
-  return path.join(getLocalMemoryDirectory(agentName), 'memory', `${date}.md`);
+  return path.join(getDailyNotesDirectory(agentName), `${date}.md`);
 }
 
 /** Returns whether the text would end its own block or begin another task's. */
@@ -88,7 +92,7 @@ export async function updateDailyNote(
 
 /** Returns the dates that have notes, newest first. */
 export async function listDailyNotes(agentName?: string): Promise<string[]> {
-  const directory = path.dirname(getDailyNotePath('', agentName));
+  const directory = getDailyNotesDirectory(agentName);
   const names = await readdir(directory).catch(ignoreMissing);
   return (names ?? [])
     .filter((name) => DAILY_MEMORY_PATTERN.test(`memory/${name}`))
