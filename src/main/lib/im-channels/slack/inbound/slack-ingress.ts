@@ -105,9 +105,11 @@ export class SlackIngress {
       }
     } else {
       await this.#order.run(event.channel, async () => {
+        const id = toMessageId(event);
+        if (this.#received.isProcessed(id)) return;
         // The message before it may be the mention that brings the agent into the thread.
-        if (!this.#isForAgent(event) || this.#received.isProcessed(toMessageId(event))) return;
-        await this.receive(await this.reader.read(event));
+        if (this.#isForAgent(event)) await this.receive(await this.reader.read(event));
+        else this.#received.markProcessed(id);
       });
     }
   }
