@@ -26,7 +26,8 @@ test('reads times with and without an offset', () => {
 });
 
 test('books a meeting, finds it and deletes it', async () => {
-  const { google, call, control } = await startTestWorker();
+  const now = Date.parse('2026-12-27T17:00:00Z');
+  const { google, call, control } = await startTestWorker({ now: () => now });
   const meeting = {
     summary: '季度会议',
     start: '2026-12-28T10:00',
