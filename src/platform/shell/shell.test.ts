@@ -162,6 +162,40 @@ it('shows a scheme in a page but lets its documents into nothing', async () => {
   await eventually(() => changes.at(-1)).toEqual(last);
 });
 
+it('keeps the hosts of a scheme apart, as different sites', async () => {
+  shell.schemes.register('papers', async () => {
+    return new Response('<p>Paper</p>', { headers: { 'content-type': 'text/html' } });
+  });
+  const { page } = await openWindow('/index.html?hosts');
+  await page.evaluate(`for (const host of ['one', 'two']) {
+    const frame = document.createElement('iframe');
+    frame.name = host;
+    frame.src = shell.toPageAddress('papers://' + host + '/');
+    document.body.append(frame);
+  }`);
+  for (const host of ['one', 'two']) {
+    await page.frameLocator(`iframe[name=${host}]`).getByText('Paper').waitFor();
+  }
+  const [one, two] = [page.frame('one')!, page.frame('two')!];
+  await one.evaluate(() => {
+    const names = location.hostname.split('.');
+    for (const [index] of names.entries()) {
+      const domain = names.slice(index).join('.');
+      document.cookie = `paper=1; domain=${domain}; Secure; SameSite=None; Partitioned`;
+    }
+  });
+  expect(await two.evaluate(() => document.cookie)).toBe('');
+  // One site has one process, which a busy document would hold up for all of them.
+  let isBusy = true;
+  const busy = one.evaluate(() => {
+    for (const end = Date.now() + 3000; Date.now() < end;);
+  });
+  void busy.then(() => (isBusy = false));
+  await two.evaluate(() => 1);
+  expect(isBusy).toBe(true);
+  await busy;
+});
+
 it('asks before a window closes, whoever closes it', async () => {
   const { window, page } = await openWindow('/index.html?closing');
   const answers = [false, false, true];

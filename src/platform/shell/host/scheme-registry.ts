@@ -40,7 +40,8 @@ export class SchemeRegistry implements Schemes {
     }
     this.#handles.set(scheme, handle);
     const hash = createHmac('sha256', this.#deps.secret()).update(scheme).digest('hex');
-    this.keys[scheme] = hash.slice(0, 32);
+    // A name in a host has at most 63 characters.
+    this.keys[scheme] = hash.slice(0, 16);
     return () => void this.#handles.delete(scheme);
   }
 
@@ -81,9 +82,9 @@ export class SchemeRegistry implements Schemes {
       } as RequestInit),
     );
     const headers = new Headers(reply.headers);
-    // A scheme's pages can enclose each other.
-    const siblings = this.toPageAddress(address.replace(/:\/\/.*/s, '://*'));
-    const ancestors = `'self' ${siblings} ${this.#deps.origin()}`;
+    // The scheme's host "frame" serves the pages that enclose the others.
+    const enclosing = this.toPageAddress(address.replace(/:\/\/.*/s, '://frame'));
+    const ancestors = `'self' ${enclosing} ${this.#deps.origin()}`;
     headers.append('content-security-policy', `frame-ancestors ${ancestors}`);
     headers.set('x-content-type-options', 'nosniff');
     headers.set('referrer-policy', 'no-referrer');

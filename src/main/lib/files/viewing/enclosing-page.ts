@@ -50,7 +50,7 @@ export function serveFrameAddress(request: Request, sandbox: string): Response |
   const { host, pathname, search } = new URL(request.url);
   if (host !== enclosingHost) return undefined;
   // The page that is asked for has an origin of its own beside this one.
-  const [, siblings = ''] = (request.headers.get('host') ?? '').split(`${enclosingHost}.`);
+  const [, siblings = ''] = (request.headers.get('host') ?? '').split(`${enclosingHost}--`);
   const [, token = '', page = ''] = pathname.split('/');
-  return serveEnclosingPage(`//${token}.${siblings}/${page}${search}`, sandbox);
+  return serveEnclosingPage(`//${token}--${siblings}/${page}${search}`, sandbox);
 }
