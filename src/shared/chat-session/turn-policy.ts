@@ -6,6 +6,13 @@ export interface ApprovalPolicy {
   timeoutMs?: number;
 }
 
+/**
+ * Says who has asked for a turn. "owner" is the signed-in user, in the window or from an account of their own.
+ * "guest" is anybody else who writes through a chat platform, "application" an installed application or another
+ * program, and "schedule" a task that the owner has set up earlier.
+ */
+export type TurnRequester = 'owner' | 'guest' | 'application' | 'schedule';
+
 export interface SubAgentDefinition {
   description: string;
   prompt: string;
@@ -21,6 +28,8 @@ export interface SubAgentDefinition {
  */
 export interface TurnPolicy {
   chatType: string;
+  /** The agent gets only the tools and the knowledge that are meant for this requester. */
+  requester: TurnRequester;
   /** True when the conversation is bound to a chat platform. */
   boundToIm: boolean;
   systemPromptTemplateOverride?: string;
@@ -45,6 +54,7 @@ export interface TurnPolicy {
 /** The policy of a desktop turn that no feature has restricted or extended. */
 export const DEFAULT_TURN_POLICY: TurnPolicy = {
   chatType: 'task',
+  requester: 'owner',
   boundToIm: false,
   systemPromptAppend: [],
   disallowedTools: [],

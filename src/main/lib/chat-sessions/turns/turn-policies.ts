@@ -1,8 +1,20 @@
-import { DEFAULT_TURN_POLICY, type TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import {
+  DEFAULT_TURN_POLICY,
+  type TurnPolicy,
+  type TurnRequester,
+} from '#shared/chat-session/turn-policy.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import type { TurnPolicyContributor } from '../turn-extensions.ts';
 
 const attendedSources: readonly TurnInputSource[] = ['desktop', 'nkapp', 'nkapp-view'];
+/** A chat platform's sender is a guest until the channel recognises an account of the owner's. */
+const requesters: Partial<Record<TurnInputSource, TurnRequester>> = {
+  im: 'guest',
+  cron: 'schedule',
+  mcp: 'application',
+  nkapp: 'application',
+  'nkapp-view': 'application',
+};
 const unattendedApprovalTimeoutMs = 30 * 60_000;
 
 /** Applies between the start of a turn and the resolution of its policy. It allows no tool call. */
@@ -17,7 +29,7 @@ export async function resolveTurnPolicy(
   turn: Parameters<TurnPolicyContributor>[1],
   contributors: readonly TurnPolicyContributor[],
 ): Promise<TurnPolicy> {
-  let policy = DEFAULT_TURN_POLICY;
+  let policy = { ...DEFAULT_TURN_POLICY, requester: requesters[turn.source] ?? 'owner' };
   if (!attendedSources.includes(turn.source)) {
     // The user may be away from the window, and an unanswered approval must not block the conversation for ever.
     const approvals = { ...policy.approvals, timeoutMs: unattendedApprovalTimeoutMs };
