@@ -17,15 +17,16 @@ export async function expectAccessible(page: Page, screenName: string): Promise<
       const timeLimit = new Promise((resolve) => setTimeout(resolve, 2000));
       const settled = Promise.allSettled(findFading().map(({ finished }) => finished));
       await Promise.race([settled, timeLimit]);
-      const found = (await run({ rules })).violations;
+      const { violations } = await run({ rules, resultTypes: ['violations'] });
+      const found = violations.filter(
+        ({ impact }) => impact === 'serious' || impact === 'critical',
+      );
       // Contrast is measured wrongly while something fades, such as one of several messages whose time is over.
       if (found.length === 0 || attempt === 10) return found;
     }
   });
-  const problems = violations
-    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-    .flatMap(({ id, nodes }) =>
-      nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`),
-    );
+  const problems = violations.flatMap(({ id, nodes }) =>
+    nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`),
+  );
   expect.soft(problems, `Accessibility of "${screenName}"`).toEqual([]);
 }
