@@ -3,8 +3,30 @@ import { Person } from './person.ts';
 
 const longestStart = 200_000;
 
-/** Starts an application for all tests of a file. When a test fails, it saves a screenshot and the logs. */
+let shared: Person | undefined;
+
+/**
+ * Lets the journeys that a file imports share one application, because its start costs more than a short journey. Each
+ * begins with an empty composer and finds the tasks of those before it. A journey that changes the device's settings,
+ * the engine or the services needs an application of its own.
+ */
+export function shareApplication(): void {
+  shared = meetPerson();
+}
+
+async function beginAnew({ device, page }: Person): Promise<void> {
+  await device.rpc.agent.setMode.mutate({ mode: 'request_approval' });
+  await page.goto(new URL('/index.html', page.url()).href);
+  await page.getByRole('textbox', { name: 'Message' }).waitFor();
+}
+
+/** Starts an application for all tests of a file, unless they share one. When a test fails, it saves a screenshot and the logs. */
 export function meetPerson({ isSignedIn = true, hasTestAccounts = true } = {}): Person {
+  if (shared) {
+    const person = shared;
+    beforeAll(() => beginAnew(person), longestStart);
+    return person;
+  }
   const person = new Person();
   const { device } = person;
   device.hasAnimations = false;

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { expect, it } from 'vitest';
 import { startHttpEchoServer } from '#main/lib/mcp/test/http-echo-server.ts';
 import { startServer } from '#test/http-servers.ts';
-import { meetPerson } from './meet-person.ts';
+import { meetPerson } from '../meet-person.ts';
 
 const person = meetPerson();
 

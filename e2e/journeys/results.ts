@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { expect, it } from 'vitest';
-import { listFiles } from './listed-files.ts';
-import { meetPerson } from './meet-person.ts';
+import { listFiles } from '../listed-files.ts';
+import { meetPerson } from '../meet-person.ts';
 
 // A user who opens the results of a task.
 

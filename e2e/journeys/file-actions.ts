@@ -2,9 +2,9 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
-import { meetPerson } from './meet-person.ts';
-import { expectScreenOf, wide } from './screen-check.ts';
-import { TaskFiles } from './task-files.ts';
+import { meetPerson } from '../meet-person.ts';
+import { expectScreenOf, wide } from '../screen-check.ts';
+import { TaskFiles } from '../task-files.ts';
 
 // A user who takes a task's results elsewhere: a copy, another program, an export.
 

@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import { expectAccessible } from './accessibility.ts';
-import { meetPerson } from './meet-person.ts';
+import { expectAccessible } from '../accessibility.ts';
+import { meetPerson } from '../meet-person.ts';
 
 // A user who watches a sub-agent work, has the answer written again, and looks at the recording for support.
 

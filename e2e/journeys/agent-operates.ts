@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { letAgentCall } from './agent-calls.ts';
-import { meetPerson } from './meet-person.ts';
+import { letAgentCall } from '../agent-calls.ts';
+import { meetPerson } from '../meet-person.ts';
 
 const person = meetPerson();
 const connectors = 'nuvikwork.settings.connector';

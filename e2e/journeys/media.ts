@@ -3,8 +3,8 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import sharp from 'sharp';
 import { expect, it, onTestFinished } from 'vitest';
-import { expectAccessible } from './accessibility.ts';
-import { meetPerson } from './meet-person.ts';
+import { expectAccessible } from '../accessibility.ts';
+import { meetPerson } from '../meet-person.ts';
 
 const person = meetPerson();
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { meetPerson } from './meet-person.ts';
+import { meetPerson } from '../meet-person.ts';
 
 const person = meetPerson();
 const { device } = person;
