@@ -1,11 +1,13 @@
-import { execFile } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { unzipSync, zipSync } from 'fflate';
 import { afterAll, beforeAll, type TestContext, vi } from 'vitest';
+import { eventually } from '#test/eventually.ts';
 import { requireSystemProgram } from '#test/programs.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { buildSkills } from '../../../scripts/build-skills.ts';
@@ -21,19 +23,64 @@ export const chartBlock = [
   '```',
 ].join('\n');
 
+/**
+ * Keeps LibreOffice running for a test file, because its start takes thirty times as long as a conversion. A later
+ * `soffice` with the same profile hands its work to the running one, which stays for as long as a document is open.
+ */
+class ResidentOffice {
+  readonly #root: string;
+  #started: Promise<ChildProcess> | undefined;
+
+  constructor(root: string) {
+    this.#root = root;
+  }
+
+  async convert(program: string, args: string[], cwd: string): Promise<void> {
+    await (this.#started ??= this.#start(program));
+    await execute(program, [...this.#options, ...args], { cwd });
+  }
+
+  async stop(): Promise<void> {
+    const child = await this.#started?.catch(() => undefined);
+    if (!child || child.exitCode !== null || child.signalCode !== null) return;
+    const ended = once(child, 'exit');
+    process.kill(-child.pid!, 'SIGKILL');
+    await ended;
+  }
+
+  get #options(): string[] {
+    const profile = pathToFileURL(path.join(this.#root, 'profile')).href;
+    return [`-env:UserInstallation=${profile}`, '--headless', '--norestore'];
+  }
+
+  async #start(program: string): Promise<ChildProcess> {
+    writeFileSync(path.join(this.#root, 'open.txt'), 'Open');
+    // The program is a script, which starts the real one in the same process group.
+    const options = { cwd: this.#root, stdio: 'ignore', detached: true } as const;
+    const child = spawn(program, [...this.#options, 'open.txt'], options);
+    await eventually(() => existsSync(path.join(this.#root, '.~lock.open.txt#'))).toBe(true);
+    return child;
+  }
+}
+
 /** Builds the skills for a test file. Returns a function that gives each test a folder to run them in. */
 export function useOfficeSkills() {
   let root = '';
+  let office: ResidentOffice;
   vi.setConfig({ testTimeout: timeoutMs });
   beforeAll(() => {
     root = mkdtempSync(path.join(tmpdir(), 'office-skills-'));
+    office = new ResidentOffice(root);
     return buildSkills(path.join(root, 'skills'));
   }, timeoutMs);
-  afterAll(() => rmSync(root, { recursive: true, force: true }));
-  return (context: Pick<TestContext, 'skip'>) => createWorkspace(root, context);
+  afterAll(async () => {
+    await office.stop();
+    rmSync(root, { recursive: true, force: true, maxRetries: 10 });
+  });
+  return (context: Pick<TestContext, 'skip'>) => createWorkspace(root, office, context);
 }
 
-function createWorkspace(root: string, context: Pick<TestContext, 'skip'>) {
+function createWorkspace(root: string, office: ResidentOffice, context: Pick<TestContext, 'skip'>) {
   const cwd = temporaryDirectory();
   const locate = (name: string) => path.join(cwd, name);
   const write = (name: string, content: string | Uint8Array) =>
@@ -57,9 +104,8 @@ function createWorkspace(root: string, context: Pick<TestContext, 'skip'>) {
 
   /** Converts a file with LibreOffice, and returns the path of the result. */
   const convert = async (name: string, format: string): Promise<string> => {
-    const profile = `-env:UserInstallation=${pathToFileURL(path.join(root, 'profile')).href}`;
-    const args = [profile, '--headless', '--convert-to', format, '--outdir', 'converted', name];
-    await execute(requireSystemProgram('soffice', context), args, { cwd });
+    const args = ['--convert-to', format, '--outdir', 'converted', name];
+    await office.convert(requireSystemProgram('soffice', context), args, cwd);
     return `converted/${path.parse(name).name}.${format}`;
   };
 

@@ -92,12 +92,11 @@ test('an edit recalculates what depends on it and leaves the rest alone', async 
   await run(`edit ${original} --to b.xlsx`, [
     { op: 'set', sheet: '预算', at: 'D3', rows: [[1000]] },
   ]);
-  expect(listChangedParts(original, 'b.xlsx')).toEqual([
-    'xl/charts/chart1.xml',
-    'xl/workbook.xml',
-    'xl/worksheets/sheet1.xml',
-  ]);
-  expect(readParts('b.xlsx')['xl/charts/chart1.xml']).toContain('<c:v>2000</c:v>');
+  const [chart = '', ...others] = listChangedParts(original, 'b.xlsx');
+  // LibreOffice counts the charts of all its documents.
+  expect(chart).toMatch(/^xl\/charts\/chart\d+\.xml$/);
+  expect(others).toEqual(['xl/workbook.xml', 'xl/worksheets/sheet1.xml']);
+  expect(readParts('b.xlsx')[chart]).toContain('<c:v>2000</c:v>');
   expect(await run('read b.xlsx')).toMatch(/5,Total,,,2240.5,4481[^]*1,5,5/);
 });
 
