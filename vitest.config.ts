@@ -8,6 +8,7 @@ const shared = {
   // Longer than the time-out of `eventually`, so that its more useful error comes first.
   testTimeout: 40_000,
   hookTimeout: 60_000,
+  expect: { poll: { timeout: 30_000 } },
 };
 
 export default defineConfig({
