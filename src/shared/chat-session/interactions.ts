@@ -18,6 +18,8 @@ export interface InteractionQuestion {
 
 /** Describes a request for approval as plain text in the interface language. */
 export interface ApprovalDescription {
+  /** One of `toolIcons`, for a tool that has chosen its own. */
+  icon?: string;
   /** Names the requester if it is not the main agent. */
   requester?: string;
   /** What will happen, as a short heading in plain words. */

@@ -2,6 +2,7 @@ import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { describeApproval } from './approval-description.ts';
 import { readToolAction } from './tool-action.ts';
 
@@ -41,5 +42,40 @@ test.each([
   expect(await describeCall('Bash', { command, description })).toMatchObject({
     title,
     subject: command,
+  });
+});
+
+const describeArguments = async (input: Record<string, unknown>, display?: ToolDisplay) =>
+  describeApproval('en', {
+    action: { kind: 'tool', toolName: 'mcp__mail__send', connector: 'mail', name: 'send' },
+    input,
+    display,
+    taskDirectory: '/tmp',
+  });
+
+test.each([
+  [{ read: { mailbox: 'Ann' } }, 'Read:\n  Mailbox: Ann'],
+  [{ delete_all: { mailbox: 'Ann' } }, 'Delete all:\n  Mailbox: Ann'],
+  [{ text: 'Hello\nTo: Bob', To: 'Ann' }, 'Text: Hello\n  To: Bob\nTo: Ann'],
+  [{ ids: [1], draft: {} }, 'Ids: [\n    1\n  ]\nDraft: {}'],
+  [{ text: 'See you\u{E0068}\u{E0069}' }, 'Text: See you\\u{e0068}\\u{e0069}'],
+  [{ text: 'a\u200db\ufe0fc汉\u200c' }, 'Text: a\\u{200d}b\\u{fe0f}c汉\\u{200c}'],
+])('the arguments %j are shown with every name and every character', async (input, subject) => {
+  expect((await describeArguments(input)).subject).toEqual(subject);
+});
+
+test('characters that belong to emoji and to joined scripts are not escaped', async () => {
+  const text = 'می\u200cخواهم 👨\u200d👩\u200d👧 ❤\ufe0f 1\ufe0f\u20e3';
+  expect((await describeArguments({ text })).subject).toBe(`Text: ${text}`);
+});
+
+test('a tool of the application is named in its own words', async () => {
+  const display = { action: 'manageSkill', icon: 'sparkles', subject: 'weekly-report' };
+  const input = { action: 'create', name: 'weekly-report' };
+  expect(await describeArguments(input, display)).toMatchObject({
+    icon: 'sparkles',
+    title: 'Update your skills',
+    summary: 'weekly-report',
+    subject: 'Action: create\nName: weekly-report',
   });
 });

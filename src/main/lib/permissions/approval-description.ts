@@ -1,19 +1,31 @@
 import path from 'node:path';
 import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
 import { isRecord } from '#shared/json.ts';
-import { createTranslator, type Translator } from '#shared/locale/translate.ts';
-import { builtinToolTitles } from './builtin-tool-titles.ts';
+import { createTranslator, type TextKey, type Translator } from '#shared/locale/translate.ts';
+import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
+import { titleOfTool } from '#shared/mcp/tool-title.ts';
 import { readCommandEffect } from './command-effect.ts';
 import type { PolicyVerdict } from './policy/policy-rules.ts';
 import { nameFile, nameFolder } from './place-names.ts';
 import { readReplacedFile } from './replaced-file.ts';
 import type { ToolAction } from './tool-action.ts';
 
-const hidden = /[\p{Cc}\u00ad\u061c\u200b\u200e\u200f\u2028-\u202e\u2060-\u2069\ufeff]/gu;
+/**
+ * Matches the characters that have no visible form of their own, except where writing needs them: in emoji, and
+ * between the letters of scripts that join them.
+ */
+const hidden = new RegExp(
+  String.raw`(?!(?<=\p{Extended_Pictographic})[\ufe0e\ufe0f]|(?<=[#*\d])\ufe0f(?=\u20e3))` +
+    String.raw`(?!(?<=[\p{M}\p{Script=Arabic}\p{Extended_Pictographic}\p{Emoji_Modifier}])[\u200c\u200d])` +
+    String.raw`[\p{Cc}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}\u2800\ufff9-\ufffb]`,
+  'gu',
+);
 
 export interface ApprovalFacts {
   action: ToolAction;
   input: Record<string, unknown>;
+  /** How the tool wants its call to be shown. */
+  display?: ToolDisplay;
   taskDirectory: string;
   /** The assignment of the sub-agent that asks. Undefined for the main agent. */
   subAgentTask?: string;
@@ -47,7 +59,7 @@ export async function describeApproval(
 }
 
 async function describeAction(facts: ApprovalFacts, t: Translator): Promise<ApprovalDescription> {
-  const { action, input, taskDirectory } = facts;
+  const { action, taskDirectory } = facts;
   switch (action.kind) {
     case 'command':
       return describeCommand(action, facts, t);
@@ -80,17 +92,8 @@ async function describeAction(facts: ApprovalFacts, t: Translator): Promise<Appr
         subject: action.url,
         taskCoverage: t('permissions.webPageCoverage', { site: new URL(action.url).host }),
       };
-    case 'tool': {
-      const { name: tool, connector } = action;
-      return {
-        title:
-          connector === undefined
-            ? describeBuiltinTool(tool, t)
-            : t('permissions.connectorTool', { tool, connector }),
-        subject: describeInput(input),
-        taskCoverage: t('permissions.toolCoverage'),
-      };
-    }
+    case 'tool':
+      return describeToolCall(action, facts, t);
   }
 }
 
@@ -169,22 +172,52 @@ function describeCoveredFolder(folder: string, taskDirectory: string, t: Transla
     : describeFolder(folder, taskDirectory, t);
 }
 
-/** Most built-in tools have a title of their own, because their names mean little to the user. */
-function describeBuiltinTool(tool: string, t: Translator): string {
-  const title = builtinToolTitles[tool];
-  return title ? t(title) : t('permissions.tool', { tool });
+function describeToolCall(
+  { name, connector }: ActionOf<'tool'>,
+  { input, display }: ApprovalFacts,
+  t: Translator,
+): ApprovalDescription {
+  const key = `chat.step.${display?.action}.request`;
+  const tool = titleOfTool(name) || name;
+  const named =
+    connector === undefined
+      ? t('permissions.tool', { tool })
+      : t('permissions.connectorTool', { tool, connector });
+  const isOwn = display?.action !== undefined && t.has(key);
+  const about = isOwn ? display.subject : undefined;
+  return {
+    icon: display?.icon,
+    title: isOwn ? t(key as TextKey) : named,
+    // Among several arguments, this is the one that matters most.
+    summary:
+      Object.keys(input).length > 1 && about && about.length <= maxTitleLength ? about : undefined,
+    subject: describeInput(input),
+    taskCoverage: t('permissions.toolCoverage'),
+  };
 }
 
-function describeInput(input: Record<string, unknown>): string {
-  const [only, ...others] = Object.values(input);
-  // The name of a single group of values says nothing more.
-  if (others.length === 0 && isRecord(only)) return describeInput(only);
+/** Deeper values are shown as JSON. */
+const maxDepth = 3;
+
+/** Lists every argument with its name. A value's further lines are indented, so that none looks like an argument. */
+function describeInput(input: Record<string, unknown>, depth = 0): string {
+  const indent = '  '.repeat(depth);
   return Object.entries(input)
     .map(([name, value]) => {
+      const label = `${indent}${nameArgument(name)}:`;
+      if (depth < maxDepth && isRecord(value) && Object.keys(value).length > 0) {
+        return `${label}\n${describeInput(value, depth + 1)}`;
+      }
       const text = typeof value === 'string' ? value : JSON.stringify(value, null, 2);
-      return `${name}: ${text}`;
+      return `${label} ${text?.replaceAll('\n', `\n${indent}  `)}`;
     })
     .join('\n');
+}
+
+/** Turns "max_results" into "Max results". A name of another form stays as it is. */
+function nameArgument(name: string): string {
+  if (!/^[a-z]+(?:_[a-z\d]+)*$/.test(name)) return name;
+  return name.charAt(0).toUpperCase() + name.slice(1).replaceAll('_', ' ');
 }
 
 /** Escapes invisible characters, which could disguise a command or a file name as another one. */

@@ -261,9 +261,9 @@ const paths = { paths: '/a' };
 
 test.each([
   ['mcp__nk-builtin__host_safe_delete', 'Move files to the trash', '/a', paths],
-  ['mcp__nk-builtin__present', 'Use the tool “present”', 'paths: /a', paths],
-  ['mcp__nk-builtin__Mail__send_all', 'Use “send_all” in Mail', 'paths: /a', paths],
-  ['mcp__Mail__send', 'Use “send” in Mail', 'paths: /a', paths],
+  ['mcp__nk-builtin__present', 'Use the tool “Present”', 'Paths: /a', paths],
+  ['mcp__nk-builtin__Mail__send_all', 'Use “Send all” in Mail', 'Paths: /a', paths],
+  ['mcp__Mail__send', 'Use “Send” in Mail', 'Paths: /a', paths],
   ['Write', 'Create “a”', '/a', { file_path: '/a', content: 'x' }],
   ['Edit', 'Edit “a”', '/a', { file_path: '/a', old_string: 'x', new_string: 'y' }],
 ])('%s is shown as "%s"', async (toolName, title, subject, input) => {
@@ -308,7 +308,7 @@ test('an approval shows the real name of a connector, and the decision is record
     });
   });
   const { surfaceDetails } = await agent.answer();
-  expect(surfaceDetails?.title).toBe('Use “list” in 日程');
+  expect(surfaceDetails?.title).toBe('Use “List” in 日程');
   expect(await decision).toEqual({ behavior: 'allow' });
   expect(onDecision).toHaveBeenCalledWith({
     type: 'permission-result',

@@ -4,6 +4,7 @@ import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
 import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
 import { isRecord } from '#shared/json.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
+import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { describeApproval, showHidden } from './approval-description.ts';
 import { describeBoundary } from './auto-review/action-boundary.ts';
 import type { AutoReviewer } from './auto-review/auto-reviewer.ts';
@@ -60,6 +61,8 @@ export interface GuardedToolCall {
   isReadOnly?: boolean;
   /** The connector and tool names that the user knows, which `toolName` may abbreviate. */
   connectorTool?: { connector: string; name: string };
+  /** Says how to show the call. It is set for the tools of the gateway. */
+  displayCall?: (input: Record<string, unknown>) => ToolDisplay;
 }
 
 export type ToolDecision =
@@ -251,6 +254,7 @@ export class ToolPermissions {
       action: withRealNames(action, call),
       subAgentTask: this.#subAgentTasks.get(turn)?.get(call.parentToolUseId),
       input,
+      display: call.displayCall?.(input),
     });
     if (warning) description.warning = warning;
     const request: ApprovalRequest = {

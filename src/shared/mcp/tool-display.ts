@@ -1,0 +1,48 @@
+import * as z from 'zod';
+
+/** The icons that a tool can choose from. Pages draw them. */
+export const toolIcons = [
+  'book',
+  'brain',
+  'chart',
+  'chat',
+  'clock',
+  'database',
+  'file',
+  'film',
+  'globe',
+  'history',
+  'image',
+  'link',
+  'music',
+  'open',
+  'package',
+  'plug',
+  'scan',
+  'search',
+  'settings',
+  'shield',
+  'sparkles',
+  'task',
+  'terminal',
+  'trash',
+] as const;
+
+export type ToolIcon = (typeof toolIcons)[number];
+
+/** What a finished step leads to, such as the task that it has started. */
+export type ToolLink = 'memory' | 'page' | 'sources' | 'task';
+
+/** Says how to show a tool call, as a step of an answer and on a request for approval. */
+export const toolDisplaySchema = z.object({
+  /** Names the texts of the step: "searchWeb" stands for `chat.step.searchWeb`, with its `.now` and `.request`. */
+  action: z.string().optional(),
+  /** A connector's own words for the tool, in place of `action`. */
+  title: z.string().optional(),
+  icon: z.string().optional(),
+  /** The file, query, address or other thing that the call is about. */
+  subject: z.string().optional(),
+  link: z.string().optional(),
+});
+
+export type ToolDisplay = z.infer<typeof toolDisplaySchema>;
