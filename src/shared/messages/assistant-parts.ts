@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { toolDisplaySchema } from '../mcp/tool-display.ts';
 import { apiErrorSchema } from './api-error.ts';
 import { isSafeArtifactLinkUrl } from './safe-link.ts';
 
@@ -57,6 +58,8 @@ const toolPartSchema = z.object({
   output: z.unknown().optional(),
   errorText: z.string().optional(),
   toolMetadata: toolCallMetadataSchema.optional(),
+  /** How to show the call. Answers of earlier versions and an engine's own tools have none. */
+  display: toolDisplaySchema.optional(),
   toolDiffs: z.array(toolDiffSchema).optional(),
   toolTerminals: z.array(toolTerminalSchema).optional(),
   imagePaths: z.array(toolImageSchema).optional(),

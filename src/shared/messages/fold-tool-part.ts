@@ -16,13 +16,17 @@ export type ToolPartEvent = SessionEventOf<
 >;
 
 export function openToolPart(
-  call: Pick<SessionEventOf<'tool-input-start'>, 'toolCallId' | 'toolName' | 'parentToolUseId'>,
+  call: Pick<
+    SessionEventOf<'tool-input-start'>,
+    'toolCallId' | 'toolName' | 'parentToolUseId' | 'display'
+  >,
 ): ToolPart {
   return {
     type: `tool-${call.toolName}`,
     toolCallId: call.toolCallId,
     toolName: call.toolName,
     ...(call.parentToolUseId !== null && { parentToolUseId: call.parentToolUseId }),
+    ...(call.display && { display: call.display }),
     state: 'input-streaming',
   };
 }
@@ -35,7 +39,7 @@ export function foldToolPart(part: ToolPart, event: ToolPartEvent): ToolPart {
     case 'tool-input-delta':
       return { ...part, inputText: (part.inputText ?? '') + event.inputTextDelta };
     case 'tool-input-available':
-      return withInput(part, event.input);
+      return withInput(event.display ? { ...part, display: event.display } : part, event.input);
     case 'tool-output-available': {
       const { errorText: _, ...rest } = part;
       return { ...rest, state: 'output-available', output: event.output };

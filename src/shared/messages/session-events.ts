@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { toolDisplaySchema } from '../mcp/tool-display.ts';
 import { apiErrorSchema } from './api-error.ts';
 import {
   artifactLinkArtifactIdSchema,
@@ -47,6 +48,7 @@ function buildSessionEventSchema() {
       toolName: z.string(),
       parentToolUseId,
       toolMetadata: toolCallMetadataSchema.optional(),
+      display: toolDisplaySchema.optional(),
     }),
     event('tool-input-delta', { toolCallId: z.string(), inputTextDelta: z.string() }),
     event('tool-input-available', {
@@ -54,6 +56,7 @@ function buildSessionEventSchema() {
       toolName: z.string(),
       input: z.unknown(),
       parentToolUseId,
+      display: toolDisplaySchema.optional(),
     }),
     event('tool-output-available', { toolCallId: z.string(), output: z.unknown() }),
     event('tool-output-error', { toolCallId: z.string(), errorText: z.string() }),

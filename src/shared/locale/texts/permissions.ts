@@ -61,13 +61,6 @@ export const permissionsTexts = {
     zh: '您可以从回收站恢复这些文件。',
   },
   'permissions.webPage': { en: 'Open a web page', zh: '打开网页' },
-  'permissions.makeImage': { en: 'Make an image', zh: '生成图片' },
-  'permissions.makeVideo': { en: 'Make a video', zh: '生成视频' },
-  'permissions.makeMusic': { en: 'Make music', zh: '生成音乐' },
-  'permissions.changeSchedules': { en: 'Use your scheduled tasks', zh: '管理您的定时任务' },
-  'permissions.answerTask': { en: 'Answer another task for you', zh: '替您答复另一项任务' },
-  'permissions.publishPage': { en: 'Publish a web page', zh: '发布网页' },
-  'permissions.sendToChatApp': { en: 'Send a file to a chat app', zh: '向聊天应用发送文件' },
   'permissions.tool': { en: 'Use the tool “{tool}”', zh: '使用工具“{tool}”' },
   'permissions.connectorTool': {
     en: 'Use “{tool}” in {connector}',

@@ -117,7 +117,7 @@ export const publishedPagesTexts = {
   },
   'chat.step.publishPage': { en: 'Published', zh: '已发布' },
   'chat.step.publishPage.now': { en: 'Publishing', zh: '正在发布' },
-  'chat.step.publishPage.request': { en: 'Publish', zh: '发布' },
+  'chat.step.publishPage.request': { en: 'Publish a web page', zh: '发布网页' },
   'chat.step.checkPublishing': { en: 'Checked how to publish', zh: '已查看发布方式' },
   'chat.step.checkPublishing.now': { en: 'Checking how to publish', zh: '正在查看发布方式' },
   'chat.step.checkPublishing.request': { en: 'Check how to publish', zh: '查看发布方式' },

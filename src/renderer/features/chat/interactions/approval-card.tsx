@@ -6,6 +6,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import type { InteractionResponse } from '#shared/chat-session/interactions.ts';
 import { useConversationContext } from '../conversation/use-conversation.ts';
 import { useShortcut } from '../conversation/use-shortcut.ts';
+import { findToolIcon } from '../steps/tool-icons.ts';
 import { ApprovalSubject } from './approval-subject.tsx';
 import { CommandIntent } from './command-intent.tsx';
 import {
@@ -46,7 +47,7 @@ export function ApprovalCard({ interaction, count, isBusy, onRespond }: Interact
   useShortcut('escape', deny);
   return (
     <InteractionFrame
-      icon={ShieldQuestionMark}
+      icon={findToolIcon(surfaceDetails?.icon) ?? ShieldQuestionMark}
       title={title}
       requester={requester}
       count={count}

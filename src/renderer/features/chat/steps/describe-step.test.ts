@@ -22,3 +22,23 @@ it.each([
     });
   },
 );
+
+it.each([
+  [{ action: 'searchWeb', icon: 'search', subject: 'Lisbon' }, 'Searched the web', 'Lisbon'],
+  [{ title: 'Send mail', icon: 'later', subject: 'Work' }, 'Send mail', 'Work'],
+  [{ action: 'later' }, 'Other tool', undefined],
+  [undefined, 'Other tool', undefined],
+])('shows a call as its tool has asked: %j', (display, action, subject) => {
+  const part: ToolPart = {
+    type: 'tool-call',
+    toolCallId: 'call',
+    toolName: 'mcp__nk-builtin__other_tool',
+    input: {},
+    state: 'output-available',
+    display,
+  };
+  expect(describeStep({ key: 'call', part, children: [] }, 'done')).toMatchObject({
+    action,
+    subject,
+  });
+});

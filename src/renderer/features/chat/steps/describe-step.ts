@@ -13,7 +13,6 @@ import {
   ShieldCheck,
   Sparkles,
   SquareTerminal,
-  Trash2,
 } from 'lucide-react';
 import { t } from '#renderer/platform/locale/t.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
@@ -22,8 +21,9 @@ import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { resolveHostMcpPermissionInvocation } from '#shared/mcp/permission-invocation.ts';
 import { titleOfTool } from '#shared/mcp/tool-title.ts';
-import { agentToolSteps } from './agent-tool-steps.ts';
+import { displayEarlierCall } from './earlier-tools.ts';
 import type { Step, StepState } from './step.ts';
+import { findToolIcon } from './tool-icons.ts';
 
 export interface StepDescription {
   icon: LucideIcon;
@@ -39,17 +39,16 @@ type Input = Record<string, unknown>;
 
 type StepAction<Key> = Key extends `chat.step.${infer Action}.request` ? Action : never;
 
-export interface KnownTool {
+interface EngineTool {
   icon: LucideIcon;
-  /** A function tells apart what one tool does by its input. */
-  action: StepAction<LabelKey> | ((input: Input) => StepAction<LabelKey>);
+  action: StepAction<LabelKey>;
   subject: (input: Input) => unknown;
 }
 
 const file = ({ file_path: path }: Input) => typeof path === 'string' && fileNameOf(path);
 
-const knownTools: Partial<Record<string, KnownTool>> = {
-  ...agentToolSteps,
+/** The tools that the engines themselves bring. All others say how to show their calls. */
+const engineTools: Partial<Record<string, EngineTool>> = {
   Thinking: { icon: Brain, action: 'think', subject: () => undefined },
   TaskText: { icon: FileText, action: 'report', subject: () => undefined },
   Bash: {
@@ -70,26 +69,6 @@ const knownTools: Partial<Record<string, KnownTool>> = {
       typeof pattern === 'string' && /^(?:.*\/)?(\*?[^*?/{}[\]]{2,})$/.exec(pattern)?.[1],
   },
   Grep: { icon: FileSearch, action: 'search', subject: ({ pattern }) => pattern },
-  'mcp__nk-builtin__host_safe_delete': {
-    icon: Trash2,
-    action: 'delete',
-    subject: ({ paths }) => listFileNames(paths),
-  },
-  'mcp__nk-builtin__nuvikwork_file_present_files': {
-    icon: FileText,
-    action: 'show',
-    subject: ({ files }) => listFileNames(files),
-  },
-  'mcp__nk-builtin__nuvikwork_mcp_tool_list': {
-    icon: Plug,
-    action: 'findTools',
-    subject: ({ keyword }) => keyword,
-  },
-  'mcp__nk-builtin__nuvikwork_mcp_tool_get': {
-    icon: Plug,
-    action: 'findTools',
-    subject: ({ toolName }) => toolName,
-  },
   WebFetch: { icon: Globe, action: 'openPage', subject: ({ url }) => url },
   Skill: { icon: Sparkles, action: 'useSkill', subject: ({ skill }) => skill },
   Agent: { icon: Bot, action: 'delegate', subject: ({ description }) => description },
@@ -117,43 +96,45 @@ export function describeStep({ part }: Step, state: StepState | 'waiting'): Step
     part.toolName,
     readInput(part),
   );
-  const known = knownTools[toolName];
-  if (!known) return describeOtherTool({ ...part, toolName });
-  const subject = known.subject(input);
+  const tool = engineTools[toolName];
+  if (!tool) return describeOtherTool(part, toolName, input, state);
+  const subject = tool.subject(input);
   const output = isRecord(part.output) ? part.output : {};
   const isReplacement = part.toolName === 'Write' && output.type === 'update';
   const isInBackground = part.toolName === 'Bash' && input.run_in_background === true;
-  const usualAction = typeof known.action === 'function' ? known.action(input) : known.action;
-  const action = isInBackground ? 'runInBackground' : usualAction;
-  // The past tense is only true of a step that finished.
-  const tense = state === 'done' ? '' : state === 'running' ? '.now' : '.request';
+  const action = isInBackground ? 'runInBackground' : tool.action;
   return {
-    icon: known.icon,
-    action: t(isReplacement ? 'chat.step.replaced' : `chat.step.${action}${tense}`),
+    icon: tool.icon,
+    action: t(isReplacement ? 'chat.step.replaced' : `chat.step.${action}${tenseOf(state)}`),
     subject: typeof subject === 'string' ? subject : undefined,
     duration: typeof output.durationMs === 'number' ? output.durationMs : undefined,
   };
 }
 
-/** Joins the file names in a list of paths, or of objects with a path. */
-function listFileNames(entries: unknown): string | undefined {
-  if (!Array.isArray(entries)) return undefined;
-  return entries
-    .map((entry: unknown) => (isRecord(entry) ? (entry.file_path ?? entry.path) : entry))
-    .filter((path) => typeof path === 'string')
-    .map((path) => fileNameOf(path))
-    .join(', ');
+/** The past tense is only true of a step that finished. */
+function tenseOf(state: StepState | 'waiting'): '' | '.now' | '.request' {
+  if (state === 'done') return '';
+  return state === 'running' ? '.now' : '.request';
 }
 
-/**
- * Derives a label from the name: "mcp__mail__search_messages" becomes "Search messages" with the subject "mail".
- */
-function describeOtherTool({ toolName, toolMetadata }: ToolPart): StepDescription {
-  // Names that were sanitised for the model end in a digest.
+/** Shows a call as its tool has asked. Without that, the label comes from the tool's name. */
+function describeOtherTool(
+  { display: own, toolMetadata }: ToolPart,
+  toolName: string,
+  input: Input,
+  state: StepState | 'waiting',
+): StepDescription {
+  const display = own ?? displayEarlierCall(toolName, input);
+  const icon = findToolIcon(display?.icon) ?? Plug;
+  const key = `chat.step.${display?.action}${tenseOf(state)}`;
+  if (display && t.has(key)) return { icon, action: t(key as LabelKey), subject: display.subject };
+  if (display?.title) return { icon, action: display.title, subject: display.subject };
+  // "mcp__mail__search_messages" becomes "Search messages" with the subject "mail". Names that were sanitised for the
+  // model end in a digest.
   const names = toolName.replaceAll(/^mcp__(?:nk-builtin__)?|_[\da-f]{8}$/g, '').split('__');
   const action = toolMetadata?.title ?? titleOfTool(names.pop() ?? toolName);
-  // Names that were sanitised have hyphens in place of spaces.
-  return { icon: Plug, action, subject: names.join(' ').replaceAll('-', ' ') || undefined };
+  // They also have hyphens in place of spaces.
+  return { icon, action, subject: names.join(' ').replaceAll('-', ' ') || undefined };
 }
 
 /** Returns a call's input. While it streams, returns the string fields that are complete. */

@@ -9,19 +9,14 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { parsePorts } from '#shared/chat-session/shell-notice.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
-import {
-  builtinToolPrefix,
-  pageToolNames,
-  taskToolNames,
-  webSearchToolName,
-} from '#shared/mcp/tool-names.ts';
-import { memoryWriteToolNames } from '#shared/memory/memory-records.ts';
+import type { ToolLink } from '#shared/mcp/tool-display.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import { isToolPart } from '#shared/messages/message-accumulator.ts';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
 import { publicationSchema } from '#shared/pages/records.ts';
 import { asText } from './as-text.ts';
 import { readInput } from './describe-step.ts';
+import { displayEarlierCall } from './earlier-tools.ts';
 import type { Step } from './step.ts';
 
 const sourcesSchema = z.object({
@@ -34,18 +29,20 @@ const taskSchema = z.object({ chatId: z.string(), name: z.string() });
 /** Shows what a finished step leads to: its sources, its task, its server or its whole output. */
 export function StepLinks({ part }: { part: Step['part'] }) {
   if (!isToolPart(part) || part.state !== 'output-available') return null;
-  switch (part.toolName) {
-    case builtinToolPrefix + webSearchToolName:
-      return <Sources output={part.output} />;
-    case builtinToolPrefix + taskToolNames.start:
-    case builtinToolPrefix + taskToolNames.send:
-      return <TaskLink output={part.output} />;
-    case builtinToolPrefix + pageToolNames.publish:
-      return <PageLink output={part.output} />;
-    case 'Bash':
-      return <CommandLinks part={part} />;
-    default:
-      return isMemoryWrite(part) ? <MemoryLink /> : null;
+  const { toolName, output } = part;
+  if (toolName === 'Bash') return <CommandLinks part={part} />;
+  const { link } = part.display ?? displayEarlierCall(toolName, readInput(part)) ?? {};
+  switch (link as ToolLink | undefined) {
+    case 'sources':
+      return <Sources output={output} />;
+    case 'task':
+      return <TaskLink output={output} />;
+    case 'page':
+      return <PageLink output={output} />;
+    case 'memory':
+      return <MemoryLink />;
+    case undefined:
+      return null;
   }
 }
 
@@ -80,14 +77,6 @@ function TaskLink({ output }: { output: unknown }) {
       </Chip>
     </Chips>
   );
-}
-
-/** Daily notes are left out, because the agent writes them for itself in nearly every task. */
-function isMemoryWrite(part: ToolPart): boolean {
-  const isWriteTool = memoryWriteToolNames.some(
-    (name) => part.toolName === builtinToolPrefix + name,
-  );
-  return isWriteTool && readInput(part).target !== 'daily';
 }
 
 function MemoryLink() {

@@ -1,0 +1,60 @@
+import {
+  BookMarked,
+  Brain,
+  ChartColumn,
+  Database,
+  ExternalLink,
+  FileText,
+  Film,
+  Globe,
+  History,
+  Image,
+  Link,
+  ListTodo,
+  type LucideIcon,
+  MessageCircle,
+  Music,
+  Package,
+  Plug,
+  ScanEye,
+  Search,
+  Settings2,
+  ShieldCheck,
+  Sparkles,
+  SquareTerminal,
+  Timer,
+  Trash2,
+} from 'lucide-react';
+import type { ToolIcon } from '#shared/mcp/tool-display.ts';
+
+const icons: Record<ToolIcon, LucideIcon> = {
+  book: BookMarked,
+  brain: Brain,
+  chart: ChartColumn,
+  chat: MessageCircle,
+  clock: Timer,
+  database: Database,
+  file: FileText,
+  film: Film,
+  globe: Globe,
+  history: History,
+  image: Image,
+  link: Link,
+  music: Music,
+  open: ExternalLink,
+  package: Package,
+  plug: Plug,
+  scan: ScanEye,
+  search: Search,
+  settings: Settings2,
+  shield: ShieldCheck,
+  sparkles: Sparkles,
+  task: ListTodo,
+  terminal: SquareTerminal,
+  trash: Trash2,
+};
+
+/** Returns the icon that a tool has chosen. A later version may know more of them. */
+export function findToolIcon(name: string | undefined): LucideIcon | undefined {
+  return name !== undefined && Object.hasOwn(icons, name) ? icons[name as ToolIcon] : undefined;
+}
