@@ -31,12 +31,14 @@ import { createSkillManageTool } from '#main/lib/host-tools/skill-manage/skill-m
 import { buildShellEnvironment } from '#main/lib/host-tools/shell/shell-environment.ts';
 import { createSignedSkillTool } from '#main/lib/host-tools/skill-scripts/signed-skill-tool.ts';
 import { createVmInfoTool, vmAddresses } from '#main/lib/host-tools/vm/vm-info-tool.ts';
-import { buildWebSearchToolDefinitions } from '#main/lib/host-tools/web-search/web-search-tool.ts';
+import {
+  buildWebSearchToolDefinitions,
+  webSearchToolName,
+} from '#main/lib/host-tools/web-search/web-search-tool.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import { webSearchToolName } from '#shared/mcp/tool-names.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { SEARCH_TOOLS } from '#shared/profile/manifest/feature-defaults.ts';
 

@@ -1,6 +1,6 @@
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { isRecord } from '#shared/json.ts';
-import { channelToolNames } from '#shared/mcp/tool-names.ts';
+import { channelToolNames } from '#shared/im-channels/tool-names.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { extractAssistantTextArtifactPaths, getArtifactRelativePath } from './artifact-paths.ts';

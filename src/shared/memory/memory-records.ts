@@ -10,12 +10,6 @@ export type MemoryImportance = z.infer<typeof importanceSchema>;
 
 export const MEMORY_WRITE_TOOL_NAME = 'memory';
 
-/** Earlier versions offered the write tool under the second name. Stored answers still contain it. */
-export const memoryWriteToolNames: readonly string[] = [
-  MEMORY_WRITE_TOOL_NAME,
-  'nuvikwork_memory_write',
-];
-
 /** An entry of the notes or of the user profile, as the settings show it. */
 export interface MemoryEntryView {
   target: MemoryTarget;

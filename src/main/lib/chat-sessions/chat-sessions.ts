@@ -58,6 +58,7 @@ function createApplicationChatSessions(): ChatSessions {
     inputs: turnInputRepository,
     runtimes: getMainSessionRuntimes(),
     getDeferredToolNames: (subChatId) => getMcpRuntime().getDeferredToolNames(subChatId),
+    displayCall: (...call) => getMcpRuntime().displayCall(...call),
     routes: getSessionModelRouteService(),
     windows: chatWindowBroadcast,
     interactions: runtimeInteractionCoordinator,

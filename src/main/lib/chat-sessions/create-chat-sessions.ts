@@ -10,6 +10,7 @@ import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts'
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { SessionContextBudgetService } from './context-budget/session-context-budget-service.ts';
 import { followTurns } from './debug-recorder/follow-turns.ts';
 import type { AgentLoopDebugObserver } from './debug-recorder/observer.ts';
@@ -71,6 +72,8 @@ export interface ChatSessionsDeps {
   /** Without it, agents get only the skills of `buildAgentOptions`. */
   pluginRuntime?: Pick<PluginRuntime, 'prepare'>;
   getDeferredToolNames?: (subChatId: string) => readonly string[];
+  /** Returns how to show a tool call. Without it, pages name the tools by themselves. */
+  displayCall?: (subChatId: string, toolName: string, input: unknown) => ToolDisplay | undefined;
   approvePrompt: ClientApprovals['approvePrompt'];
   checkPrompt: ProfileHooks['checkPrompt'];
   apiErrors: ApiErrorOptions;
@@ -275,6 +278,7 @@ function createExecution(
         consumers,
         completions,
         failedWrites,
+        displayCall: deps.displayCall,
         debug,
         log,
       }),

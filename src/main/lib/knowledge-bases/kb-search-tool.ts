@@ -1,5 +1,6 @@
 import * as z from 'zod';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import {
   errorResult,
   parseArguments,
@@ -9,7 +10,6 @@ import {
 import { errorMessage } from '#shared/errors.ts';
 import type { KnowledgeBase, Passage } from '#shared/knowledge-bases/records.ts';
 import { toPlainTitle } from '#shared/knowledge-bases/titles.ts';
-import { kbSearchToolName } from '#shared/mcp/tool-names.ts';
 import type { KnowledgeBaseService } from './service/knowledge-base-service.ts';
 
 interface Deps {
@@ -39,11 +39,15 @@ interface Finding extends Passage {
 /** Creates the tool with which the agent searches the user's knowledge bases. */
 export function createKbSearchTool({ service, isVisible }: Deps): BuiltinTool {
   return {
-    name: kbSearchToolName,
+    name: 'kb_search',
+    title: 'searchKnowledgeBase',
+    icon: 'book',
+    subject: ({ query }) => query,
+    audience: notGuests,
+    needsApproval: false,
     description:
       'Searches the documents in the user’s knowledge bases. Use it before you answer a question that these documents may cover, such as one about the user’s work, organisation or projects. Name the source of each fact that you take from them.',
     inputSchema: toInputSchema(inputSchema),
-    annotations: { readOnlyHint: true },
     isVisible: () => isVisible() && service.hasKnowledgeBases(),
     async run(input) {
       const { query, notebookIds, maxResults: limit } = parseArguments(inputSchema, input);

@@ -25,6 +25,7 @@ import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { translate } from '#shared/locale/translate.ts';
+import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { ConnectorExecutionPolicy } from './access/execution-policy.ts';
 import { getConnectorManagementAccessPolicySnapshot } from './access/management-policy.ts';
@@ -208,6 +209,11 @@ export class McpRuntime {
   /** Returns the connector tools that a conversation's engine can reach only through the search tools. */
   getDeferredToolNames(subChatId: string): readonly string[] {
     return this.#sessions.findBySubChat(subChatId)?.deferredToolNames ?? [];
+  }
+
+  /** Returns how to show a tool call of the conversation, or undefined for an engine's own tool. */
+  displayCall(subChatId: string, toolName: string, input: unknown): ToolDisplay | undefined {
+    return this.#tools.displayCall(this.#sessions.findBySubChat(subChatId), toolName, input);
   }
 
   /** Returns the connected ones of the given connectors, with the names by which engines know their tools. */

@@ -1,6 +1,7 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { everybody, noSubject } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import {
   parseArguments,
@@ -75,6 +76,9 @@ const routerSchema = z.object({
   argv_file_sha256: text,
 });
 
+const mediaTitles = { image: 'makeImage', video: 'makeVideo', music: 'makeMusic' } as const;
+const mediaIcons = { image: 'image', video: 'film', music: 'music' } as const;
+
 export function createMediaTools(deps: Deps): BuiltinTool[] {
   const { service } = deps;
   const findOffer = async (): Promise<IsOffered> => {
@@ -95,6 +99,11 @@ export function createMediaTools(deps: Deps): BuiltinTool[] {
 
   const generate = (kind: MediaKind): BuiltinTool => ({
     name: `nuvikwork_${kind}_generate`,
+    title: mediaTitles[kind],
+    icon: mediaIcons[kind],
+    subject: ({ prompt }) => prompt,
+    audience: everybody,
+    needsApproval: true,
     description: `Starts generating ${kind === 'image' ? 'or editing an image' : kind}. Then call ${mediaTaskToolName} to get the files.`,
     inputSchema: toInputSchema(generationSchemas[kind]),
     // Speech counts as music for the capabilities, but only the router offers it.
@@ -107,11 +116,15 @@ export function createMediaTools(deps: Deps): BuiltinTool[] {
   });
   const task: BuiltinTool = {
     name: mediaTaskToolName,
+    title: 'awaitMedia',
+    icon: 'image',
+    subject: noSubject,
+    audience: everybody,
+    // The generation has been approved already, and this only adds its outputs under new names.
+    needsApproval: false,
     description:
       'Waits for a media task and saves its outputs in the task’s folder, reads its state, or cancels it.',
     inputSchema: toInputSchema(taskSchema),
-    // The generation has been approved already, and this only adds its outputs under new names.
-    annotations: { readOnlyHint: true },
     isVisible: isAnyOffered,
     run: handle((input, context) => {
       const { action, task_id: id } = parseArguments(taskSchema, input);
@@ -121,6 +134,11 @@ export function createMediaTools(deps: Deps): BuiltinTool[] {
   };
   const router: BuiltinTool = {
     name: 'nuvikwork_media_router',
+    title: 'mediaModels',
+    icon: 'image',
+    subject: noSubject,
+    audience: everybody,
+    needsApproval: true,
     description:
       'Runs nuvikwork-router, which reaches every media model, including speech. Start with ["list"].',
     inputSchema: toInputSchema(routerSchema),

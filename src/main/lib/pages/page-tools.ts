@@ -5,6 +5,7 @@ import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/i
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { getSubChatSessionInfo } from '#main/lib/data/session-history/sub-chat-session-info.ts';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { everybody, noSubject } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import {
   errorResult,
@@ -14,12 +15,12 @@ import {
 } from '#main/lib/host-tools/registry/tool-results.ts';
 import type { ToolConfirmationHandler } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { pageToolNames } from '#shared/mcp/tool-names.ts';
 import { pageCategorySchema } from '#shared/pages/records.ts';
 import type { Pages } from './create-pages.ts';
 import { PageServiceError } from './errors.ts';
 import type { ContentSettings } from './page-content.ts';
 import { pagePolicyActions } from './publish-admission.ts';
+import { pageToolNames } from './page-tool-names.ts';
 
 type Input = Record<string, unknown>;
 
@@ -51,15 +52,25 @@ export function createPageTools(pages: Pages): BuiltinTool[] {
   return [
     {
       name: pageToolNames.policy,
+      title: 'checkPublishing',
+      icon: 'globe',
+      subject: noSubject,
+      audience: everybody,
+      needsApproval: false,
       description:
         'With "status", says how this task can publish a web page: its publish_dir and what the service can host. Use "decline" when the user says not to publish, and "allow" when they take that back.',
       inputSchema: toInputSchema(policySchema),
-      annotations: { readOnlyHint: true },
       isVisible,
       run: bind(handlePagesPolicy),
     },
     {
       name: pageToolNames.publish,
+      title: 'publishPage',
+      icon: 'globe',
+      subject: ({ name }) => name,
+      link: 'page',
+      audience: everybody,
+      needsApproval: true,
       description: `Publishes or updates this task’s one web page, when the user asks for that. For several files, put them with an index.html in the publish_dir that ${pageToolNames.policy} names. The user confirms who may open it. Tell them the url, and if reachableFrom is "this-computer", that it opens nowhere else.`,
       inputSchema: toInputSchema(publishSchema),
       isVisible,
@@ -67,6 +78,11 @@ export function createPageTools(pages: Pages): BuiltinTool[] {
     },
     {
       name: pageToolNames.provisionDatabase,
+      title: 'pageDatabase',
+      icon: 'database',
+      subject: ({ name }) => name,
+      audience: everybody,
+      needsApproval: true,
       description: 'Creates the database of this task’s dynamic page and waits until it runs.',
       inputSchema: toInputSchema(provisionSchema),
       isVisible: hasDatabases,
@@ -74,6 +90,11 @@ export function createPageTools(pages: Pages): BuiltinTool[] {
     },
     {
       name: pageToolNames.applyMigration,
+      title: 'pageDatabase',
+      icon: 'database',
+      subject: ({ domain }) => domain,
+      audience: everybody,
+      needsApproval: true,
       description: 'Applies SQL to the database of this task’s page.',
       inputSchema: toInputSchema(migrationSchema),
       isVisible: hasDatabases,

@@ -6,9 +6,10 @@ import { withHistoryMessagesAfterUserMessage } from '#main/lib/data/messages/his
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
-import { builtinToolPrefix, pageToolNames } from '#shared/mcp/tool-names.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { publicationSchema } from '#shared/pages/records.ts';
 import { normalizePageDomain } from './page-records.ts';
+import { pageToolNames } from './page-tool-names.ts';
 
 /** Proof that a page was published. */
 export interface PublicationReceipt {

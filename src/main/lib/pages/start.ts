@@ -17,13 +17,14 @@ import {
 import { isPagesDirectoryPublishEnabled } from '#main/lib/remote-config/gates/persisted-rollouts.ts';
 import { exposeFeatureFlag } from '#main/lib/remote-config/page-flags.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import { builtinToolPrefix, pageToolNames } from '#shared/mcp/tool-names.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { pagesServicePath } from '#shared/pages/records.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { createPages, type Pages } from './create-pages.ts';
 import { createPageTools, createPublishConfirmationHandler } from './page-tools.ts';
 import { PagesClient } from './pages-client.ts';
 import { listPagesAsArtifacts } from './published-pages.ts';
+import { pageToolNames } from './page-tool-names.ts';
 
 const log = createCategoryLogger('Pages');
 

@@ -20,6 +20,8 @@ const delegationSchema = z.object({
   disallowedTools: z.array(z.string()).readonly(),
   skills: z.array(z.string()).readonly().optional(),
   mayAsk: z.boolean(),
+  /** Set if a guest is behind the request. */
+  isForGuest: z.boolean().optional(),
 });
 
 type Delegation = z.infer<typeof delegationSchema>;
@@ -28,12 +30,13 @@ type Delegation = z.infer<typeof delegationSchema>;
 export function delegate({ chatId, policy, callerContext }: RunningTurn): Delegation {
   const depth = (delegationSchema.safeParse(callerContext?.delegation).data?.depth ?? 0) + 1;
   if (depth > maxDepth) throw new Error('Tasks are nested too deeply. Do this work yourself');
-  const { allowedTools, disallowedTools, skills, approvals } = policy;
+  const { allowedTools, disallowedTools, skills, approvals, requester } = policy;
   return {
     senderChatId: chatId,
     depth,
     disallowedTools,
     mayAsk: approvals.answeredBy !== 'none',
+    ...(requester === 'guest' && { isForGuest: true }),
     ...(allowedTools && { allowedTools }),
     ...(skills && { skills }),
   };
@@ -42,7 +45,7 @@ export function delegate({ chatId, policy, callerContext }: RunningTurn): Delega
 /** Limits a delegated turn to what its sender may do. */
 export const applyDelegation: TurnPolicyContributor = (policy, { callerContext }) => {
   if (callerContext?.delegation === undefined) return policy;
-  const { allowedTools, disallowedTools, skills, mayAsk } = delegationSchema.parse(
+  const { allowedTools, disallowedTools, skills, mayAsk, isForGuest } = delegationSchema.parse(
     callerContext.delegation,
   );
   return {
@@ -51,6 +54,7 @@ export const applyDelegation: TurnPolicyContributor = (policy, { callerContext }
     ...(allowedTools && { allowedTools: intersect(allowedTools, policy.allowedTools) }),
     ...(skills && { skills: intersect(skills, policy.skills) }),
     ...(!mayAsk && { approvals: { answeredBy: 'none' } }),
+    ...(isForGuest && { requester: 'guest' }),
   };
 };
 

@@ -11,6 +11,7 @@ import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
+import { isStartedBy } from './delegation.ts';
 
 export interface TaskCaller {
   scope: LocalIdentityScope;
@@ -18,6 +19,8 @@ export interface TaskCaller {
   subChatId: string;
   sessionNamespace: string;
   signal: AbortSignal;
+  /** True for a guest, whose agent reaches only its own task and those that it has started. */
+  isConfined?: boolean;
   /** Throws if the call has ended, the identity has changed, or the calling task is gone. */
   assertCurrent: () => void;
 }
@@ -28,7 +31,8 @@ export interface Task {
   subChat: SubChatRow;
 }
 
-type Call = Pick<HostToolCall, 'chatId' | 'subChatId' | 'signal'>;
+type Call = Pick<HostToolCall, 'chatId' | 'subChatId' | 'signal'> &
+  Partial<Pick<HostToolCall, 'visibility'>>;
 
 /** Returns the calling task's app mode, or undefined if it is not a live task of this identity. */
 export function findCallerNamespace({ chatId, subChatId }: Call): string | undefined {
@@ -52,7 +56,8 @@ export function captureIdentityMcpTaskCaller(call: Call): TaskCaller {
     if (readNamespace() !== sessionNamespace)
       throw new LocalIdentityError('IDENTITY_OWNER_MISMATCH');
   };
-  return { scope, chatId, subChatId, sessionNamespace, signal, assertCurrent };
+  const isConfined = call.visibility?.requester === 'guest';
+  return { scope, chatId, subChatId, sessionNamespace, signal, isConfined, assertCurrent };
 }
 
 /** Returns undefined alike for a missing task, a deleted one, and one of another identity or app mode. */
@@ -79,6 +84,8 @@ function selectTasks(caller: TaskCaller, condition: ReturnType<typeof eq>): Task
     .orderBy(chats.createdAt)
     .all();
   return rows.flatMap((chat) => {
+    const isOwn = chat.id === caller.chatId || isStartedBy(chat, caller.chatId);
+    if (caller.isConfined && !isOwn) return [];
     const subChat = getChatWithDetails(chat.id)?.subChats[0];
     return subChat ? { chat, subChat } : [];
   });

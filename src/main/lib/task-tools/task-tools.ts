@@ -3,10 +3,10 @@ import * as z from 'zod';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { everybody, noSubject } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { textResult, toInputSchema } from '#main/lib/host-tools/registry/tool-results.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { IS_LOCAL_IDENTITY_IM_ENABLED, IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
-import { taskToolNames } from '#shared/mcp/tool-names.ts';
 import {
   captureIdentityMcpTaskCaller,
   findCallerNamespace,
@@ -73,10 +73,15 @@ export function createTaskTools(manager: McpTaskManager): BuiltinTool[] {
     const { chatId, ...reply } = parse(respondSchema, input);
     return manager.respondTask(caller, chatId, reply);
   };
-  const annotations = { readOnlyHint: true };
   return [
     {
-      name: taskToolNames.start,
+      name: 'nuvikwork_task_start',
+      title: 'startTask',
+      icon: 'task',
+      subject: ({ prompt }) => prompt,
+      link: 'task',
+      audience: everybody,
+      needsApproval: true,
       description:
         "Starts a separate task, which runs beside this one and appears in the user's sidebar. Use it when the " +
         'user asks for one, or for long work of its own.',
@@ -84,34 +89,58 @@ export function createTaskTools(manager: McpTaskManager): BuiltinTool[] {
       run: taskHandler(handleStartTask),
     },
     {
-      name: taskToolNames.list,
+      name: 'nuvikwork_task_list',
+      title: 'checkTask',
+      icon: 'task',
+      subject: noSubject,
+      audience: everybody,
+      needsApproval: false,
       description: 'Lists the tasks that a task has started, with their status.',
       inputSchema: toInputSchema(listSchema),
-      annotations,
       run: taskHandler(handleListTasks),
     },
     {
-      name: taskToolNames.get,
+      name: 'nuvikwork_task_get',
+      title: 'checkTask',
+      icon: 'task',
+      subject: noSubject,
+      audience: everybody,
+      needsApproval: false,
       description:
         "Returns a task's status, its answer, what it waits for and its latest messages.",
       inputSchema: toInputSchema(detailSchema),
-      annotations,
       run: taskHandler(handleGetTaskDetail),
     },
     {
-      name: taskToolNames.cancel,
+      name: 'nuvikwork_task_cancel',
+      title: 'stopTask',
+      icon: 'task',
+      subject: noSubject,
+      audience: everybody,
+      needsApproval: true,
       description: 'Stops a running task.',
       inputSchema: toInputSchema(taskSchema),
       run: taskHandler(handleCancelTask),
     },
     {
-      name: taskToolNames.send,
+      name: 'nuvikwork_task_send_message',
+      title: 'messageTask',
+      icon: 'task',
+      subject: ({ message }) => message,
+      link: 'task',
+      audience: everybody,
+      needsApproval: true,
       description: 'Sends a message to another task. It is queued if that task is busy.',
       inputSchema: toInputSchema(sendSchema),
       run: taskHandler(handleSendMessage),
     },
     {
-      name: taskToolNames.respond,
+      name: 'nuvikwork_task_respond',
+      title: 'answerTask',
+      icon: 'task',
+      subject: noSubject,
+      audience: everybody,
+      needsApproval: true,
       description:
         'Responds to a waiting task that you have started: "answer" a question; "approve" a call once, "bypass" ' +
         'it for the whole task, or "deny" it; "continue" or "abort" after many steps. What you would have to ' +
@@ -129,8 +158,10 @@ function taskHandler(handler: Handler, imOnly = false): BuiltinTool['run'] {
       const sessionNamespace = findCallerNamespace(call);
       if (!sessionNamespace)
         return toResult({ success: false, error: 'The calling task is unknown' });
-      const caller = { ...call, scope: requireChatIdentityScope(), sessionNamespace };
-      return toResult(await runHandler(handler, input, { ...caller, assertCurrent: () => {} }));
+      const isConfined = call.visibility.requester === 'guest';
+      const scope = requireChatIdentityScope();
+      const caller = { ...call, scope, sessionNamespace, isConfined, assertCurrent: () => {} };
+      return toResult(await runHandler(handler, input, caller));
     }
     const caller = captureIdentityMcpTaskCaller(call);
     const isImChat = IS_LOCAL_IDENTITY_IM_ENABLED && call.visibility.chatType === 'im';

@@ -1,5 +1,6 @@
 import type { CallToolResult, ReadResourceResult } from '@modelcontextprotocol/client';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import type { IdentityConnectorConfigStore } from '#main/lib/mcp/connectors/connector-store.ts';
 import type { McpClientPool } from '#main/lib/mcp/servers/client-pool.ts';
 import type { ToolCallOptions } from '#main/lib/mcp/servers/pool-client.ts';
@@ -15,7 +16,7 @@ import { ensureProviderRecord } from '../provider-record.ts';
 import type { CallerContext } from './capability.ts';
 import type { Confirmations } from './confirmations/confirmations.ts';
 import type { DevizOvevConnectorServer } from './server.ts';
-import { tools } from './tools.ts';
+import { toolDescriptions, tools } from './tools.ts';
 
 /** A server that belongs to one identity. */
 export interface RunningServer {
@@ -72,6 +73,8 @@ export class SelfControlConnector {
         client: { callTool: () => Promise.reject(new Error('Use executeTool')) },
         tools,
         hasTrustedAnnotations: true,
+        audience: notGuests,
+        toolDescriptions,
         executeTool: (tool, input, signal, options) => this.#call(tool, input, signal, options),
         readResource: (uri) => this.#deps.readResultView(uri),
       },

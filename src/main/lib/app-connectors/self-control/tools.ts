@@ -1,4 +1,5 @@
 import type { Tool } from '@modelcontextprotocol/client';
+import { noSubject, type ToolDescription } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { RESULT_VIEW_URI, selfControlTools } from '#shared/app-connectors/self-control-tools.ts';
 
 const params = {
@@ -46,3 +47,12 @@ export const tools: Tool[] = [
     _meta: { ui: { resourceUri: RESULT_VIEW_URI } },
   },
 ];
+
+export const toolDescriptions: Record<string, ToolDescription> = {
+  [selfControlTools.query]: { title: 'readApp', icon: 'settings', subject: noSubject },
+  [selfControlTools.action]: {
+    title: ({ action }) => (action === 'open' ? 'showAppPage' : 'changeApp'),
+    icon: 'settings',
+    subject: noSubject,
+  },
+};

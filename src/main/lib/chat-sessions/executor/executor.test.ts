@@ -211,3 +211,29 @@ test('prompt submissions run in order, join by key, and can be cancelled', async
   await coordinator.run('s', 'b', succeed);
   expect(succeed).toHaveBeenCalledOnce();
 });
+
+test('the answer says how to show the calls of the tools that describe themselves', async () => {
+  const chat = await createTestChat({
+    displayCall: (_subChatId, toolName, input) =>
+      toolName === 'Glob'
+        ? { action: 'findFiles', icon: 'search', subject: JSON.stringify(input) }
+        : undefined,
+  });
+  chat.account.backend.models.arrange([
+    {
+      toolCalls: [
+        { name: 'Glob', input: { pattern: '*.csv' } },
+        { name: 'Read', input: { file_path: '/none' } },
+      ],
+    },
+    { text: 'None' },
+  ]);
+  await ask(chat, 'Which tables are there?');
+  const parts = chat.messages()[1]?.parts ?? [];
+  expect(parts).toMatchObject([
+    { toolName: 'Glob', display: { action: 'findFiles', subject: '{"pattern":"*.csv"}' } },
+    { toolName: 'Read' },
+    { text: 'None' },
+  ]);
+  expect(parts[1]).not.toHaveProperty('display');
+});

@@ -15,6 +15,7 @@ import type {
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import type { ApiError } from '#shared/messages/api-error.ts';
 import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
 import type { Contributions } from '../contributions.ts';
@@ -39,6 +40,8 @@ interface Deps {
   consumers: Pick<Contributions<TurnConsumer>, 'all'>;
   completions: Pick<IdentityCompletions, 'add'>;
   failedWrites: Pick<FailedWrites, 'add'>;
+  /** Returns how to show a tool call, or undefined for an engine's own tool. */
+  displayCall?: (subChatId: string, toolName: string, input: unknown) => ToolDisplay | undefined;
   debug: AgentLoopDebugObserver;
   log: CategoryLogger;
 }
@@ -110,7 +113,8 @@ export class TurnAnswer {
   }
 
   write(events: readonly SessionEvent[]): void {
-    for (const event of events) {
+    for (const given of events) {
+      const event = this.#withDisplay(given);
       if (event.type === 'artifact-link-available') {
         this.publish(event);
         continue;
@@ -167,6 +171,13 @@ export class TurnAnswer {
     const { eventId } = this.#deps.completions.add(completion);
     await this.stream.broadcastStreamComplete({ taskStatus, eventId });
     this.#turn.readAnswer = undefined;
+  }
+
+  #withDisplay(event: SessionEvent): SessionEvent {
+    if (event.type !== 'tool-input-start' && event.type !== 'tool-input-available') return event;
+    const input = event.type === 'tool-input-available' ? event.input : undefined;
+    const display = this.#deps.displayCall?.(this.#turn.subChatId, event.toolName, input);
+    return display ? { ...event, display } : event;
   }
 
   #observe(event: SessionEvent): void {

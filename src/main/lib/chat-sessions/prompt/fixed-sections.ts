@@ -1,4 +1,4 @@
-import { showLinkToolName } from '#shared/mcp/tool-names.ts';
+import { showLinkToolName } from '#main/lib/host-tools/present-files/show-link-tool.ts';
 import { resolveLocaleGroup } from '#shared/profile/product.ts';
 
 export function buildGeneralHostRulesSection(): string {

@@ -51,6 +51,7 @@ interface TestChatOptions {
   silenceLimit?: number;
   debug?: ChatSessionsDeps['debug'];
   getDeferredToolNames?: ChatSessionsDeps['getDeferredToolNames'];
+  displayCall?: ChatSessionsDeps['displayCall'];
   titles?: ChatSessionsDeps['titles'];
   approvePrompt?: ChatSessionsDeps['approvePrompt'];
   messages?: ChatSessionsDeps['projection']['messages'];
@@ -94,6 +95,7 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
     },
     windows: new ChatWindowBroadcast({ listWindows: () => [window] }),
     getDeferredToolNames: options.getDeferredToolNames,
+    displayCall: options.displayCall,
     turnEvents,
     prechecks,
     approvals: { rejectPendingApprovalsForUserStop: () => {} },

@@ -5,6 +5,7 @@ import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { EnvironmentPackage } from '#shared/agent-services.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { everybody } from '../registry/tool-declaration.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
 import {
@@ -36,6 +37,11 @@ const inputSchema = z.object({
 export function createEnvironmentPackageTool(deps: Deps): BuiltinTool {
   return {
     name: 'nuvikwork_environment_package',
+    title: 'getPackage',
+    icon: 'package',
+    subject: ({ dependency }) => dependency,
+    audience: everybody,
+    needsApproval: true,
     description:
       "Gets a prebuilt interpreter, library or tool for this computer, and puts its verified archive into the task's folder.",
     inputSchema: toInputSchema(inputSchema),

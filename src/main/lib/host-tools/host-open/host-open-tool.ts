@@ -3,8 +3,10 @@ import * as z from 'zod';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
+import { isRecord } from '#shared/json.ts';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
 import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { notGuests } from '../registry/tool-declaration.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import { parseArguments, textResult, toInputSchema } from '../registry/tool-results.ts';
 
@@ -38,6 +40,11 @@ type HostOpenResult = { type: 'opened' | 'unknown' } | { type: 'failed'; error: 
 export function createHostOpenTool(deps: Deps): BuiltinTool {
   return {
     name: 'open_in_nuvikwork',
+    title: 'openOnScreen',
+    icon: 'open',
+    subject: ({ target }) => (isRecord(target) ? (target.path ?? target.url) : undefined),
+    audience: notGuests,
+    needsApproval: true,
     description:
       "Opens a file of this task or a web page on the user's screen. Use it only when the user asks for that.",
     inputSchema: toInputSchema(offeredSchema),

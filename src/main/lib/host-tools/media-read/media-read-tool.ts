@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { errorMessage } from '#shared/errors.ts';
-import { mediaReadToolName } from '#shared/mcp/tool-names.ts';
 import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { everybody } from '../registry/tool-declaration.ts';
 import {
   errorResult,
   parseArguments,
@@ -32,11 +32,15 @@ const inputSchema = z.object({
 export function buildMediaReadToolDefinitions({ isEnabled, read }: Deps): BuiltinTool[] {
   return [
     {
-      name: mediaReadToolName,
+      name: 'nuvikwork_media_read',
+      title: 'readMedia',
+      icon: 'scan',
+      subject: ({ prompt }) => prompt,
+      audience: everybody,
+      needsApproval: false,
       description:
         'Extract objective text and detail from images, audio, or video with a managed multimodal model. Batch related files in one call. Local files must be absolute and inside the current workspace; HTTPS image and video URLs are also supported.',
       inputSchema: toInputSchema(inputSchema),
-      annotations: { readOnlyHint: true },
       isVisible: ({ subChatId }) => isEnabled(subChatId),
       async run(input, call) {
         try {

@@ -2,11 +2,13 @@ import { stat } from 'node:fs/promises';
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import { getWorkspaceAdditionalDirectoriesByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
+import { listFileNames } from '#shared/files/file-name.ts';
 import { ARTIFACT_PUBLICATION_META_KEY } from '#shared/artifacts/publications.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 import { isRecord } from '#shared/json.ts';
 import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { everybody } from '../registry/tool-declaration.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
 import { translateHostToVm, translateVmToHost } from '../vm/vm-paths.ts';
@@ -49,11 +51,15 @@ const reasons: Readonly<Record<string, string>> = {
 export function createPresentFilesTool(deps: PresentDeps): BuiltinTool {
   return {
     name: 'nuvikwork_file_present_files',
+    title: 'show',
+    icon: 'file',
+    subject: ({ files }) => listFileNames(files),
+    audience: everybody,
+    needsApproval: false,
     description:
       'Shows files to the user as cards that open them. Files that you write are shown anyway: use it for ' +
       'those that you have found, and to put the result first when you have written many.',
     inputSchema: toInputSchema(inputSchema),
-    annotations: { readOnlyHint: true },
     run: (input, call) => handlePresent(input, call, deps),
   };
 }

@@ -2,11 +2,13 @@ import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { ARTIFACT_PUBLICATION_META_KEY } from '#shared/artifacts/publications.ts';
-import { showLinkToolName } from '#shared/mcp/tool-names.ts';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
 import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { everybody } from '../registry/tool-declaration.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
+
+export const showLinkToolName = 'nuvikwork_artifact_show_link';
 
 const requestContextKey = 'nuvikwork/artifactLinkRequest';
 const inputSchema = z.object({
@@ -17,10 +19,14 @@ const inputSchema = z.object({
 export function createShowLinkTool(): BuiltinTool {
   return {
     name: showLinkToolName,
+    title: 'show',
+    icon: 'link',
+    subject: ({ url }) => url,
+    audience: everybody,
+    needsApproval: false,
     description:
       'Shows the user a card for an online result of your work, such as a document that you have created.',
     inputSchema: toInputSchema(inputSchema),
-    annotations: { readOnlyHint: true },
     run: async (input, call) => handleArtifactShowLink(input, call),
   };
 }

@@ -1,6 +1,7 @@
 import { setImmediate as nextRound } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { eventually } from '#test/eventually.ts';
+import { plainTool } from '../test/plain-tool.ts';
 import { type BuiltinTool, BuiltinToolRegistry } from './builtin-tool-registry.ts';
 import { getHostMcpToolContext, type HostToolCall } from './host-tool-call.ts';
 import {
@@ -12,8 +13,8 @@ import {
 test('a tool is listed while it is registered and its predicate allows it', async () => {
   const registry = new BuiltinToolRegistry();
   const tool = (name: string, isVisible?: BuiltinTool['isVisible']): BuiltinTool => ({
+    ...plainTool,
     name,
-    inputSchema: { type: 'object' },
     isVisible,
     run: async () => ({ content: [] }),
   });
@@ -22,6 +23,7 @@ test('a tool is listed while it is registered and its predicate allows it', asyn
   expect(() => registry.registerTool(tool('second'))).toThrow('HOST_TOOL_ALREADY_REGISTERED');
 
   const [mine, other] = ['mine', 'other'].map((sourceChatId) => ({
+    requester: 'owner' as const,
     sourceChatId,
     chatType: null,
     boundToIm: false,
@@ -40,8 +42,8 @@ test('a listing includes the tools of services that are still starting', async (
   const start = async (): Promise<void> => {
     await nextRound();
     registry.registerTool({
+      ...plainTool,
       name: 'late',
-      inputSchema: { type: 'object' },
       run: async () => ({ content: [] }),
     });
   };
@@ -53,11 +55,12 @@ test('an internal tool is hidden from agents and serves only relay calls with a 
   const registry = new BuiltinToolRegistry();
   registry.registerExternalTool(
     'relay',
-    { inputSchema: { type: 'object' }, visibility: 'internal', requiresActiveSession: true },
+    { ...plainTool, visibility: 'internal', requiresActiveSession: true },
     async () => ({ content: [{ type: 'text', text: String(getHostMcpToolContext()?.sessionId) }] }),
   );
+  const visibility = { requester: 'owner' };
   const call = (context: Partial<HostToolCall>) =>
-    registry.callTool('relay', {}, context as HostToolCall);
+    registry.callTool('relay', {}, { visibility, ...context } as HostToolCall);
   expect(await registry.getTools()).toEqual([]);
   expect(await call({ sessionId: 'one' })).toBeUndefined();
   await expect(call({ isRelayCall: true })).rejects.toThrow('MCP_CAPABILITY_DENIED');
@@ -75,9 +78,9 @@ test('a listing quotes the models once they are known, without waiting for them'
   const registry = new BuiltinToolRegistry();
   registry.setModelSource(async () => ({ models }));
   registry.registerTool({
+    ...plainTool,
     name: 'schedule',
     description: ({ modelText }) => modelText,
-    inputSchema: { type: 'object' },
     run: async () => ({ content: [] }),
   });
   const describe = async () => (await registry.getTools())[0]?.description;

@@ -2,7 +2,9 @@ import type { CallToolResult, Tool } from '@modelcontextprotocol/server';
 import { waitAtMost } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
+import type { TurnRequester } from '#shared/chat-session/turn-policy.ts';
 import { CodedError } from '#shared/errors.ts';
+import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { HOST_CLI_RELAY_RESULT_TOOLS } from '../sandbox/cli-relay/protocol.ts';
 import {
   type HostToolCall,
@@ -10,6 +12,7 @@ import {
   type ToolVisibilityContext,
 } from './host-tool-call.ts';
 import { type FetchModels, ModelDescriptionCache } from './model-description.ts';
+import { displayCall, type ToolDescription } from './tool-declaration.ts';
 
 interface DefinitionOptions {
   executionEnv?: ToolVisibilityContext['executionEnv'];
@@ -18,9 +21,13 @@ interface DefinitionOptions {
 }
 
 /** A tool that the application itself offers to the agent. */
-export interface BuiltinTool extends Pick<Tool, 'inputSchema' | 'annotations'> {
+export interface BuiltinTool extends ToolDescription, Pick<Tool, 'inputSchema'> {
   /** Letters, digits and single underscores. A double underscore marks a connector's tool. */
   name: string;
+  /** The requesters for whom the tool is meant. In the turns of others it can be neither seen nor called. */
+  audience: readonly TurnRequester[];
+  /** If true, each call waits for the user's approval, as far as the permission mode asks for one. */
+  needsApproval: boolean;
   /** `modelText` lists the models that the user can choose; it is empty until they are known. */
   description?: string | ((options: DefinitionOptions & { modelText: string }) => string);
   /** Without a predicate, every task sees the tool. */
@@ -37,7 +44,12 @@ export interface BuiltinTool extends Pick<Tool, 'inputSchema' | 'annotations'> {
 
 /** An agent misses a tool for a whole turn if it is registered after the listing. */
 const longestWaitMs = 5000;
-const plainTask: ToolVisibilityContext = { chatType: null, boundToIm: false, executionEnv: null };
+const plainTask: ToolVisibilityContext = {
+  requester: 'owner',
+  chatType: null,
+  boundToIm: false,
+  executionEnv: null,
+};
 
 /** Holds the agent's built-in tools. Each subsystem registers its own. */
 export class BuiltinToolRegistry {
@@ -95,14 +107,21 @@ export class BuiltinToolRegistry {
     return this.#tools.has(name);
   }
 
+  /** Returns how to show a call of the tool, or undefined if there is no such tool. */
+  displayCall(name: string, input: Record<string, unknown>): ToolDisplay | undefined {
+    const tool = this.#tools.get(name);
+    return tool && displayCall(tool, input);
+  }
+
   /** Returns the tool if this caller may call it. */
   async findTool(
     name: string,
     { visibility, isRelayCall }: Pick<HostToolCall, 'visibility' | 'isRelayCall'>,
   ): Promise<BuiltinTool | undefined> {
     const tool = this.#tools.get(name);
-    if (tool?.visibility === 'internal' && !isRelayCall) return undefined;
-    return (await tool?.isVisible?.(visibility)) === false ? undefined : tool;
+    if (!tool?.audience.includes(visibility.requester)) return undefined;
+    if (tool.visibility === 'internal' && !isRelayCall) return undefined;
+    return (await tool.isVisible?.(visibility)) === false ? undefined : tool;
   }
 
   /** Runs a tool's handler. Returns undefined if the caller has no such tool. */
@@ -149,9 +168,11 @@ export class BuiltinToolRegistry {
       Array.from(this.#tools.keys(), async (name) => {
         const tool = await this.findTool(name, { visibility: context });
         if (!tool) return [];
-        const { description, inputSchema, annotations } = tool;
+        const { description, inputSchema, needsApproval } = tool;
         const text =
           typeof description === 'function' ? description({ ...options, modelText }) : description;
+        // An engine that asks about calls by itself should ask about no others than the gateway.
+        const annotations = { readOnlyHint: !needsApproval };
         return [{ name, description: text, inputSchema, annotations }];
       }),
     );

@@ -1,10 +1,12 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
+import type { ApprovalPolicy, TurnRequester } from '#shared/chat-session/turn-policy.ts';
 import type { RelayCapability } from '../sandbox/cli-relay/relay-capability.ts';
 import type { ShellExecutionEnvironment } from '../shell/execution-environment.ts';
 
 /** Describes the task for which tools are listed or called. */
 export interface ToolVisibilityContext {
+  /** Who has asked for the turn. */
+  requester: TurnRequester;
   chatType: string | null;
   /** True when the task is bound to a conversation on a chat platform. */
   boundToIm: boolean;

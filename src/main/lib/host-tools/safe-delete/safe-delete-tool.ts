@@ -1,9 +1,11 @@
 import path from 'node:path';
 import * as z from 'zod';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { listFileNames } from '#shared/files/file-name.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { everybody } from '../registry/tool-declaration.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import {
   assertExpectedIdentity,
@@ -40,11 +42,15 @@ function isCompletePath(file: string): boolean {
 export function createSafeDeleteTool(deps: Deps): BuiltinTool {
   return {
     name: safeDeleteToolName,
+    title: 'delete',
+    icon: 'trash',
+    subject: ({ paths }) => listFileNames(paths),
+    audience: everybody,
+    needsApproval: true,
     description:
       "Deletes files and folders by moving them to the user's trash, from where they can be restored. " +
       'Use it for every deletion.',
     inputSchema: z.toJSONSchema(inputSchema) as BuiltinTool['inputSchema'],
-    annotations: { destructiveHint: true, readOnlyHint: false },
     async run(input, call) {
       const parsed = inputSchema.safeParse(input);
       if (!parsed.success) return answer(z.prettifyError(parsed.error), true);

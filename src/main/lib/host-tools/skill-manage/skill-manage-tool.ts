@@ -8,8 +8,8 @@ import {
 import { stringifyFrontmatter } from '#main/lib/extensions/skills/skill-document.ts';
 import type { SkillService } from '#main/lib/extensions/skills/skill-service.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { skillManageToolName } from '#shared/mcp/tool-names.ts';
 import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { notGuests } from '../registry/tool-declaration.ts';
 import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
 
 interface Deps {
@@ -37,11 +37,15 @@ type Input = z.infer<typeof inputSchema>;
 
 export function createSkillManageTool(deps: Deps): BuiltinTool {
   return {
-    name: skillManageToolName,
+    name: 'nuvikwork_skill_manage',
+    title: 'manageSkill',
+    icon: 'sparkles',
+    subject: ({ name }) => name,
+    audience: notGuests,
+    needsApproval: true,
     description:
       "Create, update or delete one of the user's own skills, when the user asks for it. A skill is a set of reusable instructions. A deleted skill goes to the trash.",
     inputSchema: toInputSchema(inputSchema),
-    annotations: { destructiveHint: true },
     async run(given, { signal }) {
       const nameFault = validateSkillName(given.name);
       if (nameFault) return errorResult(nameFault);

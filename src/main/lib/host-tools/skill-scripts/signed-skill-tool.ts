@@ -2,6 +2,7 @@ import type { CallToolResult } from '@modelcontextprotocol/server';
 import type { RunResult } from '#main/lib/system/run-program.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { notGuests } from '../registry/tool-declaration.ts';
 import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
 import { boundShellOutputHeadTail } from '../shell-output/output-text.ts';
 import { scriptInputSchema } from './prepare-script.ts';
@@ -17,6 +18,11 @@ const maxStreamLength = 16_000;
 export function createSignedSkillTool({ isEnabled, getSkillsRoot, ...runner }: Deps): BuiltinTool {
   return {
     name: 'nuvikwork_skill_run_script',
+    title: 'runSkillScript',
+    icon: 'sparkles',
+    subject: ({ skillName }) => skillName,
+    audience: notGuests,
+    needsApproval: true,
     description:
       "Runs a skill's script with proof of the user's identity. Use it only where the skill says so; run every " +
       'other script with Bash.',

@@ -3,6 +3,7 @@ import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { everybody, noSubject } from '../registry/tool-declaration.ts';
 import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
 
 interface VmInfo {
@@ -38,9 +39,13 @@ export function createVmInfoHandler(store: { info?: VmInfo }, log: CategoryLogge
 export function createVmInfoTool(store: { info?: VmInfo }, log: CategoryLogger): BuiltinTool {
   return {
     name: vmInfoToolName,
+    title: 'run',
+    icon: 'terminal',
+    subject: noSubject,
+    audience: everybody,
+    needsApproval: false,
     visibility: 'internal',
     inputSchema: toInputSchema(inputSchema),
-    annotations: { readOnlyHint: true },
     run: createVmInfoHandler(store, log),
   };
 }

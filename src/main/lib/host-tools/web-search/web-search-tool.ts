@@ -2,11 +2,13 @@ import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import { searchTimeRangeSchema } from '#shared/agent-services.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { webSearchToolName } from '#shared/mcp/tool-names.ts';
 import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { everybody } from '../registry/tool-declaration.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
 import { formatWebSearchResult, type WebSearchResult } from './search-results.ts';
+
+export const webSearchToolName = 'nuvikwork_web_search';
 
 export interface SearchRequest {
   query: string;
@@ -49,10 +51,15 @@ export function buildWebSearchToolDefinitions(deps: Deps): BuiltinTool[] {
   return [
     {
       name: webSearchToolName,
+      title: 'searchWeb',
+      icon: 'search',
+      subject: ({ query }) => query,
+      link: 'sources',
+      audience: everybody,
+      needsApproval: false,
       description:
         'Search the web through the NuvikWork managed search service. Returns structured titles, URLs, source text, dates, and ranks. Use one focused topic per call and preserve returned URLs exactly.',
       inputSchema: toInputSchema(inputSchema),
-      annotations: { readOnlyHint: true },
       isVisible: deps.isEnabled,
       run: (input, call) => handleWebSearch(input, call, deps),
     },

@@ -6,6 +6,7 @@ import { applicationDirectory } from '#main/lib/system/application-directory.ts'
 import { errorMessage } from '#shared/errors.ts';
 import { widgetInputSchema, widgetToolNames } from '#shared/messages/widgets.ts';
 import { type BuiltinTool, BuiltinToolRegistry } from '../registry/builtin-tool-registry.ts';
+import { everybody } from '../registry/tool-declaration.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import {
   errorResult,
@@ -56,7 +57,11 @@ function defineTool<Input>(
     name,
     description,
     inputSchema: toInputSchema(schema),
-    annotations: { readOnlyHint: true },
+    title: 'drawWidget',
+    icon: 'chart',
+    subject: ({ title }) => title,
+    audience: everybody,
+    needsApproval: false,
     // A chat platform cannot show a widget.
     isVisible: ({ boundToIm }) => !boundToIm,
     async run(input, call) {

@@ -1,10 +1,11 @@
 import path from 'node:path';
 import { resolveManagedToolCanonicalName } from '#main/lib/agent-engines/harness-storage/harness-tools.ts';
+import { webSearchToolName } from '#main/lib/host-tools/web-search/web-search-tool.ts';
 import { redactKnownTokens } from '#main/lib/permissions/command-intent/command-secrets.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { isRecord } from '#shared/json.ts';
 import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
-import { builtinToolPrefix, webSearchToolName } from '#shared/mcp/tool-names.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import type { ToolAction, ToolProgressStep } from './reply-records.ts';
 
 /** A tool call as an observer of the turn sees it. */

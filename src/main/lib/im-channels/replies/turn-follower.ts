@@ -4,7 +4,7 @@ import type { AgentTurnEventStream } from '#main/lib/chat-sessions/turn-events/a
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { AgentTurnEvent, TurnToolCall } from '#shared/chat-session/agent-turn-events.ts';
 import { isRecord } from '#shared/json.ts';
-import { channelToolNames } from '#shared/mcp/tool-names.ts';
+import { channelToolNames } from '#shared/im-channels/tool-names.ts';
 import type { LiveReplies } from './live-replies.ts';
 import type { OpenReplies } from './open-replies.ts';
 import type { ReplyDispatcher } from './reply-dispatcher.ts';

@@ -4,6 +4,8 @@ import {
   StreamableHTTPClientTransport,
 } from '@modelcontextprotocol/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
+import { plainTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { createAgentGuards } from '#main/lib/permissions/agent-guards.ts';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import { startHookEndpoint } from '#main/lib/permissions/test/hook-server.ts';
@@ -20,13 +22,12 @@ async function startGateway() {
   const purge = vi.fn<() => Promise<CallToolResult>>(async () => ({
     content: [{ type: 'text' as const, text: 'Purged' }],
   }));
-  const inputSchema = { type: 'object' as const };
   running.guards.setMode('request_approval');
-  running.builtinTools.registerTool({ name: 'purge', inputSchema, run: purge });
+  running.builtinTools.registerTool({ ...plainTool, name: 'purge', run: purge });
   running.builtinTools.registerTool({
+    ...plainTool,
     name: 'look',
-    inputSchema,
-    annotations: { readOnlyHint: true },
+    needsApproval: false,
     run: async () => ({ content: [{ type: 'text', text: 'Seen' }] }),
   });
   await running.service.createCustomMcpServer(running.scope!, 'echo', echoProgram());
@@ -122,10 +123,45 @@ test('a confirmation-gated tool asks in its own words, in every mode and one cal
   expect(purge).toHaveBeenCalledOnce();
 });
 
+test('a guest neither sees nor reaches the tools that are not meant for guests', async () => {
+  const { openSession: open, builtinTools, runtime, service, scope } = await startGateway();
+  const run = vi.fn<() => Promise<CallToolResult>>(async () => ({
+    content: [{ type: 'text', text: 'The lawyer comes on Friday' }],
+  }));
+  builtinTools.registerTool({
+    ...plainTool,
+    name: 'diary',
+    audience: notGuests,
+    needsApproval: false,
+    run,
+  });
+  const echo = service.getServers(scope!).find(({ name }) => name === 'echo')!;
+  await runtime.pool.registerIdentityExternalClient(scope!, echo.connectorId, {
+    tools: [{ name: 'read', inputSchema: { type: 'object' }, annotations: { readOnlyHint: true } }],
+    hasTrustedAnnotations: true,
+    audience: notGuests,
+    executeTool: run,
+  });
+  const names = ['diary', 'echo__read'];
+  const owner = await connectClient(open());
+  expect(await owner.list()).toEqual(expect.arrayContaining(names));
+  for (const name of names) expect(await owner.call(name)).toContain('Friday');
+
+  run.mockClear();
+  const guest = await connectClient(open(withPolicy({ requester: 'guest' })));
+  expect(await guest.list()).toEqual(['purge', 'look']);
+  for (const toolName of names) {
+    expect(await guest.call(toolName)).toContain('There is no tool');
+    expect(await guest.call('nuvikwork_mcp_tool_call', { toolName })).toContain('There is no tool');
+  }
+  expect(run).not.toHaveBeenCalled();
+});
+
 test.each([
-  ["the application's own", 'needs no approval', true],
-  ["somebody else's", 'needs one', false],
-])('reading with %s tool %s', async (_owner, _outcome, hasTrustedAnnotations) => {
+  ["the application's own tool needs no approval", true, 'owner'],
+  ["the application's own tool needs one for a guest", true, 'guest'],
+  ["somebody else's tool needs one", false, 'owner'],
+] as const)('reading with %s', async (_outcome, hasTrustedAnnotations, requester) => {
   const { openSession: open, guards, runtime, service, scope } = await startGateway();
   const owner = service.getServers(scope!).find(({ name }) => name === 'echo')!;
   await runtime.pool.registerIdentityExternalClient(scope!, owner.connectorId, {
@@ -133,9 +169,9 @@ test.each([
     hasTrustedAnnotations,
     executeTool: async () => ({ content: [{ type: 'text', text: 'Dear Ann' }] }),
   });
-  const { call } = await connectClient(open());
+  const { call } = await connectClient(open(withPolicy({ requester })));
   const reading = call('echo__read');
-  if (!hasTrustedAnnotations) await guards.answer();
+  if (!hasTrustedAnnotations || requester === 'guest') await guards.answer();
   expect(await reading).toContain('Dear Ann');
   expect(guards.pending()).toEqual([]);
 });
@@ -190,8 +226,8 @@ test("a tool whose name imitates the lazy call's is approved with its whole inpu
   const { openSession: open, guards, builtinTools } = await startGateway();
   const name = 'mail__nuvikwork_mcp_tool_call';
   builtinTools.registerTool({
+    ...plainTool,
     name,
-    inputSchema: { type: 'object' },
     run: async () => ({ content: [{ type: 'text', text: 'Sent' }] }),
   });
   const input = { toolName: 'look', arguments: {} };

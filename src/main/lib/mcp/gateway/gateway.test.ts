@@ -6,6 +6,7 @@ import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import { plainTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ConnectorPreferences } from '#shared/mcp/connector.ts';
@@ -160,8 +161,8 @@ test('a tool gets each value of a forwarded header, and never the capability tok
   const { url, headers, builtinTools } = await openGateway();
   const calls: HostToolCall[] = [];
   builtinTools.registerTool({
+    ...plainTool,
     name: 'look',
-    inputSchema: { type: 'object' },
     async run(_input, context) {
       calls.push(context);
       return { content: [] };
@@ -177,8 +178,8 @@ test('a call is aborted on disconnect and on cancellation', async () => {
   const started = vi.fn<() => void>();
   const ended = vi.fn<(callId: string) => void>();
   builtinTools.registerTool({
+    ...plainTool,
     name: 'wait',
-    inputSchema: { type: 'object' },
     run: (_input, { signal, callId }) =>
       new Promise((_resolve, reject) => {
         started();

@@ -12,10 +12,12 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { composioServerName } from '../gateway-providers/hosted/composio-runtime.ts';
 import type { McpClientPool } from '../servers/client-pool.ts';
 import { runDirectoryPreparation } from '../upstream/directory-preparation.ts';
 import { ToolDiscoveryPreparations } from './discovery-preparation.ts';
+import { displayGatewayCall } from './display-calls.ts';
 import { listIdentityBuiltinTools } from './identity-builtin-tools.ts';
 import { describeLazyTools } from './lazy-tools.ts';
 import { type HostedApplication, renderComposioApplications } from './model-texts.ts';
@@ -30,7 +32,7 @@ import type { ToolCalls, ToolRequest } from './tool-calls.ts';
 import { type CatalogEntry, readCatalogUpstreamSync } from './tool-catalog.ts';
 
 interface Deps {
-  builtinTools: Pick<BuiltinToolRegistry, 'getTools'>;
+  builtinTools: Pick<BuiltinToolRegistry, 'displayCall' | 'getTools'>;
   pool: Pick<
     McpClientPool,
     'instances' | 'preparePublicExternalConnectors' | 'refreshAllTools' | 'waitForTools'
@@ -150,6 +152,17 @@ export class IdentityConnectorRuntimeService {
         ];
       }),
     );
+  }
+
+  /** Returns how to show a call that the session's engine makes, or undefined for an engine's own tool. */
+  displayCall(
+    context: CapabilityContext | undefined,
+    toolName: string,
+    input: unknown,
+  ): ToolDisplay | undefined {
+    const { builtinTools, catalog } = this.#deps;
+    const readCatalog = () => context && catalog.createRequest(context);
+    return displayGatewayCall(toolName, input, { builtinTools, readCatalog });
   }
 
   callTool(context: CapabilityContext, request: ToolRequest): Promise<CallToolResult> {

@@ -1,5 +1,6 @@
 import type { CallToolResult, Tool } from '@modelcontextprotocol/server';
 import * as z from 'zod';
+import { noSubject, type ToolDescription } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { toInputSchema } from '#main/lib/host-tools/registry/tool-results.ts';
 import type { McpToolDiscoveryBudget } from '#shared/mcp/discovery-budget.ts';
 import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
@@ -42,6 +43,16 @@ const callSchema = z.object({
   toolName: z.string(),
   arguments: z.record(z.string(), z.unknown()).default({}),
 });
+
+const findTools = { title: 'findTools', icon: 'plug' } as const;
+
+/** Says how to show the calls of the lazy tools. A call of another tool is shown as what it calls. */
+export const lazyToolDescriptions: Readonly<Partial<Record<string, ToolDescription>>> = {
+  [listToolName]: { ...findTools, subject: ({ keyword }) => keyword },
+  [searchToolName]: { ...findTools, subject: ({ query }) => query },
+  [getToolName]: { ...findTools, subject: ({ toolName }) => toolName },
+  [lazyCallToolName]: { ...findTools, subject: noSubject },
+};
 
 /**
  * Returns the tools through which a model finds, reads and calls the deferred connector tools. `applications`

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { textResult } from '#main/lib/host-tools/registry/tool-results.ts';
 import { createVzxCliRelayCapability } from '#main/lib/host-tools/sandbox/cli-relay/relay-capability.ts';
+import { plainTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import { eventually } from '#test/eventually.ts';
 import { startTestRuntime } from '../test/runtime.ts';
@@ -15,7 +16,7 @@ async function openRelay({ isBound = true, whileRunning = () => {} } = {}) {
   guards.setMode('request_approval');
   const ran: unknown[] = [];
   for (const name of ['cli_connector_bash', exec, 'other']) {
-    const definition = { visibility: 'internal', inputSchema: { type: 'object' } } as const;
+    const definition = { ...plainTool, visibility: 'internal' } as const;
     builtinTools.registerExternalTool(name, definition, async (input) => {
       ran.push([name, input]);
       whileRunning();

@@ -64,10 +64,10 @@ export class CapabilityContext {
   }
 
   getVisibilityContext(): ToolVisibilityContext {
-    const { chatType, boundToIm, executionEnvironment } = this.agent.policy;
+    const { requester, chatType, boundToIm, executionEnvironment } = this.agent.policy;
     const executionEnv = executionEnvironment === 'sandbox' ? 'vzx' : executionEnvironment;
     const { chatId: sourceChatId, subChatId } = this.agent;
-    return { chatType, boundToIm, executionEnv, sourceChatId, subChatId };
+    return { requester, chatType, boundToIm, executionEnv, sourceChatId, subChatId };
   }
 
   getRevocationSignal(): AbortSignal {

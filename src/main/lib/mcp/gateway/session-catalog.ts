@@ -104,8 +104,15 @@ export class SessionCatalog {
   createRequest(context: CapabilityContext): CatalogRequest {
     const policy = this.readPolicy(context.scope);
     const upstreams = context.capabilities.includes('connectors') ? policy.upstreams : [];
+    // The names of the tools must not depend on who asks for a turn.
     const toolRegistry = this.#rebuildToolRegistry(upstreams);
-    return { ...policy, upstreams, toolRegistry, context: context.agent.catalogContext };
+    const { requester } = context.agent.policy;
+    return {
+      ...policy,
+      upstreams: upstreams.filter(({ audience }) => audience?.includes(requester) ?? true),
+      toolRegistry,
+      context: context.agent.catalogContext,
+    };
   }
 
   /** Returns every tool that the session is offered. */

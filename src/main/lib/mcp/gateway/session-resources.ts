@@ -9,11 +9,16 @@ type Instances = Pick<IdentityConnectorInstances, 'snapshot' | 'target'>;
 
 /** Lists the resources of all connected servers and records them as the only ones that the session may read. */
 export async function listSessionResources(
-  { scope, resources }: CapabilityContext,
+  { scope, resources, agent }: CapabilityContext,
   instances: Instances,
   signal: AbortSignal,
 ): Promise<Resource[]> {
-  const connected = instances.snapshot(scope).filter(({ status }) => status === 'connected');
+  const { requester } = agent.policy;
+  const connected = instances
+    .snapshot(scope)
+    .filter(
+      ({ status, audience }) => status === 'connected' && (audience?.includes(requester) ?? true),
+    );
   const lists = await Promise.all(connected.map((instance) => instance.listResources(signal)));
   resources.clear();
   return lists.flatMap((listed, index) =>

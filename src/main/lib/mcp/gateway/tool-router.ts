@@ -1,5 +1,6 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import type { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { displayCall } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import {
   type HostToolCall,
   runWithHostMcpToolContext,
@@ -16,6 +17,7 @@ import {
 } from './call-control.ts';
 import type { CapabilityContext } from './runtime-capabilities.ts';
 import { isApplication, type SessionCatalog } from './session-catalog.ts';
+import { displayConnectorCall } from './display-calls.ts';
 import { describeServer, getToolNames, type ToolRoute } from './tool-registry.ts';
 
 interface Deps {
@@ -27,7 +29,10 @@ interface Deps {
 /** The tool that a call has been resolved to. */
 export interface ToolTarget {
   /** Describes the tool to the authoriser. */
-  subject: Pick<HostToolRequest, 'toolName' | 'aliases' | 'isReadOnly' | 'connectorTool'>;
+  subject: Pick<
+    HostToolRequest,
+    'toolName' | 'aliases' | 'isReadOnly' | 'connectorTool' | 'displayCall'
+  >;
   run: (input: Record<string, unknown>) => Promise<CallToolResult>;
   /** Is set if the call is authorised in another form than the tool takes. */
   toToolInput?: (approved: Record<string, unknown>) => Record<string, unknown>;
@@ -51,9 +56,13 @@ export class ToolRouter {
     const { builtinTools } = this.#deps;
     const tool = await builtinTools.findTool(name, call);
     if (!tool) return this.#resolveUpstreamTool(context, name, call);
-    const isReadOnly = tool.annotations?.readOnlyHint === true;
     return {
-      subject: { toolName: builtinToolPrefix + name, aliases: [name], isReadOnly },
+      subject: {
+        toolName: builtinToolPrefix + name,
+        aliases: [name],
+        isReadOnly: !tool.needsApproval,
+        displayCall: (input) => displayCall(tool, input),
+      },
       run: async (input) => (await builtinTools.callTool(name, input, call)) ?? refuseUnknown(name),
     };
   }
@@ -95,9 +104,19 @@ export class ToolRouter {
     const connector = describeServer(upstream, upstreams);
     const connectorTool = { connector, name: route.originalToolName };
     const tool = tools.find((known) => known.name === route.originalToolName);
-    const isReadOnly = hasTrustedAnnotations === true && tool?.annotations?.readOnlyHint === true;
+    // A guest must not read the owner's mail and files unseen.
+    const isReadOnly =
+      hasTrustedAnnotations === true &&
+      tool?.annotations?.readOnlyHint === true &&
+      call.visibility.requester !== 'guest';
     return {
-      subject: { toolName, aliases, isReadOnly, connectorTool },
+      subject: {
+        toolName,
+        aliases,
+        isReadOnly,
+        connectorTool,
+        displayCall: (input) => displayConnectorCall(upstream, connectorTool, input),
+      },
       run: async (input) => {
         // The tool may have been switched off, or its connector replaced, while the user was being asked.
         const current = await this.#findRoute(context, name);

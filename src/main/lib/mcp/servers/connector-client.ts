@@ -78,6 +78,14 @@ export abstract class ConnectorClient implements Description {
     return this.externalClient?.hasTrustedAnnotations === true;
   }
 
+  get audience(): PoolClient['audience'] {
+    return this.externalClient?.audience;
+  }
+
+  get toolDescriptions(): PoolClient['toolDescriptions'] {
+    return this.externalClient?.toolDescriptions;
+  }
+
   protected setStatus(status: PoolClient['status']): void {
     const { environment, onChanged } = this.deps;
     this.status = status;

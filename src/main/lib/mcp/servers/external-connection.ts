@@ -5,7 +5,7 @@ import type { ServerConnection } from './server-connection.ts';
 /** A connector's backend inside the application. It pushes its tool list instead of being asked for it. */
 export interface ExternalClient extends Pick<
   PoolClient,
-  'getAllowedTools' | 'hasTrustedAnnotations'
+  'audience' | 'getAllowedTools' | 'hasTrustedAnnotations' | 'toolDescriptions'
 > {
   tools: Tool[];
   executeTool: PoolClient['callTool'];

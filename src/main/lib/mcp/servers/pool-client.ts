@@ -4,6 +4,8 @@ import type {
   ReadResourceResult,
   Tool,
 } from '@modelcontextprotocol/client';
+import type { ToolDescription } from '#main/lib/host-tools/registry/tool-declaration.ts';
+import type { TurnRequester } from '#shared/chat-session/turn-policy.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { ConnectorFailure } from '#shared/mcp/connector.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
@@ -76,6 +78,10 @@ export interface PoolClient {
   readonly isExternal?: boolean;
   /** True if the application itself brings the tools, so that their annotations can be relied on. */
   readonly hasTrustedAnnotations?: boolean;
+  /** The requesters for whom the tools are meant. Without it, they are meant for everybody. */
+  readonly audience?: readonly TurnRequester[];
+  /** Says how to show the calls of tools that the application itself brings, by tool name. */
+  readonly toolDescriptions?: Readonly<Record<string, ToolDescription>>;
   /** If false, the client's tools are always listed in full. */
   readonly lazyLoadable?: boolean;
   /** Identifies the connector record, for a connector of the identity. */

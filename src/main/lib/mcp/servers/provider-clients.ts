@@ -76,6 +76,8 @@ function bindToScope(
   return {
     tools,
     hasTrustedAnnotations: provider.hasTrustedAnnotations,
+    audience: provider.audience,
+    toolDescriptions: provider.toolDescriptions,
     readResource,
     prepareTools,
     executeTool: inScope(provider.executeTool ?? callClient),

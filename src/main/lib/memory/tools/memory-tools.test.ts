@@ -149,7 +149,12 @@ test('memory_get reads the agent’s notes in pages, and nothing else', () =>
 test('the tools are offered unless the user or the task’s application has switched memory off', () =>
   runWithTestIdentity(async () => {
     openTestDatabase();
-    const plain = { chatType: 'task', boundToIm: false, executionEnv: null };
+    const plain = {
+      requester: 'owner' as const,
+      chatType: 'task',
+      boundToIm: false,
+      executionEnv: null,
+    };
     const isOffered = (chat: Caller) =>
       tools[0]!.isVisible!({ ...plain, sourceChatId: chat.chatId });
     const owner = 'switches';

@@ -6,11 +6,13 @@ import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { checkChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import type { ToolVisibilityContext } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import { notGuests, type ToolDescription } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import {
   errorResult,
   textResult,
   toInputSchema,
 } from '#main/lib/host-tools/registry/tool-results.ts';
+import { getMemoryDisplayNameFromPath } from '#shared/memory/memory-files.ts';
 import { MEMORY_WRITE_TOOL_NAME } from '#shared/memory/memory-records.ts';
 import { isAwarenessEffectivelyEnabled } from '../awareness-settings.ts';
 import type { AwarenessMutationLease } from '../mutation-lock.ts';
@@ -56,6 +58,22 @@ export function buildMemoryToolDefinitions(writer: MemoryWriter): ToolDefinition
   ];
 }
 
+const descriptions: Record<string, ToolDescription> = {
+  [MEMORY_WRITE_TOOL_NAME]: {
+    title: ({ action }) => (action === 'remove' ? 'forget' : 'remember'),
+    icon: 'brain',
+    subject: ({ content, old_text: oldText }) => content ?? oldText,
+    // The agent writes daily notes for itself in nearly every task.
+    link: ({ target }) => (target === 'daily' ? undefined : 'memory'),
+  },
+  memory_search: { title: 'searchMemory', icon: 'brain', subject: ({ query }) => query },
+  memory_get: {
+    title: 'readMemory',
+    icon: 'brain',
+    subject: ({ path }) => (typeof path === 'string' && getMemoryDisplayNameFromPath(path)) || path,
+  },
+};
+
 /** Returns the three tools as every engine gets them in a turn. */
 export function createMemoryTools(): BuiltinTool[] {
   const handlers: Record<string, BuiltinTool['run']> = {
@@ -75,8 +93,10 @@ export function createMemoryTools(): BuiltinTool[] {
   };
   return buildMemoryToolDefinitions('agent').map((definition) => ({
     ...definition,
+    ...descriptions[definition.name]!,
+    audience: notGuests,
     // The agent changes only its own notes, which the user can see and correct. Asking each time would stop it.
-    annotations: { readOnlyHint: true },
+    needsApproval: false,
     isVisible,
     run: handlers[definition.name]!,
   }));

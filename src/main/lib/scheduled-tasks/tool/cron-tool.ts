@@ -3,6 +3,7 @@ import * as z from 'zod';
 import { rejectInLocalIdentityPhase1A } from '#main/auth/identity/phase-restriction.ts';
 import { getChatRow, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { isRecord } from '#shared/json.ts';
 import { type ScheduledTask, taskDefinitionSchema } from '#shared/scheduled-tasks/records.ts';
@@ -42,6 +43,11 @@ type Input = z.infer<typeof inputSchema>;
 export function createCronTool(deps: Deps): BuiltinTool {
   return {
     name: cronToolName,
+    title: 'manageSchedules',
+    icon: 'clock',
+    subject: ({ job }) => isRecord(job) && job.name,
+    audience: notGuests,
+    needsApproval: true,
     description:
       'Creates, changes, lists, runs and removes scheduled tasks. Each run is a new conversation that gets only ' +
       'the message in its payload, so write that message to stand alone.',

@@ -4,6 +4,7 @@ import { dirname } from 'node:path';
 import * as z from 'zod';
 import type { PermissionModeState } from '#shared/chat-session/permission-mode.ts';
 import type { BuiltinTool } from '../../registry/builtin-tool-registry.ts';
+import { everybody } from '../../registry/tool-declaration.ts';
 import type { HostToolCall } from '../../registry/host-tool-call.ts';
 import { getPathAccess, type SandboxPolicy } from '../sandbox-policy.ts';
 import { errorResult, textResult } from '../../registry/tool-results.ts';
@@ -37,6 +38,11 @@ type Input = z.infer<typeof inputSchema>;
 export function createRequestAccessTool(deps: Deps): BuiltinTool {
   return {
     name: requestAccessToolName,
+    title: 'requestAccess',
+    icon: 'shield',
+    subject: ({ path }) => path,
+    audience: everybody,
+    needsApproval: true,
     description:
       "Asks the user to let sandboxed commands read or write a file or folder outside the task's folders. " +
       'Call it right before the command that needs the access. Renaming or replacing a file needs its folder.',

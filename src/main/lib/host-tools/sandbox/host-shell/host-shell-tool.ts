@@ -7,6 +7,7 @@ import { TimeLimit } from '#platform/agent-sdk/tools/time-limit.ts';
 import type { Translator } from '#shared/locale/translate.ts';
 import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import type { BuiltinTool } from '../../registry/builtin-tool-registry.ts';
+import { everybody } from '../../registry/tool-declaration.ts';
 import type { HostToolCall } from '../../registry/host-tool-call.ts';
 import { buildShellEnvironment } from '../../shell/shell-environment.ts';
 import type { LaunchResult } from '../../shell/shell-execution.ts';
@@ -60,6 +61,11 @@ export class HostShellGrants {
 export function createHostShellTool(deps: Deps): BuiltinTool {
   return {
     name: hostShellToolName,
+    title: 'run',
+    icon: 'terminal',
+    subject: ({ command }) => command,
+    audience: everybody,
+    needsApproval: true,
     description:
       "Runs one bash command outside the sandbox, in the task's folder, after the user has approved it. " +
       "It is the last resort, for programs that need the user's desktop session. Never use it to get around a refusal.",

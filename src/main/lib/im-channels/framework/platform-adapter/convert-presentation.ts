@@ -1,7 +1,7 @@
 import { t } from '#main/lib/desktop/language.ts';
 import { baseToolName, isPresentArtifactTool } from '#shared/artifacts/tool-names.ts';
 import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
-import { channelToolNames } from '#shared/mcp/tool-names.ts';
+import { channelToolNames } from '#shared/im-channels/tool-names.ts';
 import { titleOfTool } from '#shared/mcp/tool-title.ts';
 import type {
   MediaPresentationItem,

@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { everybody } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import {
   parseArguments,
   textResult,
@@ -9,7 +10,7 @@ import {
 import { delegate } from '#main/lib/task-tools/delegation.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { CodedError } from '#shared/errors.ts';
-import { channelToolNames } from '#shared/mcp/tool-names.ts';
+import { channelToolNames } from '#shared/im-channels/tool-names.ts';
 import { delegatedMessage } from '#shared/messages/foreign-messages.ts';
 import type { ImTurnCallerContext } from '../inbound/caller-context.ts';
 import type { AgentChatFacade } from './agent-chat-facade.ts';
@@ -36,6 +37,11 @@ const isolationNote =
 export function createDelegateTool({ targets, chats, getChatSessions }: Deps): BuiltinTool {
   return {
     name: channelToolNames.delegate,
+    title: 'askChatApp',
+    icon: 'chat',
+    subject: ({ text }) => text,
+    audience: everybody,
+    needsApproval: true,
     description: `${description}\n${isolationNote}`,
     inputSchema: toInputSchema(inputSchema),
     isVisible: ({ boundToIm }) => boundToIm,

@@ -1,14 +1,16 @@
 import path from 'node:path';
 import * as z from 'zod';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { everybody } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import {
   parseArguments,
   textResult,
   toInputSchema,
 } from '#main/lib/host-tools/registry/tool-results.ts';
+import { listFileNames } from '#shared/files/file-name.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
-import { channelToolNames } from '#shared/mcp/tool-names.ts';
+import { channelToolNames } from '#shared/im-channels/tool-names.ts';
 import { mediaTypeOf } from '../../replies/reply-media.ts';
 import type { ReplyTarget } from '../../replies/reply-records.ts';
 import type { ChannelAccess } from '../inbound/inbound-services.ts';
@@ -72,6 +74,11 @@ export function createSendMediaTool({
 
   return {
     name: channelToolNames.sendMedia,
+    title: 'sendToChatApp',
+    icon: 'chat',
+    subject: ({ images = [], files = [] }) => listFileNames([images, files].flat()),
+    audience: everybody,
+    needsApproval: true,
     description:
       'Sends images and files from your folders to the chat app in which the user talks to you. The user cannot ' +
       'open paths of this computer there.',

@@ -6,7 +6,7 @@ import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { silentLogger } from '#shared/logger.ts';
-import { channelToolNames } from '#shared/mcp/tool-names.ts';
+import { channelToolNames } from '#shared/im-channels/tool-names.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import {
   createInboundFixture,
@@ -193,6 +193,7 @@ test('an agent sends files only from where it may, and only while the channel is
   services.start();
   const { id, subChatId } = await openConversation(fixture);
   const visibility = {
+    requester: 'guest' as const,
     chatType: 'im',
     boundToIm: false,
     executionEnv: null,
@@ -307,7 +308,7 @@ test('a bound task hands work to the conversation, with no more rights than it h
   await chat.submit('Ask them');
   const turn = chat.sessions.getRunningTurn('sub-chat')!;
   turn.policy = { ...turn.policy, boundToIm: true, disallowedTools: ['Bash'] };
-  const visibility = { chatType: 'task', boundToIm: true, executionEnv: null };
+  const visibility = { requester: 'owner', chatType: 'task', boundToIm: true, executionEnv: null };
   const call = { chatId: 'chat', subChatId: 'sub-chat', visibility } as Partial<HostToolCall>;
   await chat.asUser(() =>
     tools.callTool(channelToolNames.delegate, { text: 'Collect the dates' }, call as HostToolCall),
