@@ -112,7 +112,7 @@ export class AwarenessSinkCoordinator {
 
   async #review(
     kind: 'memory' | 'skill',
-    { chatId, subChatId, source, sourceTurnId }: CompletedTurn,
+    { chatId, subChatId, source, inputIds, sourceTurnId }: CompletedTurn,
     signal: AbortSignal,
   ): Promise<void> {
     if (signal.aborted) return;
@@ -128,7 +128,7 @@ export class AwarenessSinkCoordinator {
       awarenessActivityCommitted.emit({ type });
     };
     try {
-      const context = captureAwarenessContextSnapshot({ subChatId, sourceTurnId });
+      const context = captureAwarenessContextSnapshot({ subChatId, sourceTurnId, inputIds });
       if (!context) return;
       const assertAllowed = (): void => {
         const gate = resolveAwarenessSinkGate(reviewedSources.has(source));

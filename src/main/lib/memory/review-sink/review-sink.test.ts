@@ -143,6 +143,37 @@ it('reviews a conversation once enough was said, and remembers what the model sa
   await finish();
   expect(account.backend.faultInjector.received).toHaveLength(requests);
   expect(
-    asUser(() => captureAwarenessContextSnapshot({ subChatId: 'sub-chat', sourceTurnId: 'q' })),
+    asUser(() =>
+      captureAwarenessContextSnapshot({ subChatId: 'sub-chat', sourceTurnId: 'q', inputIds: [] }),
+    ),
   ).toBeNull();
+});
+
+it('looks only at what the reviewed speaker and the window have said, not at what others have', () => {
+  const { asUser } = engines;
+  const ann = { source: 'channel', channelId: 'slack', senderId: 'ann' };
+  const ben = { ...ann, senderId: 'ben' };
+  const conversation = [
+    ['window', {}],
+    ['ann', ann],
+    ['ben', ben],
+  ] as const;
+  for (const [id, metadata] of conversation) {
+    const answer = { id: `${id}-answer`, role: 'assistant' as const, metadata: {} };
+    for (const message of [{ id, role: 'user' as const, metadata }, answer]) {
+      const parts = [{ type: 'text' as const, text: message.id }];
+      const chat = { chatId: 'chat', subChatId: 'sub-chat' };
+      asUser(() => saveMessage({ ...chat, message: { ...message, parts } }));
+    }
+  }
+  const capture = (speaker: string) =>
+    asUser(() =>
+      captureAwarenessContextSnapshot({
+        subChatId: 'sub-chat',
+        sourceTurnId: 'ben-answer',
+        inputIds: [speaker],
+      }),
+    )?.messages.map(({ text }) => text);
+  expect(capture('ben')).toEqual(['window', 'window-answer', 'ben', 'ben-answer']);
+  expect(capture('window')).toEqual(['window', 'window-answer']);
 });

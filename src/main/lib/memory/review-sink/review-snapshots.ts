@@ -1,5 +1,5 @@
 import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
-import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
+import { sdkTranscriptSource, type StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { isRecord } from '#shared/json.ts';
 import { extractVisibleText, isSystemNotification } from '#shared/messages/hidden-context.ts';
@@ -35,13 +35,18 @@ export interface AwarenessMemorySnapshot {
   hash: string;
 }
 
-/** Returns the end of the conversation up to the turn, or null if the turn has no answer. */
+/**
+ * Returns the end of the conversation up to the turn, or null if the turn has no answer. It leaves out what others than
+ * the writer of `inputIds` have said, and what the agent has answered them.
+ */
 export function captureAwarenessContextSnapshot({
   subChatId,
   sourceTurnId,
+  inputIds,
 }: {
   subChatId: string;
   sourceTurnId: string;
+  inputIds: readonly string[];
 }): AwarenessContextSnapshot | null {
   const { messages: stored } = listMessagesBySubChat({ subChatId, limit: maxMessages });
   const last = stored.findIndex(
@@ -49,7 +54,9 @@ export function captureAwarenessContextSnapshot({
       role === 'assistant' && (id === sourceTurnId || metadata.requestSetId === sourceTurnId),
   );
   if (last === -1) return null;
-  const messages = stored.slice(0, last + 1).flatMap((message) => toContextMessage(message) ?? []);
+  const messages = selectSpeaker(stored.slice(0, last + 1), inputIds).flatMap(
+    (message) => toContextMessage(message) ?? [],
+  );
   const content = { version: AWARENESS_CONTEXT_SNAPSHOT_VERSION, sourceTurnId, messages };
   return deepFreeze({ ...content, hash: sha256Hex(JSON.stringify(content)) });
 }
@@ -63,6 +70,24 @@ export async function captureAwarenessMemorySnapshot(): Promise<AwarenessMemoryS
   };
   const hash = sha256Hex(JSON.stringify(entries));
   return { version: AWARENESS_MEMORY_SNAPSHOT_VERSION, ...entries, hash };
+}
+
+function selectSpeaker(
+  messages: readonly StoredMessage[],
+  inputIds: readonly string[],
+): StoredMessage[] {
+  const isFromWindow = ({ metadata: { source } }: StoredMessage): boolean =>
+    source === undefined || source === sdkTranscriptSource;
+  const speakerOf = ({ metadata: { source, senderId } }: StoredMessage): string =>
+    JSON.stringify([source, senderId]);
+  const speakers = messages.filter(({ id }) => inputIds.includes(id)).map(speakerOf);
+  let isSelected = true;
+  return messages.filter((message) => {
+    if (message.role === 'user') {
+      isSelected = isFromWindow(message) || speakers.includes(speakerOf(message));
+    }
+    return isSelected;
+  });
 }
 
 function toContextMessage(message: StoredMessage): AwarenessContextMessage | undefined {
