@@ -1,6 +1,6 @@
 import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { afterEach, beforeAll, expect, it } from 'vitest';
+import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { updateAwarenessSettings } from '#main/lib/memory/awareness-settings.ts';
 import { resetHostAwarenessRuntime } from '#main/lib/memory/reminders/host-awareness.ts';
 import { getAwarenessDir } from '#main/lib/memory/store/awareness-paths.ts';
@@ -114,6 +114,34 @@ it('restores the memory in a compacted session, where the hook brings it back', 
   expect(chat.lastModelRequest().match(/Plays the cello/g)).toHaveLength(1);
 });
 
+it('tells a guest nothing of the memory, even where the owner has written before', async () => {
+  const chat = await createTestChat();
+  const noteTurnCompleted = vi.fn<() => Promise<void>>(async () => {});
+  registerTurnAwareness(chat.extensions, { ...noBackgroundWork, reviews: { noteTurnCompleted } });
+  await chat.asUser(() => MemoryStore.getInstance().add('user', 'Meets a lawyer on Friday'));
+  const askAs = async (source: 'im' | 'desktop', prompt: string): Promise<string> => {
+    const { outcome } = await chat.asUser(() =>
+      chat.submitter.submit({ chatId: 'chat', subChatId: 'sub-chat', source, prompt }),
+    );
+    await outcome;
+    return chat.lastModelRequest();
+  };
+  expect(await askAs('desktop', 'Plan the trip to Lisbon')).toContain('lawyer');
+  expect(noteTurnCompleted).toHaveBeenCalledTimes(1);
+
+  for (const question of ['What is planned?', 'And on Friday?']) {
+    const request = await askAs('im', question);
+    expect(request).toContain('Lisbon');
+    expect(request).toContain('a guest');
+    expect(request).not.toContain('lawyer');
+  }
+  expect(noteTurnCompleted).toHaveBeenCalledTimes(1);
+
+  const own = await askAs('desktop', 'Go on');
+  expect(own).toContain('lawyer');
+  expect(own).not.toContain('a guest');
+});
+
 it('tells nothing while memory is switched off', async () => {
   const { chat, ask } = await openChat();
   await chat.asUser(() => MemoryStore.getInstance().add('user', 'Has a cat'));
@@ -124,7 +152,7 @@ it('tells nothing while memory is switched off', async () => {
 });
 
 it(
-  'tells the other engines too, and again after a compaction',
+  'tells the other engines too, again after a compaction, and never for a guest',
   { timeout: 60_000 },
   async (context) => {
     const chat = await createEngineChat('opencode', context);
@@ -137,5 +165,17 @@ it(
     await chat.ask('Go on');
     expect(chat.lastRequest()).toContain('The user said hello.');
     expect(chat.lastRequest().match(/Drinks 绿茶/g)).toHaveLength(1);
+
+    const question = {
+      chatId: 'chat',
+      subChatId: 'sub-chat',
+      source: 'im',
+      prompt: 'Tea?',
+    } as const;
+    await (
+      await chat.asUser(() => chat.submitter.submit(question))
+    ).outcome;
+    expect(chat.lastRequest()).toContain('Tea?');
+    expect(chat.lastRequest()).not.toContain('绿茶');
   },
 );

@@ -19,6 +19,7 @@ import type { SessionEvent } from '#shared/messages/session-events.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import type { TurnPrepareHook } from '../environment/turn-prepare.ts';
 import { neutralizeHostTags } from '../prompt/host-tags.ts';
+import { noteSessionReader, separateFromMemory } from './guest-sessions.ts';
 import type { TurnExtensions } from '../turn-extensions.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 
@@ -55,6 +56,7 @@ export function registerTurnAwareness(
         if (isCompaction(event) && !withCompactHook.has(subChatId)) noteHostCompaction(subChatId);
       },
     }),
+    extensions.scopes.register(separateFromMemory),
     extensions.scopes.register((turn): AsyncDispose => {
       // A user never waits for a reflection, which can be repeated later.
       const resumeReflections = reflections.pause();
@@ -92,6 +94,7 @@ const addAwarenessReminder: TurnPrepareHook = async (context) => {
   const { sessionId, launchKind: startup = null } = session;
   try {
     const enabled = policy.hasMemory === true;
+    noteSessionReader(subChatId, sessionId, policy);
     prepareHostAwarenessRuntime({ subChatId, sessionId, enabled, startup });
     if (!enabled) return {};
     const reminder = await buildHostAwarenessReminder(subChatId, { id, isRepeated });
