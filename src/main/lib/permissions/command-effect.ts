@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
-import { hasParentSegment, parsePlainCommand } from './plain-command.ts';
+import { hasParentSegment, parsePlainCommand } from './shell-commands/plain-command.ts';
 import { readReplacedFile } from './replaced-file.ts';
 
 export interface CommandEffect {

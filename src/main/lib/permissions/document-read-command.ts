@@ -3,7 +3,7 @@ import path from 'node:path';
 import { getManagedSkillsDir } from '#main/lib/data/paths/path-manager.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
-import { hasParentSegment, parsePlainCommand } from './plain-command.ts';
+import { hasParentSegment, parsePlainCommand } from './shell-commands/plain-command.ts';
 
 interface SkillDirectories {
   /** The skills as they ship with the application. */

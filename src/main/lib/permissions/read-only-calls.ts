@@ -1,9 +1,10 @@
 import path from 'node:path';
 import type { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { hasParentSegment } from './shell-commands/plain-command.ts';
+import { readLiteralWords, readShellScript } from './shell-commands/read-script.ts';
+import type { SimpleCommand } from './shell-commands/shell-command.ts';
 
-/** Matches pwd, cd and ls with plain arguments. "ls -L" is excluded because it follows links. */
-const listingCommand = /^\s*(?:pwd|cd [\w.][\w./-]*|ls(?: -[a-zA-KM-Z]+| [\w.][\w./-]*)*)\s*$/;
 const maxFolders = 20;
 
 /** Returns whether a command such as "cd reports && ls -l" only lists files inside the task's folder. */
@@ -11,13 +12,15 @@ export async function isReadOnly(
   command: string,
   { directory, taskFolder, files }: { directory: string; taskFolder: string; files: FileAccess },
 ): Promise<boolean> {
-  const parts = command.split(/&&|;|\n/);
-  if (command.includes('..') || !parts.every((part) => listingCommand.test(part))) return false;
+  const script = readShellScript(command);
+  if (!script?.isPlainList || script.commands.length === 0) return false;
+  const calls = script.commands.map(readListing);
   // If a "cd" fails, the rest runs in the previous folder, so every possible folder is checked.
   const folders = new Set([directory]);
-  for (const part of parts) {
-    const [program, ...words] = part.trim().split(/ +/);
-    for (const word of words.filter((each) => !each.startsWith('-'))) {
+  for (const call of calls) {
+    if (!call) return false;
+    const [program, ...words] = call;
+    for (const word of words) {
       const targets = await Promise.all(
         Array.from(folders, (place) => files.resolve(path.resolve(place, word)).catch(() => '/')),
       );
@@ -27,4 +30,17 @@ export async function isReadOnly(
     }
   }
   return isPathInside(taskFolder, directory);
+}
+
+/** Returns the words of pwd, cd or ls without the options. "ls -L" is excluded because it follows links. */
+function readListing(command: SimpleCommand): string[] | undefined {
+  const [program = '', ...args] = readLiteralWords(command.words) ?? [];
+  if (command.assignments.length + command.redirections.length > 0) return undefined;
+  const paths = args.filter((arg) => !arg.startsWith('-'));
+  if (paths.some((file) => path.isAbsolute(file) || hasParentSegment(file))) return undefined;
+  const isListing =
+    program === 'ls'
+      ? args.every((arg) => !arg.startsWith('-') || /^-[a-zA-KM-Z]+$/.test(arg))
+      : paths.length === args.length && args.length === { pwd: 0, cd: 1 }[program];
+  return isListing ? [program, ...paths] : undefined;
 }

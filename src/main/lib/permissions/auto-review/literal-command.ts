@@ -1,18 +1,17 @@
+import { parsePlainCommand } from '../shell-commands/plain-command.ts';
+
 type LiteralCommandClass = 'pwd' | 'noop' | 'command_lookup' | 'print';
 
 const maxLength = 4096;
+/** These are refused even in quotes, so that a mistake about quoting can do no harm. */
 const specialCharacter = /[\p{Cc}$`;|&<>(){}*?!~#]/u;
-const piece = /[^ '"\\]|"[^"\\]*"|'(?:[^'\\]|\\[nrt\\])*'/g;
-const word = new RegExp(`(?:${piece.source})+`, 'g');
 
 /** Returns the words of a command in which the shell expands nothing, or undefined for any other. */
 function parseLiteralCommand(command: string): string[] | undefined {
   if (command.length > maxLength || specialCharacter.test(command)) return undefined;
-  const words = command.match(word);
-  if (!words || /[^ ]/.test(command.replaceAll(word, ''))) return undefined;
-  return words.map((text) =>
-    text.replaceAll(piece, (part) => (part.length > 1 ? part.slice(1, -1) : part)),
-  );
+  if (command.replaceAll(/'[^']*'/g, '').includes('\\')) return undefined;
+  const { words, redirection } = parsePlainCommand(command) ?? {};
+  return redirection ? undefined : words;
 }
 
 /** Returns the class of a command that certainly changes nothing, or undefined. */

@@ -1,0 +1,7 @@
+import type { Redirection } from './shell-command.ts';
+
+/** Returns whether the shell itself creates or changes a file for the redirection. */
+export function writesFile({ operator, target: { value } }: Redirection): boolean {
+  if (operator.startsWith('<') && operator !== '<>') return false;
+  return value !== '/dev/null' && !(operator === '>&' && /^(?:\d+|-)$/.test(value));
+}
