@@ -1,16 +1,15 @@
-import { launchers, programName, shellCommandFlag, shells } from './executables.ts';
-import { ShellReader, UnreadableCommand } from './shell-reader.ts';
+import { readShellScript } from '../shell-commands/read-script.ts';
+import { findStartedCommands, programName } from '../shell-commands/started-commands.ts';
 
 export type ShellDialect = 'posix' | 'powershell' | 'cmd';
 
-const launcherDepthLimit = 3;
-
 /** Returns the words of each simple command. Syntax that cannot be read is split at its separators instead. */
 export function splitSubcommands(command: string, dialect: ShellDialect): string[][] {
-  try {
-    if (dialect === 'posix') return new ShellReader(command).read();
-  } catch (error) {
-    if (!(error instanceof UnreadableCommand)) throw error;
+  const script = dialect === 'posix' ? readShellScript(command) : undefined;
+  if (script) {
+    return script.commands.flatMap(({ words }) =>
+      words.length > 0 ? [words.map(({ value }) => value)] : [],
+    );
   }
   return extractSegments(command).map((segment) =>
     Array.from(
@@ -27,38 +26,33 @@ export function extractSegments(command: string): string[] {
 
 /** Returns the command without the text of its here-documents, or unchanged if it cannot be read. */
 export function stripHeredocBodies(command: string): string {
-  const reader = new ShellReader(command);
-  try {
-    reader.read();
-  } catch (error) {
-    if (error instanceof UnreadableCommand) return command;
-    throw error;
-  }
-  return reader.heredocBodies.reduceRight(
-    (text, { start, end }) => text.slice(0, start) + text.slice(end),
-    command,
-  );
+  const script = readShellScript(command);
+  const bodies = (script?.commands ?? [])
+    .flatMap(({ redirections }) => redirections.flatMap(({ body }) => body ?? []))
+    .toSorted((a, b) => a.start - b.start);
+  let position = 0;
+  const kept = bodies.map(({ start, end }) => {
+    const text = script!.text.slice(position, Math.max(start, position));
+    position = Math.max(end, position);
+    return text;
+  });
+  return kept.join('') + (script?.text ?? command).slice(position);
 }
 
-/** Returns whether the command starts a program that `predicate` accepts, also through shells and launchers. */
+/**
+ * Returns whether the command starts a program that `predicate` accepts, also through shells and launchers. In a text
+ * that cannot be read, every word counts.
+ */
 export function matchesInDialect(
   command: string,
   dialect: ShellDialect,
   predicate: (executable: string) => boolean,
-  depth = 0,
 ): boolean {
-  if (depth > launcherDepthLimit) return false;
-  return splitSubcommands(command, dialect).some(([program = '', ...args]) => {
-    const executable = programName(program);
-    if (predicate(executable)) return true;
-    const matchesFrom = (index: number, inner: ShellDialect): boolean =>
-      matchesInDialect(args.slice(index).join(' '), inner, predicate, depth + 1);
-    const flag = shells.has(executable) ? args.findIndex((arg) => shellCommandFlag.test(arg)) : -1;
-    if (flag >= 0 && matchesFrom(flag + 1, 'posix')) return true;
-    // A launcher names its program early; the bound keeps a crafted chain of launchers cheap.
-    return (
-      launchers.has(executable) &&
-      args.slice(0, 16).some((_arg, index) => matchesFrom(index, dialect))
-    );
-  });
+  const { commands, unread } =
+    dialect === 'posix' ? findStartedCommands(command) : { commands: [], unread: [command] };
+  const isMatch = (word: string): boolean => predicate(programName(word));
+  return (
+    commands.some(({ programs }) => programs.some(({ value }) => isMatch(value))) ||
+    unread.some((text) => text.split(/[\s;&|(){}<>`'"]+/).some(isMatch))
+  );
 }

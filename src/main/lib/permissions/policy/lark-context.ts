@@ -1,5 +1,5 @@
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
-import { matchesInDialect, stripHeredocBodies } from './command-matching.ts';
+import { matchesInDialect } from './command-matching.ts';
 
 const coreProgram = /^lark-cli-core(?:-[\w.-]+)?$/i;
 const contextOverride =
@@ -11,7 +11,7 @@ export function larkIdentityShellBlockReason(
   isIdentityIsolated: boolean = IS_LOCAL_IDENTITY_PHASE1A,
 ): string | null {
   if (!isIdentityIsolated) return null;
-  if (matchesInDialect(stripHeredocBodies(command), 'posix', (name) => coreProgram.test(name))) {
+  if (matchesInDialect(command, 'posix', (name) => coreProgram.test(name))) {
     return 'Direct lark-cli-core execution is blocked. Use the managed lark-cli command.';
   }
   if (

@@ -5,7 +5,8 @@ import {
   splitSubcommands,
   stripHeredocBodies,
 } from './command-matching.ts';
-import { isElevated, programName } from './executables.ts';
+import { programName } from '../shell-commands/started-commands.ts';
+import { isElevated } from './executables.ts';
 import { judgeRequest, readPolicyRules } from './policy-rules.ts';
 
 /** Compiles and evaluates policy documents. Records cross it as JSON, so that a native engine can replace it. */

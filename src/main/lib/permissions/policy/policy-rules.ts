@@ -1,5 +1,7 @@
 import * as z from 'zod';
 import { isRecord } from '#shared/json.ts';
+import { readShellScript } from '../shell-commands/read-script.ts';
+import { writesFile } from '../shell-commands/writes-file.ts';
 import { findExecutables, isElevated } from './executables.ts';
 import { RuleReader, type RuleStage } from './rule-reader.ts';
 
@@ -28,6 +30,15 @@ export interface PolicyRequest {
   phase: 'action';
   action: { id: string; input: { command: string } };
   execution?: { shellDialect: string };
+}
+
+/** Stands for a command that starts only this program. */
+class ProgramCall {
+  readonly name: string;
+
+  constructor(name: string) {
+    this.name = name;
+  }
 }
 
 /** Thrown when a rule needs the programs of a command that cannot be analysed. */
@@ -65,7 +76,9 @@ export function readPolicyRules(source: string, deadline: number): PolicyRule[] 
 /** Returns the verdict of the strictest matching rule. A command that cannot be analysed needs a prompt. */
 export function judgeRequest(rules: readonly PolicyRule[], request: PolicyRequest): PolicyVerdict {
   try {
-    const matches = rules.filter(({ when }) => when(request) === true);
+    const matches = rules.filter((rule) =>
+      rule.decision === 'allow' ? coversCommand(rule, request) : rule.when(request) === true,
+    );
     const rule =
       matches.find(({ decision }) => decision === 'forbidden') ??
       matches.find(({ decision, fast_pattern }) => decision === 'prompt' && fast_pattern) ??
@@ -82,7 +95,24 @@ export function judgeRequest(rules: readonly PolicyRule[], request: PolicyReques
   }
 }
 
+/** An allowed program must not take others along, nor what the shell does itself. */
+function coversCommand({ when }: PolicyRule, request: PolicyRequest): boolean {
+  const { command } = request.action.input;
+  const isFor = (program: ProgramCall): boolean =>
+    when({ ...request, action: { ...request.action, input: { command: program } } }) === true;
+  const names = executablesOf(command);
+  const onlyRunsPrograms = readShellScript(command)?.commands.every(
+    ({ assignments, redirections }) => assignments.length === 0 && !redirections.some(writesFile),
+  );
+  return (
+    onlyRunsPrograms === true &&
+    names.length > 0 &&
+    names.every((name) => isFor(new ProgramCall(name)))
+  );
+}
+
 function executablesOf(command: unknown): string[] {
+  if (command instanceof ProgramCall) return [command.name];
   const names = typeof command === 'string' ? findExecutables(command) : undefined;
   if (!names) throw new Undecidable();
   return names;

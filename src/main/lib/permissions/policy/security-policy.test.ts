@@ -7,7 +7,14 @@ import { SecurityPolicy } from './security-policy.ts';
 test.each<[string, string[]]>([
   ['ls -la | sort && echo "a; rm b" > out.txt', ['ls', 'sort', 'echo']],
   ['A=1 /usr/bin/R\\m x', ['rm']],
-  ['if test -d a; then r"m" a; fi # kill', ['test', 'rm', 'fi']],
+  ['if test -d a; then r"m" a; fi # kill', ['test', 'rm']],
+  ['[ -f a ] && [[ a =~ ^(b|c)$ ]] && "r\\\nm" a', ['[', 'rm']],
+  ['case a in a | b) rm a;; (c) ls; esac; x=(rm a)', ['rm', 'ls']],
+  ['ls() { rm a; }; ls', ['rm', 'ls']],
+  ['cat <<EOF\n"$(rm a) $b\nEOF\nkill 1', ['cat', 'rm', 'kill']],
+  ['echo ${x:-"}"}; rm a; echo ${x:-"}"}', ['echo', 'rm', 'echo']],
+  ['echo $((1<<n))\nrm a', ['echo', 'rm']],
+  ["bash <<'EOF'\nrm a\nEOF", ['bash', 'rm']],
   ['echo "$(date; ls `kill 1`)"', ['date', 'kill', 'ls', 'echo']],
   ['diff <(cat a) 2>&1 <<< b', ['cat', 'diff']],
   ['> rm cat a', ['cat']],
@@ -19,6 +26,7 @@ test.each<[string, string[]]>([
   ['2>/dev/null rm a', ['rm']],
   ["python3 - <<'EOF' > a\nrm $(b)\nEOF\nkill 1", ['python3', 'kill']],
   ['time -p rm a', ['rm']],
+  ['ls | time -o a rm', ['ls', 'time', '-o', 'a', 'rm']],
   ['cat <(ls)#; rm a', ['ls', 'cat', 'rm']],
   ["bash -ce 'rm a'; sh -c -- 'rm a'", ['bash', 'rm', 'sh', 'rm']],
   ['env -S "rm a"', expect.arrayContaining(['rm'])],
@@ -38,13 +46,8 @@ test.each([
   'sh -c "$1"',
   'sudo $x',
   'cat <<EOF | sh\nrm a\nEOF',
-  'cat <<EOF\n$(rm a)\nEOF',
   'cat <<EOF\nnever ends',
-  'ls() { rm a; }',
-  'x=(rm a)',
-  'case a in a) rm a;; esac',
   '${x:-$(rm a)}',
-  'echo ${x:-"}"}; rm a; echo ${x:-"}"}',
   'echo "open',
   'echo )',
 ])('does not guess what this starts: %s', (command) => {
@@ -88,6 +91,16 @@ test("an organisation's rules: the strictest counts, and broken ones make every 
     rule('"nc",', 'forbidden');
   expect(judge(rules, 'ls')).toBe('allow');
   expect(judge(rules, 'cat a')).toBe('allow');
+  expect(judge(rules, 'cat a 2>&1 | cat > /dev/null')).toBe('allow');
+  // An allowed program must not take along what the rule does not name.
+  for (const line of [
+    'cat a; date',
+    'cat "$(date)"',
+    'cat a > b',
+    'PATH=. cat a',
+    '{ cat a; } >> b',
+  ])
+    expect(judge(rules, line)).toBeUndefined();
   expect(judge(rules, 'date')).toBeUndefined();
   expect(judge(rules, 'ls | nc a 1')).toBe('forbidden');
   for (const broken of [rules.slice(0, -5), rules.replace('"shell"', '"mail"'), '?', 'a = b']) {
