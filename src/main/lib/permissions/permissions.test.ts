@@ -1,13 +1,14 @@
 import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import { eventually } from '#test/eventually.ts';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { RunningTurn, type UserDecision } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import { describeApproval } from './approval-description.ts';
 import { createGuardedAgent } from './test/guarded-agent.ts';
 import { nameFile, nameFolder } from './place-names.ts';
-import { isChange, readToolAction } from './tool-action.ts';
+import { coverageOf, isChange, readToolAction } from './tool-action.ts';
 
 const bash = (command: string, description?: string) => ({
   name: 'Bash',
@@ -215,6 +216,20 @@ test('full access asks only for confirmations, and plan mode changes nothing', a
   const asked = await agent.answer({ approved: false });
   expect(asked).toMatchObject({ kind: 'confirmation', surfaceDetails: { subject: 'a\\u{200b}' } });
   expect(await confirmed).toMatchObject({ reasonCode: 'interaction.user-rejected' });
+});
+
+test('an approval for the task covers no script that may have changed, and no other environment', async () => {
+  const coverage = async (command: string, executionEnvironment: 'local' | 'sandbox' = 'local') => {
+    const turn = { policy: { ...DEFAULT_TURN_POLICY, executionEnvironment } };
+    const place = { cwd: '/work', directory: '/work' };
+    return coverageOf(
+      await readToolAction({ ...place, turn, toolName: 'Bash', input: { command } }),
+    );
+  };
+  expect(await coverage('python3 build.py')).toBeUndefined();
+  expect(await coverage('python3 build.py', 'sandbox')).toBeDefined();
+  expect(await coverage('cat a')).toBeDefined();
+  expect(await coverage('cat a')).not.toBe(await coverage('cat a', 'sandbox'));
 });
 
 test('repeated calls and a spent budget prompt the user even in full access', async () => {

@@ -2,8 +2,11 @@ import path from 'node:path';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { builtinToolPrefix, safeDeleteToolName } from '#shared/mcp/tool-names.ts';
+import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { isDocumentRead } from './document-read-command.ts';
+import type { GuardedTurn } from './guarded-turn.ts';
 import { isReadOnly } from './read-only-calls.ts';
+import { isRepeatable } from './repeatable-command.ts';
 
 /** Describes what a guarded tool call would do. Symbolic links in paths are resolved. */
 export type ToolAction =
@@ -13,6 +16,7 @@ export type ToolAction =
       directory: string;
       /** True if the command only reads inside the task's folder, which needs no approval. */
       isReadOnly: boolean;
+      environment: TurnPolicy['executionEnvironment'];
     }
   | {
       kind: 'file-change' | 'file-read';
@@ -27,6 +31,7 @@ export type ToolAction =
   | { kind: 'tool'; toolName: string; connector?: string; name: string };
 
 interface GuardedCall {
+  turn?: Pick<GuardedTurn, 'policy'>;
   toolName: string;
   input: Record<string, unknown>;
   /** The path outside the session's directories that the call wants to touch. */
@@ -45,7 +50,8 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
     const directory = await files.resolve(call.directory);
     const place = { directory, taskFolder: cwd, files };
     const onlyReads = (await isReadOnly(command, place)) || (await isDocumentRead(command, place));
-    return { kind: 'command', command, directory, isReadOnly: onlyReads };
+    const environment = call.turn?.policy.executionEnvironment ?? 'local';
+    return { kind: 'command', command, directory, isReadOnly: onlyReads, environment };
   }
   if (toolName === 'WebFetch') return { kind: 'web-page', url: String(input.url) };
   if (toolName === 'Write' || toolName === 'Edit') {
@@ -73,7 +79,10 @@ export function coverageOf(action: ToolAction): string | undefined {
   const key = (...words: string[]): string => JSON.stringify([action.kind, ...words]);
   switch (action.kind) {
     case 'command':
-      return key(action.command, action.directory);
+      // Only a sandbox or virtual machine confines what the agent may have written into a script since the approval.
+      return action.environment !== 'local' || isRepeatable(action.command)
+        ? key(action.command, action.directory, action.environment)
+        : undefined;
     case 'file-change':
     case 'file-read':
       return action.isHidden ? undefined : key(action.folder);

@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { readInteractionDenial } from '#main/lib/permissions/interactions/tool-denial.ts';
 import type { PolicyVerdict } from '#main/lib/permissions/policy/policy-rules.ts';
+import type { ShellKind } from '#main/lib/permissions/shell-commands/shell-command.ts';
 import { BoundedText } from '#platform/agent-sdk/tools/bounded-text.ts';
 import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
 import { TimeLimit } from '#platform/agent-sdk/tools/time-limit.ts';
@@ -11,7 +12,6 @@ import { everybody } from '../../registry/tool-declaration.ts';
 import type { HostToolCall } from '../../registry/host-tool-call.ts';
 import { buildShellEnvironment } from '../../shell/shell-environment.ts';
 import type { LaunchResult } from '../../shell/shell-execution.ts';
-import type { ShellKind } from '../../shell/shell-syntax.ts';
 import type { AskUser } from '../ask-user.ts';
 import { formatVzxNetworkPolicyDenial } from '../network/network-policy.ts';
 import { errorResult, textResult } from '../../registry/tool-results.ts';

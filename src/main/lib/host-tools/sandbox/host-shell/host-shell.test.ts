@@ -6,42 +6,32 @@ import { createTranslator } from '#shared/locale/translate.ts';
 import { startServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { HostToolCall } from '../../registry/host-tool-call.ts';
-import { findCalls, parseShell } from '../../shell/shell-syntax.ts';
 import { bindVzxSeatbeltWorkspacePaths } from '../macos/workspace-paths.ts';
 import { createTestSandbox } from '../test/test-sandbox.ts';
-import { canReuseVzxHostShellCommandExactly, readCall } from './command-analysis.ts';
+import { canReuseVzxHostShellCommandExactly } from './command-analysis.ts';
 import { extractPowerShellDeletePaths, resolveVmPath, tokenize } from './command-paths.ts';
 import { createHostShellTool, HostShellGrants } from './host-shell-tool.ts';
 import { runVzxManagedHostShell } from './managed-host-shell.ts';
 
 test.each([
-  ['command -- git log | head -5\r\n', true],
+  ['command -- ls | head -5\r\n', true],
   ['find . -name "*.txt"', true],
+  ['[ -f a ] && echo "It is there" > b', true],
   ['find . -fprint list', false],
+  ['rg --pre ./a x', false],
+  ['cat a > b', false],
   ['ls && rm -rf build', false],
   ['ls | xargs rm', false],
   ['$EDITOR notes', false],
   ['./build.sh', false],
-  ['command -v git', false],
-  ['git() { true; }; git', false],
+  ['python3 build.py', false],
+  ['cat a | sh', false],
+  ['git log', false],
+  ['PATH=. ls', false],
+  ['echo "$(./a)"', false],
   ['echo "open', false],
 ])('%j can be reused exactly: %s', (command, expected) => {
   expect(canReuseVzxHostShellCommandExactly(command, 'git-bash')).toBe(expected);
-});
-
-test.each([
-  [
-    String.raw`command echo a\ b "c\"\d" 'e'f`,
-    { argv: ['echo', 'a b', String.raw`c"\d`, 'ef'], literalDataOnly: true },
-  ],
-  ['rg --pre cat x', { argv: ['rg', '--pre', 'cat', 'x'], literalDataOnly: false }],
-  ['printf -v x 1', undefined],
-  ['printf -- %5n x', undefined],
-  [String.raw`echo $'\n'`, undefined],
-  ['A=1 ls', undefined],
-  ['cd /', undefined],
-])('the call %j reads as %j', (command, expected) => {
-  expect(readCall(findCalls(parseShell(command)!)[0]!, 'posix')).toEqual(expected);
 });
 
 test('paths are read from Windows commands and mapped between machines', () => {
@@ -101,11 +91,18 @@ test('a host command asks each time, unless its exact text was approved for the 
     cwd: '/work',
     signal: new AbortController().signal,
   } as HostToolCall;
-  for (const command of ['open a', 'open a', './a.sh', './a.sh', 'refused', 'banned']) {
+  for (const command of [
+    'notify-send a',
+    'notify-send a',
+    'bash a.sh',
+    'bash a.sh',
+    'refused',
+    'banned',
+  ]) {
     await tool.run({ command, justification: 'May I?' }, call);
   }
-  expect(asked).toEqual(['open a', './a.sh', './a.sh', 'refused']);
-  expect(ran).toEqual(['open a', 'open a', './a.sh', './a.sh']);
+  expect(asked).toEqual(['notify-send a', 'bash a.sh', 'bash a.sh', 'refused']);
+  expect(ran).toEqual(['notify-send a', 'notify-send a', 'bash a.sh', 'bash a.sh']);
 });
 
 test('a managed host shell on macOS may reach only the proxy, which serves nobody else', async () => {

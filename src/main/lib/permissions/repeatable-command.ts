@@ -1,0 +1,42 @@
+import { readLiteralWords, readShellScript } from './shell-commands/read-script.ts';
+import type { ShellKind, SimpleCommand } from './shell-commands/shell-command.ts';
+import { writesFile } from './shell-commands/writes-file.ts';
+
+/** These programs print only what their arguments say. */
+const printers = new Set(['echo', 'printf']);
+/** These programs run no other program and no file, whatever the task's folder holds. */
+const readers = new Set(
+  (
+    ': [ basename cat cmp cut date df diff dirname du false grep head hostname id ls md5sum mkdir notify-send ' +
+    'nproc pgrep ps pwd readlink realpath sha256sum sleep stat tail test touch tr true type uname uptime wc ' +
+    'which whoami'
+  ).split(' '),
+);
+/** An agent can put a program of its own into its folders, but not into those of the system. */
+const systemProgram = /^(?:(?:\/usr)?\/s?bin\/)?(?<name>[\w[:-]+)$/;
+const findActions = /^-(?:delete|exec|execdir|ok|okdir|fls|fprint0?|fprintf)$/;
+/** These options make ripgrep start another program. */
+const ripgrepPrograms = /^(?:--pre|--hostname-bin|--search-zip|-[a-zA-Z]*z)/;
+
+/**
+ * Returns whether a command does the same whenever it runs again, so that one approval may cover its repetitions. A
+ * command that runs a file of the task does what the agent has written there by then.
+ */
+export function isRepeatable(command: string, shellKind?: ShellKind): boolean {
+  const script = readShellScript(command, shellKind);
+  return script !== undefined && script.commands.length > 0 && script.commands.every(isFixedCall);
+}
+
+function isFixedCall({ words: written, assignments, redirections }: SimpleCommand): boolean {
+  const [first = '', ...rest] = readLiteralWords(written) ?? [];
+  const [program = '', ...args] =
+    first === 'command' ? rest.slice(rest[0] === '--' ? 1 : 0) : [first, ...rest];
+  const name = systemProgram.exec(program)?.groups?.name ?? '';
+  if (assignments.length > 0 || redirections.some(({ target }) => target.dynamic)) return false;
+  if (printers.has(name)) return !args[0]?.startsWith('-v');
+  // What the others print can change, and with it what a file would get.
+  if (redirections.some(writesFile)) return false;
+  if (name === 'find') return !args.some((arg) => findActions.test(arg));
+  if (name === 'rg') return !args.some((arg) => ripgrepPrograms.test(arg));
+  return readers.has(name);
+}
