@@ -1,32 +1,56 @@
-import { findExecutables } from '#main/lib/permissions/policy/executables.ts';
+import {
+  findStartedCommands,
+  programName,
+  type StartedCommand,
+} from '#main/lib/permissions/shell-commands/started-commands.ts';
 
 const deleters = ['rm', 'unlink', 'shred'];
-const deleterInText = new RegExp(String.raw`(?:^|[\s;&|(/])(?:${deleters.join('|')})\s`);
-const hereDocument = /(?<!<)<<-?\s*(['"]?)([A-Za-z_][\w-]*)\1/;
+const deleterInText = new RegExp(String.raw`(?:^|[\s;&|(/'"\x60])(?:${deleters.join('|')})\s`);
+const gitOptionsWithValue = ['-C', '-c', '--git-dir', '--work-tree', '--namespace'];
+const dryRun = /^-[a-zA-Z]*n|^--dry-run$/;
 
 /**
  * Returns whether the command appears to delete files permanently. This prevents accidents; it is not a security
  * boundary.
  */
 export function deletesFiles(command: string): boolean {
-  const text = withoutHereDocuments(command);
-  const programs = findExecutables(text);
-  if (!programs) return deleterInText.test(text);
-  if (programs.includes('find') && /\s-delete\b/.test(text)) return true;
-  return programs.some((program) => deleters.includes(program));
+  return deletesThrough(findStartedCommands(command));
 }
 
-/** Removes here-documents, whose text is data even if it looks like a command. */
-export function withoutHereDocuments(command: string): string {
-  const lines: string[] = [];
-  let end: string | undefined;
-  for (const line of command.split('\n')) {
-    if (end === undefined) {
-      lines.push(line.replace(hereDocument, ''));
-      end = hereDocument.exec(line)?.[2];
-    } else if (line.trim() === end) {
-      end = undefined;
-    }
-  }
-  return lines.join('\n');
+/** Returns whether one of the started commands deletes files. A text that cannot be read is searched for names. */
+export function deletesThrough({
+  commands,
+  unread,
+}: Pick<ReturnType<typeof findStartedCommands>, 'commands' | 'unread'>): boolean {
+  return commands.some(isDeletion) || unread.some((text) => deleterInText.test(text));
+}
+
+function isDeletion({ words, programs }: StartedCommand): boolean {
+  // A variable in front of a program usually holds a launcher such as sudo.
+  const candidates = words[0]?.dynamic === 'expansion' ? words : programs;
+  const names = candidates.map(({ value }) => programName(value));
+  if (names.some((name) => deleters.includes(name))) return true;
+  const argsOf = (name: string): string[] => {
+    const index = names.indexOf(name);
+    return index < 0
+      ? []
+      : words.slice(words.indexOf(candidates[index]!) + 1).map(({ value }) => value);
+  };
+  return (
+    argsOf('find').includes('-delete') ||
+    cleansRepository(argsOf('git')) ||
+    mirrorsFolder(argsOf('rsync'))
+  );
+}
+
+function cleansRepository(args: string[]): boolean {
+  const start = args.findIndex(
+    (arg, index) => !arg.startsWith('-') && !gitOptionsWithValue.includes(args[index - 1] ?? ''),
+  );
+  return args[start] === 'clean' && !args.slice(start).some((arg) => dryRun.test(arg));
+}
+
+function mirrorsFolder(args: string[]): boolean {
+  const deletes = args.some((arg) => /^--(?:del$|delete|remove-source-files$)/.test(arg));
+  return deletes && !args.some((arg) => dryRun.test(arg));
 }

@@ -8,7 +8,10 @@ const encoded = Buffer.from('Remove-Item -Recurse a', 'utf16le').toString('base6
 
 test.for([
   ['rm -- -x - ', '/work/-x /work/-'],
-  ['rm a >log b', '/work/a'],
+  ['rm a >log b', '/work/a /work/b'],
+  ["bash <<'EOF'\nrm a\nEOF", '/work/a'],
+  ['echo "Summary << notes"\nrm a', '/work/a'],
+  ['(cd sub; rm a); rm b', '/work/sub/a /work/b'],
   [`A=1 sudo -u me rm -Rf 'a;b' ~/c`, '/work/a;b** /home/me/c**'],
   ['cd sub && shred -n 3 a', '/work/sub/a'],
   [`bash -lc 'echo; rm a'`, '/work/a'],
@@ -45,28 +48,21 @@ test.for([
   expect(classifyManagedCliCommands(command)).toEqual(kinds);
 });
 
-test.for([
-  [false, [], []],
-  [false, ['/b'], [['/b']]],
-  [true, [], [['/a', '/b']]],
-] as const)(
-  'with automatic review %s and the exact targets %j, the sandbox asks about %j',
-  async ([isReviewed, exact, expected]) => {
-    const asked: string[][] = [];
-    const deletion = {
-      call: { subChatId: 'chat', signal: new AbortController().signal } as Deletion['call'],
-      targets: ['/a', '/b'].map((path) => ({ path, recursive: true })),
-      securityEvent: createSecurityEvent(
-        { operation: 'delete', targets: [], scopeKnown: true },
-        { subChatId: 'chat' },
-      ),
-    };
-    const isAllowed = await authorizeVzxSafeDelete(deletion, [...exact], {
-      getBulkThreshold: () => undefined,
-      confirmBulkDeletion: async () => true,
-      isAutoReviewActive: () => isReviewed,
-      authorizeExactTargets: async (paths) => asked.push(paths) < 0,
-    });
-    expect({ isAllowed, asked }).toEqual({ isAllowed: expected.length === 0, asked: expected });
-  },
-);
+test.for([[[]], [['/b']]])('the sandbox asks about the protected targets %j', async ([exact]) => {
+  const asked: string[][] = [];
+  const deletion = {
+    call: { subChatId: 'chat', signal: new AbortController().signal } as Deletion['call'],
+    targets: ['/a', '/b'].map((path) => ({ path, recursive: true })),
+    securityEvent: createSecurityEvent(
+      { operation: 'delete', targets: [], scopeKnown: true },
+      { subChatId: 'chat' },
+    ),
+  };
+  const isAllowed = await authorizeVzxSafeDelete(deletion, exact!, {
+    getBulkThreshold: () => undefined,
+    confirmBulkDeletion: async () => true,
+    authorizeExactTargets: async (paths) => asked.push(paths) < 0,
+  });
+  const isAsked = exact!.length > 0;
+  expect({ isAllowed, asked }).toEqual({ isAllowed: !isAsked, asked: isAsked ? [exact] : [] });
+});

@@ -6,22 +6,46 @@ import {
   type PathOptions,
   resolveTargetTokens,
   type TargetResolution,
+  unresolved,
 } from '#main/lib/security/deletes/delete-parsers.ts';
 import {
   extractNestedShellCommand,
   findExecutableIndex,
 } from '#main/lib/security/deletes/nested-commands.ts';
 import {
+  fromPosixWord,
   isRedirection,
-  normalizeExecutableName,
   type ShellDialect,
-  splitCompoundCommands,
+  type ShellWord,
   splitShellCommands,
   splitShellWords,
 } from '#main/lib/security/deletes/shell-words.ts';
+import { readShellScript } from '#main/lib/permissions/shell-commands/read-script.ts';
+import type { ShellProcess } from '#main/lib/permissions/shell-commands/shell-command.ts';
+import {
+  findCommandsStartedBy,
+  programName,
+} from '#main/lib/permissions/shell-commands/started-commands.ts';
 import { extractPowerShellDeletePaths } from '../sandbox/host-shell/command-paths.ts';
-import { deletesFiles, withoutHereDocuments } from './delete-commands.ts';
+import { deletesFiles, deletesThrough } from './delete-commands.ts';
 
+/** A call within a command line of any dialect. */
+interface Call {
+  words: ShellWord[];
+  /** Calls of the same process share a working directory. */
+  process: ShellProcess;
+  /** The here-documents that a shell would run. */
+  inputs: string[];
+  /** Returns whether the call deletes files in a way that names no targets. */
+  isIndirectDeletion: () => boolean;
+}
+
+/** Deeper nesting is unresolved. It could also repeat its whole text at each level. */
+const maxDepth = 8;
+/** The system refuses longer paths. */
+const maxPathLength = 4096;
+const shellNames = /^(?:ba|z|da|k|a)?sh$/;
+const noDeletion: TargetResolution = { kind: 'resolved', targets: [] };
 const cmdDeleters = ['del', 'erase', 'deltree', 'rd', 'rmdir'];
 const deleters: Record<ShellDialect, string[]> = {
   posix: ['rm', 'unlink', 'shred'],
@@ -52,36 +76,77 @@ export function planShellDeletion(
   startDirectory: string | undefined,
   options: PathOptions,
   dialect: ShellDialect = 'posix',
+  depth = 0,
 ): TargetResolution {
+  const calls = depth > maxDepth ? undefined : listCalls(command, dialect);
+  if (!calls) return deletesFiles(command) ? unresolved('命令无法解析。') : noDeletion;
   const targets: DeleteTarget[] = [];
-  let cwd = startDirectory;
-  const segments =
-    dialect === 'posix'
-      ? splitCompoundCommands(withoutHereDocuments(command))
-      : splitShellCommands(command, dialect);
-  for (const segment of segments) {
-    const words = splitShellWords(
-      segment.replace(/^(?:(?:then|else|do)\s+|[({]\s*)+/, ''),
-      dialect,
-    );
-    const index = findExecutableIndex(words);
-    const name = normalizeExecutableName(words[index]?.value ?? '');
-    const args = words.slice(index + 1);
+  const directories = new Map<ShellProcess, string | undefined>();
+  for (const call of calls) {
+    const index = findExecutableIndex(call.words);
+    const name = programName(call.words[index]?.value ?? '');
+    const args = call.words.slice(index + 1);
+    const cwd = findDirectory(call.process, directories, startDirectory);
     if (['cd', 'pushd', 'popd'].includes(name)) {
-      const moved = resolveTargetTokens(args, cwd, false, options);
-      const isCertain = args.length === 1 && args[0]!.value !== '-' && !segment.startsWith('(');
-      cwd = isCertain && moved.kind === 'resolved' ? moved.targets[0]!.path : undefined;
+      directories.set(call.process, changeDirectory(args, cwd, options));
       continue;
     }
+    const planText = (text: string, inner: ShellDialect) =>
+      planShellDeletion(text, cwd, options, inner, depth + 1);
     const nested = extractNestedShellCommand(name, args);
-    let plan: TargetResolution | undefined;
-    if (nested.kind === 'resolved')
-      plan = planShellDeletion(nested.command, cwd, options, nested.dialect);
+    let plans: TargetResolution[] = [];
+    if (nested.kind === 'resolved') plans = [planText(nested.command, nested.dialect)];
+    else if (shellNames.test(name)) plans = call.inputs.map((text) => planText(text, 'posix'));
     else if (deleters[dialect].includes(name))
-      plan = targetParsers[dialect](name, args, cwd, options);
-    else if (dialect === 'posix' && deletesFiles(segment)) plan = noTargets(name);
-    if (plan?.kind === 'unresolved') return plan;
-    targets.push(...(plan?.targets ?? []));
+      plans = [targetParsers[dialect](name, args, cwd, options)];
+    if (plans.length === 0 && call.isIndirectDeletion()) plans = [noTargets(name)];
+    for (const plan of plans) {
+      if (plan.kind === 'unresolved') return plan;
+      targets.push(...plan.targets);
+    }
   }
   return { kind: 'resolved', targets };
+}
+
+/** Returns undefined if the new directory is not certain. */
+function changeDirectory(
+  args: ShellWord[],
+  cwd: string | undefined,
+  options: PathOptions,
+): string | undefined {
+  const moved = resolveTargetTokens(args, cwd, false, options);
+  if (moved.kind === 'unresolved' || args.length !== 1 || args[0]!.value === '-') return undefined;
+  const { path } = moved.targets[0]!;
+  return path.length <= maxPathLength ? path : undefined;
+}
+
+function listCalls(command: string, dialect: ShellDialect): Call[] | undefined {
+  if (dialect !== 'posix') {
+    const process = {};
+    return splitShellCommands(command, dialect).map((text) => ({
+      words: splitShellWords(text),
+      process,
+      inputs: [],
+      isIndirectDeletion: () => false,
+    }));
+  }
+  return readShellScript(command)?.commands.map((call, index, calls) => ({
+    words: call.words.map(fromPosixWord),
+    process: call.process,
+    inputs: call.redirections.flatMap(({ operator, target, body }) =>
+      operator === '<<<' ? target.value : (body?.text ?? []),
+    ),
+    isIndirectDeletion: () => deletesThrough(findCommandsStartedBy(call, calls[index - 1])),
+  }));
+}
+
+/** A subshell starts in the directory of its parent. */
+function findDirectory(
+  process: ShellProcess,
+  directories: ReadonlyMap<ShellProcess, string | undefined>,
+  startDirectory: string | undefined,
+): string | undefined {
+  for (let each: ShellProcess | undefined = process; each; each = each.parent)
+    if (directories.has(each)) return directories.get(each);
+  return startDirectory;
 }

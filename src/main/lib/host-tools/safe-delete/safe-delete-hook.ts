@@ -9,6 +9,8 @@ import { isSecurityCenterEnabled } from '#main/lib/security/security-gate.ts';
 import type { HookCallback, HookCallbackMatcher } from '#platform/agent-sdk/hooks.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
+import { isPrivateFile } from '../sandbox/private-files.ts';
+import { getSandbox } from '../sandbox/sandbox.ts';
 import { authorizeBulkDelete, type BulkDeps, type Deletion } from './authorize-deletion.ts';
 import { deletesFiles } from './delete-commands.ts';
 import { describePaths } from './delete-protection.ts';
@@ -27,8 +29,14 @@ const safeDeleteRequired =
   'paths to move files to the system Trash or Recycle Bin.';
 const declined = 'Nothing was deleted: the user does not want it. Do not try another way.';
 
-/** Creates the hook that blocks shell deletions and points the agent to the safe delete tool. */
-export function createHostSafeDeleteHookFactory(isProtected: () => boolean): HookFactory {
+/**
+ * Creates the hook that blocks shell deletions and points the agent to the safe delete tool. That tool could not find a
+ * file that only the sandboxed command sees.
+ */
+export function createHostSafeDeleteHookFactory(
+  isProtected: () => boolean,
+  getSandboxPolicy = (subChatId: string, cwd: string) => getSandbox().getPolicy(subChatId, cwd),
+): HookFactory {
   return ({ subChatId, cwd, executionEnv }) => {
     if (executionEnv === 'vm') return {};
     const hook = guardCommands(async (command) => {
@@ -36,6 +44,10 @@ export function createHostSafeDeleteHookFactory(isProtected: () => boolean): Hoo
       const { plan, paths } = readDeletion(command, cwd);
       if (plan.kind === 'resolved' && paths.length === 0 && !deletesFiles(command))
         return undefined;
+      if (plan.kind === 'resolved' && paths.length > 0 && executionEnv === 'vzx') {
+        const policy = getSandboxPolicy(subChatId, cwd);
+        if (paths.every((file) => isPrivateFile(file, policy))) return undefined;
+      }
       recordRefusal(await createDeleteSecurityEvent(paths, false, subChatId), paths);
       return safeDeleteRequired;
     });

@@ -1,5 +1,6 @@
+import { readShellScript } from '#main/lib/permissions/shell-commands/read-script.ts';
 import { extractNestedShellCommand } from './nested-commands.ts';
-import { basenameOf, isAssignment, splitCompoundCommands, splitShellWords } from './shell-words.ts';
+import { fromPosixWord, isAssignment } from './shell-words.ts';
 
 const kindsByName = new Map([
   ['kpw', 'kpw'],
@@ -25,8 +26,9 @@ export function classifyExecutableBasename(name: string): ManagedCliKind | undef
 /** Lists the managed command-line tools that a command starts, each once, in the order found. */
 export function classifyManagedCliCommands(command: string, depth = 0): ManagedCliKind[] {
   if (depth > maxDepth) return [];
-  const kinds = splitCompoundCommands(command).flatMap((segment) => {
-    const words = splitShellWords(segment.replace(/^(?:[A-Za-z_]\w*=\S*\s+)+/, ''));
+  const { commands = [] } = readShellScript(command) ?? {};
+  const kinds = commands.flatMap((call) => {
+    const words = call.words.map(fromPosixWord);
     // Quote removal would also drop the backslashes of a Windows path.
     const name = basenameOf(words[0]?.raw.replaceAll(/['"]/g, '') ?? '');
     const kind = classifyExecutableBasename(name);
@@ -71,4 +73,8 @@ export function readCommonShellWrapperCommand(
   const isProgram = (program: string) =>
     launcher.test(program) || classifyExecutableBasename(program) !== undefined;
   return from((word) => !word.startsWith('-') && isProgram(basenameOf(word)))?.join(' ');
+}
+
+function basenameOf(word: string): string {
+  return word.split(/[/\\]/).at(-1)!;
 }

@@ -1,9 +1,5 @@
-import {
-  isAssignment,
-  normalizeExecutableName,
-  type ShellDialect,
-  type ShellWord,
-} from './shell-words.ts';
+import { programName } from '#main/lib/permissions/shell-commands/started-commands.ts';
+import { isAssignment, type ShellDialect, type ShellWord } from './shell-words.ts';
 
 type NestedCommand =
   | { kind: 'resolved'; command: string; dialect: ShellDialect }
@@ -66,7 +62,7 @@ export function findExecutableIndex(words: readonly ShellWord[]): number {
       else if (valueOptions.includes(value)) index++;
       continue;
     }
-    valueOptions = wrappers.get(normalizeExecutableName(value));
+    valueOptions = wrappers.get(programName(value));
     if (!valueOptions) return index;
   }
   return -1;
