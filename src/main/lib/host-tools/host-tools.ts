@@ -8,6 +8,7 @@ import { createActiveSkillHook } from './active-skill-hook.ts';
 import { authorizeOnceStored } from './present-files/authorize-written.ts';
 import { createDeliveringPresentTool } from './present-files/channel-delivery.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { isFileDeleteProtectionEnabled } from '#main/lib/security/security-settings.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { HookCallback } from '#platform/agent-sdk/hooks.ts';
@@ -15,6 +16,7 @@ import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import { BuiltinToolRegistry } from './registry/builtin-tool-registry.ts';
+import { approvedDeletions } from './safe-delete/approved-deletions.ts';
 import { authorizeSafeDelete, getBulkProtection } from './safe-delete/delete-protection.ts';
 import { createBulkDeleteHook } from './safe-delete/safe-delete-hook.ts';
 import { createSafeDeleteTool } from './safe-delete/safe-delete-tool.ts';
@@ -27,6 +29,7 @@ import { shellExecutionService } from './shell/shell-execution-service.ts';
 /** Registers the host tools and starts the output clean-up. The returned function unregisters them. */
 export function startHostTools(): Dispose {
   const disposals = [
+    approvedDeletions.follow(runtimeInteractionCoordinator),
     BuiltinToolRegistry.getInstance().registerTool(
       createSafeDeleteTool({ moveToTrash: createTrash(), authorize: authorizeSafeDelete }),
     ),

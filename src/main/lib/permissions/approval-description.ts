@@ -5,6 +5,7 @@ import { createTranslator, type TextKey, type Translator } from '#shared/locale/
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { titleOfTool } from '#shared/mcp/tool-title.ts';
 import { readCommandEffect } from './command-effect.ts';
+import { describeDeletion } from './describe-deletion.ts';
 import type { PolicyVerdict } from './policy/policy-rules.ts';
 import { nameFile, nameFolder } from './place-names.ts';
 import { readReplacedFile } from './replaced-file.ts';
@@ -80,12 +81,7 @@ async function describeAction(facts: ApprovalFacts, t: Translator): Promise<Appr
         taskCoverage: t('permissions.folderSearchCoverage'),
       };
     case 'deletion':
-      return {
-        title: t('permissions.deletion'),
-        summary: t('permissions.deletion.summary'),
-        subject: action.paths.map((file) => nameFile(file, taskDirectory)).join('\n'),
-        directory: nameFolder(taskDirectory, taskDirectory),
-      };
+      return describeDeletion(action.paths, taskDirectory, t);
     case 'web-page':
       return {
         title: t('permissions.webPage'),

@@ -56,6 +56,10 @@ export const permissionsTexts = {
     zh: '搜索任务范围外的文件夹',
   },
   'permissions.deletion': { en: 'Move files to the trash', zh: '将文件移到回收站' },
+  'permissions.severalDeletion': {
+    en: 'Move {count} files and folders to the trash',
+    zh: '将 {count} 个文件和文件夹移到回收站',
+  },
   'permissions.deletion.summary': {
     en: 'You can restore them from the trash.',
     zh: '您可以从回收站恢复这些文件。',

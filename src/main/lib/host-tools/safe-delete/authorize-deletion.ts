@@ -1,4 +1,4 @@
-import { countDeleteImpact } from '#main/lib/security/deletes/delete-impact.ts';
+import { countDeleteImpact } from '#main/lib/system/delete-impact.ts';
 import type { SecurityEvent } from '#main/lib/security/records/security-events.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 
@@ -25,7 +25,6 @@ export interface BulkDeps {
 }
 
 interface SandboxDeps extends BulkDeps {
-  isAutoReviewActive: (subChatId: string) => boolean;
   authorizeExactTargets: (paths: string[], deletion: Deletion) => Promise<boolean>;
 }
 
@@ -49,12 +48,8 @@ export async function authorizeVzxSafeDelete(
   exactTargets: string[],
   deps: SandboxDeps,
 ): Promise<boolean> {
-  const { subChatId, signal } = deletion.call;
   const bulk = await authorizeBulkDelete(deletion, deps);
-  if (signal.aborted) return false;
+  if (deletion.call.signal.aborted) return false;
   if (bulk !== 'not-needed') return bulk === 'approved';
-  const remaining = deps.isAutoReviewActive(subChatId)
-    ? deletion.targets.map(({ path }) => path)
-    : exactTargets;
-  return remaining.length === 0 || deps.authorizeExactTargets(remaining, deletion);
+  return exactTargets.length === 0 || deps.authorizeExactTargets(exactTargets, deletion);
 }

@@ -1,9 +1,6 @@
 import { t } from '#main/lib/desktop/language.ts';
 import { showHidden } from '#main/lib/permissions/approval-description.ts';
-import {
-  getAutoReviewRegistry,
-  reviewAccessRequest,
-} from '#main/lib/permissions/auto-review/auto-review.ts';
+import { reviewAccessRequest } from '#main/lib/permissions/auto-review/auto-review.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { confirmBulkDeletion } from '#main/lib/permissions/permissions.ts';
 import { createDeleteSecurityEvent } from '#main/lib/security/deletes/delete-events.ts';
@@ -21,6 +18,7 @@ import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
 import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
 import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
+import { approvedDeletions } from './approved-deletions.ts';
 import {
   authorizeBulkDelete,
   authorizeVzxSafeDelete,
@@ -58,9 +56,10 @@ export async function authorizeSafeDelete(
     targets: paths.map((path) => ({ path, recursive: true })),
   };
   const isAllowed =
-    call.visibility.executionEnv === 'vzx'
+    approvedDeletions.take(call.subChatId, paths) ||
+    (call.visibility.executionEnv === 'vzx'
       ? await authorizeInSandbox(deletion, paths)
-      : (await authorizeBulkDelete(deletion, getBulkProtection(false))) !== 'declined';
+      : (await authorizeBulkDelete(deletion, getBulkProtection(false))) !== 'declined');
   const record = (outcome: 'blocked' | 'trashed', affected: string[]): void =>
     recordSecurityProtection(securityEvent, {
       source: 'safe_delete',
@@ -81,7 +80,6 @@ function authorizeInSandbox(deletion: Deletion, paths: string[]): Promise<boolea
   );
   return authorizeVzxSafeDelete(deletion, exactTargets, {
     ...getBulkProtection(true),
-    isAutoReviewActive: (subChatId) => getAutoReviewRegistry().isAutoReviewActive(subChatId),
     authorizeExactTargets,
   });
 }

@@ -34,22 +34,32 @@ export async function findDriveRoot(directory: string, device: number): Promise<
   return findDriveRoot(parent, device);
 }
 
-async function moveInto(trash: string, target: string, original: string): Promise<void> {
-  const files = path.join(trash, 'files');
-  const notes = path.join(trash, 'info');
-  for (const directory of [files, notes]) await mkdir(directory, { recursive: true, mode: 0o700 });
-  const { name, note } = await reserveName(notes, path.basename(target), original);
+/** Returns whether anything is at a path, also a broken link. */
+export async function isTaken(place: string): Promise<boolean> {
   try {
-    await rename(target, path.join(files, name));
+    await lstat(place);
+    return true;
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return false;
+    throw error;
+  }
+}
+
+async function moveInto(trash: string, target: string, original: string): Promise<void> {
+  for (const directory of ['files', 'info'])
+    await mkdir(path.join(trash, directory), { recursive: true, mode: 0o700 });
+  const { name, note } = await reserveName(trash, path.basename(target), original);
+  try {
+    await rename(target, path.join(trash, 'files', name));
   } catch (error) {
     await rm(note, { force: true });
     throw error;
   }
 }
 
-/** Creating the info file exclusively reserves the name in the trash. */
+/** Creating the info file exclusively reserves the name in the trash. Other programs may have left files without one. */
 async function reserveName(
-  notes: string,
+  trash: string,
   baseName: string,
   original: string,
 ): Promise<{ name: string; note: string }> {
@@ -61,7 +71,8 @@ async function reserveName(
   const text = `[Trash Info]\nPath=${address}\nDeletionDate=${localTime.slice(0, 19)}\n`;
   for (let number = 1; ; number += 1) {
     const name = number === 1 ? stem : `${stem}.${number}`;
-    const note = path.join(notes, `${name}.trashinfo`);
+    if (await isTaken(path.join(trash, 'files', name))) continue;
+    const note = path.join(trash, 'info', `${name}.trashinfo`);
     try {
       await writeFile(note, text, { flag: 'wx', mode: 0o600 });
       return { name, note };

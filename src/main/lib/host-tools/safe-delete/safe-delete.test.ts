@@ -13,8 +13,19 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createDeleteSecurityEvent } from '#main/lib/security/deletes/delete-events.ts';
+import type { HookFactoryContext } from '#main/lib/permissions/hooks/plan/hook-factory.ts';
+import {
+  createTestPermissions,
+  createTestTurn,
+} from '#main/lib/permissions/test/test-permissions.ts';
+import type { HookCallback } from '#platform/agent-sdk/hooks.ts';
+import { builtinToolPrefix, safeDeleteToolName } from '#shared/mcp/tool-names.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
+import { ApprovedDeletions } from './approved-deletions.ts';
 import { deletesFiles } from './delete-commands.ts';
+import { createHostSafeDeleteHookFactory } from './safe-delete-hook.ts';
 import { authorizeBulkDelete, type BulkDeletion } from './authorize-deletion.ts';
 import { createSafeDeleteTool } from './safe-delete-tool.ts';
 import { createFreedesktopTrash } from './freedesktop-trash.ts';
@@ -71,13 +82,17 @@ test('deleted files move to the trash with their original path recorded', async 
   );
   expect(readdirSync(path.join(folder, 'kept'))).toEqual(['inside.txt']);
 
+  // Another program has moved this one there, without its path.
+  writeFileSync(path.join(trash, 'files/a b.txt.2'), 'Older');
   write('a b.txt');
   await remove(file);
   expect(readdirSync(path.join(trash, 'files')).toSorted()).toEqual([
     'a b.txt',
     'a b.txt.2',
+    'a b.txt.3',
     'link',
   ]);
+  expect(readFileSync(path.join(trash, 'files/a b.txt.2'), 'utf8')).toBe('Older');
   expect(asked).toEqual([]);
 });
 
@@ -106,6 +121,51 @@ test("a bulk deletion needs the user's confirmation", async () => {
   answer = true;
   expect(await remove(path.join(many, '1'), many)).toMatchObject({ isError: false });
   expect(existsSync(many)).toBe(false);
+});
+
+test('the approval of a deletion says how many files it takes, and is not asked for again', () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const { folder, write } = createDeletion();
+    write('many/1', 'many/2');
+    const { permissions, interactions, answer } = createTestPermissions();
+    const approved = new ApprovedDeletions();
+    approved.follow(interactions);
+    const paths = [path.join(folder, 'many')];
+    const decision = permissions.decide({
+      turn: createTestTurn(),
+      cwd: folder,
+      directory: folder,
+      toolName: builtinToolPrefix + safeDeleteToolName,
+      input: { paths },
+      toolUseId: 'call',
+      parentToolUseId: null,
+      signal: new AbortController().signal,
+    });
+    const { surfaceDetails } = await answer();
+    expect(surfaceDetails?.title).toBe('Move 3 files and folders to the trash');
+    expect(await decision).toEqual({ behavior: 'allow' });
+    expect(approved.take('sub-chat', paths)).toBe(true);
+    expect(approved.take('sub-chat', paths)).toBe(false);
+  }));
+
+test('a sandboxed command may delete its own temporary files, which no tool can reach', async () => {
+  const { folder } = createDeletion();
+  const policy = { homeDirectory: '/home', sensitivePaths: [], deniedPaths: [], readonlyPaths: [] };
+  const factory = createHostSafeDeleteHookFactory(
+    () => true,
+    () => ({ ...policy, readwritePaths: [folder, '/tmp/shared'], strictReadControl: false }),
+  );
+  const context = { cwd: folder, executionEnv: 'vzx', subChatId: 'a' } as HookFactoryContext;
+  const [hook] = factory(context).PreToolUse![0]!.hooks;
+  const isAllowed = async (command: string): Promise<boolean> => {
+    const input = { tool_input: { command } } as unknown as Parameters<HookCallback>[0];
+    const answer = await hook!(input, undefined, { signal: new AbortController().signal });
+    return !('decision' in answer);
+  };
+  expect(await isAllowed('rm -r /tmp/scratch')).toBe(process.platform === 'linux');
+  for (const file of ['a.txt', '/tmp', '/tmp/shared/a', '/tmp/../etc', '/tmp/a b.txt'])
+    expect(await isAllowed(`rm -r ${file}`)).toBe(false);
 });
 
 test('one refused target cancels the whole deletion', async () => {
@@ -144,6 +204,14 @@ test('shell commands that delete are recognised, and their look-alikes are not',
     "cat > a <<'EOF'\nhello\nEOF\nunlink a",
     'timeout 5s shred x',
     'case a in a) rm a;; esac',
+    "bash <<'EOF'\nrm -rf Letters\nEOF",
+    'echo "rm -rf Letters" | sh',
+    'echo "Summary << notes"\nrm -rf Letters',
+    'echo $((1<<n))\nrm -rf Letters',
+    'bash -c "rm -rf $x"',
+    '$SUDO rm a',
+    'git -C shop clean -fdx',
+    'rsync -a --delete a/ b',
   ];
   const harmless = [
     'echo "rm x"',
@@ -155,6 +223,10 @@ test('shell commands that delete are recognised, and their look-alikes are not',
     'rmdir empty',
     'docker run --rm image',
     'cat <<< rm',
+    'git clean -n',
+    'git commit -m clean',
+    'rsync -a a/ b',
+    "$EDITOR a; cat > b <<'EOF'\nrm a\nEOF",
   ];
   expect(deleting.filter((command) => !deletesFiles(command))).toEqual([]);
   expect(harmless.filter(deletesFiles)).toEqual([]);

@@ -2,8 +2,7 @@ import { lstat, mkdir, rename } from 'node:fs/promises';
 import { homedir, userInfo } from 'node:os';
 import path from 'node:path';
 import { type RunProgram, runProgram } from '#main/lib/system/run-program.ts';
-import { errorCode } from '#shared/errors.ts';
-import { createFreedesktopTrash, findDriveRoot } from './freedesktop-trash.ts';
+import { createFreedesktopTrash, findDriveRoot, isTaken } from './freedesktop-trash.ts';
 
 /** Moves a file or folder to the system trash. */
 export type MoveToTrash = (target: string) => Promise<void>;
@@ -32,16 +31,6 @@ export function createMacTrash(homeTrash: string): MoveToTrash {
       return;
     }
   };
-}
-
-async function isTaken(place: string): Promise<boolean> {
-  try {
-    await lstat(place);
-    return true;
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return false;
-    throw error;
-  }
 }
 
 /**

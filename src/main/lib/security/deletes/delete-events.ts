@@ -1,4 +1,5 @@
 import { lstatSync } from 'node:fs';
+import { countDeleteImpact } from '#main/lib/system/delete-impact.ts';
 import {
   type ApprovalClassification,
   createSecurityEvent,
@@ -7,7 +8,6 @@ import {
 import { isSensitiveSecurityTarget, isSystemSecurityTarget } from '../records/security-targets.ts';
 import { isSecurityCenterEnabled } from '../security-gate.ts';
 import { resolveGlobalProtection } from '../security-settings.ts';
-import { countDeleteImpact } from './delete-impact.ts';
 
 type ObjectType = 'file' | 'directory' | 'unknown';
 
