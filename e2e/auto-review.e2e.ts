@@ -59,7 +59,7 @@ it('makes a report from three files without any approval', async () => {
 it('asks about a risky command and explains it', async () => {
   await device.control('answers', [
     bash('API_TOKEN=plum-4711 chmod -R 777 .'),
-    { match: 'API_TOKEN=[REDACTED] chmod', text: '- Lets everyone change your files' },
+    { match: 'Return only the bullet points', text: '- Lets everyone change your files' },
     { text: 'Left as it is' },
   ]);
   await person.say('Open up the folder');

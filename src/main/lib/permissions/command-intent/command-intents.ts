@@ -4,7 +4,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { DefaultRuntimeInteractionCoordinator } from '../interactions/interaction-coordinator.ts';
 import type { PendingApprovals } from '../interactions/pending-approvals.ts';
 import { isShellTool } from '../policy/shell-verdict.ts';
-import { redactCommandSecrets } from './command-secrets.ts';
+import { redactKnownTokens } from './command-secrets.ts';
 import { buildIntentSystemPrompt, buildPrompt, normalizeCommandIntent } from './intent-prompt.ts';
 
 interface Deps {
@@ -96,7 +96,7 @@ export class CommandIntents {
     const key = canonicalJsonDigest([subChatId, language, command]);
     const cached = this.#cache.get(key);
     if (cached) return cached.explanation;
-    const prompt = buildPrompt(redactCommandSecrets(command));
+    const prompt = buildPrompt(redactKnownTokens(command));
     const explanation = askModel({
       subChatId,
       systemPrompt: buildIntentSystemPrompt(language),

@@ -14,7 +14,7 @@ const secretOption = new RegExp(
 const secretKeyToken = /\b(?:sk-|gh[pousr]_|xox[abp]-)[\w-]{12,}/g;
 const accessKeyToken = /\b(?:AKIA|ASIA|LTAI)[A-Za-z0-9]{12,}/g;
 
-/** Replaces the secrets in a command before a model reads it. */
+/** Replaces the secrets in a command for a record. Whoever decides on the command must see all that it does. */
 export function redactCommandSecrets(command: string): string {
   const redacted = command
     .replaceAll(authorization, `$1${marker}`)

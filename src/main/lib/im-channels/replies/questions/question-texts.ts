@@ -1,11 +1,11 @@
 import { t } from '#main/lib/desktop/language.ts';
-import { redactCommandSecrets } from '#main/lib/permissions/command-intent/command-secrets.ts';
+import { redactKnownTokens } from '#main/lib/permissions/command-intent/command-secrets.ts';
 import type { InteractionQuestion } from '#shared/chat-session/interactions.ts';
 import { hideHomeDirectories } from '../tool-progress.ts';
 
 const requestDirectoryTool = /(?:^|_)request_directory$/;
 
-/** Says in a line what a tool wants to do. A command is complete, because the user decides on it. */
+/** Says in a line what a tool wants to do. Only known tokens are left out of a command, because the user decides on it. */
 export function formatCommandIntent(
   toolName: string,
   toolInput: Readonly<Record<string, unknown>>,
@@ -13,7 +13,7 @@ export function formatCommandIntent(
   const read = (field: string): string =>
     typeof toolInput[field] === 'string' ? hideHomeDirectories(toolInput[field]) : '';
   if (toolName === 'Bash' || toolName === 'Shell') {
-    return redactCommandSecrets(read('command')) || toolName;
+    return redactKnownTokens(read('command')) || toolName;
   }
   if (['Edit', 'Write', 'StrReplace'].includes(toolName)) {
     return `${toolName}: ${read('file_path') || t('channels.permission.unknownFile')}`;

@@ -1,7 +1,7 @@
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { assessOpenToolBudget } from '#main/lib/agent-engines/auxiliary/tool-budget.ts';
 import { t } from '#main/lib/desktop/language.ts';
-import { redactCommandSecrets } from '#main/lib/permissions/command-intent/command-secrets.ts';
+import { redactKnownTokens } from '#main/lib/permissions/command-intent/command-secrets.ts';
 import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { PendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -120,7 +120,7 @@ export class TurnQuestions {
         title: title ?? t('channels.permission.title'),
         description: [warning, summary].filter(Boolean).join('\n\n'),
         // The name of a tool alone does not say what the call would do.
-        commandDescription: intent === toolName && subject ? redactCommandSecrets(subject) : intent,
+        commandDescription: intent === toolName && subject ? redactKnownTokens(subject) : intent,
         instruction,
       }),
     );
