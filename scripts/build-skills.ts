@@ -1,10 +1,32 @@
 import { cpSync, realpathSync, rmSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import path from 'node:path';
-import { build } from 'esbuild';
+import { build, type Plugin } from 'esbuild';
 import { zodNamespaceImports } from './zod-namespace-imports.ts';
 
 const root = path.resolve(import.meta.dirname, '..');
 const officeSkills = ['docx', 'xlsx', 'pptx', 'pdf'];
+
+/**
+ * Keeps the PDF reader from loading packages at run time. It would take them from any folder above the script, where
+ * the agent may write, but reading a document runs without approval.
+ */
+const isolatedPdfReader: Plugin = {
+  name: 'isolated-pdf-reader',
+  setup(reader) {
+    reader.onLoad(
+      { filter: /pdfjs-dist[\\/]legacy[\\/]build[\\/]pdf\.mjs$/ },
+      async ({ path: file }) => {
+        const packageLoader = 'process.getBuiltinModule("module").createRequire(import.meta.url)';
+        const source = await readFile(file, 'utf8');
+        if (!source.includes(packageLoader))
+          throw new Error('The PDF reader loads packages in a new way');
+        const refusal = '(name) => { throw new Error(`Not in the bundle: ${name}`); }';
+        return { contents: source.replaceAll(packageLoader, refusal), loader: 'js' };
+      },
+    );
+  },
+};
 
 /** Assembles the built-in skills in a folder: the files of `resources/skills`, and one script for each office skill. */
 export async function buildSkills(directory: string): Promise<void> {
@@ -28,14 +50,20 @@ export async function buildSkills(directory: string): Promise<void> {
     outExtension: { '.js': '.mjs' },
     bundle: true,
     minify: true,
-    plugins: [zodNamespaceImports],
+    plugins: [zodNamespaceImports, isolatedPdfReader],
     platform: 'node',
     format: 'esm',
     target: 'node20',
     define: { PDF_READER_DIRECTORY: JSON.stringify(pdfReader) },
-    // Bundled CommonJS packages need `require`.
+    // Bundled CommonJS packages need `require`, but only for the modules of Node itself.
     banner: {
-      js: `import { createRequire as requireFor } from 'node:module'; const require = requireFor(import.meta.url);`,
+      js: [
+        `import { createRequire as requireFor, isBuiltin } from 'node:module';`,
+        `const require = (name) => {`,
+        `  if (!isBuiltin(name)) throw new Error('Not in the bundle: ' + name);`,
+        `  return requireFor(import.meta.url)(name);`,
+        `};`,
+      ].join('\n'),
     },
   });
 }

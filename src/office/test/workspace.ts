@@ -120,6 +120,8 @@ function createWorkspace(root: string, office: ResidentOffice, context: Pick<Tes
   };
 
   return {
+    /** The skills are below this folder. */
+    root,
     locate,
     write,
     run,
