@@ -4,6 +4,8 @@ const entrySign = '§';
 export const ENTRY_DELIMITER = `\n${entrySign}\n`;
 
 const lineMarkers = /^\s*(?:(?:[-+*]|\d+[.)]|#{1,6}|>)\s+)+/u;
+/** Starts only at the first mark of a row, because trying each one would take very long. */
+const finalMarks = /(?<![。．.!！?？;；:：,，])[。．.!！?？;；:：,，]+$/u;
 const emphasis = ['**', '__', '`', '*', '_'];
 
 /** Returns the entries of a memory file, also of one that was edited by hand. */
@@ -49,11 +51,7 @@ export function normalizeMemoryEntryForDedup(text: string): string {
     if (!marker) break;
     result = result.slice(marker.length, -marker.length).trim();
   }
-  return result
-    .replaceAll(/\s+/gu, ' ')
-    .replace(/[。．.!！?？;；:：,，]+$/u, '')
-    .trim()
-    .toLocaleLowerCase('en-US');
+  return result.replaceAll(/\s+/gu, ' ').replace(finalMarks, '').trim().toLocaleLowerCase('en-US');
 }
 
 /** Keeps the first of the entries that say the same. */

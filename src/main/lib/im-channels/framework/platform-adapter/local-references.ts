@@ -2,12 +2,14 @@ import { homedir } from 'node:os';
 import path from 'node:path';
 import { fromFileUri } from '#main/lib/system/file-uri.ts';
 
-/** Matches a Markdown link or image: its mark, its label and its address. */
-const reference = /(!?)\[([^\]\n]*)\]\(((?:\\.|[^()\\\n]|\([^()\n]*\))+)\)/g;
+/** Matches a Markdown link or image: its mark, its label and its address. No path is longer than the limit. */
+const reference = /(!?)\[([^[\]\n]*)\]\(((?:\\.|[^()\\\n]|\([^()\n]{0,500}\)){1,2000})\)/g;
 /** Matches a reference at the end whose address is not complete yet. */
-const openReference = /!?\[([^\]\n]*)\]\((?:\/|file:|[a-z]:\\)[^)\n]*$/i;
+const openReference = /!?\[([^[\]\n]*)\]\((?:\/|file:|[a-z]:\\)[^)\n]*$/i;
 /** Matches a path at the end that is the beginning of a label. */
 const openLabel = /!?\[`?(?:\/|file:|[a-z]:\\)[^\]\n]*$/i;
+/** No open reference is longer. */
+const maxOpenLength = 5000;
 
 /** Matches an address that has neither a protocol nor a root, and is no platform's name for an uploaded file. */
 const relativeAddress = /^(?![a-z][a-z\d+.-]*:|[/\\#?@])/i;
@@ -18,16 +20,20 @@ const relativeAddress = /^(?![a-z][a-z\d+.-]*:|[/\\#?@])/i;
  */
 export function detachLocalFiles(markdown: string): { text: string; images: string[] } {
   const images: string[] = [];
-  const text = markdown
-    .replaceAll(reference, (written, mark: string, label: string, address: string) => {
+  const complete = markdown.replaceAll(
+    reference,
+    (written, mark: string, label: string, address: string) => {
       const file = mark ? toImagePath(address) : toLocalPath(address);
       if (file === undefined) return written;
       if (mark) images.push(file);
       return withoutFolder(label) || path.basename(file);
-    })
+    },
+  );
+  const end = complete
+    .slice(-maxOpenLength)
     .replace(openReference, (_written, label: string) => withoutFolder(label))
     .replace(openLabel, '');
-  return { text, images };
+  return { text: complete.slice(0, -maxOpenLength) + end, images };
 }
 
 /** Agents often use the path itself as the label. */

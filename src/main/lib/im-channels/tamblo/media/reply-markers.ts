@@ -15,23 +15,37 @@ export type FileMarker = z.infer<typeof fileSchema>;
 
 type MarkerTag = 'FILE' | 'AUDIO' | 'VIDEO';
 
+/** No marker is longer, since it holds little more than a path. */
+const maxMarkerLength = 5000;
+
 /** Matches `[FILE:{"path": "…"}]`. Brackets inside the object's texts do not end the marker. */
 const markerPattern = (tags: string): RegExp =>
-  new RegExp(
-    String.raw`(\n[ \t]*)?\[(?:${tags}):\s*(\{(?:"(?:[^"\\]|\\.)*"|[^"{}])*\}|[^\]\n]*)\s*\]` +
-      String.raw`(?:([ \t]*(?=\n|$))|)`,
-    'g',
-  );
+  new RegExp(String.raw`^\[(?:${tags}):(\s*\{(?:"(?:[^"\\]|\\.)*"|[^"{}])*\}\s*|[^\]\n]*)\]`);
 
 /** Removes markers, with the line if one stands alone on it. */
 function removeMarkers(text: string, tags: string, onMarker?: (json: string) => void): string {
-  return text.replace(
-    markerPattern(tags),
-    (_all, before: string | undefined, json: string, after: string | undefined) => {
-      onMarker?.(json);
-      return after === undefined ? (before ?? '') : '';
-    },
-  );
+  const marker = markerPattern(tags);
+  const kept: string[] = [];
+  let position = 0;
+  for (const { index } of text.matchAll(new RegExp(String.raw`\[(?:${tags}):`, 'g'))) {
+    const found = index < position ? null : marker.exec(text.slice(index, index + maxMarkerLength));
+    if (!found) continue;
+    onMarker?.(found[1]!);
+    const end = skipBlanks(text, index + found[0].length, 1);
+    const endsLine = end === text.length || text[end] === '\n';
+    const start = skipBlanks(text, index - 1, -1);
+    const isAlone = endsLine && start >= position && text[start] === '\n';
+    kept.push(text.slice(position, isAlone ? start : index));
+    position = endsLine ? end : index + found[0].length;
+  }
+  return kept.join('') + text.slice(position);
+}
+
+/** Returns the position of the next character in this direction that is no blank. */
+function skipBlanks(text: string, start: number, step: 1 | -1): number {
+  let position = start;
+  while (text[position] === ' ' || text[position] === '\t') position += step;
+  return position;
 }
 
 export function extractFileMarkers(
@@ -69,5 +83,7 @@ export const extractVideoMarkers = (text: string, log: CategoryLogger) =>
  */
 export function hideMarkers(text: string): string {
   const visible = removeMarkers(text, 'FILE|AUDIO|VIDEO');
-  return detachLocalFiles(visible.replace(/\[(?:FILE|AUDIO|VIDEO):[^\n]*$/, '')).text;
+  const lastLine = visible.lastIndexOf('\n') + 1;
+  const open = visible.slice(lastLine).search(/\[(?:FILE|AUDIO|VIDEO):/);
+  return detachLocalFiles(open < 0 ? visible : visible.slice(0, lastLine + open)).text;
 }
