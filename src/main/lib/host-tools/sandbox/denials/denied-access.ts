@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { posix } from 'node:path';
+import { parsePlainCommand } from '#main/lib/permissions/shell-commands/plain-command.ts';
 
 /** "process" means that the failure cannot be tied to a file operation. */
 export type InferredOperation = 'read' | 'write' | 'delete' | 'rename' | 'process';
@@ -80,24 +81,10 @@ export function inferCopyOperation(input: {
   return isCopiedInto && isDirectory(destination) ? 'write' : 'read';
 }
 
-/** Splits a command into words. Returns undefined if it uses more of the shell than quotes and escapes. */
+/** Returns the words of a single command, or undefined if the shell does more than pass them on. */
 export function tokenizeSimpleCommand(command: string): string[] | undefined {
-  const words = [''];
-  let quote: string | undefined;
-  let isEscaped = false;
-  for (const character of command) {
-    if (isEscaped) {
-      words[words.length - 1] += character;
-      isEscaped = false;
-    } else if (character === '\\') isEscaped = true;
-    else if (character === quote) quote = undefined;
-    else if (quote) words[words.length - 1] += character;
-    else if (character === "'" || character === '"') quote = character;
-    else if (/[;&|<>$`\n]/.test(character)) return undefined;
-    else if (/\s/.test(character)) words.push('');
-    else words[words.length - 1] += character;
-  }
-  return quote || isEscaped ? undefined : words.filter(Boolean);
+  const { words, redirection } = parsePlainCommand(command) ?? {};
+  return redirection ? undefined : words;
 }
 
 function isDirectory(file: string): boolean {

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import path from 'node:path';
@@ -16,6 +17,7 @@ import { HostProgramRouting } from './routing.ts';
 import {
   getStandaloneHostProgramArguments,
   rewriteHostProgramCommand,
+  superviseHostProgramBackgroundCommands,
   takeHostProgramBackgroundCommand,
 } from './shell-rewriting.ts';
 import { spawnWindowsHookHostProgram } from './windows-hook.ts';
@@ -94,7 +96,8 @@ test('executables are found as on their own system', async () => {
 test.each([
   ['echo 表; "app" x | exec app', 'echo 表; X x | exec X', undefined, undefined],
   ['command -v app; $app', 'command -v app; $app', undefined, undefined],
-  ['app "a b" &', 'X "a b" &', 'app "a b" ', ['app', 'a b']],
+  ['app "a b"', 'X "a b"', undefined, ['app', 'a b']],
+  ['app "a b" &', 'X "a b" &', 'app "a b" ', undefined],
   ['app & ls', 'X & ls', 'app & ls', undefined],
   ['app & wait', 'X & wait', undefined, undefined],
   ['app *.txt', 'X *.txt', undefined, undefined],
@@ -105,6 +108,17 @@ test.each([
   );
   expect(takeHostProgramBackgroundCommand(command, (word) => word === 'app')).toBe(taken);
   expect(getStandaloneHostProgramArguments(command)).toEqual(words);
+});
+
+test('a program in the background keeps its status, unless a here-document follows', () => {
+  const supervise = (command: string) =>
+    superviseHostProgramBackgroundCommands(command, (word) => word === 'app');
+  const wrapped = supervise('(app a & ls) & wait $!; app b');
+  expect(wrapped).toMatch(/^{\n\(\n\(app a & ls\) \n\)\n[^]*} & wait \$!; app b$/);
+  expect(
+    execFileSync('bash', ['-c', `${supervise('app() { exit 3; }\napp &')}\nwait $!; echo $?`]),
+  ).toEqual(Buffer.from('3\n'));
+  expect(supervise('app <<EOF &\ntext\nEOF')).toBe('app <<EOF &\ntext\nEOF');
 });
 
 test('the broker runs a listed program, but not one that the agent could have written', async () => {
