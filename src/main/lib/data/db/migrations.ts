@@ -2,6 +2,7 @@ import path from 'node:path';
 import type Database from 'better-sqlite3';
 import { readMigrationFiles, type MigrationMeta } from 'drizzle-orm/migrator';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
 import { CodedError } from '#shared/errors.ts';
 import { hasTable } from './table-contract.ts';
 
@@ -9,8 +10,31 @@ import { hasTable } from './table-contract.ts';
 const createLedger = `CREATE TABLE IF NOT EXISTS __drizzle_migrations (
   id SERIAL PRIMARY KEY, hash text NOT NULL, created_at numeric)`;
 
-export function readMigrations(migrationsFolder: string): MigrationMeta[] {
-  return readMigrationFiles({ migrationsFolder });
+const statementBreakpoint = '--> statement-breakpoint';
+
+export interface Migration extends MigrationMeta {
+  /** The hash that builds recorded whose files had Windows line endings. */
+  windowsHash?: string;
+}
+
+/** Reads the migrations as they are with Unix line endings, however the files were checked out. */
+export function readMigrations(migrationsFolder: string): Migration[] {
+  return readMigrationFiles({ migrationsFolder }).map((migration) => {
+    const text = migration.sql.join(statementBreakpoint).replaceAll('\r\n', '\n');
+    return {
+      ...migration,
+      sql: text.split(statementBreakpoint),
+      hash: sha256Hex(text),
+      windowsHash: sha256Hex(text.replaceAll('\n', '\r\n')),
+    };
+  });
+}
+
+export function isApplied(
+  { hash, windowsHash = hash }: Migration,
+  appliedHashes: ReadonlySet<string>,
+): boolean {
+  return appliedHashes.has(hash) || appliedHashes.has(windowsHash);
 }
 
 /** Returns the folder of the migrations that ship with the application. */
@@ -46,17 +70,17 @@ export function readAppliedSnapshot(client: Database.Database): AppliedSnapshot 
  */
 export function pendingMigrations(
   { appliedHashes }: AppliedSnapshot,
-  migrations: readonly MigrationMeta[],
-): MigrationMeta[] {
-  return migrations.filter(({ hash }) => !appliedHashes.has(hash));
+  migrations: readonly Migration[],
+): Migration[] {
+  return migrations.filter((migration) => !isApplied(migration, appliedHashes));
 }
 
 /** Returns whether the database has applied a migration that this build does not know. */
 export function hasDivergedHistory(
   { appliedHashes }: AppliedSnapshot,
-  migrations: readonly MigrationMeta[],
+  migrations: readonly Migration[],
 ): boolean {
-  const known = new Set(migrations.map(({ hash }) => hash));
+  const known = new Set(migrations.flatMap(({ hash, windowsHash = hash }) => [hash, windowsHash]));
   return [...appliedHashes].some((hash) => !known.has(hash));
 }
 
