@@ -1,8 +1,24 @@
-import { closeSync, existsSync, fsyncSync, openSync, renameSync, rmSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  fsyncSync,
+  openSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import Database from 'better-sqlite3';
-import type { MigrationMeta } from 'drizzle-orm/migrator';
-import { copyDatabaseFile, copyWithFirstPage, removeCopyWithFirstPage } from './first-page.ts';
-import { applyMigrations } from './migrations.ts';
+import { rebuildInteriorPages } from './interior-pages.ts';
+import { damagedCopy, incompleteCopy } from './kept-copies.ts';
+import { restoreLostParents } from './lost-parents.ts';
+import { applyMigrations, isApplied, type Migration } from './migrations.ts';
+import {
+  copyDatabaseFile,
+  copyWithNewSchema,
+  copyWithPages,
+  removeRepairedCopy,
+} from './repaired-copy.ts';
 
 export interface DatabaseRecovery {
   /** The path of an unchanged copy of the original file. */
@@ -18,39 +34,37 @@ interface Column {
   dflt_value: string | null;
 }
 
-type ChooseMigrations = (
-  appliedHashes: ReadonlySet<string> | undefined,
-) => readonly MigrationMeta[];
+type ChooseMigrations = (appliedHashes: ReadonlySet<string> | undefined) => readonly Migration[];
 
+/** Exceeds any real row id. Bisecting the empty ranges costs only a few failed reads. */
+const beyondAllRows = 2 ** 32;
 /** The rest of a table is given up after this many failed reads. */
 const maxUnreadableRanges = 100_000;
+/** The limit for a table that has shown no readable row. Its only page is probably lost. */
+const maxRangesWithoutRow = 500;
 
 /** Replaces a damaged database with a new one that holds all its readable rows. */
-export function recoverDatabase(
-  file: string,
-  migrations: readonly MigrationMeta[],
-): DatabaseRecovery {
+export function recoverDatabase(file: string, migrations: readonly Migration[]): DatabaseRecovery {
   return replaceDatabase(file, (applied) => {
     // The new file gets the damaged file's schema version; opening it applies the remaining migrations.
-    const known = migrations.filter(({ hash }) => applied?.has(hash));
+    const known = migrations.filter((migration) => applied && isApplied(migration, applied));
     return known.length > 0 ? known : migrations;
   });
 }
 
 /** Replaces a database with one that has the schema of `migrations` and all rows that fit into it. */
-export function rebuildDatabase(
-  file: string,
-  migrations: readonly MigrationMeta[],
-): DatabaseRecovery {
+export function rebuildDatabase(file: string, migrations: readonly Migration[]): DatabaseRecovery {
   return replaceDatabase(file, () => migrations);
 }
 
 function replaceDatabase(file: string, chooseMigrations: ChooseMigrations): DatabaseRecovery {
-  const keptFile = `${file}.damaged-${new Date().toISOString().replaceAll(/\D/g, '')}`;
+  let keptFile = damagedCopy(file);
   copyDatabaseFile(file, keptFile);
 
   const newFile = `${file}.recovering`;
   rmSync(newFile, { force: true });
+  // SQLite would create a file that other users of the computer can read.
+  writeFileSync(newFile, '', { mode: statSync(file).mode });
   const client = new Database(newFile);
   let saved: Omit<DatabaseRecovery, 'keptFile'>;
   try {
@@ -59,7 +73,14 @@ function replaceDatabase(file: string, chooseMigrations: ChooseMigrations): Data
     saved = copyReadable(client, keptFile, chooseMigrations);
   } finally {
     client.close();
-    removeCopyWithFirstPage(keptFile);
+    removeRepairedCopy(keptFile);
+  }
+  if (saved.incompleteTables.length > 0) {
+    const copy = incompleteCopy(keptFile);
+    // The log stays beside a file that SQLite could not open.
+    if (existsSync(`${keptFile}-wal`)) renameSync(`${keptFile}-wal`, `${copy}-wal`);
+    renameSync(keptFile, copy);
+    keptFile = copy;
   }
   syncFile(newFile);
   renameSync(newFile, recoveredFile(file));
@@ -89,8 +110,9 @@ function copyReadable(
       .prepare(`SELECT 1 FROM pragma_database_list WHERE name = 'damaged'`)
       .get();
     if (isAttached) client.exec('DETACH damaged');
-    attachDamaged(client, copyWithFirstPage(client, damagedFile));
+    attachDamaged(client, copyWithNewSchema(client, damagedFile));
   }
+  repairInteriorPages(client, damagedFile);
   client.pragma('foreign_keys = OFF');
   const tables = listDataTables(client, 'main');
   const incompleteTables = findUnknownTablesWithRows(client, tables);
@@ -101,10 +123,8 @@ function copyReadable(
     savedRows += saved;
     if (!isComplete) incompleteTables.push(table);
   }
-  client.transaction(() => {
-    restoreLostParents(client);
-    dropBrokenReferences(client);
-  })();
+  restoreLostParents(client);
+  client.transaction(() => dropBrokenReferences(client))();
   return { savedRows, incompleteTables };
 }
 
@@ -119,6 +139,26 @@ function attachDamaged(client: Database.Database, file: string): Set<string> | u
     return new Set(hashes);
   } catch {
     return undefined;
+  }
+}
+
+/** Attaches a copy with new interior pages instead, if some were lost. */
+function repairInteriorPages(client: Database.Database, damagedFile: string): void {
+  const attached = client
+    .prepare<[], string>(`SELECT file FROM pragma_database_list WHERE name = 'damaged'`)
+    .pluck()
+    .get();
+  if (!attached) return;
+  try {
+    // The latest pages are in the log.
+    client.pragma('damaged.wal_checkpoint(TRUNCATE)');
+    const pages = rebuildInteriorPages(attached);
+    if (pages.size === 0) return;
+    client.exec('DETACH damaged');
+    attachDamaged(client, copyWithPages(damagedFile, pages));
+  } catch {
+    // The disk may have no space for a copy. The other pages can still be read.
+    attachDamaged(client, attached);
   }
 }
 
@@ -160,19 +200,21 @@ function copyTable(
       `INSERT OR IGNORE INTO main."${table}" (${columns.map(({ name }) => quote(name)).join(', ')})
        SELECT ${columns.map(toSourceValue).join(', ')} FROM damaged."${table}" WHERE rowid BETWEEN ? AND ?`,
     );
-    const copyRange = (first: number, last: number): void => {
-      if (failures > maxUnreadableRanges) return;
+    const last = findLastRowId(client, table);
+    const copyRange = (first: number, end: number): void => {
+      const isHopeless = last === undefined && saved === 0;
+      if (failures > (isHopeless ? maxRangesWithoutRow : maxUnreadableRanges)) return;
       try {
-        saved += copy.run(first, last).changes;
+        saved += copy.run(first, end).changes;
       } catch {
         failures += 1;
-        if (first >= last) return;
-        const middle = Math.floor((first + last) / 2);
+        if (first >= end) return;
+        const middle = Math.floor((first + end) / 2);
         copyRange(first, middle);
-        copyRange(middle + 1, last);
+        copyRange(middle + 1, end);
       }
     };
-    copyRange(1, lastRowId(client, table));
+    copyRange(1, last ?? beyondAllRows);
     const dropped = oldNames.filter((old) => !columns.some(({ name }) => name === old));
     if (failures === 0 && hasUncopiedData(client, table, saved, dropped)) failures += 1;
   } catch {
@@ -209,32 +251,18 @@ function quote(identifier: string): string {
   return `"${identifier.replaceAll('"', '""')}"`;
 }
 
-function lastRowId(client: Database.Database, table: string): number {
-  try {
-    const last = client.prepare(`SELECT max(rowid) FROM damaged."${table}"`).pluck().get();
-    return Number(last ?? 0);
-  } catch {
-    // This bound exceeds any real table. Bisecting the empty ranges costs only a few failed reads.
-    return 2 ** 32;
+/** Returns undefined if the end of the table is unreadable, and no index names its last row either. */
+function findLastRowId(client: Database.Database, table: string): number | undefined {
+  const indexes = client.pragma(`main.index_list("${table}")`) as { name: string }[];
+  for (const source of ['', ...indexes.map(({ name }) => `INDEXED BY ${quote(name)}`)]) {
+    try {
+      const query = `SELECT max(rowid) FROM damaged."${table}" ${source}`;
+      return Number(client.prepare(query).pluck().get() ?? 0);
+    } catch {
+      // The next index may be intact.
+    }
   }
-}
-
-/**
- * Recreates lost chats and sub-chats from their messages, so that one damaged page does not orphan a whole
- * history.
- */
-function restoreLostParents(client: Database.Database): void {
-  client.exec(`
-    INSERT INTO sub_chats (id, chat_id, created_at, updated_at)
-      SELECT sub_chat_id, chat_id, min(created_at), max(updated_at) FROM messages
-      WHERE sub_chat_id NOT IN (SELECT id FROM sub_chats) GROUP BY sub_chat_id;
-    -- The owner of a lost chat is known only if the database has a single identity.
-    INSERT INTO chats (id, identity_key, created_at, updated_at)
-      SELECT chat_id,
-        (SELECT CASE WHEN count(DISTINCT identity_key) = 1 THEN max(identity_key) END FROM chats),
-        min(created_at), max(updated_at) FROM sub_chats
-      WHERE chat_id NOT IN (SELECT id FROM chats) GROUP BY chat_id;
-  `);
+  return undefined;
 }
 
 function dropBrokenReferences(client: Database.Database): void {
