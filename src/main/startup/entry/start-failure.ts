@@ -27,6 +27,7 @@ const explanations = {
   ENOSPC: 'diskFull',
   EDQUOT: 'diskFull',
   SQLITE_FULL: 'diskFull',
+  SQLITE_IOERR_SHMSIZE: 'diskFull',
   EROFS: 'readOnly',
   EACCES: 'notWritable',
   EPERM: 'notWritable',
@@ -83,8 +84,11 @@ function describeStartFailure(error: unknown): { title: string; message: string 
     if (typeof details.host === 'string') found.host = details.host;
     if (typeof details.pid === 'number') found.pid = details.pid;
     if (typeof details.missingModules === 'string') found.missingModules = details.missingModules;
-    const code = errorCode(level)?.replace(/^(SQLITE_[A-Z]+).*/, '$1');
-    if (!code || !(code in explanations)) continue;
+    const exactCode = errorCode(level) ?? '';
+    const code = [exactCode, exactCode.replace(/^(SQLITE_[A-Z]+).*/, '$1')].find(
+      (each) => each in explanations,
+    );
+    if (!code) continue;
     explanation = explanations[code as keyof typeof explanations];
     found.reason = errorMessage(level);
   }

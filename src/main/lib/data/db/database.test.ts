@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { migrationsFolder, openTestDatabase } from '#test/database.ts';
@@ -9,6 +9,7 @@ import { getAllMessagesBySubChat } from '../messages/message-lookups.ts';
 import { searchMessagesGlobal } from '../messages/message-search.ts';
 import { appendMessages } from '../messages/message-writes.ts';
 import { indexPendingMessages } from '../messages/search-index.ts';
+import { listOrdinaryTasks } from '../sidebar/sidebar-tasks.ts';
 import { reportDatabaseFailure } from './damage.ts';
 import { closeDatabase, getDatabase, initDatabase } from './database.ts';
 import { openApplicationDatabase } from './open-database.ts';
@@ -164,5 +165,69 @@ describe('a damaged database', () => {
     expect(readFileSync(recovery!.keptFile).equals(damaged)).toBe(true);
     expect(readdirSync(path.dirname(file)).filter((name) => name.includes('repaired'))).toEqual([]);
     createTestConversation();
+  });
+
+  type Roots = Record<'chats' | 'messages', number>;
+  it.each<[string, (roots: Roots, file: Buffer) => number]>([
+    ['the root of the tasks', ({ chats }) => chats],
+    ['the root of the messages', ({ messages }) => messages],
+    ['the newest tasks', ({ chats }, file) => file.readUInt32BE((chats - 1) * 4096 + 8)],
+    ['a part of the schema', (_roots, file) => file.readUInt32BE(108)],
+  ])('loses no task or owner with %s', (_name, findPage) => {
+    const { $client } = openTestDatabase();
+    const addTasks = (owner: string, count: number) =>
+      Array.from({ length: count }, () => {
+        const conversation = createTestConversation({ name: 'Task', owner });
+        const parts = [{ type: 'text' as const, text: 'x'.repeat(500) }];
+        const messages = [{ id: 'q', role: 'user' as const, parts }];
+        runWithTestIdentity(() => appendMessages({ ...conversation, messages }), owner);
+        return conversation.subChatId;
+      });
+    const subChatIds = { private: addTasks('private', 40), company: addTasks('company', 5) };
+    const roots = $client
+      .prepare<[], [string, number]>('SELECT name, rootpage FROM sqlite_schema')
+      .raw()
+      .all();
+    const file = $client.name;
+    closeDatabase();
+    chmodSync(file, 0o600);
+    const start = (findPage(Object.fromEntries(roots) as Roots, readFileSync(file)) - 1) * 4096;
+    damage(file, start, start + 4096);
+
+    expect(reopen(file)).toBeDefined();
+    expect(statSync(file).mode & 0o777).toBe(0o600);
+    // The next repair needs the list of parents that comes with it.
+    expect(getDatabase().$client.pragma('auto_vacuum', { simple: true })).toBe(2);
+    for (const [owner, own] of Object.entries(subChatIds)) {
+      runWithTestIdentity(() => {
+        expect(listOrdinaryTasks(100)).toHaveLength(own.length);
+        expect(own.flatMap((subChatId) => getAllMessagesBySubChat(subChatId))).toHaveLength(
+          own.length,
+        );
+      }, owner);
+    }
+  });
+
+  it('keeps its rows in place when only the search index is corrupt', () => {
+    const { file } = fillDatabase();
+    const breakIndex = () => {
+      reopen(file);
+      indexPendingMessages(Infinity);
+      const { $client } = getDatabase();
+      $client
+        .unsafeMode()
+        .exec(`UPDATE messages_fts_data SET block = x'0000000000ff' WHERE id > 10`);
+    };
+    const search = () => searchMessagesGlobal({ query: 'budget', limit: 10 });
+    runWithTestIdentity(() => {
+      breakIndex();
+      expect(search()).not.toEqual([]);
+      closeDatabase();
+      breakIndex();
+      closeDatabase();
+      expect(reopen(file)).toBeUndefined();
+      expect(search()).not.toEqual([]);
+    });
+    expect(readdirSync(path.dirname(file)).filter((name) => name.includes('damaged'))).toEqual([]);
   });
 });

@@ -13,10 +13,11 @@ import {
   ensureKnowledgeBaseSchema,
   ensureMessagesFtsTable,
   ensureMessagesProjectionSchema,
+  repairFutureActivity,
   repairLegacyAdmissionChatVersion,
 } from './schema-repairs.ts';
 import { assertContract, sessionNamespaceContract } from './session-namespace-contract.ts';
-import { hasTable } from './table-contract.ts';
+import { hasColumn, hasTable } from './table-contract.ts';
 
 const log = createCategoryLogger('Database');
 
@@ -33,6 +34,7 @@ export function initializeDatabaseSchema(
     runMigrationsWithDiagnostics(connection, migrationsPath);
     stage = 'ensure';
     ensureKnowledgeBaseSchema(connection, log);
+    if (hasColumn(connection, 'chats', 'last_round_started_at')) repairFutureActivity(connection);
     if (hasTable(connection, 'messages')) {
       ensureMessagesProjectionSchema(connection);
       ensureMessagesFtsTable(connection);

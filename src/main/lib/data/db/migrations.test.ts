@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { cpSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import Database from 'better-sqlite3';
 import { describe, expect, it, onTestFinished } from 'vitest';
@@ -11,7 +11,7 @@ import { appendMessage } from '../messages/message-writes.ts';
 import { indexPendingMessages } from '../messages/search-index.ts';
 import { modelLevelSetting } from '../settings/model-preferences.ts';
 import { getSetting } from '../settings/settings.ts';
-import { closeDatabase, getDatabase, initDatabase } from './database.ts';
+import { closeDatabase, getDatabase, initDatabase, prepared } from './database.ts';
 import {
   applyMigrations,
   pendingMigrations,
@@ -93,6 +93,24 @@ it('applies a missing migration even if it is older than the last one applied', 
   client.close();
 });
 
+it('opens a database in a checkout with Windows line endings, and the other way round', () => {
+  const windowsFolder = temporaryDirectory();
+  cpSync(migrationsFolder, windowsFolder, { recursive: true });
+  for (const name of readdirSync(windowsFolder).filter((each) => each.endsWith('.sql'))) {
+    const text = readFileSync(path.join(windowsFolder, name), 'utf8');
+    writeFileSync(path.join(windowsFolder, name), text.replaceAll('\n', '\r\n'));
+  }
+  const file = alteredDatabase('');
+  const openIn = (folder: string) => openApplicationDatabase(file, folder).database.$client;
+  const client = openIn(windowsFolder);
+  // Earlier releases recorded the hash of the file as it was.
+  const record = client.prepare('UPDATE __drizzle_migrations SET hash = ? WHERE hash = ?');
+  for (const { hash, windowsHash } of readMigrations(windowsFolder)) record.run(windowsHash, hash);
+  client.close();
+  openIn(migrationsFolder).close();
+  expect(readdirSync(path.dirname(file))).toEqual(['test.db']);
+});
+
 describe('a database that other migrations have built', () => {
   const foreignHistory = `UPDATE __drizzle_migrations SET hash = 'other';
     ALTER TABLE chats DROP COLUMN chat_type; ALTER TABLE chats ADD chat_type text;
@@ -129,6 +147,16 @@ it.each([
   const client = new Database(file);
   expect(() => validateSessionNamespaceSchema(client)).toThrow(reason);
   client.close();
+});
+
+it('moves a task back that was used while the clock was ahead', () => {
+  const start = Math.floor(Date.now() / 1000);
+  const file = alteredDatabase(`UPDATE chats SET last_round_started_at = ${start + 86_400}`);
+  open(file);
+  const { time } = prepared<{ time: number }>(
+    'SELECT last_round_started_at AS time FROM chats',
+  ).get({})!;
+  expect(time - start).toBeLessThan(3600);
 });
 
 it('restores a missing search index', () => {

@@ -1,4 +1,4 @@
-import { constants, copyFileSync, renameSync, statSync } from 'node:fs';
+import { constants, copyFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import { drizzle } from 'drizzle-orm/better-sqlite3';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
@@ -6,6 +6,7 @@ import { CodedError, errorCode } from '#shared/errors.ts';
 import { clearDamageMark, isDatabaseDamage, isMarkedDamaged } from './damage.ts';
 import type { AppDatabase } from './database.ts';
 import { configureConnection, initializeDatabaseSchema } from './initialize-schema.ts';
+import { removeOldCopies, updateCopy } from './kept-copies.ts';
 import {
   getMigrationsPath,
   hasDivergedHistory,
@@ -19,12 +20,16 @@ import {
   rebuildDatabase,
   recoverDatabase,
 } from './recover-database.ts';
+import { clearSearchIndex } from './schema-repairs.ts';
 import { validateSessionNamespaceSchema } from './session-namespace-contract.ts';
 
 const log = createCategoryLogger('Database');
 
 /** Checking a larger file would delay start-up. Damage in such a file is found when it is read. */
 const maxCheckedBytes = 32 * 1024 * 1024;
+
+/** Copying more takes longer than a user would wait for the window. */
+const maxCopiedBytes = 1024 ** 3;
 
 interface OpenOptions {
   /** For development builds: rebuilds a database whose migrations have since been rewritten. */
@@ -49,6 +54,7 @@ export function openApplicationDatabase(
 ): OpenedDatabase {
   log.info('Initializing database', { dbPath: file });
   finishRecovery(file);
+  removeOldCopies(file);
   if (!isMarkedDamaged(file)) {
     try {
       return openAndMigrate(file, migrationsFolder, options);
@@ -121,9 +127,19 @@ function repairDevelopmentSchemaDrift(
   }
 }
 
+/** Throws if the file is corrupt. If only the search index is, it is emptied and refilled in the background. */
 function assertIntegrity(client: Database.Database): void {
-  const finding = client.pragma('quick_check(1)', { simple: true }) as string;
-  if (finding !== 'ok') throw new Database.SqliteError(finding, 'SQLITE_CORRUPT');
+  const check = () =>
+    (client.pragma('quick_check(20)') as { quick_check: string }[])
+      .map((row) => row.quick_check)
+      .filter((finding) => finding !== 'ok');
+  let findings = check();
+  if (findings.length > 0 && findings.every((finding) => finding.includes('messages_fts'))) {
+    log.warn('The search index is damaged', { findings });
+    client.transaction(() => clearSearchIndex(client))();
+    findings = check();
+  }
+  if (findings.length > 0) throw new Database.SqliteError(findings[0]!, 'SQLITE_CORRUPT');
 }
 
 function inspect<Result>(file: string, read: (client: Database.Database) => Result): Result {
@@ -152,15 +168,21 @@ function withNewConnection<Result>(
   }
 }
 
-/** Keeps one copy from before the latest update, in case a new version corrupts the data. */
+/**
+ * Keeps one copy from before the latest update, in case a new version corrupts the data. A very large file is copied only
+ * where the file system can share the content, because the window opens later.
+ */
 function backUp(file: string): void {
-  const copy = `${file}.before-update`;
+  const isLarge = statSync(file).size > maxCopiedBytes;
+  const mode = isLarge ? constants.COPYFILE_FICLONE_FORCE : constants.COPYFILE_FICLONE;
+  const copy = updateCopy(file);
   try {
-    copyFileSync(file, `${copy}.tmp`, constants.COPYFILE_FICLONE);
+    copyFileSync(file, `${copy}.tmp`, mode);
     renameSync(`${copy}.tmp`, copy);
   } catch (error) {
     // The update itself needs little space, and the user would otherwise be locked out.
-    if (errorCode(error) !== 'ENOSPC') throw error;
-    log.warn('The disk has no space for a copy of the database', { file });
+    if (!isLarge && errorCode(error) !== 'ENOSPC') throw error;
+    rmSync(`${copy}.tmp`, { force: true });
+    log.warn('The database is updated without a copy', { file, error });
   }
 }

@@ -77,6 +77,14 @@ export function ensureMessagesProjectionSchema(connection: Database.Database): v
   }
 }
 
+/** A task that was used while the clock was ahead would stay above all others until the clock catches up. */
+export function repairFutureActivity(connection: Database.Database): void {
+  const isAhead = 'last_round_started_at > unixepoch() + 60';
+  // An update would take the write lock even if there is nothing to change.
+  if (!connection.prepare(`SELECT 1 FROM chats WHERE ${isAhead}`).get()) return;
+  connection.exec(`UPDATE chats SET last_round_started_at = unixepoch() WHERE ${isAhead}`);
+}
+
 /** Restores the search index if one of its tables or triggers is missing. It is then refilled in the background. */
 export function ensureMessagesFtsTable(connection: Database.Database): void {
   const required = [
