@@ -46,8 +46,8 @@ export const desktopTexts = {
     zh: '部分数据已损坏，仍可读取的内容已全部恢复。',
   },
   'desktop.damagedFileKept': {
-    en: 'A copy of the damaged file was saved as {file}.',
-    zh: '损坏文件的副本已保存为 {file}。',
+    en: 'A copy of the damaged file was saved as {file}. It is kept for up to 30 days.',
+    zh: '损坏文件的副本已保存为 {file}，最多保留 30 天。',
   },
   'quit.confirm.tasksRunning': { en: 'A task is still running.', zh: '仍有任务正在运行。' },
   'quit.confirm.tasksStop': {

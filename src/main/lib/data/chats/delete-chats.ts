@@ -1,8 +1,11 @@
 import { setImmediate } from 'node:timers/promises';
 import { eq, inArray } from 'drizzle-orm';
 import { getDatabase, prepared } from '../db/database.ts';
+import { removeRedundantCopies } from '../db/kept-copies.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
+import { overwriting, writeBackLog } from '../db/overwriting.ts';
 import { sessionDrafts } from '../drafts/schema.ts';
+import { eraseDeletedTextFromIndex } from '../messages/search-index.ts';
 import { assertChatIdentityAccess, identityTransaction } from '../ownership.ts';
 import { removeSidebarTaskPermanentlyInTransaction } from '../sidebar/layout-upkeep.ts';
 import { withSidebarTaskLayoutTransaction } from '../sidebar/pinned-changes.ts';
@@ -11,6 +14,9 @@ import { captureConversationTarget } from './conversation-target.ts';
 import { parseExt } from './ext.ts';
 import { asIncomplete } from './incomplete-chats.ts';
 import { chats, subChats } from './schema.ts';
+
+const maxBatchMessages = 500;
+const maxBatchBytes = 4 * 1024 * 1024;
 
 /** Lists the conversations of the chats with their engine session ids. */
 export function listConversationsOfChats(
@@ -40,9 +46,14 @@ export async function deleteChat(chatId: string, removeFiles?: () => Promise<voi
     return captured;
   });
   await removeFiles?.();
+  // On a full disk, this also makes room for the deletion.
+  removeRedundantCopies(getDatabase().$client.name);
   while (overwriting(() => identityTransaction(() => deleteSomeMessages(chatId)))) {
+    // The log would otherwise take as much space as the whole task.
+    writeBackLog();
     await setImmediate();
   }
+  eraseDeletedTextFromIndex();
   overwriting(() =>
     withSidebarTaskLayoutTransaction(() => {
       removeSidebarTaskPermanentlyInTransaction(chatId);
@@ -53,23 +64,22 @@ export async function deleteChat(chatId: string, removeFiles?: () => Promise<voi
   notifyManagedConversationChanged(chatId, 'deleted', undefined, target);
 }
 
-/** Has SQLite overwrite what `work` deletes. It would stay readable in the file's free pages. */
-function overwriting<Result>(work: () => Result): Result {
-  const { $client } = getDatabase();
-  $client.pragma('secure_delete = ON');
-  try {
-    return work();
-  } finally {
-    $client.pragma('secure_delete = FAST');
-  }
-}
-
 /** Deletes one batch of messages. Returns whether there may be more. */
 function deleteSomeMessages(chatId: string): boolean {
   assertChatIdentityAccess(chatId);
-  const { changes } = prepared(
-    `DELETE FROM messages WHERE row_id IN (SELECT row_id FROM messages
-     WHERE sub_chat_id IN (SELECT id FROM sub_chats WHERE chat_id = $chatId) LIMIT 500)`,
-  ).run({ chatId });
-  return changes > 0;
+  const messages = prepared<{ rowId: number; bytes: number }>(
+    `SELECT row_id AS rowId, octet_length(parts) + coalesce(octet_length(searchable_text), 0) AS bytes
+     FROM messages WHERE sub_chat_id IN (SELECT id FROM sub_chats WHERE chat_id = $chatId)
+     LIMIT ${maxBatchMessages}`,
+  ).all({ chatId });
+  let bytes = 0;
+  const batch = messages.filter((message, index) => {
+    bytes += message.bytes;
+    return index === 0 || bytes <= maxBatchBytes;
+  });
+  const rowIds = JSON.stringify(batch.map(({ rowId }) => rowId));
+  prepared('DELETE FROM messages WHERE row_id IN (SELECT value FROM json_each($rowIds))').run({
+    rowIds,
+  });
+  return batch.length > 0;
 }

@@ -10,6 +10,7 @@ import {
   withDatabase,
   writeTransaction,
 } from '../db/database.ts';
+import { overwriting, writeBackLog } from '../db/overwriting.ts';
 import { clearSearchIndex } from '../db/schema-repairs.ts';
 import { hasTable } from '../db/table-contract.ts';
 import { toIndexedText } from './search-terms.ts';
@@ -24,6 +25,10 @@ const pauseMs = 40;
 const checkIntervalMs = 10_000;
 /** The index is rebuilt when it holds less than this share of the messages that it should hold. */
 const minIndexedShare = 0.9;
+/** An entry of `messages_fts_outdated` that stands for the words of deleted messages. No message has this row id. */
+const deletedTextMark = 0;
+/** The size of one step of merging the index, in pages. */
+const mergePages = 64;
 /** With more terms, SQLite is faster to merge all entries of a prefix. */
 const maxQueryTerms = 100;
 
@@ -51,6 +56,16 @@ export async function backfillMessagesFts(
 }
 
 /**
+ * Has the next indexing also erase the words of deleted messages. SQLite only marks the entries of a message as
+ * deleted, and their words would stay readable in the file.
+ */
+export function eraseDeletedTextFromIndex(): void {
+  prepared('INSERT OR IGNORE INTO messages_fts_outdated VALUES ($mark)').run({
+    mark: deletedTextMark,
+  });
+}
+
+/**
  * Indexes new and changed messages in batches, which is five times faster than one commit per message. Stops
  * after `maxMs` and returns whether the index is up to date.
  */
@@ -58,9 +73,29 @@ export function indexPendingMessages(maxMs: number): boolean {
   const end = performance.now() + maxMs;
   for (;;) {
     const isDone = writeTransaction(() => indexBatch(end));
-    if (isDone) return true;
+    if (isDone) return eraseDeletedText(end);
     if (performance.now() > end) return false;
   }
+}
+
+/** Merges the index, which leaves out deleted entries, until `end`. Returns whether none are left. */
+function eraseDeletedText(end: number): boolean {
+  const mark = { mark: deletedTextMark };
+  const isPending = prepared('SELECT 1 FROM messages_fts_outdated WHERE row_id = $mark');
+  if (!isPending.get(mark)) return true;
+  const countChanges = prepared<{ count: number }>('SELECT total_changes() AS count');
+  const merge = prepared(`INSERT INTO messages_fts (messages_fts, rank) VALUES ('merge', $pages)`);
+  for (;;) {
+    const before = countChanges.get({})!.count;
+    // A negative number also merges parts that are large already.
+    overwriting(() => writeTransaction(() => merge.run({ pages: -mergePages })));
+    // SQLite counts one change even if there was nothing to merge.
+    if (countChanges.get({})!.count - before < 2) break;
+    if (performance.now() > end) return false;
+  }
+  prepared('DELETE FROM messages_fts_outdated WHERE row_id = $mark').run(mark);
+  writeBackLog();
+  return true;
 }
 
 /** Lists the index's terms with the prefix, or returns undefined if there are more than a query should name. */
@@ -107,7 +142,7 @@ export function startMessageIndexing(): Dispose {
 function indexBatch(end: number): boolean {
   const pending = prepared<{ rowId: number; isNew: 0 | 1 }>(
     `SELECT * FROM (SELECT row_id AS rowId, 0 AS isNew FROM messages_fts_outdated
-       ORDER BY row_id LIMIT ${batchRows})
+       WHERE row_id > ${deletedTextMark} ORDER BY row_id LIMIT ${batchRows})
      UNION ALL
      SELECT * FROM (SELECT row_id, 1 FROM messages
        WHERE row_id > (SELECT indexed_row_id FROM messages_fts_progress)
