@@ -1,7 +1,7 @@
 import Database from 'better-sqlite3';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { closeDatabase, getDatabase, writeTransaction } from '#main/lib/data/db/database.ts';
-import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import { listMessagePage } from '#main/lib/data/messages/history-pages.ts';
 import { searchMessagesGlobal } from '#main/lib/data/messages/message-search.ts';
 import {
   appendMessage,
@@ -134,7 +134,7 @@ function measurePage(): void {
   );
   report({
     name: '1,000,000 messages: newest page of 100,000 in one task',
-    value: medianTime(51, () => listMessagesBySubChat({ subChatId: 'long-1' })),
+    value: medianTime(51, () => listMessagePage({ subChatId: 'long-1' })),
     unit: 'ms',
     aim: 10,
     baseline: { name: 'SQLite reads the 80 rows', value: medianTime(51, () => select.all()) },
@@ -169,7 +169,7 @@ function measureSearch(): void {
 function measureReading(): void {
   const before = process.memoryUsage.rss();
   for (let place = longConversation; place > 0; place -= 80) {
-    listMessagesBySubChat({ subChatId: 'long-1', beforeSequence: place });
+    listMessagePage({ subChatId: 'long-1', beforeSequence: place });
   }
   const value = Math.max(0, process.memoryUsage.rss() - before) / 1e6;
   report({ name: '1,000,000 messages: memory to read 100,000 in pages', value, unit: 'MB' });

@@ -15,10 +15,7 @@ import {
   updateSubChatMessageFeedback,
 } from '#main/lib/data/chats/update-chats.ts';
 import type { DraftWindow } from '#main/lib/data/drafts/draft-leases.ts';
-import {
-  listMessagesAround,
-  listMessagesBySubChat,
-} from '#main/lib/data/messages/history-pages.ts';
+import { listMessagesAround, listMessagePage } from '#main/lib/data/messages/history-pages.ts';
 import { migrateSubChatOnDemand } from '#main/lib/data/messages/legacy-messages.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import {
@@ -76,7 +73,7 @@ export const chatProcedures = router({
   listMessages: identityProcedure.input(historyRequestSchema).query(({ input }) => {
     migrateSubChatOnDemand(input.subChatId);
     registerSensitiveHistory(input.subChatId);
-    return listMessagesBySubChat(input);
+    return listMessagePage(input);
   }),
   listMessagesAround: identityProcedure
     .input(historyAroundSchema)
@@ -177,9 +174,12 @@ export const chatProcedures = router({
   unarchive: onChats.mutation(({ input }) => void restoreChatsBatch(input.ids)),
   moveToTrash: onChats.mutation(({ input }) => getChatLifecycle().deletion.moveToTrash(input.ids)),
   restoreFromTrash: onChats.mutation(({ input }) => void restoreDeletedChatsBatch(input.ids)),
+  /** Returns the ids of the deleted chats. Those that have been restored meanwhile are kept. */
   deletePermanently: onChats.mutation(async ({ input }) => {
-    const result = await getChatLifecycle().deletion.permanentlyDeleteChatsBatch(input.ids);
+    const { deletion } = getChatLifecycle();
+    const result = await deletion.permanentlyDeleteChatsBatch(input.ids, 'archived-or-trashed');
     if (result.error !== undefined) throw result.cause;
+    return result.deletedIds;
   }),
   emptyTrash: identityProcedure.mutation(() => getChatLifecycle().deletion.emptyChatTrash()),
 });

@@ -4,7 +4,7 @@ import type { ChatSessionService } from '#main/lib/chat-sessions/turns/chat-sess
 import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import type { TurnSubmitter } from '#main/lib/chat-sessions/turns/turn-submitter.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
-import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import { migrateSubChatOnDemand } from '#main/lib/data/messages/legacy-messages.ts';
 import { getMessageSequenceEntries } from '#main/lib/data/messages/message-lookups.ts';
 import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
@@ -150,7 +150,7 @@ export class McpTaskManager {
     const entries = getMessageSequenceEntries(subChatId);
     const skipped = Math.max(0, Math.floor(offset));
     const beforeSequence = (entries[entries.length - 1 - skipped]?.sequence ?? -1) + 1;
-    const page = listMessagesBySubChat({ subChatId, limit: Math.floor(limit), beforeSequence });
+    const page = readRecentMessages({ subChatId, limit, beforeSequence });
     const last = skipped === 0 ? page.messages.at(-1) : undefined;
     const { error: failure } = this.#notifications.get(subChatId) ?? {};
     const hasAnswer = last?.role === 'assistant' && !this.#isBusy(task);
@@ -255,7 +255,7 @@ export class McpTaskManager {
     const subChatId = task.subChat.id;
     if (this.#deps.interactions.snapshot(subChatId).length > 0) return 'waiting';
     if (this.#isBusy(task)) return 'running';
-    const [last] = listMessagesBySubChat({ subChatId, limit: 1 }).messages;
+    const [last] = readRecentMessages({ subChatId, limit: 1 }).messages;
     return last?.metadata.taskStatus ?? 'idle';
   }
 

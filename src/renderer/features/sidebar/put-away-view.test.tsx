@@ -22,7 +22,7 @@ it('forgets what was begun in a task that is deleted for good, and nothing else'
   await openPrivateStorage(async () => btoa('k'.repeat(32)));
   const listDrafts = () =>
     Object.keys(localStorage).flatMap((key) => /^draft:.*:(.+)/.exec(key)?.[1] ?? []);
-  const deletePermanently = vi.fn<(input: object) => void>();
+  const deletePermanently = vi.fn<(input: { ids: string[] }) => string[]>(({ ids }) => ids);
   const { user } = await renderScreen(
     <>
       <DraftOf task="letter" />

@@ -100,8 +100,8 @@ function PutAwayTask({ task, isTrash }: { task: HiddenChat; isTrash: boolean }) 
     });
     if (!isAgreed) return;
     change.mutate(async () => {
-      await chats.deletePermanently.mutate(selection);
-      forgetTask(scope.identityKey, id);
+      const deletedIds = await chats.deletePermanently.mutate(selection);
+      if (deletedIds.includes(id)) forgetTask(scope.identityKey, id);
     });
   };
   const texts = (

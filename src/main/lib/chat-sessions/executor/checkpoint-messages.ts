@@ -1,4 +1,4 @@
-import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { PreparedPlugins } from '#main/lib/extensions/plugin-runtime/plugin-runtime.ts';
 import { cutText } from '#shared/cut-text.ts';
@@ -29,19 +29,25 @@ interface EngineCheckpointMessage {
 }
 
 /** Returns the text of the recent messages that a model may read, oldest first. */
-export function listModelHistory({
-  subChatId,
-  beforeSequence,
-  compileCommand,
-}: HistoryRange): EngineCheckpointMessage[] {
-  const { messages } = listMessagesBySubChat({ subChatId, beforeSequence, limit: maxMessages });
-  return messages
+export function listModelHistory(range: HistoryRange): EngineCheckpointMessage[] {
+  return readModelHistory(range).messages;
+}
+
+/** Returns the same with the number of earlier messages that are left out. */
+export function readModelHistory({ subChatId, beforeSequence, compileCommand }: HistoryRange): {
+  messages: EngineCheckpointMessage[];
+  omittedCount: number;
+} {
+  const range = { subChatId, beforeSequence, limit: maxMessages };
+  const { messages: stored, omittedCount } = readRecentMessages(range);
+  const messages = stored
     .filter(({ metadata }) => hasPassedPromptChecks(metadata))
     .flatMap((message) => {
       const { role } = message;
       return role === 'system' ? [] : { role, text: readForModel(message, compileCommand) };
     })
     .filter(({ text }) => text !== '');
+  return { messages, omittedCount };
 }
 
 /**

@@ -1,4 +1,4 @@
-import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import { offerHistoryEvidence } from '#main/lib/host-tools/history/history-evidence.ts';
 import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 import type { SessionContextBudgetService } from '../context-budget/session-context-budget-service.ts';
@@ -7,7 +7,7 @@ import {
   renderHostContextCheckpoint,
 } from '../prompt/context-checkpoint.ts';
 import { findLatestHistoricalImageInputErrorCode } from '../recovery/image-input-history.ts';
-import { type HistoryRange, listModelHistory } from './checkpoint-messages.ts';
+import { type HistoryRange, readModelHistory } from './checkpoint-messages.ts';
 
 export const historyReminderOpening = 'This conversation began earlier. What was said so far:';
 
@@ -31,7 +31,11 @@ export function buildHistoryReminder(
   budget: Pick<SessionContextBudgetService, 'evaluate'>,
 ): string {
   const { subChatId } = request;
-  const messages = listModelHistory({ subChatId, beforeSequence, compileCommand });
+  const { messages, omittedCount } = readModelHistory({
+    subChatId,
+    beforeSequence,
+    compileCommand,
+  });
   if (messages.length === 0) return '';
   const history = messages.map(({ role, text }) => ({ role, content: text }));
   const fitting = budget.evaluate({ ...request, history }).history;
@@ -42,12 +46,12 @@ export function buildHistoryReminder(
     recentMessageLimit: fitting.length,
     reason: 'session-rebuild',
   });
-  const omittedMessageCount = Math.max(0, history.length - fitting.length);
+  const omittedMessageCount = omittedCount + Math.max(0, history.length - fitting.length);
   const lines = [renderHostContextCheckpoint(checkpoint && { ...checkpoint, omittedMessageCount })];
   const evidence =
     sessionId && beforeSequence && offerHistoryEvidence(subChatId, sessionId, beforeSequence);
   if (evidence) lines.push(evidence);
-  const { messages: latest } = listMessagesBySubChat({ subChatId, beforeSequence, limit: 2 });
+  const { messages: latest } = readRecentMessages({ subChatId, beforeSequence, limit: 2 });
   if (findLatestHistoricalImageInputErrorCode(latest) !== undefined) lines.push(lostImagesNote);
   return `${historyReminderOpening}\n\n${lines.join('\n\n')}`;
 }

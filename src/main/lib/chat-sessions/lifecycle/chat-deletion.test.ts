@@ -60,6 +60,10 @@ test('emptying the trash spares archived tasks unless asked, and tasks restored 
   asUser(() => markChatsDeleted([restored, trashed]));
   deletion.registerSubChatCleanup(() => void restoreDeletedChat(restored));
   expect(await asUser(() => deletion.emptyChatTrash())).toEqual({ count: 1 });
+  const selected = asUser(() =>
+    deletion.permanentlyDeleteChatsBatch([restored], 'archived-or-trashed'),
+  );
+  expect(await selected).toEqual({ deletedIds: [] });
   expect(existing()).toEqual([restored, archived]);
   await asUser(() => deletion.emptyChatTrash({ includeArchived: true }));
   expect(existing()).toEqual([restored]);

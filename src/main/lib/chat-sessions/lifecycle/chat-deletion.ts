@@ -65,12 +65,12 @@ export class ChatDeletion {
     await this.#whileStopped(chatIds, () => markChatsDeleted(chatIds));
   }
 
-  /** Deletes a chat permanently. Returns false if it no longer exists. */
-  async permanentlyDeleteChat(chatId: string): Promise<boolean> {
+  /** Deletes a chat permanently. Returns false if it no longer exists, or if `reason` does not hold. */
+  async permanentlyDeleteChat(chatId: string, reason?: DeletionReason): Promise<boolean> {
     const chat = getChatRow(chatId);
     if (!chat) return false;
     this.#deps.log.info('Permanently deleting chat', { chatId });
-    if (!(await this.permanentlyDeleteChatWithCleanup(chatId))) return false;
+    if (!(await this.permanentlyDeleteChatWithCleanup(chatId, reason))) return false;
     this.#deps.track({
       event_type: WORKSPACE_EVENTS.PERMANENT_DELETED,
       chat_id: chatId,
@@ -79,16 +79,20 @@ export class ChatDeletion {
     return true;
   }
 
-  /** Deletes the chats in order and stops at the first failure. A chat that is already gone counts as deleted. */
+  /**
+   * Deletes the chats in order and stops at the first failure. A chat that is already gone counts as deleted. One for
+   * which `reason` no longer holds is kept.
+   */
   async permanentlyDeleteChatsBatch(
     chatIds: readonly string[],
+    reason?: DeletionReason,
   ): Promise<{ deletedIds: string[]; error?: string; cause?: unknown }> {
     const deletedIds: string[] = [];
     let failure: { error: string; cause: unknown } | undefined;
     try {
       for (const chatId of new Set(chatIds)) {
-        await this.permanentlyDeleteChat(chatId);
-        deletedIds.push(chatId);
+        await this.permanentlyDeleteChat(chatId, reason);
+        if (!getChatRow(chatId)) deletedIds.push(chatId);
       }
     } catch (error) {
       requireChatIdentityScope();

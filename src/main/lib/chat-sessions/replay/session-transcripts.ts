@@ -1,5 +1,5 @@
 import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
-import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import { sdkTranscriptSource, type StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -77,7 +77,7 @@ export class SessionTranscripts {
   async buildMissingHistory(session: SdkSessionTranscript, range: HistoryRange): Promise<string> {
     const { reader, getAgentHome, log } = this.#deps;
     try {
-      const { messages } = listMessagesBySubChat({ ...range, limit: rebuildMessageLimit });
+      const { messages } = readRecentMessages({ ...range, limit: rebuildMessageLimit });
       if (messages.length === 0) return '';
       const transcript = await reader.readUserMessages(session, getAgentHome());
       const isImported = messages.some(({ metadata }) => metadata.source === sdkTranscriptSource);

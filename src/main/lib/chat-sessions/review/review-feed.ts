@@ -1,6 +1,6 @@
 import { parseExt } from '#main/lib/data/chats/ext.ts';
 import { getChatWithDetails, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
-import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import type { ContextEntry } from '#main/lib/permissions/auto-review/review-context.ts';
 import type { AutoReviewRegistry } from '#main/lib/permissions/auto-review/review-registry.ts';
 import { isRecord } from '#shared/json.ts';
@@ -42,7 +42,7 @@ export function registerReviewFeed(
 
 /** Returns the messages that stand in the conversation as the user's, with who has really written them. */
 function readUserEntries(subChatId: string): ContextEntry[] {
-  const { messages } = listMessagesBySubChat({ subChatId, limit: maxMessages });
+  const { messages } = readRecentMessages({ subChatId, limit: maxMessages });
   const entries = messages
     .filter(({ role, metadata }) => role === 'user' && hasPassedPromptChecks(metadata))
     .map(({ id, parts, metadata }) => ({

@@ -1,5 +1,5 @@
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import { getSteerPresentationVersion } from '#main/lib/data/turn-inputs/steering.ts';
 import { conversationLogger } from '#shared/bound-logger.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -41,8 +41,9 @@ export class SteerPresentation {
   #publish(subChatId: string, key: string): void {
     const version = getSteerPresentationVersion(subChatId);
     if (version === (this.#publishedSteerVersions.get(key) ?? 0)) return;
-    const deliveries = listMessagesBySubChat({ subChatId }).messages.flatMap(({ id, metadata }) =>
-      isRecord(metadata.delivery) ? { messageId: id, delivery: metadata.delivery } : [],
+    const deliveries = readRecentMessages({ subChatId, limit: 80 }).messages.flatMap(
+      ({ id, metadata }) =>
+        isRecord(metadata.delivery) ? { messageId: id, delivery: metadata.delivery } : [],
     );
     const page = { subChatId, version, deliveries };
     this.#deps.windows.broadcastToAllWindows('chat:steer-presentation', page);

@@ -23,7 +23,7 @@ const oldestFirst = `SELECT ${headerColumns} FROM messages
   WHERE sub_chat_id = $subChatId AND sequence > $after ORDER BY sequence LIMIT $limit`;
 
 /** Returns the newest page of messages, optionally between two sequence numbers. */
-export function listMessagesBySubChat(request: {
+export function listMessagePage(request: {
   subChatId: string;
   limit?: number;
   beforeSequence?: number;

@@ -2,11 +2,8 @@ import { beforeEach, expect, it } from 'vitest';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
-import {
-  listMessagesAfterSequence,
-  listMessagesAround,
-  listMessagesBySubChat,
-} from './history-pages.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
+import { listMessagesAfterSequence, listMessagesAround, listMessagePage } from './history-pages.ts';
 import { getMessageById, getAllMessagesBySubChat } from './message-lookups.ts';
 import {
   appendMessage,
@@ -15,6 +12,7 @@ import {
   type NewMessage,
   saveMessage,
 } from './message-writes.ts';
+import { readRecentMessages } from './recent-messages.ts';
 
 const message = (id: string, text = id): NewMessage => ({
   id,
@@ -61,7 +59,7 @@ it('refuses access from another identity or another chat', () => {
     () => saveMessage({ ...conversation, message: message('x') }),
     () => deleteMessagesAfter(subChatId, 0),
     () => getMessageById(subChatId, 'x'),
-    () => listMessagesBySubChat({ subChatId }),
+    () => listMessagePage({ subChatId }),
     () => listMessagesAround({ subChatId, sequence: 0 }),
     () => getAllMessagesBySubChat(subChatId),
   ];
@@ -75,6 +73,25 @@ it('refuses access from another identity or another chat', () => {
   );
 });
 
+it('reads recent messages whatever their size, and says how many there are before them', () => {
+  const output = 'x'.repeat(9 * 1024 * 1024);
+  const call = { type: 'tool-WebFetch', toolCallId: 'c', toolName: 'WebFetch', output };
+  const messages = ['0', '1', '2'].map((id): NewMessage => ({
+    id,
+    role: 'assistant',
+    parts: [{ ...call, state: 'output-available' } as MessagePart, { type: 'text', text: id }],
+  }));
+  runWithTestIdentity(() => {
+    appendMessages({ ...conversation, messages });
+    const recent = readRecentMessages({ subChatId, limit: 2 });
+    expect([ids(recent.messages), recent.omittedCount]).toEqual(['1 2', 1]);
+    expect(recent.messages[0]!.parts).toMatchObject([
+      { ...call, output: output.slice(0, 2000) },
+      { type: 'text', text: '1' },
+    ]);
+  });
+});
+
 it('reads a long history within the byte budget', () => {
   const million = 1024 * 1024;
   // Three of these messages fit into a page. Message "4" alone exceeds the page budget.
@@ -86,7 +103,7 @@ it('reads a long history within the byte budget', () => {
       parts: [{ type: 'data-image', data: { base64Data } }],
     };
   });
-  const newest = (request: object = {}) => listMessagesBySubChat({ subChatId, ...request });
+  const newest = (request: object = {}) => listMessagePage({ subChatId, ...request });
   const after = (afterSequence: number, readMode?: 'raw') =>
     listMessagesAfterSequence({ subChatId, afterSequence, readMode });
   const around = (request: { sequence: number; limitBefore?: number; limitAfter?: number }) =>

@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { parseExt, updateSubChatExt } from '#main/lib/data/chats/ext.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
-import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import {
   getMessageById,
   getMessageSequenceEntries,
@@ -41,7 +41,7 @@ export function offerHistoryEvidence(
   sessionId: string,
   beforeSequence: number,
 ): string {
-  const { messages } = listMessagesBySubChat({
+  const { messages } = readRecentMessages({
     subChatId,
     beforeSequence,
     limit: searchedMessages,
@@ -53,7 +53,9 @@ export function offerHistoryEvidence(
     if (calls.length === 0) return [];
     const members = { subChatId, sessionId, messageId: message.id, digest: digestOf(message) };
     const reference = referencePrefix + Buffer.from(JSON.stringify(members)).toString('base64url');
-    return `${reference} (parts: ${calls.slice(-maxListedParts).join(', ')})`;
+    const earlier = calls.length - maxListedParts;
+    const parts = [...(earlier > 0 ? [`${earlier} earlier`] : []), ...calls.slice(-maxListedParts)];
+    return `${reference} (parts: ${parts.join(', ')})`;
   });
   const boundary = getMessageSequenceEntries(subChatId).find(
     ({ sequence }) => sequence === beforeSequence,

@@ -1,4 +1,4 @@
-import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import { sdkTranscriptSource, type StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { isRecord } from '#shared/json.ts';
@@ -48,7 +48,7 @@ export function captureAwarenessContextSnapshot({
   sourceTurnId: string;
   inputIds: readonly string[];
 }): AwarenessContextSnapshot | null {
-  const { messages: stored } = listMessagesBySubChat({ subChatId, limit: maxMessages });
+  const { messages: stored } = readRecentMessages({ subChatId, limit: maxMessages });
   const last = stored.findIndex(
     ({ role, id, metadata }) =>
       role === 'assistant' && (id === sourceTurnId || metadata.requestSetId === sourceTurnId),

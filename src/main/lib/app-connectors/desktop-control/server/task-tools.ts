@@ -2,7 +2,7 @@ import * as z from 'zod';
 import { parseExt } from '#main/lib/data/chats/ext.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { listDesktopControlSessions } from '#main/lib/data/chats/sub-chat-sessions.ts';
-import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import { migrateSubChatOnDemand } from '#main/lib/data/messages/legacy-messages.ts';
 import { summarizeMessage } from '#main/lib/task-tools/message-summaries.ts';
 import type { DesktopTasks } from '../tasks/desktop-tasks.ts';
@@ -68,7 +68,7 @@ export function createTaskTools(tasks: DesktopTasks): ControlTool[] {
       run({ session_id: sessionId, limit }) {
         requireSession(sessionId);
         migrateSubChatOnDemand(sessionId);
-        const { messages } = listMessagesBySubChat({ subChatId: sessionId, limit });
+        const { messages } = readRecentMessages({ subChatId: sessionId, limit });
         return { session_id: sessionId, messages: messages.map(summarizeMessage) };
       },
     }),
