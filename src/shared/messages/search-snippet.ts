@@ -1,29 +1,66 @@
 const snippetLength = 160;
 /** Short enough for the match to stay visible in a truncated line. */
 const leadLength = 30;
-const queryWord =
-  /[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}]+|(?:(?![\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}])[\p{L}\p{M}\p{N}])+/gu;
+/** A letter of a script that puts no spaces between words. */
+const unspaced = String.raw`[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}]`;
+const queryWord = new RegExp(String.raw`${unspaced}+|(?:(?!${unspaced})[\p{L}\p{M}\p{N}])+`, 'gu');
+
+/** Matches the beginnings of markup whose letters and digits are not shown where they stand: links and lists. */
+const hiddenText = /\]\(|^ ?\d+\. /m;
 
 export interface TextRange {
   start: number;
   end: number;
 }
 
-/** Returns every occurrence of the query's words. Like the search index, it ignores case and accents. */
+// All searches agree on what matches: the global one, the one inside of a conversation, and the highlighting. Case,
+// accents, punctuation and markup make no difference.
+
+/** Returns every occurrence of the query's words. Those inside of other words count only if there are no others. */
 export function findMatches(text: string, query: string): TextRange[] {
-  const words = toWordPatterns(query).toSorted((a, b) => b.length - a.length);
+  const words = toWords(query).toSorted((a, b) => b.length - a.length);
   if (words.length === 0) return [];
-  return Array.from(removeAccents(text).matchAll(new RegExp(words.join('|'), 'giu')), toRange);
+  const plain = removeAccents(text);
+  const find = (patterns: string[]) =>
+    Array.from(plain.matchAll(new RegExp(patterns.join('|'), 'giu')), toRange);
+  const matches = find(words.map(atWordStart));
+  return matches.length > 0 ? matches : find(words);
 }
 
-/** Returns the first occurrence of the whole query, with any punctuation between its words. */
+/** Returns the first occurrence of the whole query, preferably at the beginning of a word. */
 export function findPhrase(text: string, query: string): TextRange | undefined {
-  const phrase = toWordPatterns(query).join(String.raw`[^\p{L}\p{N}]*`);
-  const match = phrase ? new RegExp(phrase, 'iu').exec(removeAccents(text)) : null;
+  const words = toWords(query);
+  if (words.length === 0) return undefined;
+  const plain = removeAccents(text);
+  // Only the scripts without spaces can change into another one in the middle of a word.
+  const gap = String.raw`(?:[^\p{L}\p{N}]+|(?<=${unspaced})|(?=${unspaced}))`;
+  const find = (patterns: string[]) => new RegExp(patterns.join(gap), 'iu').exec(plain);
+  const match = find(words.map(atWordStart)) ?? find(words);
   return match ? toRange(match) : undefined;
 }
 
-/** Returns one line of plain text around the best match in a Markdown text. */
+/** Returns a test for Markdown texts that show the whole query. It is made for very many texts. */
+export function createPhraseTest(query: string): (text: string) => boolean {
+  const words = toWords(query).map((word) => word.toLowerCase());
+  const isPlain = /^[\p{L}\p{M}\p{N}]/u.test(words[0] ?? '');
+  return (text) => {
+    const plain = removeAccents(text).toLowerCase();
+    // Most texts lack a word, and searching for it takes a fraction of the time of a pattern.
+    if (isPlain && !words.every((word) => plain.includes(word))) return false;
+    if (isPlain && words.length === 1) return true;
+    if (findPhrase(text, query)) return true;
+    return hiddenText.test(text) && findPhrase(removeMarkdown(text), query) !== undefined;
+  };
+}
+
+/** Returns whether the text contains all words of the query, in any order. */
+export function containsWords(text: string, query: string): boolean {
+  const plain = removeAccents(text).toLowerCase();
+  const words = removeAccents(query).toLowerCase().split(/\s+/).filter(Boolean);
+  return words.length > 0 && words.every((word) => plain.includes(word));
+}
+
+/** Returns one line of plain text around the best match in a Markdown text, or from its beginning. */
 export function createSnippet(text: string, query: string): string {
   const locate = (source: string): number | undefined =>
     (findPhrase(source, query) ?? findMatches(source, query)[0])?.start;
@@ -32,7 +69,8 @@ export function createSnippet(text: string, query: string): string {
   const excerpt = text.slice(from, from + 6 * snippetLength).replaceAll(/[^\S\n]+/g, ' ');
   const plain = removeMarkdown(excerpt);
   // The match may be inside of markup, such as the address of a link.
-  const line = (locate(plain) === undefined ? excerpt : plain).replaceAll(/\s+/g, ' ').trim();
+  const isInMarkup = locate(plain) === undefined && locate(excerpt) !== undefined;
+  const line = (isInMarkup ? excerpt : plain).replaceAll(/\s+/g, ' ').trim();
 
   const position = locate(line) ?? 0;
   let start = Math.max(0, position - leadLength);
@@ -51,11 +89,15 @@ function removeMarkdown(text: string): string {
     .replaceAll(/[*`]+|~~|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gu, '');
 }
 
-/** The words hold only letters and digits, so they need no escaping. */
-function toWordPatterns(query: string): string[] {
-  const words = removeAccents(query).match(queryWord) ?? [];
-  // The index matches the beginnings of words: "art" does not find "start".
-  return words.map((word) => (/^[a-z]/i.test(word) ? `(?<![a-z])${word}` : word));
+/** Returns the patterns of the query's words. A query without any, such as "€", stands for itself. */
+function toWords(query: string): string[] {
+  const literal = query.trim().replaceAll(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`);
+  return removeAccents(query).match(queryWord) ?? (literal ? [literal] : []);
+}
+
+/** The index matches the beginnings of words: "art" does not find "start". */
+function atWordStart(word: string): string {
+  return /^[a-z]/i.test(word) ? `(?<![a-z])${word}` : word;
 }
 
 /** Keeps the length of the text, so that positions apply to the original. */

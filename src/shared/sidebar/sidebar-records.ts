@@ -80,5 +80,12 @@ export interface TaskSearchHit {
   id: string;
   name: string | null;
   /** The newest matching messages. The list is empty if only the name matches. */
-  messages: { subChatId: string; messageId: string; snippet: string; createdAt: Date }[];
+  messages: {
+    subChatId: string;
+    messageId: string;
+    snippet: string;
+    /** True if the words are in what a tool received or returned. The snippet then shows the message's beginning. */
+    isInToolCall?: boolean;
+    createdAt: Date;
+  }[];
 }

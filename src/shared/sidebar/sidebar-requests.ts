@@ -59,9 +59,12 @@ export const sidebarSortSchema = z.object({
 
 export const recentTasksSchema = z.object({ limit: z.int().min(1).max(1000) });
 
+/** A search that finds this many tasks may have left out others. */
+export const defaultSearchLimit = 20;
+
 export const taskSearchSchema = z.object({
   query: z.string().max(500),
-  limit: z.int().min(1).max(100).default(20),
+  limit: z.int().min(1).max(100).default(defaultSearchLimit),
   includeCronTasks: z.boolean().optional(),
 });
 

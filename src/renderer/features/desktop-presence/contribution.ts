@@ -9,6 +9,7 @@ export const desktopPresenceContribution: WorkbenchContribution = {
     {
       id: 'notifications',
       page: 'preferences',
+      settings: ['notifications.setting'],
       component: lazy(() => import('./notification-section.tsx')),
     },
   ],

@@ -10,6 +10,7 @@ export const networkContribution: WorkbenchContribution = {
       group: 'system',
       title: 'settings.network',
       icon: Network,
+      settings: ['settings.proxy'],
       component: lazyWithTexts(() => import('./network-page.tsx')),
     },
   ],

@@ -1,4 +1,5 @@
 import { Fragment } from 'react';
+import { findMatches } from '#shared/messages/search-snippet.ts';
 
 /** Renders a text with the query's words highlighted. */
 export function Highlighted({ text, query }: { text: string; query: string }) {
@@ -15,11 +16,11 @@ export function Highlighted({ text, query }: { text: string; query: string }) {
 }
 
 export function splitAtWords(text: string, query: string): string[] {
-  const words = query.split(/\s+/).filter(Boolean);
-  if (words.length === 0) return [text];
-  // Longer words come first, so that a prefix does not shadow them.
-  const alternatives = words
-    .toSorted((a, b) => b.length - a.length)
-    .map((word) => word.replaceAll(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`));
-  return text.split(new RegExp(`(${alternatives.join('|')})`, 'giu'));
+  const parts: string[] = [];
+  let end = 0;
+  for (const match of findMatches(text, query)) {
+    parts.push(text.slice(end, match.start), text.slice(match.start, match.end));
+    end = match.end;
+  }
+  return [...parts, text.slice(end)];
 }

@@ -1,3 +1,4 @@
+import { File as icon } from 'lucide-react';
 import { screen, waitFor } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
@@ -58,6 +59,42 @@ it('tells a message from the same one in a copy of its task', async () => {
   expect(mainNavigation.getCurrent()).toMatchObject({ chatId: 'House', messageId: 'answer' });
 });
 
+it('shows what the query names before the tasks, and files by name', async () => {
+  const page = { group: 'personal', icon, component: () => null } as const;
+  contributionRegistry.register({
+    id: 'workbench.contrib.test',
+    views: { chat: () => null },
+    sidebarEntries: [{ view: { type: 'artifact-space' }, title: 'artifactSpace.title', icon }],
+    settingsPages: [
+      { ...page, id: 'preferences', title: 'settings.general', settings: ['settings.theme'] },
+    ],
+  });
+  const { user } = await renderScreen(<SearchDialog onClose={() => {}} />, {
+    async *'chats.listSidebar'() {},
+    'chats.searchChatsByContent': (): TaskSearchHit[] => [
+      { id: 'old', name: 'A theme for the party', messages: [] },
+    ],
+    'artifactSpace.listLocal': () => ({
+      items: [
+        {
+          resourceType: 'local_file',
+          resourceId: 'f',
+          name: 'Theme.docx',
+          updatedAt: '2026-12-01',
+        },
+      ],
+    }),
+  });
+  await user.type(screen.getByRole('combobox'), 'theme');
+  await screen.findByText('.docx');
+  const names = screen.getAllByRole('option').map(({ textContent }) => textContent);
+  expect(names).toEqual([
+    'General: Theme',
+    'A theme for the party',
+    expect.stringMatching(/^Theme\.docx/),
+  ]);
+});
+
 it('opens what the whole query finds, however soon Enter follows', async () => {
   contributionRegistry.register({ id: 'workbench.contrib.test', views: { chat: () => null } });
   let answer = (): void => {};
@@ -79,7 +116,7 @@ it('opens what the whole query finds, however soon Enter follows', async () => {
 });
 
 it.each([
-  ['Heating (2026)', 'heat (2026', ['', 'Heat', 'ing ', '(2026', ')']],
+  ['Heating (2026)', 'heat (2026', ['', 'Heat', 'ing (', '2026', ')']],
   ['季度销售数据', '销售', ['季度', '销售', '数据']],
   ['Nothing', ' ', ['Nothing']],
 ])('highlights the query in "%s"', (text, query, parts) => {

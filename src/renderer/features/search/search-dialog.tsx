@@ -1,4 +1,5 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import { useAtomValue } from 'jotai';
 import { Search } from 'lucide-react';
 import { Dialog } from 'radix-ui';
 import { useEffect, useEffectEvent, useId, useRef, useState, type KeyboardEvent } from 'react';
@@ -10,12 +11,16 @@ import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { KeyHint } from '#renderer/platform/design/key-hint.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatDay } from '#renderer/platform/locale/format.ts';
+import { loadedTextsAtom, loadLazyTexts } from '#renderer/platform/locale/loaded-texts.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSidebarEntries } from '#renderer/platform/workbench/use-sidebar-entries.ts';
+import { defaultSearchLimit } from '#shared/sidebar/sidebar-requests.ts';
 import { Highlighted } from './highlighted.tsx';
 import {
   commandEntries,
+  documentEntries,
   hitEntries,
+  isNamed,
   recentEntries,
   type SearchEntry,
   type SearchGroup,
@@ -26,7 +31,7 @@ export function SearchDialog({ onClose }: { onClose: () => void }) {
   const [query, setQuery] = useState('');
   const [activeKey, setActiveKey] = useState<string>();
   const [isEntered, setIsEntered] = useState(false);
-  const { groups, isSearching, isOutdated, error } = useSearch(query);
+  const { groups, hasMoreTasks, isSearching, isOutdated, error } = useSearch(query);
   const entries = groups.flatMap((group) => group.entries);
   const active = entries.find(({ key }) => key === activeKey) ?? entries[0];
 
@@ -111,6 +116,7 @@ export function SearchDialog({ onClose }: { onClose: () => void }) {
                 ))}
               </div>
             ))}
+            {hasMoreTasks && <p className="px-2 py-3 text-small text-muted">{t('search.more')}</p>}
             {error && (
               <p role="alert" className="px-2 py-6 text-center text-danger">
                 {failureText(error)}
@@ -167,9 +173,12 @@ function EntryRow({ id, entry, query, isActive, onPoint, onChoose }: EntryRowPro
 }
 
 function useSearch(query: string) {
+  // The names of some settings are among the texts that load later.
+  useAtomValue(loadedTextsAtom);
+  useEffect(() => void loadLazyTexts(), []);
   const links = useSidebarEntries();
   const settingsPages = useSettingsPages();
-  const { chats } = useRpc();
+  const { chats, artifactSpace } = useRpc();
   const isEmpty = query.trim() === '';
   const content = useSidebarContent();
   const found = useQuery({
@@ -178,16 +187,29 @@ function useSearch(query: string) {
     // The previous results stay visible while the next ones load.
     placeholderData: keepPreviousData,
   });
+  const files = useQuery({
+    ...artifactSpace.listLocal.queryOptions({ request: { query: query.trim() } }),
+    enabled: !isEmpty && links.some(({ view }) => view.type === 'artifact-space'),
+    placeholderData: keepPreviousData,
+  });
   const tasks = isEmpty
     ? recentEntries(content?.tasks.values() ?? [])
     : hitEntries(found.data ?? [], query.trim());
+  const commands = {
+    heading: t('search.commands'),
+    entries: commandEntries(query, links, settingsPages),
+  };
+  const isCommandNamed = commands.entries.some((entry) => isNamed(entry, query));
   const groups: SearchGroup[] = [
+    ...(isCommandNamed ? [commands] : []),
     { heading: t(isEmpty ? 'search.recent' : 'search.tasks'), entries: tasks },
-    { heading: t('search.commands'), entries: commandEntries(query, links, settingsPages) },
+    { heading: t('search.files'), entries: isEmpty ? [] : documentEntries(files.data) },
+    ...(isCommandNamed ? [] : [commands]),
   ];
   return {
     groups: groups.filter(({ entries }) => entries.length > 0),
-    isSearching: found.isFetching,
+    hasMoreTasks: !isEmpty && found.data?.length === defaultSearchLimit,
+    isSearching: found.isFetching || files.isFetching,
     /** True while the tasks are those of an earlier query, or still missing. */
     isOutdated: !isEmpty && (found.isPending || found.isPlaceholderData),
     error: found.error,

@@ -1,5 +1,6 @@
 import { ArrowRight, MessageSquare, MessageSquareText, type LucideIcon } from 'lucide-react';
 import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
+import { iconOfFile } from '#renderer/platform/design/file-icon.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { withLabel } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -8,10 +9,15 @@ import {
   commandRegistry,
   RENDERER_COMMANDS,
 } from '#renderer/platform/workbench/commands.ts';
-import type { SettingsPage } from '#renderer/platform/workbench/contributions.ts';
+import {
+  contributionRegistry,
+  type SettingsPage,
+} from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { hotkeysOf } from '#renderer/platform/workbench/shortcut-settings.ts';
 import type { useSidebarEntries } from '#renderer/platform/workbench/use-sidebar-entries.ts';
+import { type ArtifactItemPage, artifactRef } from '#shared/artifact-space/records.ts';
+import { containsWords } from '#shared/messages/search-snippet.ts';
 import type { SidebarTask, TaskSearchHit } from '#shared/sidebar/sidebar-records.ts';
 
 /** One selectable search result. */
@@ -32,6 +38,7 @@ export interface SearchGroup {
 }
 
 const recentCount = 6;
+const fileCount = 5;
 
 export function recentEntries(tasks: Iterable<SidebarTask>): SearchEntry[] {
   return Array.from(tasks)
@@ -50,11 +57,11 @@ export function recentEntries(tasks: Iterable<SidebarTask>): SearchEntry[] {
 export function hitEntries(hits: readonly TaskSearchHit[], query: string): SearchEntry[] {
   return hits.flatMap(({ id: chatId, name, messages }): SearchEntry[] => {
     const title = nameOf({ name });
-    const parts = messages.map(({ subChatId, messageId, snippet, createdAt }) => ({
+    const parts = messages.map(({ subChatId, messageId, snippet, isInToolCall, createdAt }) => ({
       // A copy of a task has the same message ids.
       key: `${subChatId}/${messageId}`,
       icon: MessageSquareText,
-      title: snippet,
+      title: isInToolCall ? withLabel(t('search.inSteps'), snippet) : snippet,
       date: createdAt,
       isPart: true,
       choose: () =>
@@ -68,7 +75,25 @@ export function hitEntries(hits: readonly TaskSearchHit[], query: string): Searc
   });
 }
 
-/** Returns the commands, screens and settings pages whose titles contain every word of the query. */
+/** Returns the first of the files that were found, and an entry that leads to the others. */
+export function documentEntries(page?: ArtifactItemPage): SearchEntry[] {
+  const { items = [], nextCursor } = page ?? {};
+  const files = items.slice(0, fileCount).map((item) => ({
+    key: `file:${item.resourceType}:${item.resourceId}`,
+    icon: iconOfFile(item.name),
+    title: item.name,
+    date: new Date(item.updatedAt),
+    choose: () => mainNavigation.navigate({ type: 'artifact-space', ...artifactRef(item) }),
+  }));
+  if (items.length === files.length && !nextCursor) return files;
+  const choose = () => mainNavigation.navigate({ type: 'artifact-space' });
+  return [...files, { key: 'files', icon: ArrowRight, title: t('search.moreFiles'), choose }];
+}
+
+/**
+ * Returns the commands, screens, settings pages and single settings whose titles contain every word of the query. Those
+ * that it names exactly come first.
+ */
 export function commandEntries(
   query: string,
   links: ReturnType<typeof useSidebarEntries>,
@@ -91,15 +116,32 @@ export function commandEntries(
     title: label,
     choose: () => mainNavigation.navigate(view),
   }));
-  const settings = settingsPages.map(({ id, title, icon }): SearchEntry => ({
-    key: `settings:${id}`,
-    icon,
-    title: withLabel(t('settings.title'), t(title)),
-    choose: () => void commandRegistry.execute(SETTINGS_OPEN, id).catch(showErrorToast),
-  }));
+  const sections = contributionRegistry.list('settingsSections');
+  const settings = settingsPages.flatMap(({ id, title, icon, settings: own = [] }) => {
+    const names = sections.flatMap(({ page, settings: added = [] }) => (page === id ? added : []));
+    const choose = () => void commandRegistry.execute(SETTINGS_OPEN, id).catch(showErrorToast);
+    const page = {
+      key: `settings:${id}`,
+      icon,
+      title: withLabel(t('settings.title'), t(title)),
+      choose,
+    };
+    const single = [...own, ...names].map((name): SearchEntry => ({
+      ...page,
+      key: `settings:${id}:${name}`,
+      title: withLabel(t(title), t(name)),
+    }));
+    return [page, ...single];
+  });
   if (!query.trim()) return commands;
-  const words = query.toLowerCase().split(/\s+/);
-  return [...commands, ...screens, ...settings].filter(({ title }) =>
-    words.every((word) => title.toLowerCase().includes(word)),
+  const found = [...commands, ...screens, ...settings].filter(({ title }) =>
+    containsWords(title, query),
   );
+  return found.toSorted((a, b) => Number(isNamed(b, query)) - Number(isNamed(a, query)));
+}
+
+/** Returns whether the query is the name of the entry, with or without the label in front of it. */
+export function isNamed({ title }: SearchEntry, query: string): boolean {
+  const name = query.trim().toLowerCase();
+  return [title, title.split(/: |：/).at(-1)].some((each) => each?.toLowerCase() === name);
 }

@@ -17,7 +17,12 @@ export const securityContribution: WorkbenchContribution = {
     },
   ],
   settingsSections: [
-    { id: 'sandbox', page: 'security', component: lazy(() => import('./sandbox-section.tsx')) },
+    {
+      id: 'sandbox',
+      page: 'security',
+      settings: ['securityCenter.sandbox.title'],
+      component: lazy(() => import('./sandbox-section.tsx')),
+    },
     {
       id: 'protections',
       page: 'security',

@@ -48,6 +48,13 @@ export const settingsContribution: WorkbenchContribution = {
       group: 'personal',
       title: 'settings.general',
       icon: SlidersHorizontal,
+      settings: [
+        'settings.theme',
+        'preferences.language.label',
+        'settings.font',
+        'settings.taskFolder',
+        'settings.closeWindow',
+      ],
       component: lazy(() => import('./general-page.tsx')),
     },
     {

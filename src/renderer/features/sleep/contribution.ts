@@ -9,6 +9,7 @@ export const sleepContribution: WorkbenchContribution = {
     {
       id: 'sleep',
       page: 'preferences',
+      settings: ['settings.preventSleep'],
       component: lazy(() => import('./prevent-sleep-section.tsx')),
     },
   ],

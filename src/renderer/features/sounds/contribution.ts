@@ -6,6 +6,11 @@ export const soundsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.sounds',
   render: { 'global-dialogs': TaskSounds },
   settingsSections: [
-    { id: 'sounds', page: 'preferences', component: lazy(() => import('./sound-section.tsx')) },
+    {
+      id: 'sounds',
+      page: 'preferences',
+      settings: ['sounds.setting'],
+      component: lazy(() => import('./sound-section.tsx')),
+    },
   ],
 };

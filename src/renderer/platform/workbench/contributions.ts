@@ -53,6 +53,8 @@ export interface SettingsPage {
   icon: LucideIcon;
   /** Use `lazy(() => import(...))`, so that the page loads when it is opened. */
   component: ComponentType;
+  /** The titles of settings on the page, by which the search finds them. */
+  settings?: readonly LabelKey[];
   /** Hides the page until a feature contributes a section to it. */
   needsSections?: boolean;
 }
@@ -62,6 +64,7 @@ export interface SettingsSection {
   id: string;
   /** The id of the `SettingsPage`. */
   page: string;
+  settings?: readonly LabelKey[];
   component: ComponentType;
 }
 

@@ -90,13 +90,20 @@ export const sidebarTexts = {
 
   'search.open': { en: 'Search', zh: '搜索' },
   'search.placeholder': {
-    en: 'Search tasks, messages and commands',
-    zh: '搜索任务、消息和命令',
+    en: 'Search tasks, messages, files and settings',
+    zh: '搜索任务、消息、文件和设置',
   },
   'search.results': { en: 'Results', zh: '搜索结果' },
   'search.recent': { en: 'Recent', zh: '最近使用' },
   'search.tasks': { en: 'Tasks', zh: '任务' },
-  'search.commands': { en: 'Commands', zh: '命令' },
+  'search.commands': { en: 'Commands and settings', zh: '命令和设置' },
+  'search.files': { en: 'Files', zh: '文件' },
+  'search.inSteps': { en: 'In the steps', zh: '步骤中' },
+  'search.more': {
+    en: 'More tasks match. Add a word to find them.',
+    zh: '还有更多匹配的任务。请添加关键词来查找。',
+  },
+  'search.moreFiles': { en: 'Show all files', zh: '显示所有文件' },
   'search.none': {
     en: 'No results. Try fewer or different words.',
     zh: '没有结果。请尝试减少或更换关键词。',

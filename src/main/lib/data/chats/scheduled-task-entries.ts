@@ -1,5 +1,6 @@
 import { and, desc, eq, isNull } from 'drizzle-orm';
 import { getChatIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { containsWords } from '#shared/messages/search-snippet.ts';
 import { getDatabase } from '../db/database.ts';
 import { chatIdentityCondition } from '../ownership.ts';
 import { scheduledTasks, taskRunLogs } from '../scheduled-tasks/schema.ts';
@@ -17,8 +18,6 @@ interface CronTaskEntry {
 
 /** Finds the scheduled tasks whose names contain all the words. A task that has no run to open is left out. */
 export function searchCronTasksByName(search: { query: string; limit: number }): CronTaskEntry[] {
-  const words = search.query.toLowerCase().split(/\s+/).filter(Boolean);
-  if (words.length === 0) return [];
   const { id, name, localProjectId, identityKey, sessionNamespace, deletedAt } = scheduledTasks;
   return getDatabase()
     .select({ id, name, localProjectId })
@@ -31,7 +30,7 @@ export function searchCronTasksByName(search: { query: string; limit: number }):
       ),
     )
     .all()
-    .filter((task) => words.every((word) => task.name.toLowerCase().includes(word)))
+    .filter((task) => containsWords(task.name, search.query))
     .flatMap((cronTask) => {
       const run = findLatestRunChat(cronTask.id);
       return run ? [{ ...run, chatName: cronTask.name, cronTask }] : [];

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { beforeEach, expect, it } from 'vitest';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
@@ -141,10 +141,10 @@ it('returns the last used chats of the identity and namespace, with three messag
     const hits = find('budget', 2).map(({ chatId, messageId }) => `${chatId} ${messageId}`);
     expect(hits).toEqual(['same time m0', 'new m4', 'new m3', 'new m2']);
     expect(listMatchesInSubChat(subChatId, ' get ')).toEqual(['m0', 'm1', 'm2', 'm3', 'm4']);
-    expect(listMatchesInSubChat(subChatId, '100_')).toEqual([]);
+    expect(listMatchesInSubChat(subChatId, '1_0')).toEqual([]);
     const inChat = (query: string, limit?: number) =>
       searchMessagesInSubChat({ subChatId, query, limit }).length;
-    expect([inChat('GET 100%'), inChat('get', 2), inChat('100_'), inChat(' ')]).toEqual([
+    expect([inChat('GET 100%'), inChat('get', 2), inChat('1_0'), inChat(' ')]).toEqual([
       5, 2, 0, 0,
     ]);
   });
@@ -153,10 +153,44 @@ it('returns the last used chats of the identity and namespace, with three messag
   ).toThrow('IDENTITY_OWNER_MISMATCH');
 });
 
-it('finds a task even when another one has thousands of newer matches', () => {
-  // The clock is frozen so that the search does not hit its time limit on a busy machine.
-  const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
-  onTestFinished(() => clock.mockRestore());
+it.each([
+  ['formatted text', 'The total is **40,000** euros.', 'total is 40,000 euros'],
+  ['words around a link', 'The [bill](https://a.example/b) is here', 'bill is here'],
+  ['a line break', 'the first\nsecond', 'first second'],
+  ['Russian capitals', 'Привет, Анна', 'привет'],
+  ['accents', 'Übersicht, Été 2026', 'ubersicht, été'],
+  ['a typographic apostrophe', 'don’t forget', "don't forget"],
+  ['text after a NUL that a command printed', 'one\0two\nThe end is zanzibar.', 'zanzibar'],
+])('finds %s in the conversation as well as in all tasks', (_name, text, query) => {
+  const conversation = createTestConversation();
+  const message = { id: 'm', role: 'assistant' as const, parts: [{ type: 'text' as const, text }] };
+  runWithTestIdentity(() => {
+    appendMessage({ ...conversation, message });
+    expect(find(query)).toHaveLength(1);
+    expect(listMatchesInSubChat(conversation.subChatId, query)).toEqual(['m']);
+  });
+});
+
+it('shows what was written around a match, not commands and paths', () => {
+  const conversation = createTestConversation();
+  const call = {
+    type: 'tool-Bash' as const,
+    toolCallId: 'c',
+    toolName: 'Bash',
+    state: 'output-available' as const,
+    input: { command: 'cat /home/ann/budget.json' },
+    output: { stdout: '{"budget":{"total":40}}' },
+  };
+  const parts = [call, { type: 'text' as const, text: 'The **total** is 40 euros.' }];
+  runWithTestIdentity(() => {
+    appendMessage({ ...conversation, message: { id: 'm', role: 'assistant', parts } });
+    const snippet = 'The total is 40 euros.';
+    expect(find('total')).toMatchObject([{ snippet, isInToolCall: false }]);
+    expect(find('budget')).toMatchObject([{ snippet, isInToolCall: true }]);
+  });
+});
+
+it.each(['alice', 'bob'])('finds a task behind thousands of newer matches of %s', (owner) => {
   const parts = [{ type: 'text' as const, text: 'budget' }];
   runWithTestIdentity(() => {
     const small = createTestConversation();
@@ -166,7 +200,8 @@ it('finds a task even when another one has thousands of newer matches', () => {
       role: 'user' as const,
       parts,
     }));
-    appendMessages({ ...createTestConversation(), messages });
+    const busy = createTestConversation({ owner });
+    runWithTestIdentity(() => appendMessages({ ...busy, messages }), owner);
     expect(find('budget').filter(({ chatId }) => chatId === small.chatId)).toHaveLength(1);
   });
 });

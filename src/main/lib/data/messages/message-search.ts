@@ -1,7 +1,9 @@
+import type Database from 'better-sqlite3';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { createSnippet } from '#shared/messages/search-snippet.ts';
+import { createPhraseTest, createSnippet, findMatches } from '#shared/messages/search-snippet.ts';
 import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
-import { prepared, readTransaction } from '../db/database.ts';
+import { isSearchIndexDamage, reportDatabaseFailure } from '../db/damage.ts';
+import { getDatabase, prepared, readTransaction } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
 import {
   type GroupedSearchRow,
@@ -22,25 +24,37 @@ interface MessageSearchHit {
   subChatId: string;
   messageId: string;
   role: StoredMessage['role'];
-  /** One line of plain text around the match. */
+  /** One line of plain text around the match, or from the beginning if that is in a tool call. */
   snippet: string;
+  isInToolCall: boolean;
   createdAt: Date;
 }
 
 /** At least this many of the newest matches are considered. */
 const minScannedMatches = 2000;
-/** Older matches of a very frequent word are skipped after this time. */
-const maxSearchMs = 70;
 
 const newestMatches = `
   SELECT messages_fts.rowid AS rowId, chat_id AS chatId
   FROM messages_fts CROSS JOIN messages INDEXED BY messages_row_chat ON row_id = messages_fts.rowid
-  WHERE messages_fts MATCH $indexQuery ORDER BY messages_fts.rowid DESC`;
+  WHERE messages_fts MATCH $indexQuery AND is_wanted_match(chat_id) ORDER BY messages_fts.rowid DESC`;
+
+/** A schedule's runs use the same words each time and would crowd out everything else. */
+const maxRunsPerSchedule = 3;
 
 const searchableChat = `
-  SELECT id FROM chats WHERE id = $chatId AND identity_key = $owner
+  SELECT (SELECT task_id FROM task_run_logs AS run WHERE run.chat_id = chats.id LIMIT 1) AS scheduleId
+  FROM chats WHERE id = $chatId AND identity_key = $owner
     AND session_namespace = $sessionNamespace AND deleted_at IS NULL
     AND iif(json_valid(ext), ext ->> '$.agentExecutionOwner', NULL) IS NULL`;
+
+/** The longest message whose parts are read for each keystroke. */
+const maxParsedBytes = 1024 * 1024;
+
+// A message is found by its tool calls too, but commands, paths and JSON are hard to read.
+const writtenText = `
+  (SELECT group_concat(part.value ->> 'text', char(10))
+   FROM json_each(iif(octet_length(hit.parts) <= ${maxParsedBytes}, hit.parts, '[]')) AS part
+   WHERE part.value ->> 'type' IN ('text', 'link'))`;
 
 const groupedHits = groupSearchMessagesByChat(
   `SELECT row_id, chat_id, chats.name AS chat_name, last_round_started_at AS chat_updated_at, project_id,
@@ -48,27 +62,28 @@ const groupedHits = groupSearchMessagesByChat(
    FROM json_each($rowIds) AS hits JOIN messages ON row_id = hits.value JOIN chats ON chats.id = chat_id`,
   'row_id DESC',
   '$limit',
-  { snippet: 'hit.searchable_text', source: 'JOIN messages AS hit ON hit.row_id = r.row_id' },
+  {
+    snippet: `json_array(${writtenText}, hit.searchable_text)`,
+    source: 'JOIN messages AS hit ON hit.row_id = r.row_id',
+  },
 );
 
-const matchesInSubChat = String.raw`
-  FROM messages WHERE sub_chat_id = $subChatId AND searchable_text LIKE $pattern ESCAPE '\'
-  ORDER BY sequence`;
-
 /** Finds messages that contain all words of the query: the newest three in each of the `limit` last used chats. */
-export function searchMessagesGlobal({
-  query,
-  limit,
-}: {
-  query: string;
-  limit: number;
-}): MessageSearchHit[] {
-  const deadline = performance.now() + maxSearchMs;
+export function searchMessagesGlobal(search: { query: string; limit: number }): MessageSearchHit[] {
+  try {
+    return searchIndex(search);
+  } catch (error) {
+    if (!isSearchIndexDamage(error) || reportDatabaseFailure(error)) throw error;
+    return searchIndex(search);
+  }
+}
+
+function searchIndex({ query, limit }: { query: string; limit: number }): MessageSearchHit[] {
   // During a full rebuild the search uses the part of the index that exists.
   indexPendingMessages(30);
   const indexQuery = toIndexQuery(query, findIndexTerms);
   if (!indexQuery) return [];
-  const rowIds = JSON.stringify(findNewestMatches(indexQuery, limit, deadline));
+  const rowIds = JSON.stringify(findNewestMatches(indexQuery, limit));
   return prepared<GroupedSearchRow>(groupedHits)
     .all({ rowIds, limit })
     .map((row) => ({
@@ -79,69 +94,105 @@ export function searchMessagesGlobal({
       subChatId: row.sub_chat_id,
       messageId: row.message_id,
       role: row.role,
-      snippet: createSnippet(row.snippet, query),
+      ...describeMatch(row.snippet, query),
       createdAt: new Date(row.created_at * 1000),
     }));
 }
 
+function describeMatch(
+  texts: string,
+  query: string,
+): Pick<MessageSearchHit, 'snippet' | 'isInToolCall'> {
+  const [written, all] = JSON.parse(texts) as [written: string | null, all: string];
+  const isInToolCall = written !== null && findMatches(written, query).length === 0;
+  return { snippet: createSnippet(written ?? all, query), isInToolCall };
+}
+
 /** Scans until enough chats are found, so that one long conversation about a word cannot hide the others. */
-function findNewestMatches(indexQuery: string, limit: number, deadline: number): number[] {
+function findNewestMatches(indexQuery: string, limit: number): number[] {
   const owner = requireChatIdentityScope().identityKey;
   const sessionNamespace = getCurrentSessionNamespace();
-  const chat = prepared(searchableChat);
+  const chat = prepared<{ scheduleId: string | null }>(searchableChat);
+  const runCounts = new Map<string, number>();
+  const isListed = (chatId: string): boolean => {
+    const row = chat.get({ chatId, owner, sessionNamespace });
+    if (!row?.scheduleId) return row !== undefined;
+    const count = (runCounts.get(row.scheduleId) ?? 0) + 1;
+    runCounts.set(row.scheduleId, count);
+    return count <= maxRunsPerSchedule;
+  };
   /** The hits of each chat, or null for a chat that the search leaves out. */
   const hitsByChat = new Map<string, number[] | null>();
   let found = 0;
   let scanned = 0;
-  // One iterator instead of paging: for a frequent word, each new statement is slow to yield its first row.
-  const matches = prepared<{ rowId: number; chatId: string }>(newestMatches);
-  for (const { rowId, chatId } of matches.iterate({ indexQuery })) {
-    let hits = hitsByChat.get(chatId);
-    if (hits === undefined) {
-      hits = chat.get({ chatId, owner, sessionNamespace }) ? [] : null;
-      hitsByChat.set(chatId, hits);
-      if (hits) found += 1;
-    }
-    if (hits && hits.length < maxHitsPerChat) hits.push(rowId);
+  const isEnough = () => found >= limit && scanned >= minScannedMatches;
+  const isWanted = (chatId: string): boolean => {
     scanned += 1;
-    if (scanned < minScannedMatches) continue;
-    if (found >= limit || performance.now() > deadline) break;
-  }
-  return [...hitsByChat.values()].flatMap((hits) => hits ?? []);
+    const hits = hitsByChat.get(chatId);
+    return hits === undefined || (hits !== null && hits.length < maxHitsPerChat) || isEnough();
+  };
+  return withMatchFilter(isWanted, () => {
+    // One iterator instead of paging: for a frequent word, each new statement is slow to yield its first row.
+    const matches = prepared<{ rowId: number; chatId: string }>(newestMatches);
+    for (const { rowId, chatId } of matches.iterate({ indexQuery })) {
+      if (isEnough()) break;
+      let hits = hitsByChat.get(chatId);
+      if (hits === undefined) {
+        hits = isListed(chatId) ? [] : null;
+        hitsByChat.set(chatId, hits);
+        if (hits) found += 1;
+      }
+      hits?.push(rowId);
+    }
+    return [...hitsByChat.values()].flatMap((hits) => hits ?? []);
+  });
 }
 
-/** Returns the messages of one conversation that contain the query literally, in full and oldest first. */
+let matchFilter: (chatId: string) => boolean = () => true;
+const filteredClients = new WeakSet<Database.Database>();
+
+/** Has SQLite skip matches, which is several times faster than reading them all. */
+function withMatchFilter<Result>(filter: typeof matchFilter, work: () => Result): Result {
+  const { $client } = getDatabase();
+  if (!filteredClients.has($client)) {
+    $client.function('is_wanted_match', (chatId) => Number(matchFilter(chatId as string)));
+    filteredClients.add($client);
+  }
+  matchFilter = filter;
+  return work();
+}
+
+/** Returns the first `limit` messages of one conversation that show the whole query, in full. */
 export function searchMessagesInSubChat(request: {
   subChatId: string;
   query: string;
   limit?: number;
 }): StoredMessage[] {
-  const { subChatId, limit = 100 } = request;
-  const query = request.query.trim();
+  const { subChatId, query, limit = 100 } = request;
   return readTransaction(() => {
     assertSubChatIdentityAccess(subChatId);
-    if (!query) return [];
-    const headers = prepared<MessageHeader>(
-      `SELECT ${headerColumns} ${matchesInSubChat} LIMIT $limit`,
-    ).all({
-      subChatId,
-      pattern: toPattern(query),
-      limit: Math.min(Math.max(limit, 1), 300),
-    });
-    return readHistoryWindow(headers, 'raw');
+    const found = findInSubChat(subChatId, query, Math.min(Math.max(limit, 1), 300));
+    return readHistoryWindow(found, 'raw');
   });
 }
 
 /** Returns the ids of all those messages. Unlike the messages themselves, they are small enough for each keystroke. */
 export function listMatchesInSubChat(subChatId: string, query: string): string[] {
   assertSubChatIdentityAccess(subChatId);
-  const text = query.trim();
-  if (!text) return [];
-  return prepared<{ id: string }>(`SELECT message_id AS id ${matchesInSubChat}`)
-    .all({ subChatId, pattern: toPattern(text) })
-    .map(({ id }) => id);
+  return findInSubChat(subChatId, query).map(({ messageId }) => messageId);
 }
 
-function toPattern(query: string): string {
-  return `%${query.replaceAll(/[\\%_]/g, String.raw`\$&`)}%`;
+function findInSubChat(subChatId: string, query: string, limit = Infinity): MessageHeader[] {
+  const found: MessageHeader[] = [];
+  if (!query.trim()) return found;
+  const isMatch = createPhraseTest(query);
+  const messages = prepared<MessageHeader & { text: string }>(
+    `SELECT ${headerColumns}, searchable_text AS text FROM messages
+     WHERE sub_chat_id = $subChatId AND octet_length(searchable_text) > 0 ORDER BY sequence`,
+  );
+  for (const { text, ...header } of messages.iterate({ subChatId })) {
+    if (isMatch(text)) found.push(header);
+    if (found.length >= limit) break;
+  }
+  return found;
 }
