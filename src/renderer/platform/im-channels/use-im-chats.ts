@@ -37,9 +37,16 @@ export function groupByChannel(
   rows: readonly ImSidebarRow[],
 ): ReadonlyMap<string, readonly ImChat[]> {
   const groups = new Map<string, ImChat[]>();
+  const started = new Map<string, ImSidebarRow['task'][]>();
+  for (const { sourceChatId, task } of rows) {
+    if (sourceChatId === null) continue;
+    const tasks = started.get(sourceChatId);
+    if (tasks) tasks.push(task);
+    else started.set(sourceChatId, [task]);
+  }
   for (const { chatId, chatName, channelPlatform, sourceChatId, boundTo, task } of rows) {
     if (sourceChatId !== null) continue;
-    const startedTasks = rows.flatMap((row) => (row.sourceChatId === chatId ? [row.task] : []));
+    const startedTasks = started.get(chatId) ?? [];
     const name = formatImChatName(chatName, channelPlatform);
     const chat = { chatId, name, boundTo, task, startedTasks };
     const group = groups.get(channelPlatform);

@@ -4,6 +4,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { archiveChatsBatch } from '../chats/archive-chats.ts';
 import { notifyManagedConversationChanged } from '../chats/conversation-changes.ts';
+import { listActiveTasks } from './sidebar-tasks.ts';
 import { listImChannelSidebar, watchImChannelSidebar } from './im-channel-sidebar.ts';
 
 const idle = {
@@ -35,6 +36,18 @@ it('lists conversations with the tasks that they have started or are bound to', 
       { chatId: started, channelPlatform: 'slack', sourceChatId: ann, boundTo: null },
     ]);
     expect(rows).toHaveLength(2);
+  });
+});
+
+it('lists every task that the ordinary tasks leave out', () => {
+  openTestDatabase();
+  const ext = JSON.stringify({ channelPlatform: 'slack' });
+  const { chatId: sourceChatId } = createTestConversation({ chatType: 'im', ext });
+  const count = 510;
+  for (let index = 0; index < count; index += 1) createTestConversation({ sourceChatId });
+  runWithTestIdentity(() => {
+    expect(listActiveTasks(10)).toEqual([]);
+    expect(listImChannelSidebar(idle)).toHaveLength(count + 1);
   });
 });
 

@@ -10,9 +10,10 @@ import { type TaskStateSources, showTaskStates } from './task-states.ts';
 
 type ChatRow = typeof chats.$inferSelect;
 
-const maxConversations = 500;
-
-/** Lists the conversations of chat platforms and the tasks started from them, most recently used first. */
+/**
+ * Lists the conversations of chat platforms and the tasks started from them, most recently used first. The list is
+ * complete, because the ordinary tasks leave all of these out.
+ */
 export function listImChannelSidebar(states: TaskStateSources): ImSidebarRow[] {
   const conversations = readActiveChats(eq(chats.chatType, 'im')).flatMap((chat) => {
     const { channelPlatform, boundToChatId } = parseExt(chat.ext);
@@ -55,7 +56,6 @@ function readActiveChats(condition: SQL | undefined): ChatRow[] {
       and(chatIdentityCondition(), isNull(chats.archivedAt), isNull(chats.deletedAt), condition),
     )
     .orderBy(desc(chats.lastRoundStartedAt), desc(chats.id))
-    .limit(maxConversations)
     .all();
 }
 
