@@ -92,13 +92,13 @@ function legacyMessageToStoredMessage(
   };
 }
 
-/** Accepts `parts` as a list or as JSON text, and `content` as a text or as a list of blocks. */
+/** Accepts `parts` as a list or as JSON text, and `content` as a text or as a list of blocks if there are no parts. */
 function normalizeParts({ parts, content }: LegacyElement): MessagePart[] {
   const list = typeof parts === 'string' ? parseJson(parts) : parts;
-  if (Array.isArray(list)) {
+  if (Array.isArray(list) && (list.length > 0 || content === undefined)) {
     return list.filter((part) => isRecord(part) && typeof part.type === 'string') as MessagePart[];
   }
-  return [content ?? parts].flat().flatMap((block): MessagePart[] => {
+  return [content ?? list ?? parts].flat().flatMap((block): MessagePart[] => {
     const text = isRecord(block) ? block.text : block;
     return typeof text === 'string' ? [{ type: 'text', text }] : [];
   });

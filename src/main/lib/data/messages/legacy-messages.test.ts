@@ -33,6 +33,7 @@ it('migrates legacy conversations once and skips unreadable ones', async () => {
       { parts: text('answer') },
       { id: 'q', role: 'user', parts: text('question') },
       { id: 'q', role: 'user', parts: text('another question') },
+      { id: 'old', role: 'user', parts: [], content: 'an older form' },
     ]),
   );
   await backfillMessagesFromSubChats();
@@ -43,7 +44,9 @@ it('migrates legacy conversations once and skips unreadable ones', async () => {
       ['q', 'user'],
       [`legacy-${good}-1`, 'assistant'],
       ['q-2', 'user'],
+      ['old', 'user'],
     ]);
+    expect(messages.at(-1)?.parts).toEqual(text('an older form'));
     expect(messages[0]?.createdAt).toEqual(new Date('2024-05-01T10:00:00Z'));
     expect(getAllMessagesBySubChat(broken)).toEqual([]);
     deleteMessagesAfter(good, 0);

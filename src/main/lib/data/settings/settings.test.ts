@@ -47,6 +47,22 @@ it('returns the default for a missing or invalid value, but not for a stored nul
   expect(getSetting(limit)).toBe(5);
 });
 
+it('gives a newer version its value back that this one could not read', () => {
+  openTestDatabase();
+  const define = <Value>(item: z.ZodType<Value>) =>
+    defineSetting({ key: 'history', schema: z.array(item), default: [], scope: 'device' });
+  const current = define(z.string());
+  const newer = define(z.union([z.string(), z.object({ name: z.string() })]));
+  setSetting(newer, [{ name: 'Ann' }]);
+  updateSetting(current, (names) => [...names, 'Bob']);
+  updateSetting(current, (names) => [...names, 'Eve']);
+  expect(getSetting(current)).toEqual(['Bob', 'Eve']);
+  expect(getSetting(newer)).toEqual([{ name: 'Ann' }]);
+  updateSetting(newer, (names) => [...names, 'Tom']);
+  expect(getSetting(newer)).toEqual([{ name: 'Ann' }, 'Tom']);
+  expect(readSettings()).toEqual({ history: [{ name: 'Ann' }, 'Tom'] });
+});
+
 it('lists device settings only, and deletes by an exact prefix', () => {
   openTestDatabase();
   for (const key of ['a_1', 'a_2', 'ab1', 'A_3', 'internal:note', '__secret'])

@@ -54,15 +54,23 @@ export function setSetting<Value>(setting: Setting<Value>, value: Storable<Value
   if (writeValue(setting, storedKey, value)) changes.emit(storedKey);
 }
 
-/** Reads, changes and writes the value in one transaction. Throws if the read fails. */
+/**
+ * Reads, changes and writes the value in one transaction. Throws if the read fails. A value that only a newer version can
+ * read is set aside, and that version finds it again.
+ */
 export function updateSetting<Value>(
   setting: Setting<Value>,
   change: (current: NoInfer<Value>) => Storable<Value>,
 ): void {
   const storedKey = resolveKey(setting);
-  const isWritten = writeTransaction(() =>
-    writeValue(setting, storedKey, change(readValue(setting, storedKey))),
-  );
+  const isWritten = writeTransaction(() => {
+    const value = change(readValue(setting, storedKey));
+    const stored = readStoredSetting(storedKey);
+    if (stored !== undefined && !setting.schema.safeParse(stored).success) {
+      writeStoredSetting(asideKey(storedKey), stored);
+    }
+    return writeValue(setting, storedKey, value);
+  });
   if (isWritten) changes.emit(storedKey);
 }
 
@@ -87,11 +95,8 @@ export function setSettingInTransaction<Value>(
 export function deleteSetting(setting: Setting<unknown>): void {
   if (MODEL_PREFERENCE_KEYS.has(setting.key)) assertNoMigration();
   const storedKey = resolveKey(setting);
-  runMetadataWrite(
-    getDatabase(),
-    'appSettings',
-    getDatabase().delete(appSettings).where(eq(appSettings.key, storedKey)),
-  );
+  deleteStoredSetting(storedKey);
+  deleteStoredSetting(asideKey(storedKey));
 }
 
 /** Deletes every setting whose stored key begins with the prefix. Returns how many there were. */
@@ -151,7 +156,12 @@ function readValue<Value>(
   storedKey: string,
   database = getDatabase(),
 ): Value {
-  const stored = withDatabase(database, () => readStoredSetting(storedKey));
+  const [aside, stored] = withDatabase(database, () => [
+    readStoredSetting(asideKey(storedKey)),
+    readStoredSetting(storedKey),
+  ]);
+  const restored = aside === undefined ? undefined : setting.schema.safeParse(aside);
+  if (restored?.success) return restored.data;
   if (stored === undefined) return setting.default;
   const parsed = setting.schema.safeParse(stored);
   if (parsed.success) return parsed.data;
@@ -160,14 +170,31 @@ function readValue<Value>(
 }
 
 /** Returns whether the row was written. */
-function writeValue({ key }: Setting<unknown>, storedKey: string, value: unknown): boolean {
+function writeValue({ key, schema }: Setting<unknown>, storedKey: string, value: unknown): boolean {
   if (MODEL_PREFERENCE_KEYS.has(key)) {
     // Choosing the same model again must neither sync to other devices nor fail during a migration.
     if (JSON.stringify(readStoredSetting(storedKey)) === JSON.stringify(value)) return false;
     assertNoMigration();
   }
   writeStoredSetting(storedKey, value);
+  const aside = readStoredSetting(asideKey(storedKey));
+  if (aside !== undefined && schema.safeParse(aside).success) {
+    deleteStoredSetting(asideKey(storedKey));
+  }
   return true;
+}
+
+/** The key of a value that this version could not read when it wrote another one. */
+function asideKey(storedKey: string): string {
+  return `internal:unread:${storedKey}`;
+}
+
+function deleteStoredSetting(storedKey: string): void {
+  runMetadataWrite(
+    getDatabase(),
+    'appSettings',
+    getDatabase().delete(appSettings).where(eq(appSettings.key, storedKey)),
+  );
 }
 
 function assertNoMigration(): void {
