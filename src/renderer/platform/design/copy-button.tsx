@@ -4,9 +4,15 @@ import { t } from '../locale/t.ts';
 import { IconButton } from './icon-button.tsx';
 import { showErrorToast } from './toast.tsx';
 
+/** A text for the clipboard. A program that shows formatted text takes the HTML. */
+export interface CopiedText {
+  text: string;
+  html?: string;
+}
+
 interface CopyButtonProps {
   /** Returns the text to copy. It is called on click. */
-  text: () => string;
+  text: () => string | CopiedText;
   label?: string;
 }
 
@@ -19,7 +25,7 @@ export function CopyButton({ text, label = t('design.copy') }: CopyButtonProps) 
   }, [isCopied]);
 
   const copy = (): void => {
-    navigator.clipboard.writeText(text()).then(() => setIsCopied(true), showErrorToast);
+    write(text()).then(() => setIsCopied(true), showErrorToast);
   };
   return (
     <IconButton
@@ -29,4 +35,12 @@ export function CopyButton({ text, label = t('design.copy') }: CopyButtonProps) 
       onClick={copy}
     />
   );
+}
+
+function write(copied: string | CopiedText): Promise<void> {
+  const { text, html } = typeof copied === 'string' ? { text: copied } : copied;
+  if (html === undefined) return navigator.clipboard.writeText(text);
+  const formats = Object.entries({ 'text/plain': text, 'text/html': html });
+  const blobs = formats.map(([type, content]) => [type, new Blob([content], { type })]);
+  return navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))]);
 }

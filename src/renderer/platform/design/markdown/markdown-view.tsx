@@ -8,27 +8,41 @@ import { isTable, TableBlock } from './table-block.tsx';
 interface MarkdownViewProps {
   text: string;
   isGrowing: boolean;
+  keepsLines?: boolean;
 }
 
-export default function MarkdownView({ text, isGrowing }: MarkdownViewProps) {
+/** In characters. The parser would need seconds or minutes for a longer paragraph with many marks. */
+const longestParagraph = 8000;
+const startOfParagraph = /\n(?=[ \t>]*(?:\n|[-*+#|]|\d+[.)]))/;
+
+export default function MarkdownView({ text, isGrowing, keepsLines }: MarkdownViewProps) {
   const [splitter] = useState(() => new BlockSplitter());
   const blocks = splitter.split(text);
   return blocks.map((block, index) => (
-    <Block key={index} block={block} isGrowing={isGrowing && index === blocks.length - 1} />
+    <Block
+      key={index}
+      block={block}
+      isGrowing={isGrowing && index === blocks.length - 1}
+      keepsLines={keepsLines}
+    />
   ));
 }
 
 const Block = memo(function Block({
   block,
   isGrowing,
+  keepsLines,
 }: {
   block: MarkdownBlock;
   isGrowing: boolean;
+  keepsLines?: boolean;
 }) {
   if (block.kind === 'prose') {
     const { source } = block;
-    const Part = isTable(source) ? TableBlock : Prose;
-    return <Part source={source} isGrowing={isGrowing} />;
+    if (isTable(source)) return <TableBlock source={source} isGrowing={isGrowing} />;
+    // Nobody writes such a paragraph by hand; it is data or a log.
+    if (hasLongParagraph(source)) return <p className="whitespace-pre-wrap">{source.trim()}</p>;
+    return <Prose source={source} isGrowing={isGrowing} keepsLines={keepsLines} />;
   }
   return (
     <CodeBlock
@@ -38,3 +52,10 @@ const Block = memo(function Block({
     />
   );
 });
+
+export function hasLongParagraph(source: string): boolean {
+  return (
+    source.length > longestParagraph &&
+    source.split(startOfParagraph).some(({ length }) => length > longestParagraph)
+  );
+}

@@ -210,3 +210,25 @@ it('shows the title of an application’s page in place of its bare address', as
   const link = await screen.findByRole('link', { name: 'Sales plan' });
   expect([link.getAttribute('href'), asked]).toEqual([href, [href]]);
 });
+
+it('keeps the lines of a message, and joins those of a document', async () => {
+  await MarkdownView.preload();
+  const text = 'Kind regards\nPlum **Trading**\n\n此致\n敬礼';
+  const { container } = await renderPage(
+    <>
+      <Markdown text={text} keepsLines />
+      <Markdown text={text} />
+    </>,
+  );
+  expect(container.querySelectorAll('br')).toHaveLength(2);
+  expect(container.textContent).toContain('此致\n敬礼');
+  expect(container.textContent).toContain('此致敬礼');
+});
+
+it('shows a very long paragraph without reading its marks, which would freeze the window', async () => {
+  const line = '2*3*4 $* '.repeat(14_000).trim();
+  const { content } = await draw(`**Data**\n\n${line}\n\n${'- *item*\n'.repeat(1500)}`);
+  expect(content.querySelector('strong')?.textContent).toBe('Data');
+  expect(content.querySelector('.whitespace-pre-wrap')?.textContent).toBe(line);
+  expect(content.querySelectorAll('li em')).toHaveLength(1500);
+});

@@ -8,14 +8,16 @@ interface MarkdownProps {
   text: string;
   /** True while the text is streaming. Its unfinished end is rendered so that it will not reflow. */
   isGrowing?: boolean;
+  /** True for messages, whose lines end where their writer wants. Documents wrap their lines at any place. */
+  keepsLines?: boolean;
 }
 
 /** Renders untrusted Markdown. It never runs scripts or loads remote content by itself. */
-export function Markdown({ text, isGrowing = false }: MarkdownProps) {
+export function Markdown({ text, isGrowing = false, keepsLines }: MarkdownProps) {
   return (
     <div className="markdown selectable text-reading wrap-anywhere">
       <Suspense fallback={<p className="whitespace-pre-wrap">{text}</p>}>
-        <MarkdownView text={text} isGrowing={isGrowing} />
+        <MarkdownView text={text} isGrowing={isGrowing} keepsLines={keepsLines} />
       </Suspense>
     </div>
   );

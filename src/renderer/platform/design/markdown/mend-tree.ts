@@ -30,6 +30,20 @@ const simpleTag = /^<(?:sub|sup|u|kbd|mark)>$/;
 /** Table cells up to this length, such as names and numbers, do not wrap. */
 const shortCell = 20;
 
+/** Returns a plugin that keeps the single line breaks of a text, for example those of a letter's closing. */
+export function keepLineBreaks() {
+  const keep = (node: Node): void => {
+    node.children = node.children?.flatMap((child) => {
+      keep(child);
+      if (child.type !== 'text') return [child];
+      const [first = '', ...others] = (child.value ?? '').split('\n');
+      const lines = others.flatMap((value) => [{ type: 'break' }, { type: 'text', value }]);
+      return [{ ...child, value: first }, ...lines];
+    });
+  };
+  return keep;
+}
+
 /** Returns a plugin that corrects the syntax tree where Markdown's rules differ from what writers intend. */
 export function mendTree() {
   return (tree: Node): void => {

@@ -12,7 +12,7 @@ import { CodeBlock } from './code-block.tsx';
 import { filePathOf, InlineCode } from './file-links.tsx';
 import { MarkdownImage } from './image.tsx';
 import { MarkdownLink } from './link.tsx';
-import { mendTree } from './mend-tree.ts';
+import { keepLineBreaks, mendTree } from './mend-tree.ts';
 import { hasMath, prepareSource } from './prepare-source.ts';
 
 const components: Components = {
@@ -62,6 +62,7 @@ const partComponents = {
 interface ProseProps {
   source: string;
   isGrowing: boolean;
+  keepsLines?: boolean;
   part?: keyof typeof partComponents;
 }
 
@@ -69,7 +70,7 @@ type MathPlugins = Pick<Options, 'remarkPlugins' | 'rehypePlugins'>;
 let loadedMath: MathPlugins | undefined;
 
 /** Renders any Markdown block except top-level code. Raw HTML is shown as text, apart from a few simple tags. */
-export function Prose({ source, isGrowing, part }: ProseProps) {
+export function Prose({ source, isGrowing, keepsLines, part }: ProseProps) {
   const prepared = prepareSource(isGrowing ? closeUnfinished(source) : source);
   const math = useMathPlugins(hasMath(prepared));
   return (
@@ -78,6 +79,7 @@ export function Prose({ source, isGrowing, part }: ProseProps) {
         remarkPlugins={[
           [remarkGfm, { singleTilde: false }],
           ...(math?.remarkPlugins ?? []),
+          ...(keepsLines ? [keepLineBreaks] : []),
           mendTree,
         ]}
         rehypePlugins={math?.rehypePlugins}
