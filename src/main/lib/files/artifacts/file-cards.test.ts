@@ -163,6 +163,35 @@ test('a card follows its file when the file or its folder is moved', async () =>
   expect(places()).toEqual(['archive/q3.md', 'q3.md']);
 });
 
+test('a file that the turn removes again is no result, until it is made anew', async () => {
+  const cwd = temporaryDirectory();
+  const startedAt = Date.now();
+  const cards = new TurnFileCards({ takeDirectories: () => [cwd], startedAt });
+  const message = new MessagePartProjectionAccumulator();
+  const run = async (command: string): Promise<void> => {
+    await delay(20);
+    execFileSync('bash', ['-c', command], { cwd });
+    const call = { toolCallId: command, toolName: 'Bash', parentToolUseId: null };
+    const events = await cards.addTo([
+      { type: 'tool-input-available', ...call, input: { command } },
+      { type: 'tool-output-available', toolCallId: command, output: {} },
+    ]);
+    for (const event of events) message.apply(event);
+  };
+  const results = () =>
+    message
+      .getPartsSnapshot()
+      .flatMap((part) =>
+        part.type === 'artifact' && !part.metadata?.isRemoved ? [part.fileName] : [],
+      );
+  await run('echo a > letter.docx; echo b > check.pdf');
+  expect(results()).toEqual(['letter.docx', 'check.pdf']);
+  await run('rm check.pdf');
+  expect(results()).toEqual(['letter.docx']);
+  await run('echo c > check.pdf');
+  expect(results()).toEqual(['letter.docx', 'check.pdf']);
+});
+
 test('other tool results get cards for the existing files that they name', async () => {
   const cwd = temporaryDirectory();
   const file = path.join(cwd, 'a b.png');

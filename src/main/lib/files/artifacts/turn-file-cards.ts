@@ -47,6 +47,9 @@ export class TurnFileCards {
         const artifact = this.#toCard(found);
         if (artifact) all.push({ type: 'artifact-available', artifact });
       }
+      for (const artifact of await this.#takeRemoved()) {
+        all.push({ type: 'artifact-available', artifact });
+      }
     }
     return all;
   }
@@ -100,6 +103,19 @@ export class TurnFileCards {
     this.#cards.delete(before);
     // Dropping the size makes the card count as changed, so it is sent again with the new path.
     this.#cards.set(file, { ...card, metadata: { kind: card.metadata?.kind } });
+  }
+
+  /** Returns the cards of files that the turn has made and removed again, marked as such. */
+  async #takeRemoved(): Promise<Artifact[]> {
+    const own = [...this.#cards].filter(([, { metadata }]) => metadata?.kind === 'created');
+    const found = await Promise.all(
+      own.map(async ([file, card]) => {
+        if (card.path === undefined || (await inspect(file))) return [];
+        this.#cards.delete(file);
+        return [{ ...card, metadata: { ...card.metadata, isRemoved: true } }];
+      }),
+    );
+    return found.flat();
   }
 
   /** Returns the card to send, or undefined if the file's card is unchanged. */
