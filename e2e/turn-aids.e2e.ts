@@ -96,6 +96,17 @@ it('runs a widget without the bridge, and lets it fill the message box', async (
   await arrange(call('show_widget', { title: 'Card', template_path: template }), { text: 'Here.' });
   await person.say('Use the template');
   await findWidget('Card').getByText('From a template').waitFor();
+
+  // A drawing is as high as its frame is wide, and must not get a scroll bar that it does not need.
+  const chart = '<svg id="chart" viewBox="0 0 100 40" style="display: block; width: 100%"></svg>';
+  await arrange(call('show_widget', { title: 'Chart', widget_code: chart }), { text: 'Drawn.' });
+  await person.say('Draw it');
+  await person.sees('Drawn.');
+  const drawing = findWidget('Chart').locator('#chart');
+  await expect.poll(async () => (await drawing.boundingBox())?.height).toBeGreaterThan(200);
+  const measure = (): Promise<number> =>
+    drawing.evaluate(() => innerWidth - document.documentElement.clientWidth);
+  await expect.poll(measure).toBe(0);
 });
 
 it('lets the agent create a skill', async () => {

@@ -16,6 +16,7 @@ const policy = [
 const page = `<!doctype html>
 <meta charset="utf-8">
 <style>
+  html { overflow-y: hidden; }
   body { display: flow-root; margin: 0; font: 14px/1.5 system-ui, sans-serif; color: var(--ink); }
   svg, img { max-width: 100%; }
 </style>
@@ -23,7 +24,7 @@ const page = `<!doctype html>
   const post = (message) => parent.postMessage(message, '*');
   window.suggestPrompt = (text) => post({ type: 'prompt', text: String(text) });
   let isDrawn = false;
-  addEventListener('message', ({ source, data: { html, data, theme } }) => {
+  addEventListener('message', ({ source, data: { html, data, theme, maxHeight } }) => {
     if (source !== parent) return;
     for (const [name, value] of Object.entries(theme)) {
       document.documentElement.style.setProperty(name, value);
@@ -34,8 +35,15 @@ const page = `<!doctype html>
     document.body.append(document.createRange().createContextualFragment(html));
     document.dispatchEvent(new Event('DOMContentLoaded', { bubbles: true }));
     dispatchEvent(new Event('load'));
-    new ResizeObserver(() => post({ type: 'height', height: document.body.scrollHeight }))
-      .observe(document.body);
+    const root = document.documentElement;
+    new ResizeObserver(() => {
+      const horizontalBar = innerHeight - root.clientHeight;
+      const height = document.body.scrollHeight + horizontalBar;
+      // Until then the frame grows with its content. A scroll bar would narrow a drawing, and the frame would then be
+      // too low for the drawing without it, so that it would stay.
+      if (height > maxHeight) root.style.overflowY = 'auto';
+      post({ type: 'height', height });
+    }).observe(document.body);
   });
 }</script></body>`;
 
