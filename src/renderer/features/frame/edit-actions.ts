@@ -1,5 +1,6 @@
+import { nameKeys } from '#renderer/platform/design/key-hint.tsx';
 import type { MenuItem } from '#renderer/platform/design/menu.tsx';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
@@ -59,10 +60,19 @@ function copyRange(range: Range): void {
   document.execCommand('copy');
 }
 
+/** Names the key instead, if the browser lets pages read the clipboard only on that key. */
+function readClipboard(): Promise<ClipboardItems> {
+  return navigator.clipboard.read().catch((error: unknown) => {
+    if (!(error instanceof DOMException) || error.name !== 'NotAllowedError') throw error;
+    toast(t('edit.pasteByKey', { shortcut: nameKeys('mod+v') }));
+    return [];
+  });
+}
+
 /** Sends a paste event first, so that the composer can turn images and long texts into attachments. */
 async function paste(field: TextField): Promise<void> {
   const clipboardData = new DataTransfer();
-  for (const item of await navigator.clipboard.read()) {
+  for (const item of await readClipboard()) {
     for (const type of item.types) {
       const blob = await item.getType(type);
       if (type === 'image/png') clipboardData.items.add(new File([blob], 'image.png', { type }));

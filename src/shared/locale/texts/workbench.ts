@@ -22,6 +22,10 @@ export const workbenchTexts = {
   'edit.cut': { en: 'Cut', zh: '剪切' },
   'edit.copy': { en: 'Copy', zh: '复制' },
   'edit.paste': { en: 'Paste', zh: '粘贴' },
+  'edit.pasteByKey': {
+    en: 'The browser does not let this menu paste. Press {shortcut} instead.',
+    zh: '浏览器不允许通过此菜单粘贴，请按 {shortcut}。',
+  },
   'edit.selectAll': { en: 'Select all', zh: '全选' },
   'edit.copyLink': { en: 'Copy link', zh: '复制链接' },
 } satisfies Texts;
