@@ -1,6 +1,7 @@
 import { ClipboardType, X } from 'lucide-react';
 import { useState } from 'react';
 import { localFileAddress } from '../desktop/local-file.ts';
+import { Dialog } from '../design/dialog.tsx';
 import { FileIcon } from '../design/file-icon.tsx';
 import { IconButton } from '../design/icon-button.tsx';
 import { formatSize } from '../locale/format.ts';
@@ -19,6 +20,8 @@ interface AttachmentChipProps {
 /** Shows an attachment of a draft or of a sent message. */
 export function AttachmentChip({ attachment, subChatId, onRemove, onOpen }: AttachmentChipProps) {
   const { name, size, text } = attachment;
+  const [isRead, setIsRead] = useState(false);
+  const open = onOpen ?? (text === undefined ? undefined : () => setIsRead(true));
   const label = name || t('composer.pastedText');
   const details = text === undefined ? formatSize(size) : countLines(text);
   return (
@@ -28,12 +31,12 @@ export function AttachmentChip({ attachment, subChatId, onRemove, onOpen }: Atta
         <span className="block truncate">{label}</span>
         {details && <span className="block text-small text-muted">{details}</span>}
       </span>
-      {onOpen && (
+      {open && (
         <button
           type="button"
           aria-label={t('composer.openAttachment', { name: label })}
           className="absolute inset-0 rounded-control hover:bg-hover"
-          onClick={onOpen}
+          onClick={open}
         />
       )}
       {onRemove && (
@@ -41,10 +44,20 @@ export function AttachmentChip({ attachment, subChatId, onRemove, onOpen }: Atta
           icon={X}
           label={t('composer.removeAttachment', { name: label })}
           size="small"
-          className="-mr-1.5"
+          className="relative -mr-1.5"
           onClick={onRemove}
         />
       )}
+      <Dialog isOpen={isRead} onClose={() => setIsRead(false)} title={label} width="wide">
+        <pre
+          tabIndex={0}
+          // The message box around the attachment would scroll the conversation.
+          onKeyDown={(event) => event.stopPropagation()}
+          className="selectable text-small wrap-anywhere whitespace-pre-wrap"
+        >
+          {text}
+        </pre>
+      </Dialog>
     </div>
   );
 }
