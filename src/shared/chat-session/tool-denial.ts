@@ -45,3 +45,6 @@ export function parseToolDenial(value: unknown): ToolDenial | undefined {
 export function normalizeToolDenialMessage(message: string | undefined, fallback: string): string {
   return (message?.trim() || fallback).slice(0, maxMessage);
 }
+
+/** The message of a refusal for which the user wrote nothing. */
+export const plainRefusal = 'User rejected the permission request.';

@@ -1,5 +1,5 @@
 import { File } from 'lucide-react';
-import { act, fireEvent, screen, waitFor, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
@@ -112,8 +112,10 @@ it('approves by button or key, but never by key while the message box holds text
   expect(respond.mock.lastCall?.[0]).toEqual({ ...answer, scope: 'task' });
   // The key works from the composer, which has the focus.
   await waitFor(() => expect(document.activeElement?.tagName).toBe('TEXTAREA'));
-  await user.keyboard('{Control>}{Enter}{/Control}');
-  expect(respond.mock.lastCall?.[0]).toEqual(answer);
+  await vi.waitFor(async () => {
+    await user.keyboard('{Control>}{Enter}{/Control}');
+    expect(respond.mock.lastCall?.[0]).toEqual(answer);
+  });
   // While the message box holds text, no key approves, not even on the button.
   const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
   await user.type(box, 'Keep them');
@@ -126,6 +128,58 @@ it('approves by button or key, but never by key while the message box holds text
   expect(box.value).toBe('');
   tell('chat:interactions-changed', { pendingInteractions: [] });
   expect(screen.queryByRole('alertdialog')).toBeNull();
+});
+
+it('approves no card that has only just appeared', async () => {
+  const respond = vi.fn<(response: object) => boolean>(() => true);
+  const ask = (interactionKey: string) => ({
+    interactionKey,
+    kind: 'permission' as const,
+    toolName: interactionKey,
+    toolInput: {},
+  });
+  const { user, tell } = await openChat({
+    'agent.getSnapshot': () => running,
+    'agent.getPendingInteractions': () => [ask('touch'), ask('rm')],
+    'agent.respond': respond,
+  });
+  await screen.findByRole('alertdialog', { name: 'touch' });
+  const now = vi.spyOn(performance, 'now');
+  now.mockReturnValue(performance.now() + 1000);
+  await user.keyboard('{Control>}{Enter}{/Control}');
+  expect(respond).toHaveBeenCalledOnce();
+  tell('chat:interactions-changed', { pendingInteractions: [ask('rm')] });
+  await user.keyboard('{Control>}{Enter}{/Control}{Escape}');
+  expect(respond).toHaveBeenCalledOnce();
+  now.mockReturnValue(performance.now() + 400);
+  await user.keyboard('{Control>}{Enter}{/Control}');
+  expect(respond.mock.lastCall?.[0]).toMatchObject({ toolUseId: 'rm', approved: true });
+});
+
+it('queues a text that was begun before the approval appeared, and takes the next as a refusal', async () => {
+  const respond = vi.fn<(response: object) => boolean>(() => true);
+  const submit = vi.fn<(input: object) => object>(() => ({}));
+  const { user, tell } = await openChat({
+    'agent.getSnapshot': () => running,
+    'agent.respond': respond,
+    'agent.submitMessage': submit,
+  });
+  await screen.findByText('On it.');
+  const box = screen.getByRole('textbox', { name: 'Message' });
+  await user.type(box, 'Also add last');
+  const approval = { interactionKey: 'later', kind: 'permission', toolName: 'Bash', toolInput: {} };
+  tell('chat:interactions-changed', { pendingInteractions: [approval] });
+  await user.type(box, ' year{Enter}');
+  await waitFor(() =>
+    expect(submit.mock.lastCall?.[0]).toMatchObject({ prompt: 'Also add last year' }),
+  );
+  expect(respond).not.toHaveBeenCalled();
+  screen.getByRole('alertdialog');
+  await user.type(box, 'Not there{Enter}');
+  await waitFor(() =>
+    expect(respond.mock.lastCall?.[0]).toMatchObject({ approved: false, message: 'Not there' }),
+  );
+  expect(submit).toHaveBeenCalledOnce();
 });
 
 it('answers questions with options or free text', async () => {
@@ -544,6 +598,102 @@ it('marks a file that no longer exists', async () => {
   const [oldest, newest] = files.getAllByRole('listitem');
   await within(oldest!).findByText('This file was moved or deleted.');
   expect(newest!.textContent).toContain('desk');
+});
+
+it('shows what the user wrote when refusing as a message, and nothing when they wrote nothing', async () => {
+  const refused = (message: string) =>
+    call('Bash', {
+      ...failed('[interaction.user-rejected] No'),
+      permission: { approved: false, message },
+    });
+  const parts = [
+    { ...refused('Do not move anything!'), toolCallId: 'a' },
+    { ...refused('User rejected the permission request.'), toolCallId: 'b' },
+    { type: 'text' as const, text: 'I left it all in place.' },
+  ];
+  const answer = { ...question, id: 'answer', role: 'assistant' as const, parts };
+  await openChat({
+    'chats.listMessages': () => ({ messages: [question, answer], hasMoreBefore: false }),
+  });
+  await screen.findByText('I left it all in place.');
+  const own = screen.getAllByRole('article', { name: 'You' }).map((article) => article.textContent);
+  expect(own).toEqual([expect.stringContaining('Tidy up'), 'Do not move anything!']);
+});
+
+it('stops the turn with Esc, but not while the user writes a follow-up', async () => {
+  const stop = vi.fn<() => boolean>(() => true);
+  const { user } = await openChat({
+    'agent.getSnapshot': () => running,
+    'agent.stopByUser': stop,
+  });
+  await screen.findByText('On it.');
+  const box = screen.getByRole('textbox', { name: 'Message' });
+  await user.type(box, 'And then{Escape}');
+  expect(stop).not.toHaveBeenCalled();
+  await user.clear(box);
+  await user.keyboard('{Escape}');
+  expect(stop).toHaveBeenCalledOnce();
+});
+
+it('shows the plan of the running turn only above the message box, and afterwards in the answer', async () => {
+  const todos = [{ content: 'Collect the figures', status: 'in_progress' }];
+  const { tell } = await openChat({
+    'agent.getSnapshot': () => ({ ...running, parts: [call('TodoWrite', { input: { todos } })] }),
+  });
+  await screen.findByRole('region', { name: 'Plan' });
+  expect(screen.getAllByText('Collect the figures')).toHaveLength(1);
+  tell('chat:stream-complete', { turnId: 'turn', taskStatus: 'completed' });
+  expect(screen.queryByRole('region', { name: 'Plan' })).toBeNull();
+  await screen.findByText('Collect the figures');
+});
+
+it('calls skills by their titles', async () => {
+  const parts = [{ type: 'text' as const, text: '@[skill:nk-pages] Publish it' }];
+  const answer = {
+    ...question,
+    id: 'answer',
+    role: 'assistant' as const,
+    parts: [call('Skill', { input: { skill: 'nk-pages' } })],
+  };
+  await openChat({
+    'chats.listMessages': () => ({
+      messages: [{ ...question, parts }, answer],
+      hasMoreBefore: false,
+    }),
+    'skills.list': () => [{ name: 'nk-pages', nameEn: 'Web pages' }],
+  });
+  await screen.findByText('@Web pages');
+  await screen.findByText('Web pages');
+  expect(screen.queryByText(/nk-pages/)).toBeNull();
+});
+
+it('replaces the answer once on a double click', async () => {
+  const replay = vi.fn<() => object>(() => ({}));
+  const { user } = await openAnswer(call('Read', {}), { 'agent.replayTurn': replay });
+  await user.dblClick(await screen.findByRole('button', { name: 'Try again' }));
+  expect(replay).toHaveBeenCalledOnce();
+});
+
+it('opens a pasted text, both before it is sent and afterwards', async () => {
+  const sent = { type: 'pasted-text-content' as const, text: 'Sent log' };
+  const { user } = await openChat({
+    'chats.listMessages': () => ({
+      messages: [{ ...question, parts: [sent] }],
+      hasMoreBefore: false,
+    }),
+  });
+  const read = async (text: string): Promise<void> => {
+    await user.click(await screen.findByRole('button', { name: 'Preview Pasted text' }));
+    expect((await screen.findByRole('dialog')).textContent).toContain(text);
+    await user.keyboard('{Escape}');
+  };
+  await read('Sent log');
+  cleanup();
+  await openChat({ 'chats.listMessages': () => ({ messages: [], hasMoreBefore: false }) });
+  await user.click(await screen.findByRole('textbox', { name: 'Message' }));
+  await user.paste('New log\n'.repeat(100));
+  await read('New log');
+  await user.click(screen.getByRole('button', { name: 'Remove Pasted text' }));
 });
 
 it('puts a first message that was stopped before it was sent back into the composer', async () => {

@@ -5,6 +5,11 @@ import { TaskHeader } from '#renderer/platform/tasks/task-header.tsx';
 import { useSidebarStore } from '#renderer/platform/tasks/use-sidebar.ts';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
+import {
+  ConversationView,
+  type ConversationViewProps,
+} from '#renderer/platform/conversation/conversation/conversation-view.tsx';
+import { useLocalSource } from '#renderer/platform/conversation/conversation/local-source.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
@@ -12,7 +17,6 @@ import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import { PanelLayout, PanelToggle } from '#renderer/platform/workbench/panel/panel-layout.tsx';
 import { usePageSession, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
-import { ConversationView } from './conversation/conversation-view.tsx';
 import { TaskFolderButton } from './task-folder-button.tsx';
 
 /** Reloads the task when its title has been generated, or when a chat app has opened a new conversation in it. */
@@ -46,6 +50,12 @@ function useRedirectOnOwnerMismatch(error: unknown): void {
   useEffect(() => {
     if (isForeign) mainNavigation.navigate({ type: 'new-chat' }, { replace: true });
   }, [isForeign]);
+}
+
+/** Shows a conversation that the main process runs. */
+function LocalConversation(props: Omit<ConversationViewProps, 'source'>) {
+  const source = useLocalSource({ chatId: props.chat.id, subChatId: props.subChat.id });
+  return <ConversationView {...props} source={source} />;
 }
 
 /** Shows a task's header and its conversation. */
@@ -87,7 +97,7 @@ export default function ChatView({ view }: { view: MainView<'chat'> }) {
             <PanelToggle chatId={chat.id} />
           </TaskHeader>
         </ErrorBoundary>
-        <ConversationView
+        <LocalConversation
           key={subChat.id}
           chat={chat}
           subChat={subChat}

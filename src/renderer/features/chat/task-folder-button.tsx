@@ -2,7 +2,7 @@ import { Folder } from 'lucide-react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
-import { folderName } from './files/task-paths.ts';
+import { folderName } from '#renderer/platform/conversation/files/task-paths.ts';
 import { useFileActions } from '#renderer/platform/viewers/use-file-actions.ts';
 
 /** Shows the name of the task's folder and opens it on click. */

@@ -36,7 +36,8 @@ interface ComposerProps {
   directory?: string;
   /** Resolves once the message is stored. If it rejects, the text returns to the draft. */
   onSend: (message: OutgoingMessage) => Promise<void>;
-  onUpload: SaveUpload;
+  /** Absent if messages cannot have files. */
+  onUpload?: SaveUpload;
   /** Lets the user give the agent a further folder. Absent if there is no task yet. */
   onAddFolder?: () => void;
   /** Given while a turn is running. */
@@ -162,7 +163,7 @@ export function Composer(props: ComposerProps) {
         <PlusMenu
           directory={props.directory}
           box={box}
-          onAttach={() => picker.current?.click()}
+          onAttach={props.onUpload && (() => picker.current?.click())}
           onAddFolder={props.onAddFolder}
           onMention={appendMention}
         />

@@ -10,7 +10,7 @@ interface PlusMenuProps {
   directory: string | undefined;
   /** The message box, which gets the focus back when the menu closes. */
   box: RefObject<HTMLElement | null>;
-  onAttach: () => void;
+  onAttach?: () => void;
   onAddFolder?: () => void;
   onMention: (mention: Mention) => void;
 }
@@ -24,7 +24,7 @@ export function PlusMenu({ directory, box, onAttach, onAddFolder, onMention }: P
       focusAfter={box}
       onOpenChange={setIsOpen}
       entries={[
-        { icon: Paperclip, label: t('composer.attach'), onSelect: onAttach },
+        ...(onAttach ? [{ icon: Paperclip, label: t('composer.attach'), onSelect: onAttach }] : []),
         ...(onAddFolder
           ? [{ icon: FolderPlus, label: t('composer.addFolder'), onSelect: onAddFolder }]
           : []),

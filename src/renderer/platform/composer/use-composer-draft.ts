@@ -17,7 +17,8 @@ interface Options {
   conversation: string;
   defaultMode: NonNullable<Draft['mode']>;
   onSend: (message: OutgoingMessage) => Promise<void>;
-  onUpload: SaveUpload;
+  /** Absent if messages cannot have files. */
+  onUpload?: SaveUpload;
 }
 
 /** The drafts whose messages are being delivered. Delivery continues after their composer unmounts. */
@@ -38,10 +39,10 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
     edit({ attachments: [...store.get(draftAtom).attachments, ...added] });
 
   /** Returns whether all of the files could be attached. */
-  const read = async (files: readonly File[]): Promise<boolean> => {
+  const read = async (files: readonly File[], save: SaveUpload): Promise<boolean> => {
     setAttachingCount((count) => count + files.length);
     try {
-      add(await readFiles(files, onUpload));
+      add(await readFiles(files, save));
       return true;
     } catch (error) {
       showErrorToast(error);
@@ -51,8 +52,9 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
     }
   };
   const attach = (files: readonly File[]): void => {
+    if (!onUpload) return;
     const others = attachingCount > 0 ? [attached.current] : [];
-    attached.current = Promise.all([...others, read(files)]).then((results) =>
+    attached.current = Promise.all([...others, read(files, onUpload)]).then((results) =>
       results.every(Boolean),
     );
   };

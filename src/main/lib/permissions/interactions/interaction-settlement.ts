@@ -3,6 +3,7 @@ import {
   createToolDenial,
   normalizeToolDenialMessage,
   parseToolDenial,
+  plainRefusal,
   type ToolDenial,
 } from '#shared/chat-session/tool-denial.ts';
 
@@ -46,7 +47,7 @@ export function approvalResolution(response: Approval): InteractionResolution {
   const denial = createRuntimeInteractionDenial({
     settlementReason,
     message: denialReason ? undefined : fields.message,
-    userMessage: 'User rejected the permission request.',
+    userMessage: plainRefusal,
     unresolvedMessage:
       denialReason === 'timed-out'
         ? 'Permission request timed out.'

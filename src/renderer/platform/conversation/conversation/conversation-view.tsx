@@ -1,0 +1,202 @@
+import { useMutation } from '@tanstack/react-query';
+import { useCallback, useEffect, useMemo, useRef, type KeyboardEvent, type ReactNode } from 'react';
+import { DraftAnnotations } from '#renderer/platform/annotations/draft-annotations.tsx';
+import { useOpenAnnotation } from '#renderer/platform/annotations/use-open-annotation.ts';
+import { Composer } from '#renderer/platform/composer/composer.tsx';
+import { draftInTask } from '#renderer/platform/composer/draft.ts';
+import { PermissionMenu } from '#renderer/platform/composer/permission-menu.tsx';
+import { useWindowLayout } from '#renderer/platform/configuration/window-layout.ts';
+import { classNames } from '#renderer/platform/design/class-names.ts';
+import { FileLinksContext } from '#renderer/platform/design/markdown/file-links.tsx';
+import type { VirtualListHandle } from '#renderer/platform/design/virtual-list.tsx';
+import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
+import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
+import { Slot } from '#renderer/platform/workbench/slot.tsx';
+import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import { resolveFrom } from '#shared/files/file-name.ts';
+import { pathInTask } from '../files/task-paths.ts';
+import { InteractionPanel } from '../interactions/interaction-panel.tsx';
+import { QueueList } from '../queue/queue-list.tsx';
+import { StoppedFirstTurn } from '../queue/stopped-first-turn.tsx';
+import { FollowUpMenu } from '../queue/follow-up-menu.tsx';
+import { useSeenResults } from './use-seen-results.ts';
+import { useReplyOrSend } from '../interactions/typed-reply.ts';
+import { useAddFolder } from './use-add-folder.ts';
+import { Announcer } from './announcer.tsx';
+import { ChatModelMenu } from './chat-model-menu.tsx';
+import { ContextMeter } from './context-meter.tsx';
+import { PinnedPlan } from './pinned-plan.tsx';
+import { PromptSuggestion } from './prompt-suggestion.tsx';
+import { QuoteButton } from './quote-button.tsx';
+import { SearchableMessageList } from './searchable-message-list.tsx';
+import type { ConversationSource } from './conversation-source.ts';
+import type { SearchTarget } from './use-search-match.ts';
+import { useShortcut } from './use-shortcut.ts';
+import {
+  ConversationContext,
+  type ShownChat,
+  type ShownSubChat,
+  type TypedReply,
+  useConversationContext,
+  useConversationState,
+  useOpenConversation,
+} from './use-conversation.ts';
+
+export interface ConversationViewProps extends SearchTarget {
+  /** Must stay the same object while the same conversation is shown. */
+  source: ConversationSource;
+  chat: ShownChat;
+  subChat: ShownSubChat;
+}
+
+/** Shows one conversation: its messages, the open interaction, the queue and the composer. */
+export function ConversationView(props: ConversationViewProps) {
+  const { source, chat, subChat, messageId, match } = props;
+  const conversation = useOpenConversation(source);
+  const messages = useRef<VirtualListHandle>(null);
+  const composer = useRef<HTMLTextAreaElement>(null);
+  const typedReply = useRef<TypedReply>(null);
+  const panel = useTaskPanel(chat.id);
+  const showFile = useCallback(
+    (path: string, name?: string) =>
+      panel.openFile(chat.worktreePath ? resolveFrom(chat.worktreePath, path) : path, { name }),
+    [panel, chat.worktreePath],
+  );
+  const place = useMemo(
+    () => ({
+      chat,
+      subChat,
+      source,
+      conversation,
+      draftName: draftInTask(chat.id, subChat.id),
+      messages,
+      composer,
+      typedReply,
+      showFile,
+    }),
+    [chat, subChat, source, conversation, showFile],
+  );
+  const fileLinks = useMemo(
+    () => ({
+      shortPath: (path: string) => pathInTask(path, chat),
+      show: (path: string) => showFile(path),
+      pictureOf: (path: string) => ({
+        subChatId: subChat.id,
+        path: resolveFrom(chat.worktreePath ?? '', path),
+      }),
+    }),
+    [chat, subChat.id, showFile],
+  );
+  return (
+    <ConversationContext value={place}>
+      <FileLinksContext value={source.isLocal ? fileLinks : undefined}>
+        {source.isLocal && <SeenResults />}
+        <SearchableMessageList messageId={messageId} match={match} />
+        {source.isLocal && <QuoteButton />}
+        <Announcer />
+        {/* The card follows the last step directly, even when the conversation is short. */}
+        <Column className="flex min-h-0 flex-col">
+          {source.interactions && <InteractionPanel />}
+        </Column>
+        <Column className="mt-auto shrink-0 pt-1 pb-4 max-sm:pb-3">
+          <PinnedPlan />
+          {source.isLocal && <StoppedFirstTurn />}
+          {source.queue && <QueueList />}
+          {source.isLocal && <Slot name="above-composer" subChatId={subChat.id} />}
+          {source.isLocal && <PromptSuggestion />}
+          {source.send && <ConversationComposer />}
+        </Column>
+      </FileLinksContext>
+    </ConversationContext>
+  );
+}
+
+function SeenResults() {
+  const { chat, conversation } = useConversationContext();
+  useSeenResults(chat.id, conversation);
+  return null;
+}
+
+/** Aligns its children with the messages and keeps their errors from breaking the conversation. */
+function Column({ className, children }: { className: string; children: ReactNode }) {
+  return (
+    <div className={classNames('mx-auto w-full max-w-[49rem] px-6 max-sm:px-4.5', className)}>
+      <ErrorBoundary>{children}</ErrorBoundary>
+    </div>
+  );
+}
+
+type WaitingFor = PendingInteraction['kind'] | undefined;
+
+function isApproval(kind: WaitingFor): boolean {
+  return kind !== undefined && kind !== 'question' && kind !== 'budget';
+}
+
+function placeholderFor(
+  { channel }: ShownChat,
+  waitingFor: WaitingFor,
+  isWorking: boolean,
+  busyPlaceholder = t('composer.followUp'),
+): string {
+  if (waitingFor === 'question') return t('composer.asked');
+  if (isApproval(waitingFor)) return t('composer.askedForApproval');
+  if (isWorking) return busyPlaceholder;
+  return channel
+    ? t('channels.chat.reply', { channel: channelNameOf(channel.channelId) })
+    : t('composer.reply');
+}
+
+function ConversationComposer() {
+  const { chat, subChat, source, draftName, composer, messages } = useConversationContext();
+  const turn = useConversationState(({ turn }) => turn);
+  const waitingFor = useConversationState(({ interactions }) => interactions[0]?.kind);
+  const busyPlaceholder = useWindowLayout()?.busyPlaceholder;
+  const send = useReplyOrSend();
+  const stop = useMutation({ mutationFn: async (turnId: string) => source.stop?.(turnId) });
+  const openAnnotation = useOpenAnnotation(chat.id);
+  const addFolder = useAddFolder(chat.id);
+  useEffect(
+    () =>
+      commandRegistry.register(RENDERER_COMMANDS.COMPOSER_FOCUS, () => composer.current?.focus()),
+    [composer],
+  );
+  const stopTurn = turn && source.stop && (() => stop.mutate(turn.turnId));
+  const stopUnlessWriting = (): void => {
+    const box = composer.current;
+    if (box !== document.activeElement || !box?.value) stopTurn?.();
+  };
+  // Under an approval, Esc denies instead.
+  useShortcut('escape', isApproval(waitingFor) ? undefined : stopTurn && stopUnlessWriting);
+  const scrollWithPageKeys = (event: KeyboardEvent): void => {
+    const direction = ({ PageUp: -1, PageDown: 1 } as const)[event.key];
+    // A multi-line draft needs Page Up and Page Down for its own cursor.
+    if (!direction || composer.current?.value.includes('\n')) return;
+    event.preventDefault();
+    messages.current?.scrollByPage(direction);
+  };
+  return (
+    <Composer
+      onKeyDown={scrollWithPageKeys}
+      ref={composer}
+      conversation={draftName}
+      defaultMode={subChat.mode}
+      placeholder={placeholderFor(chat, waitingFor, turn !== undefined, busyPlaceholder)}
+      directory={chat.worktreePath ?? undefined}
+      onSend={send}
+      onUpload={source.saveUpload}
+      onAddFolder={source.isLocal ? addFolder : undefined}
+      onStop={stopTurn}
+      header={<DraftAnnotations draftName={draftName} onOpen={openAnnotation} />}
+      startMenus={source.isLocal && <PermissionMenu />}
+      endMenus={
+        <>
+          {source.isLocal && <ContextMeter />}
+          {turn ? !waitingFor && <FollowUpMenu /> : source.isLocal && <ChatModelMenu />}
+        </>
+      }
+    />
+  );
+}

@@ -1,0 +1,70 @@
+import {
+  createContext,
+  use,
+  useEffect,
+  useMemo,
+  useSyncExternalStore,
+  type RefObject,
+} from 'react';
+import type { VirtualListHandle } from '#renderer/platform/design/virtual-list.tsx';
+import type { InteractionResponse } from '#shared/chat-session/interactions.ts';
+import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
+import { Conversation, type ConversationState } from './conversation.ts';
+import type { ConversationSource } from './conversation-source.ts';
+
+/** Loads a conversation and subscribes to its events while the component is mounted. */
+export function useOpenConversation(source: ConversationSource): Conversation {
+  const conversation = useMemo(
+    () => new Conversation({ source, onNextFrame: (work) => void requestAnimationFrame(work) }),
+    [source],
+  );
+  useEffect(() => {
+    // Subscribing before loading ensures that no event is missed.
+    const stop = source.follow((event) => conversation.receive(event));
+    void conversation.open();
+    return stop;
+  }, [source, conversation]);
+  return conversation;
+}
+
+/** Turns the text of the message box into the response to the open question or approval. */
+export type TypedReply = (text: string) => InteractionResponse;
+
+/** What a conversation's view needs to know of its task. */
+export type ShownChat = Pick<ChatRecord, 'id' | 'worktreePath' | 'hasPrivateWorkspace' | 'channel'>;
+export type ShownSubChat = Pick<SubChatRecord, 'id' | 'mode' | 'modelLevel'>;
+
+interface ConversationContextValue {
+  chat: ShownChat;
+  subChat: ShownSubChat;
+  source: ConversationSource;
+  conversation: Conversation;
+  /** The key of this conversation's draft. */
+  draftName: string;
+  messages: RefObject<VirtualListHandle | null>;
+  /** The message box. */
+  composer: RefObject<HTMLTextAreaElement | null>;
+  /** Set while a question or an approval is open. */
+  typedReply: RefObject<TypedReply | null>;
+  /** Opens a file in the panel. `name` defaults to the file name. */
+  showFile: (path: string, name?: string) => void;
+}
+
+/** Provides the open conversation to the components inside of it. */
+export const ConversationContext = createContext<ConversationContextValue | undefined>(undefined);
+
+export function useConversationContext(): ConversationContextValue {
+  const place = use(ConversationContext);
+  if (!place) throw new Error('This component must be rendered inside of a conversation');
+  return place;
+}
+
+export function useConversation(): Conversation {
+  return useConversationContext().conversation;
+}
+
+/** Selects a value from the conversation's state, and renders again when its identity changes. */
+export function useConversationState<Value>(read: (state: ConversationState) => Value): Value {
+  const conversation = useConversation();
+  return useSyncExternalStore(conversation.subscribe, () => read(conversation.getState()));
+}

@@ -1,0 +1,24 @@
+import { useQuery } from '@tanstack/react-query';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import { useConversationContext } from '../conversation/use-conversation.ts';
+
+/** Shows a model's explanation of the command that waits for approval. The card works without one. */
+export function CommandIntent({ interaction }: { interaction: PendingInteraction }) {
+  const { interactionKey: toolUseId, subChatId, toolInput, commandIntent } = interaction;
+  const { isLocal } = useConversationContext().source;
+  const { permissions } = useRpc();
+  useQuery({
+    ...permissions.explainCommand.queryOptions({ toolUseId, subChatId }),
+    enabled: isLocal && typeof toolInput.command === 'string' && commandIntent === undefined,
+    retry: false,
+  });
+  if (!commandIntent) return null;
+  return (
+    <div className="text-small">
+      <p className="font-medium text-muted">{t('interaction.intent')}</p>
+      <p className="selectable whitespace-pre-line wrap-anywhere">{commandIntent}</p>
+    </div>
+  );
+}

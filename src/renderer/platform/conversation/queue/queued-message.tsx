@@ -1,0 +1,108 @@
+import { useMutation } from '@tanstack/react-query';
+import { ArrowUp, Paperclip, Pencil, SendHorizontal, Trash } from 'lucide-react';
+import { useState } from 'react';
+import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
+import { useConversationContext, useConversationState } from '../conversation/use-conversation.ts';
+import { QueuedMessageEditor } from './queued-message-editor.tsx';
+
+interface QueuedMessageProps {
+  item: TurnInputQueueItem;
+  /** The item above, if the two can change places. */
+  before: TurnInputQueueItem | undefined;
+}
+
+export function QueuedMessage({ item, before }: QueuedMessageProps) {
+  const { id, promptPreview, attachmentCount, errorMessage } = item;
+  /** The message is on its way into the running turn, so that nothing can be done with it any more. */
+  const isSteering = item.state === 'steering';
+  const { source, composer } = useConversationContext();
+  const isWorking = useConversationState(({ turn }) => turn !== undefined);
+  const canSteer = useFeatureFlag('agentMessageSteeringEnabled');
+  const queue = useConversationState((state) => state.queue);
+  const [isEditing, setIsEditing] = useState(false);
+  const sendNow = useMutation({ mutationFn: async () => source.queue?.sendNow(id) });
+  const steer = useMutation({
+    mutationFn: async () => source.queue?.steer(id),
+    onSuccess: (isTaken) => isTaken || toast(t('queue.notSteered')),
+  });
+  const remove = useMutation({ mutationFn: async () => source.queue?.remove(id) });
+  const reorder = useMutation({
+    mutationFn: async (order: { ids: string[]; queueVersion: number }) =>
+      source.queue?.reorder(order),
+  });
+
+  const moveUp = (): void => {
+    if (!queue || !before) return;
+    const ids = queue.items
+      .filter(({ state }) => state !== 'starting' && state !== 'steering')
+      .map((other) => other.id)
+      .filter((other) => other !== id);
+    const order = ids.toSpliced(ids.indexOf(before.id), 0, id);
+    reorder.mutate({ ids: order, queueVersion: queue.queueVersion });
+  };
+
+  const endEdit = (): void => {
+    setIsEditing(false);
+    composer.current?.focus();
+  };
+
+  if (isEditing) {
+    return (
+      <li>
+        <QueuedMessageEditor item={item} onClose={endEdit} />
+      </li>
+    );
+  }
+  return (
+    <li className="group flex min-h-8 items-center gap-0.5 rounded-control pr-1 pl-2 hover:bg-hover">
+      <span className="min-w-0 flex-1 truncate" title={errorMessage}>
+        {promptPreview || (attachmentCount === 0 && t(nameContent(item)))}
+      </span>
+      {attachmentCount > 0 && (
+        <span className="flex items-center gap-1 px-1 text-small text-muted">
+          <Paperclip size={14} aria-hidden />
+          {attachmentCount}
+        </span>
+      )}
+      {!isSteering && (
+        <div className="flex opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
+          {before && (
+            <IconButton size="small" icon={ArrowUp} label={t('queue.moveUp')} onClick={moveUp} />
+          )}
+          {(canSteer || !isWorking) && (
+            <IconButton
+              size="small"
+              icon={SendHorizontal}
+              label={t(isWorking ? 'queue.steer' : 'queue.sendNow')}
+              onClick={() => (isWorking ? steer : sendNow).mutate()}
+            />
+          )}
+          {source.isLocal && (
+            <IconButton
+              size="small"
+              icon={Pencil}
+              label={t('queue.edit')}
+              onClick={() => setIsEditing(true)}
+            />
+          )}
+          <IconButton
+            size="small"
+            icon={Trash}
+            label={t('queue.remove')}
+            onClick={() => remove.mutate()}
+          />
+        </div>
+      )}
+    </li>
+  );
+}
+
+/** Returns the name of what a message without any words consists of. */
+function nameContent({ userMessageParts: parts = [] }: TurnInputQueueItem) {
+  const isPasted = parts.some(({ type }) => type === 'pasted-text-content');
+  return isPasted ? 'composer.pastedText' : 'annotation.list';
+}

@@ -1,0 +1,115 @@
+import { useMutation } from '@tanstack/react-query';
+import { GitFork, RotateCw } from 'lucide-react';
+import { classNames } from '#renderer/platform/design/class-names.ts';
+import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
+import { toCopiedText } from '#renderer/platform/design/markdown/copy-markdown.tsx';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { formatTime } from '#renderer/platform/locale/format.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
+import type { ShownMessage } from '../conversation/shown-message.ts';
+import { useConversationContext, useConversationState } from '../conversation/use-conversation.ts';
+import { useReplay } from '../use-send.ts';
+import { readMessageOrigin } from './message-origin.tsx';
+import { RunPlanButton } from './run-plan-button.tsx';
+import { SecretToggle } from './secret-toggle.tsx';
+import { useSecretDisplay } from './use-secret-display.ts';
+
+/** Shows the status and the actions of a finished answer. */
+export function AnswerEnd({ message }: { message: ShownMessage }) {
+  const { chat, subChat, conversation, source } = useConversationContext();
+  const { chats } = useRpc();
+  const replay = useReplay();
+  const fork = useMutation({
+    ...chats.fork.mutationOptions(),
+    onSuccess: ({ id: chatId }) => mainNavigation.navigate({ type: 'chat', chatId }),
+  });
+  const isLast = useConversationState(({ rows }) => {
+    const last = rows.at(-1);
+    return last?.kind === 'answer-end' && last.message === message;
+  });
+  const { id: messageId, parts, createdAt } = message;
+  const { taskStatus, inputSubmitted } = message.metadata;
+  /** The agent does not know the message, although it stands in the conversation. */
+  const isUnsent = inputSubmitted === false;
+  const { lastQuestion } = conversation;
+  // An answer that a chat platform has received must not be replaced here.
+  const isSent = lastQuestion && readMessageOrigin(lastQuestion.metadata) !== undefined;
+  const text = answerText(parts);
+  const secrets = useSecretDisplay(message);
+  return (
+    <>
+      {/* Markdown could send a secret away in the address of a picture, so this is plain text. */}
+      {secrets.isRevealed && (
+        <p className="selectable rounded-lg border border-line p-3 wrap-anywhere whitespace-pre-wrap">
+          {listNewLines(text, answerText(secrets.parts)).join('\n')}
+        </p>
+      )}
+      <div className="group flex h-9 items-center gap-0.5 text-small text-muted">
+        {isLast && source.send && taskStatus === 'completed' && <RunPlanButton />}
+        {taskStatus === 'cancelled' && (
+          <span className="mr-1.5">{t(isUnsent ? 'queue.stopped' : 'chat.stopped')}</span>
+        )}
+        {taskStatus === 'interrupted' && <span className="mr-1.5">{t('chat.interrupted')}</span>}
+        <div
+          className={classNames(
+            'flex items-center gap-0.5 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100',
+            !isLast && 'opacity-0',
+          )}
+        >
+          {taskStatus === 'completed' && <SecretToggle secrets={secrets} />}
+          {text && <CopyButton text={() => toCopiedText(answerText(secrets.parts))} />}
+          {isLast &&
+            source.isLocal &&
+            !isSent &&
+            (taskStatus !== 'failed' || canSendAgain(parts)) && (
+              <IconButton
+                icon={RotateCw}
+                label={t('common.retry')}
+                size="small"
+                // The second click of a double click would ask for yet another answer.
+                onClick={({ detail }) => {
+                  if (detail <= 1) replay();
+                }}
+              />
+            )}
+          {source.isLocal && taskStatus === 'completed' && (
+            <IconButton
+              icon={GitFork}
+              label={t('chat.fork')}
+              size="small"
+              onClick={() => {
+                if (fork.isPending) return;
+                fork.mutate({ chatId: chat.id, subChatId: subChat.id, messageId });
+              }}
+            />
+          )}
+          <time className="px-1.5">{formatTime(createdAt)}</time>
+        </div>
+      </div>
+    </>
+  );
+}
+
+/** Returns whether a failure leaves it to this row to send the message again, once its cause is gone. */
+function canSendAgain(parts: readonly MessagePart[]): boolean {
+  return parts.every((part) => {
+    if (part.type !== 'api-error') return true;
+    const { primaryAction, secondaryAction, conversationDisposition } = part;
+    const actions = [primaryAction.type, secondaryAction?.type];
+    // The card has the button itself, or trying again is of no use.
+    const isSettled = actions.some((type) => type && ['retry', 'relogin', 'none'].includes(type));
+    return !isSettled && conversationDisposition !== 'new-chat';
+  });
+}
+
+function listNewLines(before: string, after: string): string[] {
+  const known = new Set(before.split('\n'));
+  return after.split('\n').filter((line) => !known.has(line));
+}
+
+function answerText(parts: readonly MessagePart[]): string {
+  return parts.flatMap((part) => (part.type === 'text' ? [part.text.trim()] : [])).join('\n\n');
+}

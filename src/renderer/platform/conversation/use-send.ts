@@ -1,0 +1,90 @@
+import { useMutation } from '@tanstack/react-query';
+import { isEmptyDraft, useDraft } from '#renderer/platform/composer/draft.ts';
+import {
+  buildMessageParts,
+  draftOfMessage,
+  type OutgoingMessage,
+} from '#renderer/platform/composer/message-parts.ts';
+import { confirm } from '#renderer/platform/design/confirm.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { isSteeredMessage } from '#shared/messages/message.ts';
+import type { ShownMessage } from './conversation/shown-message.ts';
+import { useConversationContext } from './conversation/use-conversation.ts';
+import { findChanges } from './steps/changes.ts';
+
+/** Returns a function that submits a message and resolves once it is stored. */
+export function useSend(): (message: OutgoingMessage) => Promise<void> {
+  const { source, conversation, messages } = useConversationContext();
+  return async (message) => {
+    // A message that starts a turn scrolls to the end. A queued one leaves the scroll position alone.
+    if (!conversation.getState().turn) messages.current?.scrollToEnd();
+    await source.send?.(message);
+  };
+}
+
+/**
+ * Returns a function that replays the last turn, which replaces its answer. If the turn has changed something,
+ * it asks first and then sends the message again, so that the record of those changes is kept.
+ */
+export function useReplay(): () => void {
+  const { chat, subChat, conversation, draftName } = useConversationContext();
+  const [{ mode = subChat.mode }] = useDraft(draftName);
+  const { agent } = useRpc();
+  const replay = useMutation({
+    ...agent.replayTurn.mutationOptions(),
+    meta: { showsFailure: true },
+    onError: (error) => showErrorToast(error, { TURN_REPLAY_UNAVAILABLE: 'chat.retryUnavailable' }),
+  });
+  const resend = useMutation({ mutationFn: useSend() });
+  const replayLastTurn = async (): Promise<void> => {
+    const question = conversation.lastQuestion;
+    if (!question || replay.isPending || resend.isPending) return;
+    const hasChanges = conversation.lastAnswers.some(mayHaveChanges);
+    // A steered message started no turn of its own, so it can only be sent again.
+    if (!hasChanges && !isSteeredMessage(question.metadata)) {
+      replay.mutate({ chatId: chat.id, subChatId: subChat.id, userMessageId: question.id, mode });
+    } else if (!hasChanges || (await confirmRepeat())) {
+      const draft = draftOfMessage(question.parts);
+      const userMessageParts = buildMessageParts(draft);
+      resend.mutate({
+        userMessageId: crypto.randomUUID(),
+        prompt: draft.text,
+        userMessageParts,
+        mode,
+      });
+    }
+  };
+  return () => void replayLastTurn();
+}
+
+function mayHaveChanges({ parts, historyContentOmitted }: ShownMessage): boolean {
+  return Boolean(historyContentOmitted) || findChanges(parts).length > 0;
+}
+
+function confirmRepeat(): Promise<boolean> {
+  return confirm({
+    title: t('chat.retryChanges'),
+    text: t('chat.retryChanges.text'),
+    action: t('chat.retryChanges.confirm'),
+  });
+}
+
+/** Returns a function that copies a sent message into the composer. */
+export function useEditMessage(): (message: ShownMessage) => Promise<void> {
+  const { draftName, composer } = useConversationContext();
+  const [draft, setDraft] = useDraft(draftName);
+  return async (message) => {
+    const question = { title: t('chat.replaceDraft'), action: t('chat.replace') };
+    if (!isEmptyDraft(draft) && !(await confirm(question))) return;
+    // The messages that are still being sent stay in the draft.
+    setDraft((now) => ({
+      ...now,
+      ...draftOfMessage(message.parts),
+      outgoing: now.outgoing,
+      userMessageId: undefined,
+    }));
+    composer.current?.focus();
+  };
+}

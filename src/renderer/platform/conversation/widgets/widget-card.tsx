@@ -1,0 +1,78 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import * as z from 'zod';
+import { useDraft } from '#renderer/platform/composer/draft.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
+import { useConversationContext } from '../conversation/use-conversation.ts';
+import { readWidget } from './read-widget.ts';
+
+const maxHeight = 720;
+const colours = ['ink', 'muted', 'line', 'accent', 'sunken'];
+
+/** The widget's own scripts can post anything. */
+const reportSchema = z.discriminatedUnion('type', [
+  z.object({ type: z.literal('height'), height: z.number().nonnegative() }),
+  z.object({ type: z.literal('prompt'), text: z.string().trim().min(1).max(4000) }),
+]);
+
+/** Runs a widget in a frame without the bridge or the network. It can fill the message box, but never send. */
+export function WidgetCard({ part }: { part: MessagePart }) {
+  const { draftName, composer } = useConversationContext();
+  const [, setDraft] = useDraft(draftName);
+  const frame = useRef<HTMLIFrameElement>(null);
+  const [height, setHeight] = useState(160);
+  const widget = readWidget(part);
+
+  const draw = (): void => {
+    const theme = readTheme(frame.current);
+    const message = { html: widget?.html, data: widget?.data, theme, maxHeight };
+    frame.current?.contentWindow?.postMessage(message, '*');
+  };
+  const redraw = useEffectEvent(draw);
+  const receive = useEffectEvent(({ source, data }: MessageEvent) => {
+    if (source !== frame.current?.contentWindow) return;
+    const report = reportSchema.safeParse(data).data;
+    if (report?.type === 'height') setHeight(Math.min(maxHeight, report.height));
+    const isUsersDoing =
+      document.activeElement === frame.current && navigator.userActivation.isActive;
+    if (report?.type !== 'prompt' || !isUsersDoing) return;
+    setDraft((now) => ({
+      ...now,
+      text: [now.text, report.text].filter(Boolean).join('\n'),
+      userMessageId: undefined,
+    }));
+    composer.current?.focus();
+  });
+  useEffect(() => {
+    const listening = new AbortController();
+    addEventListener('message', (event) => receive(event), { signal: listening.signal });
+    const themeChanges = new MutationObserver(() => redraw());
+    themeChanges.observe(document.documentElement, { attributes: true });
+    return () => {
+      listening.abort();
+      themeChanges.disconnect();
+    };
+  }, []);
+
+  if (!widget) return null;
+  return (
+    <figure className="my-2 rounded-card border border-line px-4 py-3">
+      <figcaption className="mb-2 text-small text-muted">{widget.title}</figcaption>
+      <iframe
+        ref={frame}
+        title={widget.title}
+        src={window.shell?.toPageAddress('widget://frame/')}
+        // The widget itself is in a stricter frame inside.
+        sandbox="allow-scripts allow-same-origin"
+        onLoad={draw}
+        style={{ height }}
+        className="w-full"
+      />
+    </figure>
+  );
+}
+
+function readTheme(element: Element | null): Record<string, string> {
+  const style = getComputedStyle(element ?? document.documentElement);
+  const values = colours.map((name) => [`--${name}`, style.getPropertyValue(`--${name}`)] as const);
+  return { ...Object.fromEntries(values), 'color-scheme': style.colorScheme };
+}
