@@ -1,4 +1,5 @@
-import { index, sqliteTable, text } from 'drizzle-orm/sqlite-core';
+import { blob, index, primaryKey, sqliteTable, text } from 'drizzle-orm/sqlite-core';
+import { subChats } from '../chats/schema.ts';
 import { recordTimes } from '../db/columns.ts';
 
 /** Reserves the ids of new tasks before their first message, and records who may use them. */
@@ -22,4 +23,21 @@ export const sessionDrafts = sqliteTable(
     ...recordTimes(),
   },
   (table) => [index('session_drafts_owner').on(table.identityKey, table.status)],
+);
+
+/** Keeps what users have typed and neither sent nor saved yet. */
+export const keptTexts = sqliteTable(
+  'kept_texts',
+  {
+    identityKey: text('identity_key').notNull(),
+    name: text('name').notNull(),
+    /** The conversation with which the text is deleted. */
+    subChatId: text('sub_chat_id').references(() => subChats.id, { onDelete: 'cascade' }),
+    encryptedValue: blob('encrypted_value', { mode: 'buffer' }).notNull(),
+    ...recordTimes(),
+  },
+  (table) => [
+    primaryKey({ columns: [table.identityKey, table.name] }),
+    index('kept_texts_conversation').on(table.subChatId),
+  ],
 );
