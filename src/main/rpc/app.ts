@@ -10,6 +10,7 @@ import {
   setApplicationLanguage,
 } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
+import { getRegionalLocale } from '#main/lib/desktop/system-languages.ts';
 import { getLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { loadPageStorageKey } from '#main/lib/security/page-storage-key.ts';
@@ -52,10 +53,12 @@ export const appProcedures = router({
     dataFolder: folders.data(),
     logsFolder: folders.logs(),
   })),
-  /** Returns the key with which the pages encrypt drafts. */
+  /** Returns the key with which earlier versions encrypted the drafts in the browser. */
   getStorageKey: publicProcedure.query(() =>
     loadPageStorageKey(path.join(folders.data(), 'page-storage.key'), getShell().secrets),
   ),
+  /** Returns the locale of the system's dates and times, or null if only the browser knows it. */
+  getRegionalLocale: publicProcedure.query(() => getRegionalLocale() ?? null),
   /** Takes over the language of the page. `isChosen` is false while it follows the system. */
   setLanguage: publicProcedure
     .input(z.object({ language: z.enum(SUPPORTED_APPLICATION_LANGUAGES), isChosen: z.boolean() }))

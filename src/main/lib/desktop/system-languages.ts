@@ -7,12 +7,31 @@ interface Deps {
 /** Returns the language tags that the user prefers, most preferred first. */
 export function getPreferredSystemLanguages({
   env = process.env,
-  readLocale = () => Intl.DateTimeFormat().resolvedOptions().locale,
+  readLocale = readRuntimeLocale,
 }: Partial<Deps> = {}): string[] {
   const chosen = env.LANGUAGE?.split(':') ?? [];
   const locale = env.LC_ALL || env.LC_MESSAGES || env.LANG || '';
-  // The system writes "zh_CN.UTF-8" for "zh-CN", and "C" for no language at all.
-  const tags = [...chosen, locale].map((name) => name.replace(/[.@].*$/, '').replace('_', '-'));
-  const isTag = (tag: string): boolean => tag !== '' && tag !== 'C' && tag !== 'POSIX';
-  return Array.from(new Set([...tags, readLocale()].filter(isTag)));
+  const tags = [...chosen, locale].flatMap((name) => toTag(name) ?? []);
+  return Array.from(new Set([...tags, readLocale()]));
+}
+
+/** Returns the locale in which the system formats dates and times, or undefined if only the browser knows it. */
+export function getRegionalLocale({
+  env = process.env,
+  readLocale = readRuntimeLocale,
+  platform = process.platform,
+}: Partial<Deps & { platform: NodeJS.Platform }> = {}): string | undefined {
+  // On Windows, the runtime uses the regional settings.
+  if (platform === 'win32') return readLocale();
+  return toTag(env.LC_ALL || env.LC_TIME || env.LANG || '');
+}
+
+/** Converts the system's "zh_CN.UTF-8" to "zh-CN". The system writes "C" for no language at all. */
+function toTag(name: string): string | undefined {
+  const tag = name.replace(/[.@].*$/, '').replace('_', '-');
+  return ['', 'C', 'POSIX'].includes(tag) ? undefined : tag;
+}
+
+function readRuntimeLocale(): string {
+  return Intl.DateTimeFormat().resolvedOptions().locale;
 }

@@ -1,6 +1,7 @@
 import { getDefaultStore } from 'jotai';
 import { toTextLanguage } from '#shared/locale/texts.ts';
 import { languageAtom } from './language.ts';
+import { dateLocaleOf } from './region.ts';
 
 const language = (): string => getDefaultStore().get(languageAtom);
 const isChinese = (): boolean => toTextLanguage(language()) === 'zh';
@@ -54,13 +55,15 @@ export function formatDuration(milliseconds: number): string {
 /** Formatters are cached, because creating one takes longer than rendering a message. */
 const timeFormats = new Map<string, Intl.DateTimeFormat>();
 /** A formatter keeps the time zone in which it was created, but users travel. */
-const placeKey = (): string => `${language()} ${new Date().getTimezoneOffset()}`;
+const placeKey = (): string =>
+  `${Object.values(dateLocaleOf(language())).join(' ')} ${new Date().getTimezoneOffset()}`;
 
 /** Formats a time of day, such as "14:05". */
 export function formatTime(date: Date): string {
   const key = placeKey();
+  const { locale, hourCycle } = dateLocaleOf(language());
   const format =
-    timeFormats.get(key) ?? new Intl.DateTimeFormat(language(), { timeStyle: 'short' });
+    timeFormats.get(key) ?? new Intl.DateTimeFormat(locale, { timeStyle: 'short', hourCycle });
   timeFormats.set(key, format);
   return format.format(date);
 }
@@ -77,7 +80,7 @@ export function formatDay(date: Date, now = new Date()): string {
     return text.charAt(0).toUpperCase() + text.slice(1);
   }
   const isThisYear = date.getFullYear() === now.getFullYear();
-  return date.toLocaleDateString(language(), {
+  return date.toLocaleDateString(dateLocaleOf(language()).locale, {
     weekday: 'long',
     day: 'numeric',
     month: 'long',
@@ -95,7 +98,7 @@ export function formatShortDate(date: Date, now: Date): string {
   const format =
     shortDateFormats.get(key) ??
     new Intl.DateTimeFormat(
-      language(),
+      dateLocaleOf(language()).locale,
       isThisYear ? { month: 'short', day: 'numeric' } : { dateStyle: 'short' },
     );
   shortDateFormats.set(key, format);
