@@ -11,11 +11,11 @@ import type { PageServices } from '#renderer/platform/identity/page-context.ts';
 import { PageIdentityScope } from '#renderer/platform/identity/page-identity-scope.ts';
 import { applyChosenLanguage, followLanguage } from '#renderer/platform/locale/language.ts';
 import { followTexts } from '#renderer/platform/locale/loaded-texts.ts';
+import { loadRegion } from '#renderer/platform/locale/region.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { createRpcClients } from '#renderer/platform/rpc/client.ts';
 import { createQueryClient } from '#renderer/platform/rpc/query-client.ts';
 import { createRpcApi } from '#renderer/platform/rpc/rpc-api.ts';
-import { openPrivateStorage } from '#renderer/platform/storage/private-storage.ts';
 import { followTheme } from '#renderer/platform/theme/theme.ts';
 import { ClosedPage } from './closed-page.tsx';
 import { PageRoot } from './page-root.tsx';
@@ -52,7 +52,7 @@ export async function startPage(screens: ReactNode): Promise<void> {
   });
   identity.start();
 
-  await Promise.all([followTexts(), openPrivateStorage(() => openRpc.app.getStorageKey.query())]);
+  await Promise.all([followTexts(), loadRegion(() => openRpc.app.getRegionalLocale.query())]);
 
   const services: PageServices = { identity, clients, openRpc };
   const queryClient = createQueryClient({ log, showFailure: showErrorToast });

@@ -3,8 +3,8 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import type { Secrets } from '#platform/shell/api.ts';
 
 /**
- * Returns the key, in base64, with which the pages encrypt drafts. A missing or unreadable key is replaced, which
- * costs only the unsent drafts. It is synchronous, so windows that open together get the same key.
+ * Returns the key, in base64, with which the pages of earlier versions encrypted drafts. A missing or unreadable key is
+ * replaced, which costs only those drafts. It is synchronous, so windows that open together get the same key.
  */
 export function loadPageStorageKey(
   file: string,

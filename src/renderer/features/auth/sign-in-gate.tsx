@@ -11,6 +11,7 @@ import {
 import type { PageIdentityScope } from '#renderer/platform/identity/page-identity-scope.ts';
 import { createPageSession } from '#renderer/platform/identity/page-session.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { usePrivateStorage } from '#renderer/platform/storage/use-private-storage.ts';
 import { AccountProblem } from './account-problem.tsx';
 import { ForceLogoutDialog } from './force-logout-dialog.tsx';
 import { SignInScreen } from './sign-in-screen.tsx';
@@ -77,5 +78,6 @@ function IdentitySession(props: { identity: PageIdentityScope; children: ReactNo
   );
   // A question to this user must not stay open over the sign-in screen, where anybody could answer it.
   useEffect(() => cancelConfirmation, []);
-  return <PageSessionContext value={session}>{children}</PageSessionContext>;
+  const isReady = usePrivateStorage(session);
+  return isReady && <PageSessionContext value={session}>{children}</PageSessionContext>;
 }

@@ -1,7 +1,7 @@
 import { screen, waitFor } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { draftInTask, useDraft } from '#renderer/platform/composer/draft.ts';
-import { openPrivateStorage } from '#renderer/platform/storage/private-storage.ts';
+import { peekPrivate } from '#renderer/platform/storage/private-storage.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import PutAwayView from './put-away-view.tsx';
 
@@ -19,9 +19,8 @@ function DraftOf({ task }: { task: string }) {
 it('forgets what was begun in a task that is deleted for good, and nothing else', async () => {
   vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(800);
   onTestFinished(() => void vi.restoreAllMocks());
-  await openPrivateStorage(async () => btoa('k'.repeat(32)));
   const listDrafts = () =>
-    Object.keys(localStorage).flatMap((key) => /^draft:.*:(.+)/.exec(key)?.[1] ?? []);
+    ['letter', 'letter-2'].filter((task) => peekPrivate(`draft:${task}/talk`) !== undefined);
   const deletePermanently = vi.fn<(input: { ids: string[] }) => string[]>(({ ids }) => ids);
   const { user } = await renderScreen(
     <>
@@ -39,6 +38,6 @@ it('forgets what was begun in a task that is deleted for good, and nothing else'
   await waitFor(() => expect(listDrafts()).toHaveLength(2));
   await user.click(await screen.findByRole('button', { name: /^Delete.*Letter/ }));
   await user.click(await screen.findByRole('button', { name: 'Delete permanently' }));
-  await waitFor(() => expect(listDrafts()).toEqual(['letter-2/talk']));
+  await waitFor(() => expect(listDrafts()).toEqual(['letter-2']));
   expect(deletePermanently.mock.lastCall?.[0]).toEqual({ ids: ['letter'] });
 });

@@ -3,7 +3,14 @@ import * as z from 'zod';
 import { skillCreationPartSchema } from '#shared/messages/parts.ts';
 import { previewAnnotationRecordSchema } from '../annotations/reference.ts';
 import { usePageSession } from '../identity/page-context.ts';
-import { forgetPrivate, readPrivate, writePrivate } from '../storage/private-storage.ts';
+import {
+  forgetPrivate,
+  isPrivateStorageOf,
+  onPrivateChanged,
+  peekPrivate,
+  readPrivate,
+  writePrivate,
+} from '../storage/private-storage.ts';
 
 /** A reference to a file, skill or similar item. The draft's text contains its label. */
 const mentionSchema = z.object({
@@ -39,6 +46,8 @@ const writtenSchema = z.object({
   skillCreation: skillCreationPartSchema.optional(),
   /** The beginning of the text, if the application has suggested it. The next suggestion replaces it. */
   suggestedText: z.string().optional(),
+  /** The model of the task that the message starts, if the user has chosen one. */
+  modelLevel: z.string().optional(),
   /** The id of an interrupted send. Reusing it after a reload keeps the message from being duplicated. */
   userMessageId: z.string().optional(),
 });
@@ -48,7 +57,16 @@ const outgoingSchema = writtenSchema.extend({
   mode: interactionModeSchema,
 });
 
+/** Says where a new task works: in a project, in a folder, or, with neither, in its own workspace. */
+const workplaceSchema = z.object({
+  localProjectId: z.string().optional(),
+  folder: z.string().optional(),
+  /** True if the user has not chosen it, but begun in a project. */
+  isGiven: z.boolean().optional(),
+});
+
 const draftSchema = writtenSchema.extend({
+  workplace: workplaceSchema.optional(),
   /** The mode carries over to the next message. */
   mode: interactionModeSchema.optional(),
   /** Sent messages that the main process has not acknowledged yet, oldest first. */
@@ -58,6 +76,7 @@ const draftSchema = writtenSchema.extend({
 export type Mention = z.infer<typeof mentionSchema>;
 export type Attachment = z.infer<typeof attachmentSchema>;
 export type InteractionMode = z.infer<typeof interactionModeSchema>;
+export type Workplace = z.infer<typeof workplaceSchema>;
 /** An unsent message. */
 export type Draft = z.infer<typeof draftSchema>;
 /** A sent message that the main process has not acknowledged yet. */
@@ -100,9 +119,9 @@ export function insertSuggestion(
 
 /** Moves the draft's content to the outgoing messages and empties the draft. */
 export function moveToOutgoing(draft: Draft, mode: InteractionMode): Draft {
-  const { text, mentions, attachments, annotations, skillCreation } = draft;
+  const { text, mentions, attachments, annotations, skillCreation, modelLevel } = draft;
   const { userMessageId = crypto.randomUUID() } = draft;
-  const written = { text, mentions, attachments, annotations, skillCreation };
+  const written = { text, mentions, attachments, annotations, skillCreation, modelLevel };
   const message = { ...written, userMessageId, mode };
   return { ...draft, ...nothingWritten, outgoing: [...draft.outgoing, message] };
 }
@@ -110,10 +129,12 @@ export function moveToOutgoing(draft: Draft, mode: InteractionMode): Draft {
 /** Puts the outgoing messages back into the draft, before any text typed since. */
 export function restoreOutgoing({ outgoing, ...draft }: Draft): Draft {
   const messages = [...outgoing, draft].filter((message) => !isEmptyDraft(message));
-  const [only] = messages;
-  if (messages.length < 2) return { ...draft, ...only, outgoing: [] };
+  const [first] = messages;
+  if (messages.length < 2) return { ...draft, ...first, outgoing: [] };
   return {
     ...draft,
+    mode: draft.mode ?? first?.mode,
+    modelLevel: draft.modelLevel ?? first?.modelLevel,
     text: messages.flatMap(({ text }) => text || []).join('\n\n'),
     mentions: messages.flatMap(({ mentions }) => mentions),
     attachments: messages.flatMap(({ attachments }) => attachments),
@@ -126,27 +147,94 @@ type DraftAtom = WritableAtom<Draft, [(before: Draft) => Draft], void>;
 
 const draftAtoms = new Map<string, DraftAtom>();
 
-function keyOf(owner: string, conversation: string): string {
-  return `draft:${owner}:${conversation}`;
+function nameOf(conversation: string): string {
+  return `draft:${conversation}`;
 }
 
-/** Returns the atom of a draft, which is stored so that it survives a restart. */
+/** Returns the atom of a draft, which the main process keeps, and which follows other windows. */
 export function draftAtom(owner: string, conversation: string): DraftAtom {
-  const key = keyOf(owner, conversation);
+  const key = `${owner}:${conversation}`;
   const known = draftAtoms.get(key);
   if (known) return known;
+  const name = nameOf(conversation);
+  let latest = peekPrivate(name);
   const changed = atom<Draft | undefined>(undefined);
+  changed.onMount = (set) => {
+    const follow = (): void => {
+      const stored = peekPrivate(name);
+      if (stored === latest || !isPrivateStorageOf(owner)) return;
+      latest = stored;
+      // Each window delivers its own messages.
+      set((now) => ({ ...readDraft(conversation), outgoing: now?.outgoing ?? [] }));
+    };
+    follow();
+    return onPrivateChanged(follow);
+  };
   const created: DraftAtom = atom(
-    (get) => get(changed) ?? restoreOutgoing(readPrivate(key, draftSchema) ?? emptyDraft),
+    (get) => get(changed) ?? restoreOutgoing(readDraft(conversation)),
     (get, set, change) => {
-      const next = change(get(created));
+      const before = get(created);
+      const next = change(before);
       set(changed, next);
-      const isWorthKeeping = !isEmptyDraft(next) || next.mode || next.outgoing.length > 0;
-      writePrivate(key, isWorthKeeping ? next : undefined);
+      if (!isPrivateStorageOf(owner)) return;
+      storePastedTexts(conversation, before, next);
+      latest = isWorthKeeping(next) ? withoutPastedTexts(next) : undefined;
+      writePrivate(name, latest, subChatOf(conversation));
     },
   );
   draftAtoms.set(key, created);
   return created;
+}
+
+function isWorthKeeping(draft: Draft): boolean {
+  const { mode, modelLevel, workplace, outgoing } = draft;
+  return Boolean(!isEmptyDraft(draft) || mode || modelLevel || workplace || outgoing.length > 0);
+}
+
+// A pasted text can have megabytes. It is stored once, beside the draft, and not again with every key.
+
+type WithAttachments = Pick<Draft, 'attachments'>;
+
+function nameOfPastedText(conversation: string, { id }: Attachment): string {
+  return `${nameOf(conversation)}#${id}`;
+}
+
+function listPastedTexts({ attachments, outgoing }: Draft): Attachment[] {
+  return [attachments, ...outgoing.map((message) => message.attachments)]
+    .flat()
+    .filter(({ text }) => text !== undefined);
+}
+
+function storePastedTexts(conversation: string, before: Draft, next: Draft): void {
+  const kept = listPastedTexts(next);
+  const removed = listPastedTexts(before).filter(({ id }) => !kept.some((each) => each.id === id));
+  for (const each of removed) writePrivate(nameOfPastedText(conversation, each), undefined);
+  for (const each of kept) {
+    const name = nameOfPastedText(conversation, each);
+    if (peekPrivate(name) !== each.text) writePrivate(name, each.text, subChatOf(conversation));
+  }
+}
+
+function mapAttachments(draft: Draft, change: (attachment: Attachment) => Attachment): Draft {
+  const changeAll = <Written extends WithAttachments>(written: Written): Written => ({
+    ...written,
+    attachments: written.attachments.map(change),
+  });
+  return { ...changeAll(draft), outgoing: draft.outgoing.map(changeAll) };
+}
+
+function withoutPastedTexts(draft: Draft): Draft {
+  return mapAttachments(draft, ({ text: _text, ...attachment }) => attachment);
+}
+
+function readDraft(conversation: string): Draft {
+  const draft = readPrivate(nameOf(conversation), draftSchema) ?? emptyDraft;
+  return mapAttachments(draft, (attachment) => {
+    // Earlier versions stored the text with the draft.
+    if (attachment.path !== undefined || attachment.text !== undefined) return attachment;
+    const text = readPrivate(nameOfPastedText(conversation, attachment), z.string()) ?? '';
+    return { ...attachment, text };
+  });
 }
 
 /** The key under which the draft of the next task is stored. */
@@ -157,10 +245,16 @@ export function draftInTask(chatId: string, subChatId: string): string {
   return `${chatId}/${subChatId}`;
 }
 
+/** Returns the conversation's id, or undefined for the draft of a task that does not exist yet. */
+function subChatOf(conversation: string): string | undefined {
+  return /^[^:/]+\/([^:/]+)$/.exec(conversation)?.[1];
+}
+
 /** Removes the drafts of a permanently deleted task. */
 export function forgetDrafts(owner: string, chatId: string): void {
-  const prefix = keyOf(owner, draftInTask(chatId, ''));
-  forgetPrivate(prefix);
+  const inTask = draftInTask(chatId, '');
+  forgetPrivate(nameOf(inTask));
+  const prefix = `${owner}:${inTask}`;
   for (const key of draftAtoms.keys()) if (key.startsWith(prefix)) draftAtoms.delete(key);
 }
 
@@ -173,24 +267,50 @@ export function useDraft(conversation: string) {
   return useAtom(useDraftAtom(conversation));
 }
 
+/** Returns functions that read and change a draft. Unlike `useDraft`, it does not render again with each key. */
+export function useDraftAccess(conversation: string) {
+  const store = useStore();
+  const target = useDraftAtom(conversation);
+  return {
+    read: (): Draft => store.get(target),
+    change: (change: (before: Draft) => Draft): void => store.set(target, change),
+  };
+}
+
 /**
  * Returns a function that moves a draft to another conversation, without the message `arrivedId`. It returns whether
- * further messages wait there to be sent.
+ * further messages wait there to be sent. If `waitingIds` is given, only those messages move.
  */
-export function useMoveDraft(): (from: string, to: string, arrivedId: string) => boolean {
+export function useMoveDraft(): (
+  from: string,
+  to: string,
+  arrivedId: string,
+  waitingIds?: readonly string[],
+) => boolean {
   const store = useStore();
   const { identityKey } = usePageSession().scope;
-  return (from, to, arrivedId) => {
+  return (from, to, arrivedId, waitingIds) => {
     const source = draftAtom(identityKey, from);
-    const { mode, outgoing, ...written } = store.get(source);
-    const waiting = outgoing.filter(({ userMessageId }) => userMessageId !== arrivedId);
-    if (isEmptyDraft(written) && waiting.length === 0) return false;
-    store.set(draftAtom(identityKey, to), (now) => ({
-      ...now,
-      ...written,
-      outgoing: [...now.outgoing, ...waiting],
-    }));
-    store.set(source, () => ({ ...emptyDraft, mode }));
+    const { mode: _mode, modelLevel: _model, workplace: _place, ...draft } = store.get(source);
+    const { outgoing, ...written } = draft;
+    const others = outgoing.filter(({ userMessageId }) => userMessageId !== arrivedId);
+    const isMoving = ({ userMessageId }: Outgoing): boolean =>
+      waitingIds?.includes(userMessageId) ?? true;
+    const waiting = others.filter(isMoving);
+    const moved = waitingIds ? {} : written;
+    if (waiting.length > 0 || (!waitingIds && !isEmptyDraft(written))) {
+      store.set(draftAtom(identityKey, to), (now) => ({
+        ...now,
+        ...moved,
+        outgoing: [...now.outgoing, ...waiting],
+      }));
+    }
+    // The next message begins with the usual mode, model and workplace.
+    store.set(source, (now) =>
+      waitingIds
+        ? { ...now, outgoing: others.filter((message) => !isMoving(message)) }
+        : emptyDraft,
+    );
     return waiting.length > 0;
   };
 }

@@ -29,16 +29,6 @@ export function writeStored(key: string, value: unknown): void {
   }
 }
 
-/** Removes every key that starts with `prefix`. */
-export function forgetStored(prefix: string): void {
-  try {
-    const keys = Object.keys(localStorage).filter((key) => key.startsWith(prefix));
-    for (const key of keys) localStorage.removeItem(key);
-  } catch (error) {
-    log.warn('The page storage cannot be cleared', { prefix, error: String(error) });
-  }
-}
-
 /** Creates an atom that survives restarts and is shared by all windows. */
 export function storedAtom<Value>(key: string, schema: z.ZodType<Value>, initial: Value) {
   const stored = (): Value => readStored(key, schema) ?? initial;
