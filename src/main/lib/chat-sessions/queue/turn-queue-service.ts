@@ -152,6 +152,11 @@ export class TurnQueueService {
     });
   }
 
+  /** Starts what an interrupted edit has held back, once its text is no longer kept. */
+  continueAfterEdit(subChatId: string): Promise<boolean> {
+    return this.#edit(subChatId, () => true);
+  }
+
   removeQueuedMessage(subChatId: string, id: string): Promise<boolean> {
     return this.#edit(subChatId, () => this.#deps.inputs.removeSessionInput(subChatId, id));
   }

@@ -1,8 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { expect, onTestFinished, test } from 'vitest';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { KeptTexts } from '#main/lib/data/drafts/kept-texts.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
+import { findReleasedQueues, nameOfQueuedEdit } from '#shared/chats/kept-texts.ts';
 import { CodedError } from '#shared/errors.ts';
+import { silentLogger } from '#shared/logger.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { eventually } from '#test/eventually.ts';
 import { arrangeLongTurn } from '../test/long-turn.ts';
@@ -47,6 +50,28 @@ test('queued messages can be held, edited, reordered and removed', async () => {
   expect(sessions.isTaskRunning('sub-chat')).toBe(false);
   const shown = chat.events.findLast(({ channel }) => channel === 'chat:queue-changed');
   expect(shown?.payload).toMatchObject({ items: [] });
+});
+
+test('a message waits for its interrupted edit, and goes on once that is dropped', async () => {
+  const chat = await createTestChat();
+  const { asUser, queue } = chat;
+  const first = arrangeLongTurn(chat, ['First.']);
+  await chat.submit('first');
+  const { queueItemId } = await chat.submit('second');
+  const secrets = { encrypt: (text: string) => Buffer.from(text), decrypt: String };
+  const texts = new KeptTexts({ secrets, log: silentLogger });
+  const edit = { name: nameOfQueuedEdit(queueItemId), subChatId: 'sub-chat' };
+  asUser(() => texts.save([{ ...edit, value: '"Do not"' }]));
+  first.end();
+  await chat.idle();
+  expect(asUser(() => queue.getQueueState('sub-chat')).items).toHaveLength(1);
+  chat.account.backend.models.arrange([{ text: 'Second.' }]);
+  const dropped = [{ ...edit, value: null }];
+  asUser(() => texts.save(dropped));
+  expect(findReleasedQueues(dropped)).toEqual(['sub-chat']);
+  await asUser(() => queue.continueAfterEdit('sub-chat'));
+  await eventually(() => chat.messages()).toHaveLength(4);
+  await chat.idle();
 });
 
 test('edits need approval, and applications can update their own inputs', async () => {

@@ -6,10 +6,12 @@ import type {
   TurnInputQueueSnapshot,
 } from '#shared/chat-session/turn-queue.ts';
 import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import { nameOfQueuedEdit } from '#shared/chats/kept-texts.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { TurnInputSource, TurnInputState } from '#shared/turn-inputs.ts';
 import { getDatabase, prepared } from '../db/database.ts';
+import { hasKeptText, removeKeptText } from '../drafts/kept-texts.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
 import { assertAnnotationHandoff } from './annotation-handoff.ts';
 import {
@@ -133,7 +135,7 @@ export class TurnInputRepository {
       followUpMode: record.followUpMode ?? 'queue',
       paused: record.queuePause !== undefined,
       pauseReason: record.queuePause?.reason,
-      items: listVisibleInputs(subChatId).map((row) => toQueueItem(row, this.#isLocked(row))),
+      items: listVisibleInputs(subChatId).map((row) => toQueueItem(row, this.#isHeld(row))),
     };
   }
 
@@ -159,7 +161,7 @@ export class TurnInputRepository {
       const head = isResuming
         ? waiting.find(({ state }) => EDITABLE_QUEUE_STATES.includes(state))
         : waiting.find(({ state, blockedByPause }) => state === 'queued' && !blockedByPause);
-      if (!head || this.#isLocked(head)) return null;
+      if (!head || this.#isHeld(head)) return null;
       if (canStart && !canStart(readContent(head).params)) return null;
       if (isResuming) this.#resumeWith(head);
       return this.#claim(head);
@@ -170,7 +172,7 @@ export class TurnInputRepository {
   claimSpecific(subChatId: string, inputId: string): TurnInputQueueItem | null {
     return identityTransaction(() => {
       const row = readTurnInput(inputId, subChatId);
-      if (!row || this.#isLocked(row) || !EDITABLE_QUEUE_STATES.includes(row.state)) return null;
+      if (!row || this.#isHeld(row) || !EDITABLE_QUEUE_STATES.includes(row.state)) return null;
       return this.#claim(row);
     });
   }
@@ -236,7 +238,7 @@ export class TurnInputRepository {
   steerUnlessEdited(inputId: string, targetTurnId: string): boolean {
     return identityTransaction(() => {
       const row = readTurnInput(inputId);
-      return row !== undefined && !this.#isLocked(row) && steerQueuedInput(inputId, targetTurnId);
+      return row !== undefined && !this.#isHeld(row) && steerQueuedInput(inputId, targetTurnId);
     });
   }
 
@@ -280,6 +282,7 @@ export class TurnInputRepository {
         ...describeParams(params),
       });
       bumpQueueVersion(subChatId);
+      removeKeptText(nameOfQueuedEdit(id));
       if (this.#isLocked(row)) this.#editLocks.delete(subChatId);
       return toQueueItem(next);
     });
@@ -299,6 +302,7 @@ export class TurnInputRepository {
       if (!isRemovable || expectedVersion !== row.version) return false;
       if (ownerRunId && ownerRunId !== readContent(row).params.ownerRunId) return false;
       finishTurnInput(row, 'removed');
+      removeKeptText(nameOfQueuedEdit(inputId));
       bumpQueueVersion(subChatId);
       clearPauseIfQueueEmpty(subChatId);
       return true;
@@ -373,11 +377,12 @@ export class TurnInputRepository {
    */
   recoverInterruptedTurnInputs(subChatId: string): boolean {
     const isRecovered = recoverInterruptedTransitions(subChatId);
-    const waits = listVisibleInputs(subChatId).some(
+    const inputs = listVisibleInputs(subChatId);
+    const waits = inputs.some(
       ({ state, blockedByPause, source }) =>
         source === 'desktop' && state === 'queued' && !blockedByPause,
     );
-    if (!waits || this.#findEditLock(subChatId)) return isRecovered;
+    if (!waits || inputs.some((row) => this.#isHeld(row))) return isRecovered;
     return this.pauseForFailedTurn(subChatId);
   }
 
@@ -394,6 +399,11 @@ export class TurnInputRepository {
   #findEditLock(subChatId: string): EditLock | undefined {
     const lock = this.#editLocks.get(subChatId);
     return lock?.activationId === requireChatIdentityScope().activationId ? lock : undefined;
+  }
+
+  /** Returns whether the input waits for an edit, which may have been interrupted and not yet saved or cancelled. */
+  #isHeld(row: TurnInputRow): boolean {
+    return this.#isLocked(row) || hasKeptText(nameOfQueuedEdit(row.id));
   }
 
   #isLocked({ id, subChatId }: TurnInputRow): boolean {

@@ -1,9 +1,12 @@
 import { beforeEach, describe, expect, it } from 'vitest';
+import { nameOfQueuedEdit } from '#shared/chats/kept-texts.ts';
+import { silentLogger } from '#shared/logger.ts';
 import { sealAnnotationInput } from '#shared/messages/annotations/input.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
+import { KeptTexts } from '../drafts/kept-texts.ts';
 import { type NewMessage, saveMessage } from '../messages/message-writes.ts';
 import {
   markSteerAccepted,
@@ -158,6 +161,27 @@ it('waits for an edit, and for that of one page only', () => {
     });
     expect(claim()).toBe('a');
     expect(queue.beginEdit(subChatId, 'a')).toBe(false);
+  });
+});
+
+it('waits for an edit that was interrupted, until its text is saved or dropped', () => {
+  const secrets = { encrypt: (text: string) => Buffer.from(text), decrypt: String };
+  const texts = new KeptTexts({ secrets, log: silentLogger });
+  const keep = (id: string, value: string | null) =>
+    texts.save([{ name: nameOfQueuedEdit(id), value, subChatId }]);
+  runWithTestIdentity(() => {
+    submit('a', 'b');
+    keep('a', '"Do not"');
+    expect(claim()).toBeUndefined();
+    expect(queue.claimSpecific(subChatId, 'a')).toBeNull();
+    expect(queue.getSnapshot(subChatId).items[0]?.editing).toBe(true);
+    queue.update({ subChatId, id: 'a', prompt: 'Do not' });
+    expect([claim(), texts.list()]).toEqual(['a', []]);
+    queue.markConsumed('a');
+    keep('b', '"Later"');
+    expect(claim()).toBeUndefined();
+    keep('b', null);
+    expect(claim()).toBe('b');
   });
 });
 

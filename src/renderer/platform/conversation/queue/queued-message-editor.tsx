@@ -1,5 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
-import { useState, type KeyboardEvent } from 'react';
+import type { KeyboardEvent } from 'react';
+import * as z from 'zod';
 import {
   draftOfMessage,
   isComposedText,
@@ -11,8 +12,18 @@ import { focusAtEnd } from '#renderer/platform/design/focus-at-end.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
+import { useKeptText } from '#renderer/platform/storage/use-kept-text.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
+import { nameOfQueuedEdit } from '#shared/chats/kept-texts.ts';
 import { useConversation } from '../conversation/use-conversation.ts';
+
+const editSchema = z.string();
+
+/** Returns the user's correction of a queued message. While there is one, the queue holds the message back. */
+export function useQueuedEdit({ id }: TurnInputQueueItem) {
+  const { subChatId } = useConversation();
+  return useKeptText({ name: nameOfQueuedEdit(id), schema: editSchema, subChatId });
+}
 
 /** Edits a queued message. The queue holds the message back while the editor is open. */
 export function QueuedMessageEditor(props: { item: TurnInputQueueItem; onClose: () => void }) {
@@ -21,12 +32,15 @@ export function QueuedMessageEditor(props: { item: TurnInputQueueItem; onClose: 
   const { agent } = useRpc();
   const { userMessageParts: parts = [] } = item;
   const isComposed = parts.some(isComposedText);
-  const [prompt, setPrompt] = useState(() =>
-    isComposed ? draftOfMessage(parts).text : item.prompt,
-  );
+  const [edit, setEdit] = useQueuedEdit(item);
+  const prompt = edit ?? (isComposed ? draftOfMessage(parts).text : item.prompt);
+  const finish = (): void => {
+    setEdit(undefined);
+    onClose();
+  };
   const update = useMutation({
     ...agent.updateQueuedMessage.mutationOptions(),
-    onSuccess: onClose,
+    onSuccess: finish,
   });
   const place = { subChatId, id: item.id };
   useSubscription(agent.editQueuedMessage, place, {
@@ -46,7 +60,7 @@ export function QueuedMessageEditor(props: { item: TurnInputQueueItem; onClose: 
     if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape') {
       event.preventDefault();
-      onClose();
+      finish();
     }
     if (event.key === 'Enter' && !event.shiftKey) {
       event.preventDefault();
@@ -61,11 +75,11 @@ export function QueuedMessageEditor(props: { item: TurnInputQueueItem; onClose: 
         label={t('queue.edit')}
         rows={2}
         value={prompt}
-        onChange={(event) => setPrompt(event.target.value)}
+        onChange={(event) => setEdit(event.target.value)}
         onKeyDown={handleKey}
       />
       <div className="flex justify-end gap-1">
-        <Button size="small" kind="quiet" onClick={onClose}>
+        <Button size="small" kind="quiet" onClick={finish}>
           {t('common.cancel')}
         </Button>
         <Button size="small" isBusy={update.isPending} onClick={save}>

@@ -7,7 +7,7 @@ import { toast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
 import { useConversationContext, useConversationState } from '../conversation/use-conversation.ts';
-import { QueuedMessageEditor } from './queued-message-editor.tsx';
+import { QueuedMessageEditor, useQueuedEdit } from './queued-message-editor.tsx';
 
 interface QueuedMessageProps {
   item: TurnInputQueueItem;
@@ -23,7 +23,8 @@ export function QueuedMessage({ item, before }: QueuedMessageProps) {
   const isWorking = useConversationState(({ turn }) => turn !== undefined);
   const canSteer = useFeatureFlag('agentMessageSteeringEnabled');
   const queue = useConversationState((state) => state.queue);
-  const [isEditing, setIsEditing] = useState(false);
+  const [edit] = useQueuedEdit(item);
+  const [isEditing, setIsEditing] = useState(edit !== undefined);
   const sendNow = useMutation({ mutationFn: async () => source.queue?.sendNow(id) });
   const steer = useMutation({
     mutationFn: async () => source.queue?.steer(id),
