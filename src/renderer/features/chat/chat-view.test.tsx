@@ -1,6 +1,7 @@
 import { File } from 'lucide-react';
 import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { peekPrivate } from '#renderer/platform/storage/private-storage.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
@@ -436,6 +437,48 @@ it('keeps what a queued message refers to while its text is edited', async () =>
     prompt: 'Read @a.md twice',
     userMessageParts: [typed('Read ', 'start'), file, typed(' twice', 'continue')],
   });
+});
+
+it('keeps a half-written answer and correction while the user looks at another task', async () => {
+  const options = [{ label: 'PDF', description: '' }];
+  const questions = [{ questionId: 'q', responseKey: 'q', question: 'Which?', options }];
+  const interaction = { interactionKey: 'half', kind: 'question' as const, questions };
+  const item = { id: 'half', state: 'queued' as const, prompt: 'Book the cheapest hotel' };
+  const open = () =>
+    openChat({
+      'agent.getSnapshot': () => running,
+      'agent.getPendingInteractions': () => [interaction],
+      'agent.getQueueState': () => ({ ...queue, items: [item] }),
+      'agent.editQueuedMessage': async function* () {
+        yield true;
+      },
+    });
+  const findFields = async () => ({
+    waiting: within(await screen.findByRole('region', { name: 'Queued messages' })),
+    asked: within(await screen.findByRole('group', { name: 'Which?' })),
+  });
+  const { user } = await open();
+  const before = await findFields();
+  await user.type(before.asked.getByRole('textbox'), 'With a summary');
+  await user.click(before.asked.getByLabelText('PDF'));
+  await user.click(before.waiting.getByRole('button', { name: 'Edit' }));
+  await user.clear(before.waiting.getByRole('textbox', { name: 'Edit' }));
+  await user.keyboard('Do not book');
+  cleanup();
+
+  const { tell } = await open();
+  const { asked, waiting } = await findFields();
+  expect(asked.getByRole<HTMLInputElement>('textbox').value).toBe('With a summary');
+  expect(asked.getByRole<HTMLInputElement>('radio').checked).toBe(true);
+  const correction = waiting.getByRole<HTMLTextAreaElement>('textbox', { name: 'Edit' });
+  expect(correction.value).toBe('Do not book');
+  await user.click(waiting.getByRole('button', { name: 'Cancel' }));
+  tell('chat:interactions-changed', { pendingInteractions: [] });
+  await waitFor(() => expect(screen.queryByRole('group', { name: 'Which?' })).toBeNull());
+  const isKept = ['answers:half', 'queued-message:half'].map(
+    (name) => peekPrivate(name) !== undefined,
+  );
+  expect(isKept).toEqual([false, false]);
 });
 
 it.each([true, false])(

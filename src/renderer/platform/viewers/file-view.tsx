@@ -1,5 +1,5 @@
 import { FileX } from 'lucide-react';
-import { Suspense, useCallback, useRef, useState } from 'react';
+import { Suspense, useState } from 'react';
 import { resolveFileViewers } from '#shared/files/file-viewers.ts';
 import type { WatchedFile } from '#shared/files/viewed-files.ts';
 import {
@@ -17,6 +17,7 @@ import { ErrorBoundary } from '../workbench/error-boundary.tsx';
 import { MarkBar } from './mark-bar.tsx';
 import { ViewerToolbarHost } from './toolbar/toolbar-host.ts';
 import { ViewerToolbar } from './toolbar/viewer-toolbar.tsx';
+import { useMark } from './use-mark.ts';
 import { ViewerLoading, ViewerProblem, ViewerUnavailablePanel } from './viewer-states.tsx';
 import type { FileViewer, ViewedFile, ViewerPages } from './viewer-types.ts';
 
@@ -33,18 +34,12 @@ export function FileView({ file, focused, onAnnotate }: FileViewProps) {
   const { viewers, viewer, select } = useViewerChoice(file, focused);
   const [toolbar] = useState(() => new ViewerToolbarHost());
   const [pages, setPages] = useState<ViewerPages>();
-  const [mark, setMark] = useState<AnnotationTarget>();
-  const hasCommentRef = useRef(false);
-
-  // A viewer loses its selection when the file changes. That must not take away a comment that is being written.
-  const followSelection = useCallback((target: AnnotationTarget | undefined): void => {
-    if (target || !hasCommentRef.current) setMark(target);
-  }, []);
+  const mark = useMark(file);
 
   const annotate = (target: AnnotationTarget, comment: string): void => {
     const source = sourceOfFile(file.path, file.name);
     onAnnotate?.({ id: crypto.randomUUID(), source, target, comment });
-    setMark(undefined);
+    mark.remove();
   };
 
   const renderContent = () => {
@@ -62,7 +57,7 @@ export function FileView({ file, focused, onAnnotate }: FileViewProps) {
             file={{ ...file, ...watched }}
             toolbar={toolbar}
             focused={focused}
-            onMark={followSelection}
+            onMark={mark.followSelection}
             onPages={setPages}
           />
         </Suspense>
@@ -83,7 +78,7 @@ export function FileView({ file, focused, onAnnotate }: FileViewProps) {
               className="aria-pressed:bg-hover aria-pressed:text-ink"
               onClick={() => {
                 select(id);
-                setMark(undefined);
+                mark.followSelection(undefined);
               }}
             >
               {t(title)}
@@ -91,12 +86,13 @@ export function FileView({ file, focused, onAnnotate }: FileViewProps) {
           ))}
       </ViewerToolbar>
       {renderContent()}
-      {mark && onAnnotate && watched?.state === 'ready' && (
+      {mark.target && onAnnotate && watched?.state === 'ready' && (
         <MarkBar
-          target={mark}
-          hasCommentRef={hasCommentRef}
-          onAdd={(comment) => annotate(mark, comment)}
-          onDismiss={() => setMark(undefined)}
+          target={mark.target}
+          comment={mark.comment}
+          onWrite={mark.write}
+          onAdd={annotate}
+          onDismiss={mark.remove}
         />
       )}
     </div>

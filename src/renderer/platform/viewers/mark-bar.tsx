@@ -1,5 +1,4 @@
 import { X } from 'lucide-react';
-import { type RefObject, useEffect, useState } from 'react';
 import { describePlace, quoteOf } from '../annotations/describe-target.ts';
 import type { AnnotationTarget } from '../annotations/reference.ts';
 import { Button } from '../design/button.tsx';
@@ -8,27 +7,21 @@ import { t } from '../locale/t.ts';
 
 interface MarkBarProps {
   target: AnnotationTarget;
-  /** Is kept up to date with whether a comment has been typed. */
-  hasCommentRef: RefObject<boolean>;
-  onAdd: (comment: string) => void;
+  comment: string;
+  onWrite: (comment: string) => void;
+  onAdd: (target: AnnotationTarget, comment: string) => void;
   onDismiss: () => void;
 }
 
 /** Offers to add the selection to the next message. It leaves the focus in the viewer, so that copying works. */
-export function MarkBar({ target, hasCommentRef, onAdd, onDismiss }: MarkBarProps) {
-  const [comment, setComment] = useState('');
-  const isCommented = comment.trim() !== '';
-  useEffect(() => {
-    hasCommentRef.current = isCommented;
-    return () => void (hasCommentRef.current = false);
-  }, [hasCommentRef, isCommented]);
+export function MarkBar({ target, comment, onWrite, onAdd, onDismiss }: MarkBarProps) {
   return (
     <form
       aria-label={t('annotation.new')}
       className="absolute inset-x-4 bottom-11 z-10 mx-auto max-w-lg animate-rise rounded-card bg-raised p-2 pl-3 shadow-floating"
       onSubmit={(event) => {
         event.preventDefault();
-        onAdd(comment.trim());
+        onAdd(target, comment.trim());
       }}
       onKeyDown={(event) => {
         if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
@@ -50,7 +43,7 @@ export function MarkBar({ target, hasCommentRef, onAdd, onDismiss }: MarkBarProp
           placeholder={t('annotation.whatToChange')}
           value={comment}
           className="h-8 min-w-0 flex-1 outline-none"
-          onChange={(event) => setComment(event.target.value)}
+          onChange={(event) => onWrite(event.target.value)}
         />
         <Button type="submit" kind="primary" size="small">
           {t('annotation.add')}

@@ -1,5 +1,5 @@
 import { useMutation, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
-import { atom, useAtom } from 'jotai';
+import * as z from 'zod';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextArea } from '#renderer/platform/design/field.tsx';
@@ -8,16 +8,14 @@ import { toast } from '#renderer/platform/design/toast.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
+import { useKeptText } from '#renderer/platform/storage/use-kept-text.ts';
 import { memoryFailures } from '../memory-failures.ts';
 
-interface Draft {
-  text: string;
+const draftSchema = z.object({
+  text: z.string(),
   /** The revision of the file that the user has edited. */
-  revision: string;
-}
-
-/** Unsaved texts, by identity and file. They outlast a look at another page. */
-const draftsAtom = atom<Readonly<Record<string, Draft | undefined>>>({});
+  revision: z.string(),
+});
 
 interface TextEditorProps {
   /** The file's name. */
@@ -33,7 +31,7 @@ export function TextEditor({ name, textKey, isInUse }: TextEditorProps) {
   const { rpc } = usePageSession();
   const file = rpc.awareness.readFile;
   const latest = useSuspenseQuery(file.queryOptions({ name })).data;
-  const [draft, setDraft] = useDraft(name);
+  const [draft, setDraft] = useKeptText({ name: `memory:${name}`, schema: draftSchema });
   const queryClient = useQueryClient();
   const save = useMutation({
     ...rpc.awareness.saveFile.mutationOptions(),
@@ -41,8 +39,8 @@ export function TextEditor({ name, textKey, isInUse }: TextEditorProps) {
     onSuccess: (saved, { content }) => {
       queryClient.setQueryData(file.queryKey({ name }), saved);
       // Keep what the user has typed while it was being saved.
-      setDraft((now) =>
-        now && now.text !== content ? { ...now, revision: saved.revision } : undefined,
+      setDraft(
+        draft && draft.text !== content ? { ...draft, revision: saved.revision } : undefined,
       );
       toast.success(t(isInUse ? 'memory.saved' : 'memory.saved.off'));
     },
@@ -52,11 +50,8 @@ export function TextEditor({ name, textKey, isInUse }: TextEditorProps) {
   const text = draft?.text ?? latest.content;
   const edit = (next: string): void => {
     const { revision } = draft ?? latest;
-    setDraft(() =>
-      next === latest.content && revision === latest.revision
-        ? undefined
-        : { text: next, revision },
-    );
+    const isUnchanged = next === latest.content && revision === latest.revision;
+    setDraft(isUnchanged ? undefined : { text: next, revision });
   };
   const submit = (): void => save.mutate({ name, content: text, revision: latest.revision });
   const isExplained = readFailureCode(save.error) === 'MEMORY_FILE_CHANGED';
@@ -79,9 +74,7 @@ export function TextEditor({ name, textKey, isInUse }: TextEditorProps) {
             value={latest.content || t('memory.conflict.empty')}
           />
           <div className="flex flex-wrap gap-2">
-            <Button onClick={() => setDraft(() => undefined)}>
-              {t('memory.conflict.useOther')}
-            </Button>
+            <Button onClick={() => setDraft(undefined)}>{t('memory.conflict.useOther')}</Button>
             <Button isBusy={save.isPending} onClick={submit}>
               {t('memory.conflict.useMine')}
             </Button>
@@ -93,20 +86,11 @@ export function TextEditor({ name, textKey, isInUse }: TextEditorProps) {
           <Button kind="primary" isBusy={save.isPending} onClick={submit}>
             {t('memory.save')}
           </Button>
-          <Button kind="quiet" onClick={() => setDraft(() => undefined)}>
+          <Button kind="quiet" onClick={() => setDraft(undefined)}>
             {t('memory.discard')}
           </Button>
         </div>
       )}
     </section>
   );
-}
-
-function useDraft(name: string) {
-  const { identityKey } = usePageSession().scope;
-  const [drafts, setDrafts] = useAtom(draftsAtom);
-  const key = `${identityKey}:${name}`;
-  const change = (update: (now: Draft | undefined) => Draft | undefined): void =>
-    setDrafts((all) => ({ ...all, [key]: update(all[key]) }));
-  return [drafts[key], change] as const;
 }

@@ -1,9 +1,19 @@
 import { useMutation } from '@tanstack/react-query';
 import { MessageCircleQuestionMark } from 'lucide-react';
-import { type KeyboardEvent, type Ref, type RefObject, useEffect, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type Ref,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from 'react';
+import * as z from 'zod';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { formatDuration } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useKeptText } from '#renderer/platform/storage/use-kept-text.ts';
 import type {
   InteractionQuestion,
   InteractionResponse,
@@ -15,11 +25,14 @@ import {
 } from '#renderer/platform/workbench/interaction-card.tsx';
 import { useHasDraft, useTypedReply } from './typed-reply.ts';
 
-interface Answer {
-  chosen: readonly string[];
+const answerSchema = z.object({
+  chosen: z.array(z.string()),
   /** The free-text answer. */
-  own: string;
-}
+  own: z.string(),
+});
+const answersSchema = z.record(z.string(), answerSchema);
+
+type Answer = z.infer<typeof answerSchema>;
 
 const noAnswer: Answer = { chosen: [], own: '' };
 
@@ -31,7 +44,7 @@ export function QuestionCard({ interaction, count, isBusy, onRespond }: Interact
     questions = [],
     autoSelectDeadlineAt,
   } = interaction;
-  const [answers, setAnswers] = useState<Record<string, Answer>>({});
+  const [answers = {}, setAnswers] = useKeptAnswers(toolUseId);
   const answerTo = ({ responseKey }: InteractionQuestion) => answers[responseKey] ?? noAnswer;
   const { source } = useConversationContext();
   const { mutate: stopCountdown } = useMutation({
@@ -92,6 +105,20 @@ export function QuestionCard({ interaction, count, isBusy, onRespond }: Interact
   );
 }
 
+/** Keeps the answers until the question has been settled, here or elsewhere. */
+function useKeptAnswers(interactionKey: string) {
+  const { conversation } = useConversationContext();
+  const { subChatId } = conversation;
+  const name = `answers:${interactionKey}`;
+  const [answers, setAnswers] = useKeptText({ name, schema: answersSchema, subChatId });
+  const forgetIfSettled = useEffectEvent(() => {
+    const { interactions } = conversation.getState();
+    if (!interactions.some((open) => open.interactionKey === interactionKey)) setAnswers(undefined);
+  });
+  useEffect(() => () => forgetIfSettled(), []);
+  return [answers, setAnswers] as const;
+}
+
 /** Focuses the first option, unless the user is typing or working elsewhere. */
 function useFocusWhenIdle(): RefObject<HTMLFieldSetElement | null> {
   const { composer } = useConversationContext();
@@ -124,7 +151,7 @@ function QuestionField({ ref, question, answer, onChange }: QuestionFieldProps) 
   };
   const toggle = (label: string): void => {
     const isChosen = answer.chosen.includes(label);
-    if (!multiSelect) return onChange({ chosen: [label], own: '' });
+    if (!multiSelect) return onChange({ ...answer, chosen: [label] });
     const others = answer.chosen.filter((other) => other !== label);
     onChange({ ...answer, chosen: isChosen ? others : [...others, label] });
   };
