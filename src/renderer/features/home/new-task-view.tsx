@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useRef, useSyncExternalStore } from 'react';
 import { Composer } from '#renderer/platform/composer/composer.tsx';
-import { newTaskDraft } from '#renderer/platform/composer/draft.ts';
+import { newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
 import { ModelMenu } from '#renderer/platform/composer/model-menu.tsx';
 import { PermissionMenu } from '#renderer/platform/composer/permission-menu.tsx';
 import { useHiddenEntries } from '#renderer/platform/configuration/window-layout.ts';
@@ -39,7 +39,8 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
   // A project that was just created is missing from the cached list until that has reloaded.
   const isLoadingProject =
     workplace.localProjectId !== undefined && !project && projectList.isFetching;
-  const [modelLevel, setModelLevel] = useState<string>();
+  const [{ modelLevel }, setDraft] = useDraft(newTaskDraft);
+  const chooseModel = (next: string): void => setDraft((now) => ({ ...now, modelLevel: next }));
   const composer = useRef<HTMLTextAreaElement>(null);
   const suggest = useSuggestedText(composer);
   const folders = useWorkFolders((chosen) => {
@@ -69,7 +70,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
               return chats.saveUpload.mutate({ subChatId, ...upload });
             }}
             startMenus={<PermissionMenu />}
-            endMenus={<ModelMenu modelKey={modelLevel} onChange={setModelLevel} />}
+            endMenus={<ModelMenu modelKey={modelLevel} onChange={chooseModel} />}
           />
           <div className="mt-1.5 flex px-1">
             {!isWorkplaceHidden && (

@@ -9,7 +9,6 @@ import { renderScreen } from '#renderer/test/render-page.tsx';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import type { SidebarChange } from '#shared/sidebar/sidebar-records.ts';
-import { testIdentityScope } from '#test/identity.ts';
 import { firstMessageAtom } from './first-message.ts';
 import { NewTaskView } from './new-task-view.tsx';
 
@@ -116,6 +115,70 @@ it('offers to add a model only if the organisation allows that', async () => {
   await waitFor(() => expect(screen.queryByRole('button', offer)).toBeNull());
 });
 
+it('begins the next task with its own text, mode and model, even if the first is still being created', async () => {
+  const views = { chat: () => null, 'new-chat': () => null };
+  onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', views }));
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  const finishes: (() => void)[] = [];
+  const begin = vi.fn<(input: object) => Promise<object>>(
+    () => new Promise((resolve) => finishes.push(() => resolve({}))),
+  );
+  const models = ['standard', 'private'].map((key) => ({ key, displayName: key }));
+  const open = () =>
+    renderScreen(
+      <Provider>
+        <NewTaskView view={{ type: 'new-chat' }} />
+      </Provider>,
+      {
+        'agent.listModels': () => ({ models }),
+        'localProjects.list': () => ({ items: [] }),
+        'files.selectFilesAndFolders': () => ({ paths: [{ path: '/home/ann/Bills' }] }),
+        'chats.getOrCreateSessionDraft': () => ({ chatId: 'chat', subChatId: 'sub' }),
+        'chats.submitSessionDraftFirstTurn': begin,
+        'chats.get': () => ({ id: 'chat', subChats: [] }),
+      },
+    );
+  const { user } = await open();
+  const choose = async (menu: RegExp, entry: RegExp): Promise<void> => {
+    await user.click(await screen.findByRole('button', { name: menu }));
+    await user.click(await screen.findByRole('menuitemcheckbox', { name: entry }));
+  };
+  await choose(/^Model/, /private/);
+  await choose(/^Mode:/, /^Plan/);
+  await user.click(screen.getByRole('button', { name: /^Working folder/ }));
+  await user.click(await screen.findByRole('menuitem', { name: /^Choose/ }));
+  await screen.findByRole('button', { name: /Bills/ });
+  // A look at another page takes nothing away.
+  cleanup();
+  await open();
+  await screen.findByRole('button', { name: /Bills/ });
+  const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+  await screen.findByRole('button', { name: /^Model.*private/ });
+  await user.type(box, 'Plan the party{Enter}');
+  await waitFor(() => expect(begin).toHaveBeenCalledOnce());
+  const chosen = { cwd: '/home/ann/Bills', modelLevel: 'private', mode: 'plan' };
+  expect(begin.mock.lastCall?.[0]).toMatchObject(chosen);
+
+  act(() => {
+    mainNavigation.navigate({ type: 'chat', chatId: 'other' });
+    mainNavigation.navigate({ type: 'new-chat' });
+  });
+  await user.type(box, 'Write to Bob');
+  finishes[0]?.();
+  await waitFor(() =>
+    expect(readPrivate('draft:new', z.unknown())).toMatchObject({ outgoing: [] }),
+  );
+  await user.type(box, '{Enter}');
+  await waitFor(() => expect(begin).toHaveBeenCalledTimes(2));
+  expect(begin.mock.lastCall?.[0]).toMatchObject({
+    prompt: 'Write to Bob',
+    cwd: '',
+    mode: 'agent',
+  });
+  expect(begin.mock.lastCall?.[0]).not.toHaveProperty('modelLevel', 'private');
+  expect(readPrivate('draft:chat/sub', z.unknown())).toBeUndefined();
+});
+
 it('leaves the user where they have gone while the task was being created', async () => {
   localStorage.clear();
   const views = { chat: () => null };
@@ -142,8 +205,7 @@ it('leaves the user where they have gone while the task was being created', asyn
   mainNavigation.navigate({ type: 'chat', chatId: 'other' });
   finish();
   // The message leaves the draft once the task has been opened.
-  const draft = `draft:${testIdentityScope('ann').identityKey}:new`;
-  await waitFor(() => expect(readPrivate(draft, z.unknown())).toBeUndefined());
+  await waitFor(() => expect(readPrivate('draft:new', z.unknown())).toBeUndefined());
   expect(mainNavigation.getCurrent()).toEqual({ type: 'chat', chatId: 'other' });
 });
 

@@ -1,13 +1,18 @@
 import { useQueryClient } from '@tanstack/react-query';
 import * as z from 'zod';
-import { draftInTask, newTaskDraft, useMoveDraft } from '#renderer/platform/composer/draft.ts';
+import {
+  draftInTask,
+  newTaskDraft,
+  useMoveDraft,
+  type Workplace,
+} from '#renderer/platform/composer/draft.ts';
 import type { OutgoingMessage } from '#renderer/platform/composer/message-parts.ts';
 import type { PageSession } from '#renderer/platform/identity/page-session.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { readStored, writeStored } from '#renderer/platform/storage/page-storage.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import type { Workplace } from './use-workplace.ts';
+import { useNextDraft } from './use-next-draft.ts';
 
 const attemptSchema = z.object({
   userMessageId: z.string(),
@@ -30,6 +35,7 @@ export function useStartTask(
   const session = usePageSession();
   const queryClient = useQueryClient();
   const moveDraft = useMoveDraft();
+  const beginNextDraft = useNextDraft();
   const { localProjects } = session.rpc;
   /** A project that was just created may not be in the page's cache yet. */
   const findPlace = async ({ localProjectId, folder = '' }: Workplace) => {
@@ -38,8 +44,7 @@ export function useStartTask(
     const project = items.find(({ id }) => id === localProjectId);
     return { cwd: project?.rootPaths[0] ?? '', localProjectId: project?.id };
   };
-  return async (message) => {
-    const view = mainNavigation.getCurrent();
+  const create = async (message: OutgoingMessage) => {
     const place = await findPlace(workplace);
     const target = await reserveTask(session, message.userMessageId);
     await session.rpc.chats.submitSessionDraftFirstTurn.mutate({
@@ -54,9 +59,16 @@ export function useStartTask(
       queryClient.prefetchQuery(chats.get.queryOptions({ id: target.chatId })),
       contributionRegistry.preloadView('chat'),
     ]);
+    return target;
+  };
+  return async (message) => {
+    const view = mainNavigation.getCurrent();
+    const visit = isDraft ? beginNextDraft() : undefined;
+    const target = await create(message).finally(() => visit?.end());
     // Carry over anything that the user typed while the task was being created.
     const draftName = draftInTask(target.chatId, target.subChatId);
-    const hasMore = isDraft && moveDraft(newTaskDraft, draftName, message.userMessageId);
+    const hasMore =
+      isDraft && moveDraft(newTaskDraft, draftName, message.userMessageId, visit?.waitingIds());
     // The user may have gone elsewhere meanwhile. Further messages, however, are sent once the task is open.
     const isWanted = hasMore || mainNavigation.getCurrent() === view;
     const isCurrent = (): boolean => session.isCurrent() && isWanted;

@@ -1,35 +1,35 @@
-import { useAtom } from 'jotai';
-import { useEffect, useLayoutEffect } from 'react';
-import * as z from 'zod';
-import { isEmptyDraft, newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
+import { useCallback, useEffect, useLayoutEffect } from 'react';
+import {
+  isEmptyDraft,
+  newTaskDraft,
+  useDraft,
+  type Workplace,
+} from '#renderer/platform/composer/draft.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
-import { ownStoredAtom } from '#renderer/platform/storage/page-storage.ts';
 
-const workplaceSchema = z.object({
-  localProjectId: z.string().optional(),
-  folder: z.string().optional(),
-});
+const ownWorkspace: Workplace = {};
 
-/** Says where a new task works: in a project, in a folder, or, with neither, in its own workspace. */
-export type Workplace = z.infer<typeof workplaceSchema>;
-
-const workplaceOf = ownStoredAtom('new-task-workplace', workplaceSchema, {});
-
-/** Returns the workplace of the next task. It is stored together with the draft. */
+/** Returns the workplace of the next task. It is part of the draft. */
 export function useWorkplace(localProjectId: string | undefined) {
   const session = usePageSession();
-  const [workplace, setWorkplace] = useAtom(workplaceOf(session.scope.identityKey));
-  const [draft] = useDraft(newTaskDraft);
-  const isUnwritten = isEmptyDraft(draft);
+  const [draft, setDraft] = useDraft(newTaskDraft);
+  const { workplace = ownWorkspace } = draft;
+  const setWorkplace = useCallback(
+    (next: Workplace | undefined): void => setDraft((now) => ({ ...now, workplace: next })),
+    [setDraft],
+  );
+  // A folder that the user has chosen stays, and so does the project in which a text was begun.
+  const isOutdated = workplace.isGiven && isEmptyDraft(draft);
   useLayoutEffect(() => {
-    if (localProjectId !== undefined || isUnwritten) setWorkplace({ localProjectId });
+    if (localProjectId !== undefined) setWorkplace({ localProjectId, isGiven: true });
+    else if (isOutdated) setWorkplace(undefined);
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- runs only when the view opens
   }, [localProjectId]);
   useEffect(
     () =>
       session.onDesktopEvent('onProfileOverrideUpdated', ({ snapshot }) => {
         // A project belongs to one app mode.
-        if (snapshot.modeChange) setWorkplace({});
+        if (snapshot.modeChange) setWorkplace(undefined);
       }),
     [session, setWorkplace],
   );

@@ -1,4 +1,5 @@
 import { Folder, FolderPlus, FolderX } from 'lucide-react';
+import type { Workplace } from '#renderer/platform/composer/draft.ts';
 import { QuietMenu } from '#renderer/platform/composer/quiet-menu.tsx';
 import { iconOfProject } from '#renderer/platform/projects/project-icon.tsx';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
@@ -6,7 +7,6 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
 import type { WorkFolders } from './use-work-folders.ts';
-import type { Workplace } from './use-workplace.ts';
 
 interface WorkplaceMenuProps {
   projects: readonly SidebarProject[];

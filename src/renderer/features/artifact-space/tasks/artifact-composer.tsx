@@ -1,5 +1,5 @@
 import { atom, useAtomValue, useStore } from 'jotai';
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { DraftAnnotations } from '#renderer/platform/annotations/draft-annotations.tsx';
 import type { PreviewReference } from '#renderer/platform/annotations/reference.ts';
 import { ArtifactSendStatusBanner } from '#renderer/platform/artifact-preview/send-status-banner.tsx';
@@ -9,6 +9,7 @@ import {
   draftAtom,
   draftInTask,
   emptyDraft,
+  useDraft,
   useMoveDraft,
 } from '#renderer/platform/composer/draft.ts';
 import {
@@ -54,10 +55,10 @@ export function ArtifactComposer(props: Props) {
 }
 
 function OwnedComposer({ item, onFocusAnnotation, owner }: Props & { owner: DraftOwner }) {
-  const [modelLevel, setModelLevel] = useState<string>();
+  const draftName = draftOfArtifact(item);
+  const [{ modelLevel }, setDraft] = useDraft(draftName);
   const { send, reserve, status } = useArtifactTask(item, owner, modelLevel);
   const { chats } = usePageSession().rpc;
-  const draftName = draftOfArtifact(item);
   return (
     <div className="mx-auto w-full max-w-[43rem] shrink-0 space-y-2 px-4 py-3">
       <ArtifactSendStatusBanner {...status} />
@@ -70,7 +71,12 @@ function OwnedComposer({ item, onFocusAnnotation, owner }: Props & { owner: Draf
           chats.saveUpload.mutate({ subChatId: (await reserve()).subChatId, ...upload })
         }
         startMenus={<PermissionMenu />}
-        endMenus={<ModelMenu modelKey={modelLevel} onChange={setModelLevel} />}
+        endMenus={
+          <ModelMenu
+            modelKey={modelLevel}
+            onChange={(next) => setDraft((now) => ({ ...now, modelLevel: next }))}
+          />
+        }
       />
     </div>
   );

@@ -1,0 +1,26 @@
+import { newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+
+/**
+ * Returns a function to call while a task is being created. If the user leaves meanwhile, the composer begins the draft
+ * of another task, with the usual mode, model and workplace.
+ */
+export function useNextDraft() {
+  const [, setDraft] = useDraft(newTaskDraft);
+  return () => {
+    const view = mainNavigation.getCurrent();
+    let waitingIds: string[] | undefined;
+    const end = mainNavigation.subscribe(() => {
+      if (waitingIds || mainNavigation.getCurrent() === view) return;
+      setDraft((now) => {
+        waitingIds = now.outgoing.map(({ userMessageId }) => userMessageId);
+        return { ...now, mode: undefined, modelLevel: undefined, workplace: undefined };
+      });
+    });
+    return {
+      end,
+      /** Returns the messages that still belong to the created task, or undefined if the user has stayed. */
+      waitingIds: () => waitingIds,
+    };
+  };
+}
