@@ -18,6 +18,9 @@ describe('file-actions', async () => {
 describe('media', async () => {
   await import('./journeys/media.ts');
 });
+describe('message-box', async () => {
+  await import('./journeys/message-box.ts');
+});
 describe('results', async () => {
   await import('./journeys/results.ts');
 });

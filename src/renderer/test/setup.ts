@@ -13,6 +13,20 @@ configure({ asyncUtilTimeout: 30_000 });
 await followTexts();
 await loadLazyTexts();
 
+/** Edits the focused field like a browser, except that nothing can be undone. */
+document.execCommand = (command, _showsUi, text = '') => {
+  const field = document.activeElement as HTMLTextAreaElement & {
+    _valueTracker?: { setValue: (value: string) => void };
+  };
+  const { value, selectionStart: start, selectionEnd } = field;
+  const inserted = command === 'insertText' ? text : '';
+  field.setRangeText(inserted, start, selectionEnd);
+  field.setSelectionRange(start + inserted.length, start + inserted.length);
+  // React ignores the event if it has seen the value before, as it has here.
+  field._valueTracker?.setValue(value);
+  return field.dispatchEvent(new Event('input', { bubbles: true }));
+};
+
 // The test files share their modules, so a later one would find what an earlier one has left.
 beforeEach(() => {
   forgetPrivate('');

@@ -1,5 +1,5 @@
 import { ClipboardType, X } from 'lucide-react';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { localFileAddress } from '../desktop/local-file.ts';
 import { Dialog } from '../design/dialog.tsx';
 import { FileIcon } from '../design/file-icon.tsx';
@@ -23,7 +23,11 @@ export function AttachmentChip({ attachment, subChatId, onRemove, onOpen }: Atta
   const [isRead, setIsRead] = useState(false);
   const open = onOpen ?? (text === undefined ? undefined : () => setIsRead(true));
   const label = name || t('composer.pastedText');
-  const details = text === undefined ? formatSize(size) : countLines(text);
+  // A pasted text can have megabytes, and the chip is drawn with every key.
+  const details = useMemo(
+    () => (text === undefined ? formatSize(size) : countLines(text)),
+    [text, size],
+  );
   return (
     <div className="relative flex h-12 max-w-60 items-center gap-2.5 rounded-control border border-line bg-raised py-1 pr-3 pl-1.5">
       <Preview attachment={attachment} subChatId={subChatId} />

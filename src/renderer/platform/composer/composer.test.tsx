@@ -1,10 +1,13 @@
-import { fireEvent, screen, waitFor } from '@testing-library/react';
-import { expect, it, vi } from 'vitest';
+import { act, fireEvent, screen, waitFor } from '@testing-library/react';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import * as z from 'zod';
+import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
+import { Emitter } from '#shared/async/emitter.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
+import type { KeptText } from '#shared/chats/kept-texts.ts';
 import { CodedError } from '#shared/errors.ts';
-import { testIdentityScope } from '#test/identity.ts';
-import { readPrivate } from '../storage/private-storage.ts';
+import { openPrivateStorage, readPrivate } from '../storage/private-storage.ts';
 import { Composer } from './composer.tsx';
 import type { OutgoingMessage } from './message-parts.ts';
 import { readSuggestionRequest } from './suggestions.ts';
@@ -12,11 +15,16 @@ import { readSuggestionRequest } from './suggestions.ts';
 let lastConversation = 0;
 
 const readStoredDraft = () =>
-  JSON.stringify(
-    readPrivate(`draft:${testIdentityScope('ann').identityKey}:c${lastConversation}`, z.unknown()),
-  );
+  JSON.stringify(readPrivate(`draft:c${lastConversation}`, z.unknown()));
 
-async function openComposer(onSend: (message: OutgoingMessage) => Promise<void> = async () => {}) {
+const paths = ['docs/report.md', 'notes [old].txt', '2025/plan.md', '2026/plan.md'];
+
+async function openComposer(
+  onSend: (message: OutgoingMessage) => Promise<void> = async () => {},
+  search: TestProcedures['files.search'] = ({ query }) => ({
+    items: paths.filter((path) => path.includes(query)).map((path) => ({ path, type: 'file' })),
+  }),
+) {
   const send = vi.fn<typeof onSend>(onSend);
   const upload = vi.fn<(file: { name: string }) => Promise<{ path: string }>>(async ({ name }) => ({
     path: `/uploads/${name}`,
@@ -34,11 +42,7 @@ async function openComposer(onSend: (message: OutgoingMessage) => Promise<void> 
       'skills.list': () => [
         { name: 'pdf', description: 'Reads PDF', disabled: false, userInvocable: true },
       ],
-      'files.search': ({ query }: { query: string }) => ({
-        items: ['docs/report.md', 'notes [old].txt', '2025/plan.md', '2026/plan.md']
-          .filter((path) => path.includes(query))
-          .map((path) => ({ path, type: 'file' })),
-      }),
+      'files.search': search,
     },
   );
   const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
@@ -122,13 +126,14 @@ it('mentions files and skills with the keyboard', async () => {
   await user.type(box, 'Read @rep');
   await screen.findByRole('option', { name: /report.md/ });
   await user.keyboard('{Enter}');
-  expect(box.value).toBe('Read @report.md ');
+  await waitFor(() => expect(box.value).toBe('Read @report.md '));
   await user.type(box, 'with @pd');
   await screen.findByRole('option', { name: /pdf/ });
   await user.keyboard('{Tab}');
   await user.type(box, 'and @old');
   await screen.findByRole('option', { name: /notes/ });
   await user.keyboard('{Enter}');
+  await waitFor(() => expect(box.value).toMatch(/txt $/));
   await user.keyboard('{Enter}');
   expect(send.mock.calls[0]?.[0].userMessageParts).toEqual([
     expect.objectContaining({ text: 'Read ', literal: true }),
@@ -141,12 +146,92 @@ it('mentions files and skills with the keyboard', async () => {
   ]);
 });
 
+it('mentions no file that only an earlier search has found', async () => {
+  const searches: { query: string; finish: () => void }[] = [];
+  const { user, box, send } = await openComposer(undefined, ({ query }) => {
+    const found = ['budget-2025.xlsx', 'budget-2026.xlsx'].filter((path) => path.includes(query));
+    const items = found.map((path) => ({ path, type: 'file' as const }));
+    if (!/\d$/.test(query)) return { items };
+    return new Promise((resolve) => {
+      searches.push({ query, finish: () => resolve({ items }) });
+    });
+  });
+  await user.type(box, 'Delete @budget');
+  await screen.findByRole('option', { name: /budget-2025/ });
+  await user.type(box, '-2026{Enter}');
+  expect(box.value).toBe('Delete @budget-2026');
+  searches.forEach(({ finish }) => finish());
+  await waitFor(() => expect(box.value).toBe('Delete @budget-2026.xlsx '));
+  await user.type(box, 'or @budget-7{Enter}');
+  expect(send).not.toHaveBeenCalled();
+  searches.forEach(({ finish }) => finish());
+  // Nothing is found, so Enter sends the message as it always does.
+  await waitFor(() => expect(send).toHaveBeenCalledOnce());
+});
+
+it('knows a mention again that was cut and pasted', async () => {
+  const { user, box, send } = await openComposer();
+  await user.type(box, 'Read @rep');
+  await screen.findByRole('option', { name: /report.md/ });
+  await user.keyboard('{Enter}');
+  await waitFor(() => expect(box.value).toBe('Read @report.md '));
+  const text = box.value;
+  await user.clear(box);
+  fireEvent.input(box, { target: { value: text } });
+  await user.type(box, '{Enter}');
+  expect(send.mock.calls[0]?.[0].userMessageParts).toContainEqual(
+    expect.objectContaining({ text: '@[file:local:docs/report.md]' }),
+  );
+});
+
+it('continues in the message box when the focus is lost', async () => {
+  const { user, box } = await openComposer();
+  await user.type(box, 'Read this');
+  fireEvent.paste(box, { clipboardData: { files: [], getData: () => 'line\n'.repeat(100) } });
+  await user.click(await screen.findByRole('button', { name: /^Remove/ }));
+  await user.keyboard(' later');
+  expect(box.value).toBe('Read this later');
+  box.blur();
+  await user.keyboard('!');
+  expect(box.value).toBe('Read this later!');
+});
+
+it('follows another window that shows the same task', async () => {
+  const changes = new Emitter<KeptText[]>();
+  const { session } = await renderScreen(
+    <Composer
+      conversation="shared"
+      placeholder=""
+      onSend={async () => {}}
+      onUpload={vi.fn<never>()}
+    />,
+    {
+      'drafts.followTexts': async function* () {
+        yield [];
+        yield* eventStream(changes.on);
+      },
+    },
+  );
+  onTestFinished(await openPrivateStorage(session));
+  const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+  const written = { text: 'Dear Ada', mentions: [], attachments: [] };
+  const sent = { ...written, userMessageId: 'sent', mode: 'agent' };
+  act(() =>
+    changes.emit([
+      { name: 'draft:shared', value: JSON.stringify({ ...written, outgoing: [sent] }) },
+    ]),
+  );
+  // The other window delivers its message itself.
+  await waitFor(() => expect(box.value).toBe('Dear Ada'));
+});
+
 it('keeps two files of the same name apart', async () => {
   const { user, box, send } = await openComposer();
   for (const year of ['2025', '2026']) {
     await user.type(box, `@${year}`);
     await screen.findByRole('option', { name: /plan.md/ });
     await user.keyboard('{Enter}');
+    await waitFor(() => expect(box.value).toMatch(/ $/));
   }
   expect(box.value).toBe('@plan.md @2026/plan.md ');
   await user.keyboard('{Enter}');

@@ -16,7 +16,8 @@ import { Spinner } from '../design/spinner.tsx';
 import { t } from '../locale/t.ts';
 import type { SaveUpload } from './attach-files.ts';
 import { AttachmentChip } from './attachment-chip.tsx';
-import { isEmptyDraft, type InteractionMode, type Mention } from './draft.ts';
+import { type Attachment, isEmptyDraft, type InteractionMode, type Mention } from './draft.ts';
+import { editText } from './edit-text.ts';
 import { MessageBox } from './message-box.tsx';
 import { pastedText, withOwnLabel, type OutgoingMessage } from './message-parts.ts';
 import { ModeMenu } from './mode-menu.tsx';
@@ -25,6 +26,7 @@ import { MessageBoxContext } from './quiet-menu.tsx';
 import { useIncomingFiles } from './incoming-files.ts';
 import { useComposerDraft } from './use-composer-draft.ts';
 import { useFileDrop } from './use-file-drop.ts';
+import { useTypingAnywhere } from './use-typing-anywhere.ts';
 
 interface ComposerProps {
   /** The key of the draft to edit. */
@@ -72,7 +74,7 @@ export function Composer(props: ComposerProps) {
   const { conversation, onStop, isLarge = false, defaultMode = 'agent' } = props;
   const composed = useComposerDraft({ ...props, defaultMode });
   useIncomingFiles(composed.attach);
-  const { draft, mode, edit, send, attachingCount } = composed;
+  const { draft, mode, edit, write, send, attachingCount } = composed;
   const isEmpty = isEmptyDraft(draft);
   const box = useRef<HTMLTextAreaElement>(null);
   useImperativeHandle(props.ref, () => box.current!);
@@ -86,12 +88,21 @@ export function Composer(props: ComposerProps) {
     box.current?.focus();
   };
   const isDropTarget = useFileDrop(attach);
+  useTypingAnywhere(box);
 
   const appendMention = (chosen: Mention): void => {
+    if (!box.current) return;
     const mention = withOwnLabel(chosen, draft.mentions);
     const separator = /\S$/.test(draft.text) ? ' ' : '';
-    const others = draft.mentions.filter(({ label }) => label !== mention.label);
-    edit({ text: `${draft.text}${separator}${mention.label} `, mentions: [...others, mention] });
+    const end = box.current.value.length;
+    composed.mention(mention);
+    editText(box.current, `${separator}${mention.label} `, { start: end, end });
+  };
+
+  const removeAttachment = (attachment: Attachment): void => {
+    edit({ attachments: draft.attachments.filter((other) => other !== attachment) });
+    // The button disappears, and would take the focus with it.
+    box.current?.focus();
   };
 
   const paste = (event: ClipboardEvent): void => {
@@ -124,9 +135,7 @@ export function Composer(props: ComposerProps) {
             <li key={attachment.id}>
               <AttachmentChip
                 attachment={attachment}
-                onRemove={() =>
-                  edit({ attachments: draft.attachments.filter((other) => other !== attachment) })
-                }
+                onRemove={() => removeAttachment(attachment)}
               />
             </li>
           ))}
@@ -141,8 +150,10 @@ export function Composer(props: ComposerProps) {
       <div className={isLarge ? 'min-h-20' : undefined} onClick={() => box.current?.focus()}>
         <MessageBox
           ref={box}
+          key={conversation}
           draft={draft}
-          onChange={edit}
+          onWrite={write}
+          onMention={composed.mention}
           onSubmit={() => void send()}
           onPaste={paste}
           placeholder={isDropTarget ? t('composer.dropFiles') : props.placeholder}

@@ -1,7 +1,8 @@
 import {
+  useEffect,
+  useEffectEvent,
   useId,
   useImperativeHandle,
-  useLayoutEffect,
   useRef,
   useState,
   type ClipboardEvent,
@@ -9,15 +10,19 @@ import {
   type Ref,
 } from 'react';
 import { classNames } from '../design/class-names.ts';
+import { TypedTextArea } from '../design/typed-text-area.tsx';
 import { t } from '../locale/t.ts';
-import { isEmptyDraft, type Draft } from './draft.ts';
+import { isEmptyDraft, type Draft, type Mention } from './draft.ts';
+import { editText } from './edit-text.ts';
 import { splitAtMentions, withOwnLabel } from './message-parts.ts';
 import { SuggestionList } from './suggestion-list.tsx';
 import { readSuggestionRequest, useSuggestions, type Suggestion } from './suggestions.ts';
 
 interface MessageBoxProps {
   draft: Draft;
-  onChange: (change: Pick<Draft, 'text' | 'mentions'>) => void;
+  onWrite: (text: string) => void;
+  /** Receives a mention before its label is written into the text. */
+  onMention: (mention: Mention) => void;
   onSubmit: () => void;
   onPaste: (event: ClipboardEvent) => void;
   placeholder: string;
@@ -27,11 +32,12 @@ interface MessageBoxProps {
 }
 
 /** Shared by the text area and the mention highlights behind it, which must wrap identically. */
-const textClass = 'col-start-1 row-start-1 min-w-0 wrap-anywhere whitespace-pre-wrap';
+const textClass =
+  'col-start-1 row-start-1 min-w-0 wrap-break-word whitespace-pre-wrap [unicode-bidi:plaintext]';
 
 /** A growing text area with suggestions for "@" and "/". */
 export function MessageBox(props: MessageBoxProps) {
-  const { draft, onChange, onSubmit, directory, ref } = props;
+  const { draft, onWrite, onMention, onSubmit, directory, ref } = props;
   const { text, mentions } = draft;
   const listId = useId();
   const box = useRef<HTMLTextAreaElement>(null);
@@ -41,54 +47,58 @@ export function MessageBox(props: MessageBoxProps) {
   const before = text.slice(0, cursor);
   const isAsking = cursor !== undefined && !mentions.some(({ label }) => before.endsWith(label));
   const request = isAsking ? readSuggestionRequest(before) : undefined;
-  const suggestions = useSuggestions(request, directory);
+  const { suggestions, isSearching } = useSuggestions(request, directory);
   const chosen = suggestions[choice] ?? suggestions[0];
-
-  // Setting the value moves the cursor to the end, so its position is restored after the render.
-  const cursorAfterChange = useRef<number>(undefined);
-  useLayoutEffect(() => {
-    const position = cursorAfterChange.current;
-    if (position === undefined) return;
-    cursorAfterChange.current = undefined;
-    box.current?.setSelectionRange(position, position);
-  }, [text]);
+  /** True from Enter during a search to the next change of the text. */
+  const [isWaiting, setIsWaiting] = useState(false);
 
   const change = (next: string): void => {
-    onChange({ text: next, mentions: mentions.filter(({ label }) => next.includes(label)) });
+    onWrite(next);
     setCursor(box.current?.selectionStart);
     setChoice(0);
+    setIsWaiting(false);
   };
 
   const accept = (suggestion: Suggestion): void => {
-    if (!request || cursor === undefined) return;
+    if (!box.current || !request || cursor === undefined) return;
+    const range = { start: request.start, end: cursor };
     if ('run' in suggestion) {
-      change(text.slice(0, request.start) + text.slice(cursor));
+      editText(box.current, '', range);
       suggestion.run();
       return;
     }
     const mention = withOwnLabel({ ...suggestion.mention, hint: suggestion.hint }, mentions);
-    const end = request.start + mention.label.length + 1;
-    const next = `${text.slice(0, request.start)}${mention.label} ${text.slice(cursor)}`;
-    const others = mentions.filter(({ label }) => label !== mention.label);
-    onChange({ text: next, mentions: [...others, mention] });
-    setCursor(undefined);
-    cursorAfterChange.current = end;
+    onMention(mention);
+    editText(box.current, `${mention.label} `, range);
   };
+
+  const acceptOrSubmit = useEffectEvent(() => {
+    if (chosen) accept(chosen);
+    else onSubmit();
+  });
+  useEffect(() => {
+    if (isWaiting && !isSearching) acceptOrSubmit();
+  }, [isWaiting, isSearching]);
 
   /** Deletes the whole mention before the cursor. */
   const removeMentionBefore = (event: KeyboardEvent): void => {
     const { selectionStart = 0, selectionEnd = 0 } = box.current ?? {};
     const mention = mentions.find(({ label }) => text.slice(0, selectionStart).endsWith(label));
-    if (!mention || selectionStart !== selectionEnd) return;
+    if (!box.current || !mention || selectionStart !== selectionEnd) return;
     event.preventDefault();
     const start = selectionStart - mention.label.length;
-    cursorAfterChange.current = start;
-    change(text.slice(0, start) + text.slice(selectionStart));
+    editText(box.current, '', { start, end: selectionStart });
   };
 
   const handleKey = (event: KeyboardEvent): void => {
     // During IME composition, as for Chinese or Japanese, the keys select candidates.
     if (event.nativeEvent.isComposing || event.keyCode === 229) return;
+    // The list still shows what an earlier search has found.
+    if (isSearching && (event.key === 'Tab' || isEnter(event))) {
+      event.preventDefault();
+      setIsWaiting(true);
+      return;
+    }
     if (chosen) {
       const steps: Partial<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };
       const step = steps[event.key];
@@ -109,7 +119,7 @@ export function MessageBox(props: MessageBoxProps) {
       }
     }
     if (event.key === 'Backspace') removeMentionBefore(event);
-    if (event.key !== 'Enter' || event.shiftKey || event.altKey) return;
+    if (!isEnter(event)) return;
     // In an empty box, Ctrl+Enter is left to the approval card.
     if ((event.ctrlKey || event.metaKey) && isEmptyDraft(draft)) return;
     event.preventDefault();
@@ -119,10 +129,14 @@ export function MessageBox(props: MessageBoxProps) {
   const command = mentions.find(
     ({ label }) => label.startsWith('/') && `${text} `.startsWith(`${label} `),
   );
-  const marked = [
-    ...(command ? [command] : []),
-    ...splitAtMentions(text.slice(command?.label.length ?? 0), mentions),
-  ];
+  // Without a mention there is nothing to mark, and a long text need not be laid out twice.
+  const marked =
+    mentions.length > 0
+      ? [
+          ...(command ? [command] : []),
+          ...splitAtMentions(text.slice(command?.label.length ?? 0), mentions),
+        ]
+      : [];
 
   return (
     <>
@@ -152,7 +166,7 @@ export function MessageBox(props: MessageBoxProps) {
             <span className="text-faint">{command.hint}</span>
           )}{' '}
         </div>
-        <textarea
+        <TypedTextArea
           ref={box}
           rows={1}
           aria-label={t('composer.message')}
@@ -174,4 +188,8 @@ export function MessageBox(props: MessageBoxProps) {
       </div>
     </>
   );
+}
+
+function isEnter({ key, shiftKey, altKey }: KeyboardEvent): boolean {
+  return key === 'Enter' && !shiftKey && !altKey;
 }

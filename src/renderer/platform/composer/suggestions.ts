@@ -41,10 +41,11 @@ function tokenOfFile(path: string, type: FoundFile['type']): string {
   return /[\]\r\n]/.test(path) ? JSON.stringify(path) : `@[${type}:local:${path}]`;
 }
 
+/** Returns what can be inserted, and whether a search is running, so that the list may still be of the one before. */
 export function useSuggestions(
   request: SuggestionRequest | undefined,
   directory: string | undefined,
-): readonly Suggestion[] {
+): { suggestions: readonly Suggestion[]; isSearching: boolean } {
   const { files } = useRpc();
   const query = request?.query ?? '';
   const skills = useSkillItems({ isOpen: request?.trigger === '@' });
@@ -58,17 +59,20 @@ export function useSuggestions(
     directory,
     query,
   });
+  const hasFiles = request?.trigger === '@' && directory !== undefined;
   const found = useQuery({
     ...files.search.queryOptions({ projectPath: directory ?? '', query, limit: maxFiles }),
-    enabled: request?.trigger === '@' && directory !== undefined,
+    enabled: hasFiles,
     placeholderData: keepPreviousData,
   });
-  if (!request) return [];
+  const isSearching = hasFiles && (found.isPending || found.isPlaceholderData);
+  if (!request) return { suggestions: [], isSearching };
 
   if (request.trigger === '/') {
-    return sections.flatMap(({ title, items }) =>
+    const suggestions = sections.flatMap(({ title, items }) =>
       items.map((item) => ({ ...item, section: title })),
     );
+    return { suggestions, isSearching };
   }
 
   const skillSuggestions = skills.filter((skill) => matchesQuery(skill, query));
@@ -83,5 +87,6 @@ export function useSuggestions(
       detail: segments.join('/'),
     };
   });
-  return [...fileSuggestions, ...mentions.flatMap(({ items }) => items), ...skillSuggestions];
+  const others = mentions.flatMap(({ items }) => items);
+  return { suggestions: [...fileSuggestions, ...others, ...skillSuggestions], isSearching };
 }

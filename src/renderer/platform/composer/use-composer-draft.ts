@@ -10,6 +10,7 @@ import {
   useDraftAtom,
   type Attachment,
   type Draft,
+  type Mention,
 } from './draft.ts';
 import { type OutgoingMessage, toMessage } from './message-parts.ts';
 
@@ -35,6 +36,16 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
 
   const edit = (change: Partial<Draft>): void =>
     setDraft((now) => ({ ...now, ...change, userMessageId: undefined }));
+  /** The mentions that the text has had, because undoing and pasting bring them back as plain text. */
+  const mentioned = useRef(new Map<string, Mention>());
+  const write = (text: string): void =>
+    setDraft((now) => {
+      for (const mention of now.mentions) mentioned.current.set(mention.label, mention);
+      const mentions = [...mentioned.current.values()].filter(({ label }) => text.includes(label));
+      return { ...now, text, mentions, userMessageId: undefined };
+    });
+  /** Adds a mention, whose label must then be written into the text. */
+  const mention = (added: Mention): void => void mentioned.current.set(added.label, added);
   const add = (added: readonly Attachment[]): void =>
     edit({ attachments: [...store.get(draftAtom).attachments, ...added] });
 
@@ -95,5 +106,15 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
     setDraft((now) => moveToOutgoing(now, now.mode ?? defaultMode));
     await deliver();
   };
-  return { draft, mode: draft.mode ?? defaultMode, edit, add, attach, attachingCount, send };
+  return {
+    draft,
+    mode: draft.mode ?? defaultMode,
+    edit,
+    write,
+    mention,
+    add,
+    attach,
+    attachingCount,
+    send,
+  };
 }

@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
-import { isEmptyDraft, useDraft } from '#renderer/platform/composer/draft.ts';
+import { isEmptyDraft, useDraftAccess } from '#renderer/platform/composer/draft.ts';
 import {
   buildMessageParts,
   draftOfMessage,
@@ -30,7 +30,7 @@ export function useSend(): (message: OutgoingMessage) => Promise<void> {
  */
 export function useReplay(): () => void {
   const { chat, subChat, conversation, draftName } = useConversationContext();
-  const [{ mode = subChat.mode }] = useDraft(draftName);
+  const draft = useDraftAccess(draftName);
   const { agent } = useRpc();
   const replay = useMutation({
     ...agent.replayTurn.mutationOptions(),
@@ -41,16 +41,17 @@ export function useReplay(): () => void {
   const replayLastTurn = async (): Promise<void> => {
     const question = conversation.lastQuestion;
     if (!question || replay.isPending || resend.isPending) return;
+    const { mode = subChat.mode } = draft.read();
     const hasChanges = conversation.lastAnswers.some(mayHaveChanges);
     // A steered message started no turn of its own, so it can only be sent again.
     if (!hasChanges && !isSteeredMessage(question.metadata)) {
       replay.mutate({ chatId: chat.id, subChatId: subChat.id, userMessageId: question.id, mode });
     } else if (!hasChanges || (await confirmRepeat())) {
-      const draft = draftOfMessage(question.parts);
-      const userMessageParts = buildMessageParts(draft);
+      const message = draftOfMessage(question.parts);
+      const userMessageParts = buildMessageParts(message);
       resend.mutate({
         userMessageId: crypto.randomUUID(),
-        prompt: draft.text,
+        prompt: message.text,
         userMessageParts,
         mode,
       });
@@ -74,12 +75,12 @@ function confirmRepeat(): Promise<boolean> {
 /** Returns a function that copies a sent message into the composer. */
 export function useEditMessage(): (message: ShownMessage) => Promise<void> {
   const { draftName, composer } = useConversationContext();
-  const [draft, setDraft] = useDraft(draftName);
+  const draft = useDraftAccess(draftName);
   return async (message) => {
     const question = { title: t('chat.replaceDraft'), action: t('chat.replace') };
-    if (!isEmptyDraft(draft) && !(await confirm(question))) return;
+    if (!isEmptyDraft(draft.read()) && !(await confirm(question))) return;
     // The messages that are still being sent stay in the draft.
-    setDraft((now) => ({
+    draft.change((now) => ({
       ...now,
       ...draftOfMessage(message.parts),
       outgoing: now.outgoing,

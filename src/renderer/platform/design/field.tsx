@@ -1,5 +1,6 @@
 import { type ComponentProps, type ReactNode, useId } from 'react';
 import { classNames } from './class-names.ts';
+import { TypedTextArea } from './typed-text-area.tsx';
 
 interface FieldTexts {
   label: string;
@@ -74,7 +75,7 @@ export function TextArea({ rows = 3, ...props }: FieldTexts & ComponentProps<'te
   const { field, control } = useControl(props);
   return (
     <Field {...field}>
-      <textarea
+      <TypedTextArea
         rows={rows}
         {...control}
         className={classNames(
