@@ -2,6 +2,7 @@ import { useEffect, useId, useRef, useState, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { t } from '../locale/t.ts';
 import { Button } from './button.tsx';
+import { confirm } from './confirm.tsx';
 import { Dialog } from './dialog.tsx';
 
 interface FormDialogProps {
@@ -34,6 +35,16 @@ export function FormDialog(props: FormDialogProps) {
   const formId = useId();
   const form = useRef<HTMLFormElement>(null);
   const [isEdited, setIsEdited] = useState(false);
+  /** Esc is pressed by habit, so it must not throw away what the user has entered. "Cancel" says that it does. */
+  const leave = async (): Promise<void> => {
+    const question = {
+      title: t('design.discard'),
+      action: t('design.discard.confirm'),
+      cancel: t('design.discard.cancel'),
+      isDangerous: true,
+    };
+    if (!isEdited || (await confirm(question))) onClose();
+  };
   /** A refused form shows what is wrong, so the user can go on typing there. */
   const focusProblem = (): void =>
     form.current?.querySelector<HTMLElement>('[aria-invalid=true]')?.focus();
@@ -43,7 +54,7 @@ export function FormDialog(props: FormDialogProps) {
   return (
     <Dialog
       isOpen
-      onClose={onClose}
+      onClose={() => void leave()}
       title={title}
       description={description}
       width={width}

@@ -6,6 +6,9 @@ export const pagesTexts = {
   'design.copy': { en: 'Copy', zh: '复制' },
   'design.copied': { en: 'Copied', zh: '已复制' },
   'design.loading': { en: 'Loading', zh: '加载中' },
+  'design.discard': { en: 'Discard what you entered?', zh: '放弃已填写的内容？' },
+  'design.discard.confirm': { en: 'Discard', zh: '放弃' },
+  'design.discard.cancel': { en: 'Keep editing', zh: '继续编辑' },
 
   'markdown.copyCode': { en: 'Copy code', zh: '复制代码' },
   'markdown.wrapLines': { en: 'Wrap long lines', zh: '自动换行' },
