@@ -25,6 +25,13 @@ it.each([
   ['pipes in a table’s code', '|a|b|\n|-|-|\n|`x || y`|z|', '<code>x || y</code></td><td'],
   ['bold before a letter', '重点：**总收入：**上升', '重点：<strong>总收入：</strong>上升'],
   ['bold quotes within words', '和**“新客户”**带来', '和<strong>“新客户”</strong>带来'],
+  ['lists in Arabic', '- مرحبا', '<ul dir="rtl">\n<li>مرحبا</li>'],
+  ['English beside Arabic', 'مرحبا\n\nHello', '<p dir="rtl">مرحبا</p><p>Hello</p>'],
+  [
+    'tables in Arabic',
+    '|مرحبا|\n|-|\n|12|',
+    '<table dir="rtl"><thead><tr><th class="short" dir="rtl">',
+  ],
   ['lines of Chinese', '第一行\n第二行', '第一行第二行'],
   ['line breaks in cells', '|a|\n|-|\n|b<br>c|', 'b<br>'],
   ['simple tags', 'CO<sub>2</sub> <u id=x>y</u>', 'CO<sub>2</sub> &lt;u id=x&gt;y&lt;/u&gt;'],

@@ -14,6 +14,7 @@ import { MarkdownImage } from './image.tsx';
 import { MarkdownLink } from './link.tsx';
 import { keepLineBreaks, mendTree } from './mend-tree.ts';
 import { hasMath, prepareSource } from './prepare-source.ts';
+import { setDirections } from './set-directions.ts';
 
 const components: Components = {
   a: ({ href, children }) => <MarkdownLink href={href}>{children}</MarkdownLink>,
@@ -29,9 +30,9 @@ const components: Components = {
       aria-label={t(checked ? 'chat.todo.done' : 'chat.todo.open')}
     />
   ),
-  table: ({ children }) => (
+  table: ({ children, dir }) => (
     <div className="table-frame" tabIndex={0}>
-      <table>{children}</table>
+      <table dir={dir}>{children}</table>
     </div>
   ),
   pre: ({ node }) => <NestedCode node={node} />,
@@ -81,6 +82,7 @@ export function Prose({ source, isGrowing, keepsLines, part }: ProseProps) {
           ...(math?.remarkPlugins ?? []),
           ...(keepsLines ? [keepLineBreaks] : []),
           mendTree,
+          setDirections,
         ]}
         rehypePlugins={math?.rehypePlugins}
         urlTransform={(url) => (filePathOf(url) === undefined ? defaultUrlTransform(url) : url)}

@@ -1,5 +1,6 @@
 import { memo } from 'react';
 import { Prose } from './prose.tsx';
+import { directionOf } from './set-directions.ts';
 
 const rowsTogether = 20;
 
@@ -28,7 +29,7 @@ export function TableBlock({ source, isGrowing }: { source: string; isGrowing: b
   );
   return (
     <div className="table-frame" tabIndex={0}>
-      <table>
+      <table dir={directionOf(source)}>
         {groups.map((group, index) => (
           <Rows
             key={index}
