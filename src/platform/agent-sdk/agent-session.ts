@@ -65,7 +65,7 @@ export class AgentSession {
     this.#emit = events.emit;
     // The path is resolved now, because it depends on the caller's async context.
     this.#file = mainSessionTranscriptPath(cwd, sessionId);
-    this.#files = new FileAccess(cwd, options.fileRestrictions);
+    this.#files = new FileAccess(cwd, options);
     this.#outputs = new OutputStore(toolOutputDirectory(temporaryDirectory, cwd, sessionId));
     this.#tasks = new BackgroundTasks({
       outputs: this.#outputs,

@@ -5,7 +5,7 @@ import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import type { HookCallbackMatcher, HookEventName } from './hooks.ts';
 import type { McpServerConfig } from './mcp/mcp-config.ts';
 import type { ModelFailure } from './model/model-failure.ts';
-import type { FileRestrictions } from './tools/file-access.ts';
+import type { FileAccessOptions } from './tools/file-access.ts';
 import type { ShellReporting } from './tools/bash.ts';
 import type { RunShellCommand } from './tools/shell-command.ts';
 
@@ -137,7 +137,9 @@ export interface PermissionContext {
   toolUseID: string;
   /** The tool call that started the requesting sub-agent, or null for the main agent. */
   parentToolUseId: string | null;
-  /** The path outside the session's directories that the call wants to touch. */
+  /** The real path that the call wants to touch. It touches no other one after the approval. */
+  path?: string;
+  /** The same path, if it lies outside the session's directories. */
   blockedPath?: string;
 }
 
@@ -169,7 +171,7 @@ export type ElicitationAnswer = {
   content?: Record<string, string | number | boolean | string[]>;
 };
 
-export interface QueryOptions {
+export interface QueryOptions extends FileAccessOptions {
   /** Consists of letters, digits and hyphens. With `resume`, the session must exist and is continued. */
   sessionId: string;
   resume?: boolean;
@@ -221,8 +223,6 @@ export interface QueryOptions {
   shellReporting?: ShellReporting;
   /** Wraps each allowed tool call. The input that it passes to `run` reaches only the tool. */
   aroundToolRun?: AroundToolRun;
-  /** Returns what the file tools must not read unasked. It is called for each use of such a tool. */
-  fileRestrictions?: (cwd: string) => FileRestrictions | undefined;
   abortController?: AbortController;
   log?: CategoryLogger;
   /** The session's log entries are also appended to this file. */

@@ -1,4 +1,11 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  symlinkSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { McpServer } from '@modelcontextprotocol/server';
 import { expect, test } from 'vitest';
@@ -87,20 +94,26 @@ test('a path that leaves the directories needs a permission, also through a link
   });
 });
 
-test('an approval is void if the path leads elsewhere by then', async () => {
-  const directory = temporaryDirectory();
+test.each([
+  { name: 'outside the directories', swapsIn: '..', written: '../settings' },
+  { name: 'to another folder inside', swapsIn: '.git', written: '.git/settings' },
+])('an approval is void if the path leads $name by then', async ({ swapsIn, written }) => {
   const server = await startModelServer([
-    { calls: [{ name: 'Write', input: { file_path: 'notes/new.txt', content: 'x' } }] },
+    { calls: [{ name: 'Write', input: { file_path: 'notes/settings', content: 'x' } }] },
     { text: 'Done.' },
   ]);
-  const session = await openSession(directory, server.baseUrl, {
-    async canUseTool() {
-      symlinkSync(directory, path.join(session.cwd, 'notes'));
+  const session = await openSession(temporaryDirectory(), server.baseUrl, {
+    async canUseTool(_name, _input, { path: shown }) {
+      expect(shown).toBe(path.join(session.cwd, 'docs/settings'));
+      unlinkSync(path.join(session.cwd, 'notes'));
+      symlinkSync(swapsIn, path.join(session.cwd, 'notes'));
       return { behavior: 'allow' };
     },
   });
+  for (const folder of ['docs', '.git']) mkdirSync(path.join(session.cwd, folder));
+  symlinkSync('docs', path.join(session.cwd, 'notes'));
   await session.turn('Write');
-  expect(existsSync(path.join(directory, 'new.txt'))).toBe(false);
+  expect(existsSync(path.join(session.cwd, written))).toBe(false);
   expect(server.requests[1]?.messages.at(-1)?.content).toMatchObject([{ is_error: true }]);
 });
 

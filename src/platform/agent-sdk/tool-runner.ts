@@ -1,3 +1,4 @@
+import { movedError } from '#platform/system/judged-path.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { ToolUseBlock } from '#shared/model-api/messages.ts';
@@ -6,7 +7,6 @@ import type { HookRunner } from './hooks.ts';
 import type { CanUseTool } from './options.ts';
 import { asReminder, escapeReminderTags } from './reminder.ts';
 import type { OutputStore } from './session/output-store.ts';
-import { movedPathMessage } from './tools/pinned-path.ts';
 import {
   type AroundToolRun,
   type Tool,
@@ -180,9 +180,8 @@ export class ToolRunner {
       const approved = tool.parseApproved(answer.updatedInput ?? input);
       // A symbolic link may have been put into the path while the user was deciding.
       const now = await tool.guard(approved);
-      if (now?.blockedPath === guard.blockedPath)
-        return { input: approved, approvedPath: guard.blockedPath };
-      throw new ToolError(movedPathMessage);
+      if (now?.path !== guard.path) throw movedError();
+      return { input: approved, approvedPath: guard.path };
     }
     if (answer.interrupt) throw new TurnStopped(answer.message);
     throw new ToolError(answer.message);

@@ -2,6 +2,6 @@ export {};
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
-    platformSystem: 'PATH_OUTSIDE_ROOT';
+    platformSystem: 'PATH_OUTSIDE_ROOT' | 'PATH_HAS_MOVED';
   }
 }

@@ -1,9 +1,12 @@
-import { realpath, stat } from 'node:fs/promises';
-import { homedir } from 'node:os';
+import { stat } from 'node:fs/promises';
 import path from 'node:path';
+import {
+  assertUnmoved,
+  type JudgedPath,
+  movedError,
+  resolveJudgedPath,
+} from '#platform/system/judged-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
-import { errorCode } from '#shared/errors.ts';
-import { movedPathMessage } from './pinned-path.ts';
 import { type ToolCall, type ToolGuard, ToolError } from './tool.ts';
 
 /** Names what the host keeps from the file tools, even inside the session's directories. */
@@ -14,10 +17,19 @@ export interface FileRestrictions {
   hiddenPaths: readonly string[];
 }
 
+export interface FileAccessOptions {
+  /** Returns what the file tools must not read unasked. It is called for each use of such a tool. */
+  fileRestrictions?: (cwd: string) => FileRestrictions | undefined;
+  /** Returns whether the user has attached the file, given by its real path. Attaching it is the permission to read it. */
+  isAttached?: (file: string) => boolean;
+  /** Returns the path that the model means, if it has seen only a placeholder for a part of it. */
+  restorePath?: (file: string) => string;
+}
+
 /** Tracks the directories that an agent's file tools may use, and the files that it has read. */
 export class FileAccess {
   readonly #cwd: string;
-  readonly #getRestrictions: ((cwd: string) => FileRestrictions | undefined) | undefined;
+  readonly #options: FileAccessOptions;
   /** These are real paths, so that a symbolic link cannot lead outside them. */
   readonly #directories: Set<string>;
   readonly #readOnly: Set<string>;
@@ -26,19 +38,19 @@ export class FileAccess {
 
   constructor(
     cwd: string,
-    getRestrictions?: (cwd: string) => FileRestrictions | undefined,
+    options: FileAccessOptions = {},
     directories = new Set<string>(),
     readOnly = new Set<string>(),
   ) {
     this.#cwd = cwd;
-    this.#getRestrictions = getRestrictions;
+    this.#options = options;
     this.#directories = directories;
     this.#readOnly = readOnly;
   }
 
   /** Returns the access of a sub-agent, which shares the directories but has read no files yet. */
   forAnotherAgent(): FileAccess {
-    return new FileAccess(this.#cwd, this.#getRestrictions, this.#directories, this.#readOnly);
+    return new FileAccess(this.#cwd, this.#options, this.#directories, this.#readOnly);
   }
 
   get directories(): string[] {
@@ -58,39 +70,34 @@ export class FileAccess {
   }
 
   /** Returns the real path with all symbolic links resolved, whether or not the file exists. */
-  async resolve(file: string): Promise<string> {
+  async resolve(file: string): Promise<JudgedPath> {
     if (file.includes('\0')) throw new ToolError('The path is not valid');
-    const expanded = file === '~' || file.startsWith('~/') ? homedir() + file.slice(1) : file;
-    const missing: string[] = [];
-    for (let current = path.resolve(this.#cwd, expanded); ; current = path.dirname(current)) {
-      try {
-        return path.join(await realpath(current), ...missing);
-      } catch (error) {
-        if (errorCode(error) !== 'ENOENT' || current === path.dirname(current)) throw error;
-        missing.unshift(path.basename(current));
-      }
-    }
+    return resolveJudgedPath(this.#options.restorePath?.(file) ?? file, this.#cwd);
   }
 
   async guardReading(file: string): Promise<ToolGuard | undefined> {
     const target = await this.resolve(file);
-    return this.#isAllowed(target, 'read') ? undefined : { blockedPath: target };
+    return this.#isAllowed(target, 'read') ? undefined : { path: target, blockedPath: target };
   }
 
-  /** Returns the real path of a call that has passed its guard. Throws if it now leads to a path that would not. */
+  /**
+   * Returns the path that the call may use: the one that was approved or, for a call that needed no approval, one that
+   * still needs none. Throws if the path leads elsewhere by now.
+   */
   async resolveGuarded(
     file: string,
     access: 'read' | 'write',
     { approvedPath }: ToolCall,
-  ): Promise<string> {
+  ): Promise<JudgedPath> {
+    if (approvedPath !== undefined) return assertUnmoved(approvedPath);
     const target = await this.resolve(file);
-    if (target === approvedPath || this.#isAllowed(target, access)) return target;
-    throw new ToolError(movedPathMessage);
+    if (this.#isAllowed(target, access)) return target;
+    throw movedError();
   }
 
   /** Returns the paths that a search of the real directory must skip, relative to it. */
   listHiddenBelow(directory: string): string[] {
-    const { hiddenPaths = [] } = this.#getRestrictions?.(this.#cwd) ?? {};
+    const { hiddenPaths = [] } = this.#options.fileRestrictions?.(this.#cwd) ?? {};
     return hiddenPaths
       .filter((hidden) => hidden !== directory && isPathInside(directory, hidden))
       .map((hidden) => path.relative(directory, hidden));
@@ -98,7 +105,7 @@ export class FileAccess {
 
   async guardWriting(file: string): Promise<ToolGuard> {
     const target = await this.resolve(file);
-    return this.#isAllowed(target, 'write') ? {} : { blockedPath: target };
+    return { path: target, ...(!this.#isAllowed(target, 'write') && { blockedPath: target }) };
   }
 
   async remember(target: string): Promise<void> {
@@ -115,10 +122,11 @@ export class FileAccess {
   }
 
   #isAllowed(target: string, access: 'read' | 'write'): boolean {
+    if (access === 'read' && this.#options.isAttached?.(target)) return true;
     const isListed =
       isBelowOne(this.#directories, target) ||
       (access === 'read' && isBelowOne(this.#readOnly, target));
-    return isListed && !this.#getRestrictions?.(this.#cwd)?.isHidden(target);
+    return isListed && !this.#options.fileRestrictions?.(this.#cwd)?.isHidden(target);
   }
 }
 

@@ -1,10 +1,10 @@
 import { createReadStream } from 'node:fs';
 import { open, readFile, stat } from 'node:fs/promises';
 import * as z from 'zod';
+import { withPinnedPath } from '#platform/system/judged-path.ts';
 import { isImageTooLarge, toModelImage } from '../model/model-image.ts';
 import { maxResultLength } from '../session/output-store.ts';
 import type { FileAccess } from './file-access.ts';
-import { withPinnedPath } from './pinned-path.ts';
 import { readPdf } from './read-pdf.ts';
 import { type Tool, type ToolCall, ToolError, type ToolOutput, defineTool } from './tool.ts';
 

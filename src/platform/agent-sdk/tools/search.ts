@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
+import { assertUnmoved, withPinnedPath } from '#platform/system/judged-path.ts';
 import { BoundedText } from './bounded-text.ts';
 import type { FileAccess } from './file-access.ts';
 import { runProcess } from './shell-command.ts';
@@ -112,23 +113,26 @@ async function tryGlob(glob: string, find: (glob: string) => Promise<string>): P
 /** Runs ripgrep inside the searched directory, because glob patterns are relative to it. */
 async function search(
   options: string[],
-  place: string,
+  directory: string,
   files: FileAccess,
   call: ToolCall,
 ): Promise<string> {
   const { signal } = call;
-  const target = await files.resolveGuarded(place, 'read', call);
+  const target = await files.resolveGuarded(directory, 'read', call);
   // The last glob that matches decides, so the agent's own cannot bring a hidden path back.
   const args = [...options, ...files.listHiddenBelow(target).flatMap(toExclusion)];
   // The package throws on import if its binary is missing, so it is imported at first use.
   const { rgPath } = await import('@vscode/ripgrep');
   const isDirectory = (await stat(target)).isDirectory();
-  const cwd = isDirectory ? target : path.dirname(target);
+  const cwd = isDirectory ? target : await assertUnmoved(path.dirname(target));
   const output = new BoundedText();
-  const { exitCode } = await runProcess(
-    rgPath,
-    ['--no-config', '--no-ignore-parent', ...args, '--', isDirectory ? '.' : path.basename(target)],
-    { cwd, signal, onOutput: (text) => output.add(text) },
+  const place = isDirectory ? '.' : path.basename(target);
+  const { exitCode } = await withPinnedPath(cwd, (pinned) =>
+    runProcess(rgPath, ['--no-config', '--no-ignore-parent', ...args, '--', place], {
+      cwd: pinned,
+      signal,
+      onOutput: (text) => output.add(text),
+    }),
   );
   signal.throwIfAborted();
   const text = String(output).trimEnd();

@@ -32,7 +32,9 @@ test('loading a skill grants read access to its folder, but never through a link
   expect(await load('linked')).toContain('Linked steps');
   expect(await files.guardReading(at('skills/own/notes.md'))).toBeUndefined();
   for (const file of ['private/secret.txt', 'skills/linked/secret.txt', 'skills/own/link.txt']) {
-    expect(await files.guardReading(at(file))).toEqual({ blockedPath: at('private/secret.txt') });
+    expect(await files.guardReading(at(file))).toMatchObject({
+      blockedPath: at('private/secret.txt'),
+    });
   }
   await expect(load('swapped')).rejects.toThrow('There is no skill swapped');
 });

@@ -18,12 +18,15 @@ export interface ToolCall {
   parentToolUseId: string | null;
   /** The number of characters that the model reads of the result. A longer result is stored in a file. */
   resultLimit?: number;
-  /** The real path outside the session's directories for which the call was approved. */
+  /** The real path for which the call was approved. The tool acts on exactly this one. */
   approvedPath?: string;
 }
 
-/** Marks a call as needing permission, and names any path outside the session's directories. */
+/** Marks a call as needing permission. */
 export interface ToolGuard {
+  /** The real path that the call wants to touch. */
+  path?: string;
+  /** The same path, if it lies outside the session's directories. */
   blockedPath?: string;
 }
 

@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, open, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
+import { assertUnmoved, type JudgedPath, withPinnedPath } from '#platform/system/judged-path.ts';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { restoreReminderTags } from '../reminder.ts';
 import type { FileAccess } from './file-access.ts';
-import { withPinnedPath } from './pinned-path.ts';
 import { type Tool, ToolError, defineTool } from './tool.ts';
 
 /** Agents may change the same file at once. Each must see the other's change before it checks the file. */
@@ -119,9 +119,9 @@ function decode(bytes: Buffer): string {
  * Replaces the file atomically, so a full disk or crash leaves the old one. A symbolic link is replaced, not
  * followed.
  */
-async function replaceFile(target: string, content: string): Promise<void> {
-  const directory = path.dirname(target);
-  await mkdir(directory, { recursive: true });
+async function replaceFile(target: JudgedPath, content: string): Promise<void> {
+  await mkdir(path.dirname(target), { recursive: true });
+  const directory = await assertUnmoved(path.dirname(target));
   await withPinnedPath(directory, (pinned) => replaceEntry(pinned, path.basename(target), content));
 }
 

@@ -72,7 +72,7 @@ export class EngineTools {
     this.#engine = engine;
     this.#options = options;
     this.#outputs = outputs;
-    this.files = new FileAccess(cwd, options.fileRestrictions);
+    this.files = new FileAccess(cwd, options);
     this.#tasks = new BackgroundTasks({ outputs, ...taskListener });
     this.#tools = new SessionTools({
       options: { ...options, disallowedTools: [...(options.disallowedTools ?? []), 'Agent'] },

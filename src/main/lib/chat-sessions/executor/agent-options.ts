@@ -1,8 +1,10 @@
 import { homedir } from 'node:os';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getCommandEnvironment } from '#main/lib/agent-engines/environment/runtime-environment.ts';
 import { withGatewayEnvironment } from '#main/lib/agent-engines/gateway-environment.ts';
 import type { MainSessionStart } from '#main/lib/agent-engines/main-session/open-runtime.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
+import { hasCommittedLocalFileAttachmentPath } from '#main/lib/files/attachments/local-file-attachments.ts';
 import { getAgentToolOptions } from '#main/lib/host-tools/host-tools.ts';
 import { isFileDeleteProtectionEnabled } from '#main/lib/security/security-settings.ts';
 import { getShellReporting } from '#main/lib/host-tools/shell-output/shell-options.ts';
@@ -65,5 +67,12 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
       shellReporting: getShellReporting(subChatId),
     }),
     fileRestrictions,
+    isAttached(filePath) {
+      const turn = getRunningTurn();
+      if (!turn) return false;
+      return runWithChatIdentityScope(turn.identityScope, () =>
+        hasCommittedLocalFileAttachmentPath({ subChatId, filePath }),
+      );
+    },
   };
 }

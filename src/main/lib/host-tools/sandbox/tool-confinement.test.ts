@@ -1,10 +1,9 @@
-import { readFileSync, renameSync, symlinkSync } from 'node:fs';
+import { symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import { readToolAction } from '#main/lib/permissions/tool-action.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
-import { withPinnedPath } from '#platform/agent-sdk/tools/pinned-path.ts';
 import { readTool } from '#platform/agent-sdk/tools/read.ts';
 import { searchTools } from '#platform/agent-sdk/tools/search.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -21,6 +20,7 @@ function open() {
     return readToolAction({
       toolName,
       input: { url: target },
+      path: blockedPath,
       blockedPath,
       cwd: workspace,
       directory: workspace,
@@ -68,7 +68,9 @@ test('commands and file tools share the approvals for a task', async () => {
 
 test('keys stay hidden from the file tools of a task that works in the home folder', async () => {
   const { home, tools } = open();
-  const files = new FileAccess(home, (cwd) => tools.getFileRestrictions(subChatId, cwd));
+  const files = new FileAccess(home, {
+    fileRestrictions: (cwd) => tools.getFileRestrictions(subChatId, cwd),
+  });
   await files.allow(home);
   const call = { id: 'call', signal: new AbortController().signal, parentToolUseId: null };
   const [, grep] = searchTools(files);
@@ -76,6 +78,7 @@ test('keys stay hidden from the file tools of a task that works in the home fold
   expect(content).toBe(path.join(home, 'Documents/letter.txt'));
   const read = readTool(files);
   expect(await read.guard({ file_path: '.netrc' })).toEqual({
+    path: path.join(home, '.netrc'),
     blockedPath: path.join(home, '.netrc'),
   });
   // The link appears after the guard has passed.
@@ -83,18 +86,3 @@ test('keys stay hidden from the file tools of a task that works in the home fold
   symlinkSync('.netrc', path.join(home, 'late'));
   await expect(read.run({ file_path: 'late' }, call)).rejects.toThrow('somewhere else');
 });
-
-test.runIf(process.platform === 'linux')(
-  'a pinned path ignores a link that is swapped in',
-  async () => {
-    const { home } = open();
-    const file = path.join(home, 'Documents/letter.txt');
-    symlinkSync(path.join(home, '.netrc'), `${file}.link`);
-    const text = await withPinnedPath(file, async (pinned) => {
-      renameSync(`${file}.link`, file);
-      return readFileSync(pinned, 'utf8');
-    });
-    expect(text).toBe('Dear all');
-    await expect(withPinnedPath(file, async () => {})).rejects.toThrow('somewhere else');
-  },
-);
