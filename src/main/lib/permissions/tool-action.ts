@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
+import { resolveJudgedEntry } from '#platform/system/judged-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { builtinToolPrefix, safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
@@ -34,7 +35,9 @@ interface GuardedCall {
   turn?: Pick<GuardedTurn, 'policy'>;
   toolName: string;
   input: Record<string, unknown>;
-  /** The path outside the session's directories that the call wants to touch. */
+  /** The real path that the call wants to touch. It touches no other one after the approval. */
+  path?: string;
+  /** The same path, if it lies outside the session's directories. */
   blockedPath?: string;
   /** The task's folder, against which relative paths are resolved. */
   cwd: string;
@@ -55,7 +58,7 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
   }
   if (toolName === 'WebFetch') return { kind: 'web-page', url: String(input.url) };
   if (toolName === 'Write' || toolName === 'Edit') {
-    const file = blockedPath ?? (await files.resolve(String(input.file_path)));
+    const file = call.path ?? (await files.resolve(String(input.file_path)));
     return { kind: 'file-change', ...describeFile(file, cwd) };
   }
   if (blockedPath) {
@@ -64,7 +67,8 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
   }
   const name = toolName.replace(builtinToolPrefix, '').replace(/^mcp__/, '');
   if (toolName === builtinToolPrefix + safeDeleteToolName) {
-    return { kind: 'deletion', paths: [input.paths].flat().map(String) };
+    const paths = [input.paths].flat().map((file) => resolveJudgedEntry(String(file), cwd));
+    return { kind: 'deletion', paths: await Promise.all(paths) };
   }
   const [connector, ...rest] = name.split('__');
   if (rest.length === 0) return { kind: 'tool', toolName, name };

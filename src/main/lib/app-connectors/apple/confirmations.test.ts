@@ -22,6 +22,7 @@ test('asks before it deletes an event, and names the event', async () => {
     subChatId: 'one',
     toolUseId: 'one',
     signal: AbortSignal.timeout(1000),
+    replaceInput: () => {},
     async ask({ surfaceDetails }) {
       shown.push(surfaceDetails);
       return false;

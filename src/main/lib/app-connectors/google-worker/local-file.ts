@@ -1,7 +1,8 @@
 import type { Stats } from 'node:fs';
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import { lookup } from 'mime-types';
+import { assertUnmoved, readJudgedFile } from '#platform/system/judged-path.ts';
 
 export interface LocalFile {
   filename: string;
@@ -9,7 +10,7 @@ export interface LocalFile {
   content: Buffer;
 }
 
-/** Reads a file that the agent has named. `argument` names it in error messages. */
+/** Reads a file that the user has approved by this real path. `argument` names it in error messages. */
 export async function readLocalFile(
   file: string,
   { argument, maxBytes }: { argument: string; maxBytes: number },
@@ -21,7 +22,7 @@ export async function readLocalFile(
   }
   const filename = path.basename(file);
   const mimeType = lookup(filename) || 'application/octet-stream';
-  return { filename, mimeType, content: await readFile(file) };
+  return { filename, mimeType, content: await readJudgedFile(await assertUnmoved(file)) };
 }
 
 /** Throws unless the path names a file. */

@@ -199,7 +199,8 @@ it('asks in the conversation about every change that is neither harmless nor ask
   });
   const titles: string[] = [];
   const approve = createApprovalHandler({ getServer: async () => server, t });
-  const call = { subChatId: 'conversation', toolUseId: '1', signal: new AbortController().signal };
+  const { signal } = new AbortController();
+  const call = { subChatId: 'conversation', toolUseId: '1', signal, replaceInput: () => {} };
   const run = (key: string, action: string) =>
     approve(
       { key, action },

@@ -1,3 +1,4 @@
+import { symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { openLoopbackCallback } from '#main/auth/sign-in/loopback-callback.ts';
@@ -246,10 +247,12 @@ it('shows recipients and content before something is sent', () =>
     });
     const nameOf = (tool: string): string => `${builtinToolPrefix}${name}__${tool}`;
     const asked: ApprovalDescription[] = [];
+    const inputs: object[] = [];
     const call = {
       subChatId: 'sub',
       toolUseId: 'call',
       signal: new AbortController().signal,
+      replaceInput: (input: object) => void inputs.push(input),
       ask: async ({ surfaceDetails }: { surfaceDetails: ApprovalDescription }) => {
         asked.push(surfaceDetails);
         return false;
@@ -273,6 +276,15 @@ it('shows recipients and content before something is sent', () =>
     expect(await registry.resolve(nameOf('mail_draft'))?.({}, call)).toBe('ordinary');
     expect(await registry.resolve(nameOf('mail_draft'))?.({ files: ['/a'] }, call)).toBe(false);
     expect(asked).toHaveLength(2);
+    // The worker gets the file that was checked and shown, wherever the link leads by then.
+    const folder = temporaryDirectory();
+    const report = path.join(folder, 'report.txt');
+    writeFileSync(report, '');
+    symlinkSync(report, path.join(folder, 'link'));
+    const files = [path.join(folder, 'link')];
+    expect(await registry.resolve(nameOf('mail_draft'))?.({ files }, call)).toBe(false);
+    expect(asked.pop()?.subject).toContain(report);
+    expect(inputs.pop()).toEqual({ files: [report] });
     expect(await registry.resolve(nameOf('mail_draft'))?.({ files: ['/secret'] }, call)).toBe(
       false,
     );

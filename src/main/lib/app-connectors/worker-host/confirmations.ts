@@ -1,11 +1,10 @@
-import { realpath } from 'node:fs/promises';
-import path from 'node:path';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getSubChatSessionInfo } from '#main/lib/data/session-history/sub-chat-session-info.ts';
 import type {
   ToolConfirmationHandler,
   ToolConfirmationRegistry,
 } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
+import { resolveJudgedPath } from '#platform/system/judged-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import {
   type ConnectorTool,
@@ -61,9 +60,13 @@ function createHandler(
   tool: ConnectorTool,
   { provider, label, t, authorizeFile }: ConfirmationDeps,
 ): ToolConfirmationHandler {
-  return async (input, { subChatId, ask, signal }) => {
-    const targets = await listFiles(input, tool.localTargets);
-    const sources = await listFiles(input, tool.localFiles);
+  return async (given, { subChatId, ask, signal, replaceInput }) => {
+    const { localTargets = [], localFiles = [] } = tool;
+    const input = await withJudgedPaths(given, [...localTargets, ...localFiles]);
+    // The worker opens the paths that are checked and shown here, not those that the agent has named.
+    replaceInput(input);
+    const targets = listFiles(input, localTargets);
+    const sources = listFiles(input, localFiles);
     const files = [...sources, ...targets];
     const { chatId = '', cwd = null } = getSubChatSessionInfo(subChatId) ?? {};
     for (const filePath of files) {
@@ -127,22 +130,23 @@ function isOwnFile(folder: string | null, file: string): boolean {
   return !!folder && isPathInside(folder, file) && !/[\\/]\./.test(file.slice(folder.length));
 }
 
-/** Returns the files that the arguments name, and where links really lead. */
-function listFiles(
+/** Returns the input with the real paths of the files that the arguments name. */
+async function withJudgedPaths(
   input: Record<string, unknown>,
-  argumentNames: readonly string[] = [],
-): Promise<string[]> {
-  const files = argumentNames
-    .flatMap((argument) => input[argument])
-    .filter((file): file is string => typeof file === 'string');
-  return Promise.all(files.map(resolveFile));
+  argumentNames: readonly string[],
+): Promise<Record<string, unknown>> {
+  const toReal = (file: unknown) => (typeof file === 'string' ? resolveJudgedPath(file) : file);
+  const resolved = argumentNames
+    .filter((name) => input[name] !== undefined)
+    .map(async (name) => {
+      const value = input[name];
+      return [name, await (Array.isArray(value) ? Promise.all(value.map(toReal)) : toReal(value))];
+    });
+  return { ...input, ...Object.fromEntries(await Promise.all(resolved)) };
 }
 
-/** A file that does not exist yet is placed in the real form of its folder. */
-async function resolveFile(file: string): Promise<string> {
-  const absolute = path.resolve(file);
-  return realpath(absolute).catch(async () => {
-    const folder = path.dirname(absolute);
-    return path.join(await realpath(folder).catch(() => folder), path.basename(absolute));
-  });
+function listFiles(input: Record<string, unknown>, argumentNames: readonly string[]): string[] {
+  return argumentNames
+    .flatMap((argument) => input[argument])
+    .filter((file): file is string => typeof file === 'string');
 }

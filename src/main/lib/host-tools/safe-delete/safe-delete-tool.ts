@@ -66,7 +66,7 @@ export function createSafeDeleteTool(deps: Deps): BuiltinTool {
 }
 
 async function deleteAll(paths: string[], call: HostToolCall, deps: Deps) {
-  const resolved = await Promise.all(paths.map((file) => resolveDeleteTarget(file)));
+  const resolved = await Promise.all(paths.map((file) => resolveApprovedTarget(file)));
   const targets = withoutInner(resolved);
   const verdict = await deps.authorize(
     targets.map((target) => target.path),
@@ -99,6 +99,14 @@ async function deleteAll(paths: string[], call: HostToolCall, deps: Deps) {
     ...(failures.length > 0 ? ['Not deleted:', ...failures] : []),
   ];
   return answer(lines.join('\n'), failures.length > 0);
+}
+
+/** The approval has shown the real path. Throws if the path leads elsewhere by now. */
+async function resolveApprovedTarget(file: string): Promise<DeleteTarget> {
+  const target = await resolveDeleteTarget(file);
+  if (target.path === path.resolve(file)) return target;
+  const reason = `${file} leads to ${target.path}. Delete that one if it is meant`;
+  throw new HostSafeDeleteError('OBJECT_IDENTITY_CHANGED', reason);
 }
 
 /** Drops the targets that lie inside another target. */

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, openAsBlob } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
@@ -11,6 +11,7 @@ import {
   findChatIdOfSubChat,
   readChatDirectories,
 } from '#main/lib/data/workspaces/chat-directories.ts';
+import { assertUnmoved, readJudgedFile } from '#platform/system/judged-path.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
 import { CodedError } from '#shared/errors.ts';
 import { channelMediaDirectory } from '../framework/media/channel-media.ts';
@@ -42,6 +43,16 @@ export async function assertDeliverableFile(
     throw new CodedError('CHANNEL_FILE_NOT_DELIVERABLE', { cause });
   }
   throw new CodedError('CHANNEL_FILE_NOT_DELIVERABLE');
+}
+
+/** Reads a file by the path that `assertDeliverableFile` has returned. Throws if a link has been put into it since. */
+export async function readDeliverableFile(file: string): Promise<Buffer<ArrayBuffer>> {
+  return readJudgedFile(await assertUnmoved(file));
+}
+
+/** Like `readDeliverableFile`, for a large file. Reading fails if another one takes its place meanwhile. */
+export async function openDeliverableFile(file: string, type?: string): Promise<Blob> {
+  return openAsBlob(await assertUnmoved(file), { type });
 }
 
 function getIdentityDirectories(): Record<'channels' | 'tasks', string> {

@@ -1,7 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
+import { readDeliverableFile } from '../replies/deliverable-files.ts';
 import { type CdnMedia, encryptAesEcb, maxFileBytes } from './ilink/cdn-media.ts';
 import type { IlinkAccount, IlinkClient } from './ilink/ilink-client.ts';
 import { MessageItemType, type OutboundItem, UploadMediaType } from './ilink/ilink-records.ts';
@@ -28,7 +29,7 @@ export async function uploadMedia(
 ): Promise<OutboundItem> {
   const { size } = await stat(file.path);
   if (size > maxFileBytes) throw new Error('The file is too large for WeChat');
-  const content = await readFile(file.path);
+  const content = await readDeliverableFile(file.path);
   const key = randomBytes(16);
   const aeskey = key.toString('hex');
   const encrypted = encryptAesEcb(content, key);

@@ -1,3 +1,5 @@
+import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import path from 'node:path';
 import {
   type CallToolResult,
   Client,
@@ -6,13 +8,16 @@ import {
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { plainTool } from '#main/lib/host-tools/test/plain-tool.ts';
+import { createSafeDeleteTool } from '#main/lib/host-tools/safe-delete/safe-delete-tool.ts';
 import { createAgentGuards } from '#main/lib/permissions/agent-guards.ts';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import { startHookEndpoint } from '#main/lib/permissions/test/hook-server.ts';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import { openSession } from '#platform/agent-sdk/test/open-session.ts';
 import { DEFAULT_TURN_POLICY, type TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import { eventually } from '#test/eventually.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import type { PoolClient } from '../servers/pool-client.ts';
 import { echoProgram, startTestRuntime, type TestRuntime } from '../test/runtime.ts';
 
@@ -95,6 +100,36 @@ test.each<[string, Partial<GuardedTurn>, string]>([
   expect((await list()).includes('purge')).toBe(reason !== 'tool-disabled');
   expect(purge).not.toHaveBeenCalled();
   expect(guards.pending()).toEqual([]);
+});
+
+test('a deletion shows and removes the real path, not the one that a link makes of it', async () => {
+  const { openSession: open, guards, builtinTools } = await startGateway();
+  const folder = temporaryDirectory();
+  const at = (...names: string[]) => path.join(folder, ...names);
+  for (const name of ['thesis', 'drafts']) mkdirSync(at(name, 'old'), { recursive: true });
+  symlinkSync(at('thesis'), at('build'));
+  const moveToTrash = async (target: string) => rmSync(target, { recursive: true });
+  const authorize = async () => ({ isAllowed: true });
+  builtinTools.registerTool(createSafeDeleteTool({ moveToTrash, authorize }));
+  const { call } = await connectClient(open());
+  const remove = (...names: string[]) => call(safeDeleteToolName, { paths: [at(...names)] });
+
+  const deleting = remove('build/old');
+  await eventually(guards.pending).toHaveLength(1);
+  // A command in the background gives the link another target while the card is open.
+  rmSync(at('build'));
+  symlinkSync(at('drafts'), at('build'));
+  expect((await guards.answer()).surfaceDetails?.subject).toContain('thesis/old');
+  expect(await deleting).toContain('thesis/old');
+  expect([existsSync(at('thesis/old')), existsSync(at('drafts/old'))]).toEqual([false, true]);
+
+  const late = remove('drafts/old');
+  await eventually(guards.pending).toHaveLength(1);
+  renameSync(at('drafts'), at('moved'));
+  symlinkSync(at('moved'), at('drafts'));
+  await guards.answer();
+  expect(await late).toContain('Nothing was deleted');
+  expect(existsSync(at('moved/old'))).toBe(true);
 });
 
 test('the budget stops a runaway client in full access', async () => {

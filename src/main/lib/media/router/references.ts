@@ -1,6 +1,7 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import { type MaterialKind, materialKinds } from '#platform/media-router/endpoint.ts';
+import { assertUnmoved, readJudgedFile } from '#platform/system/judged-path.ts';
 import { isRecord } from '#shared/json.ts';
 import type { MediaGenerationContext } from '../context.ts';
 import { MediaGenerationInputError, MediaGenerationSecurityError } from '../errors.ts';
@@ -75,7 +76,7 @@ export async function readAuthorizedFile(
   if (!stats.isFile() || stats.size > maxBytes) {
     throw new MediaGenerationInputError(`${reference} must be a file of at most ${maxBytes} bytes`);
   }
-  const bytes = await readFile(file);
+  const bytes = await readJudgedFile(await assertUnmoved(file));
   access.assertActive();
   return bytes;
 }

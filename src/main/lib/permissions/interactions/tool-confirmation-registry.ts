@@ -18,6 +18,8 @@ export type ToolConfirmationHandler = (
     toolUseId: string;
     signal: AbortSignal;
     ask: (presentation: ConfirmationPresentation) => Promise<boolean>;
+    /** Makes the call run with this input, such as one with the real paths that are checked and shown. */
+    replaceInput: (input: Record<string, unknown>) => void;
   },
 ) => Promise<boolean | 'ordinary'>;
 

@@ -1,7 +1,7 @@
-import { open } from 'node:fs/promises';
 import path from 'node:path';
 import type { drive_v3 as Drive } from '@googleapis/drive';
 import { lookup } from 'mime-types';
+import { assertUnmoved, openJudgedPath } from '#platform/system/judged-path.ts';
 import { assertSuccess } from '../error-text.ts';
 import { type GoogleApi, toReply, withQuery } from '../google-api.ts';
 import { toMultipartUpload } from '../multipart-upload.ts';
@@ -133,7 +133,7 @@ async function uploadInPieces(
   { file, label, sourceType }: UploadOptions & { sourceType: string },
   metadata: object,
 ): Promise<Drive.Schema$File> {
-  const handle = await open(file);
+  const handle = await openJudgedPath(await assertUnmoved(file));
   try {
     const { size } = await handle.stat();
     const session = await google.send(uploadUrl(google, 'resumable'), {

@@ -1,7 +1,8 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { DriveItem, Permission, UploadSession } from '@microsoft/microsoft-graph-types';
 import * as z from 'zod';
+import { assertUnmoved, readJudgedFile } from '#platform/system/judged-path.ts';
 import type { GraphClient } from '../graph/graph-client.ts';
 import { field, lines } from '../tools/text.ts';
 import { parseRangeEnd } from '../tools/time.ts';
@@ -56,7 +57,7 @@ async function upload(
     const response = await graph.send(buildDriveUploadPath(target), {
       method: 'PUT',
       headers: { 'Content-Type': 'application/octet-stream' },
-      body: await readFile(target.localPath),
+      body: await readJudgedFile(await assertUnmoved(target.localPath)),
       isTransfer: true,
     });
     return (await response.json()) as DriveItem;

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
 import { pathExists } from '#main/lib/system/path-exists.ts';
 import { placeNewFile } from '#main/lib/system/place-new-file.ts';
+import { assertUnmoved, resolveJudgedPath, withPinnedPath } from '#platform/system/judged-path.ts';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { errorCode } from '#shared/errors.ts';
 import { sanitizeFileName } from '../../worker-kit/file-names.ts';
@@ -49,17 +50,34 @@ export async function saveDownload(
   getDownloadsDir: () => Promise<string>,
 ): Promise<string> {
   const destination = await resolveDownloadDestination(request, item, getDownloadsDir);
-  const directory = path.dirname(destination);
-  await mkdir(directory, { recursive: true });
+  const parent = path.dirname(destination);
+  await mkdir(parent, { recursive: true });
+  // The user has approved a named place by its real path. The downloads folder may be a link.
+  const isNamed = request.localPath !== undefined || request.outputDir !== undefined;
+  const directory = await (isNamed ? assertUnmoved(parent) : resolveJudgedPath(parent));
+  const save = (pinned: string): Promise<string> =>
+    saveInto(pinned, path.basename(destination), response, request);
+  return path.join(parent, await withPinnedPath(directory, save));
+}
+
+/** Returns the name that the file has got. */
+async function saveInto(
+  directory: string,
+  name: string,
+  response: Response,
+  { conflictBehavior }: DownloadRequest,
+): Promise<string> {
+  const destination = path.join(directory, name);
   // The file gets its name only when it is complete, because the worker may end before.
   const partial = path.join(directory, `.${randomUUID()}.part`);
   try {
     await downloadToFile(response, partial, { maxBytes: maxDownloadBytes });
-    if (request.conflictBehavior !== 'replace') {
-      return await placeUnderFreeName(partial, destination, request.conflictBehavior === 'fail');
+    if (conflictBehavior !== 'replace') {
+      const file = await placeUnderFreeName(partial, destination, conflictBehavior === 'fail');
+      return path.basename(file);
     }
     await renameWithRetry(partial, destination);
-    return destination;
+    return name;
   } finally {
     // On Windows, a virus scanner may still hold it. The download has ended all the same.
     await rm(partial, { force: true }).catch(() => {});

@@ -1,5 +1,6 @@
-import { type FileHandle, open } from 'node:fs/promises';
+import type { FileHandle } from 'node:fs/promises';
 import type { UploadSession } from '@microsoft/microsoft-graph-types';
+import { assertUnmoved, openJudgedPath } from '#platform/system/judged-path.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { GraphClient } from '../graph/graph-client.ts';
 import { readGraphError } from '../graph/graph-error.ts';
@@ -20,7 +21,7 @@ export async function uploadInParts<Item>(
   { localPath, partSize }: { localPath: string; partSize: number },
 ): Promise<Item | undefined> {
   if (!uploadUrl) throw new Error('Microsoft 365 named no address for the upload');
-  const file = await open(localPath, 'r');
+  const file = await openJudgedPath(await assertUnmoved(localPath));
   try {
     const { size } = await file.stat();
     return await sendParts<Item>(graph, { uploadUrl, file, size, partSize });

@@ -1,8 +1,9 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { Attachment, UploadSession } from '@microsoft/microsoft-graph-types';
 import { lookup } from 'mime-types';
 import * as z from 'zod';
+import { assertUnmoved, readJudgedFile } from '#platform/system/judged-path.ts';
 import { saveDownload } from '../files/download-destination.ts';
 import { mailPartSize, uploadInParts } from '../files/upload-session.ts';
 import type { GraphClient } from '../graph/graph-client.ts';
@@ -45,7 +46,7 @@ export async function attachFiles(
           '@odata.type': '#microsoft.graph.fileAttachment',
           name,
           contentType,
-          contentBytes: await readFile(file, 'base64'),
+          contentBytes: (await readJudgedFile(await assertUnmoved(file))).toString('base64'),
         },
         { isTransfer: true },
       );

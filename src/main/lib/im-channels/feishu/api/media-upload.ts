@@ -1,5 +1,6 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import path from 'node:path';
+import { readDeliverableFile } from '../../replies/deliverable-files.ts';
 import type { FeishuAnswer, FeishuApi } from './feishu-api.ts';
 
 /** The platform's limits. */
@@ -22,7 +23,7 @@ const fileTypes: Readonly<Record<string, string>> = {
 export async function uploadImage(api: FeishuApi, file: string): Promise<string> {
   const form = new FormData();
   form.set('image_type', 'message');
-  form.set('image', new Blob([await readFile(file)]), path.basename(file));
+  form.set('image', new Blob([await readDeliverableFile(file)]), path.basename(file));
   return upload(api, '/im/v1/images', form, 'image_key');
 }
 
@@ -30,7 +31,7 @@ export async function uploadImage(api: FeishuApi, file: string): Promise<string>
 export async function uploadFile(api: FeishuApi, file: string, fileName: string): Promise<string> {
   // A large video would otherwise be read into memory first.
   if ((await stat(file)).size > maxFileBytes) throw new Error('The file is larger than 30 MB');
-  const content = await readFile(file);
+  const content = await readDeliverableFile(file);
   const form = new FormData();
   form.set('file_type', fileTypes[path.extname(fileName).toLowerCase()] ?? 'stream');
   form.set('file_name', fileName);

@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { openAsBlob } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { lookup } from 'mime-types';
 import * as z from 'zod';
 import { t } from '#main/lib/desktop/language.ts';
 import { CodedError } from '#shared/errors.ts';
+import { openDeliverableFile, readDeliverableFile } from '../../replies/deliverable-files.ts';
 import type { TeamsReplyContext } from '../conversations.ts';
 import type { ConversationFacts } from '../gateway/frames.ts';
 import type { TeamsGatewayApi } from '../gateway/gateway-api.ts';
@@ -61,7 +60,7 @@ export class TeamsFileSender {
     const { client, api, getSessionToken } = this.#deps;
     const { reference } = context;
     const contentType = lookup(file.name) || 'application/octet-stream';
-    const content = await openAsBlob(file.path, { type: contentType });
+    const content = await openDeliverableFile(file.path, contentType);
     const isInline = content.size <= maxInlineBytes;
     const isPersonal = context.teamsConversationType === 'personal' || !context.isGroup;
     if (isPersonal && !(isInline && contentType.startsWith('image/'))) {
@@ -70,7 +69,7 @@ export class TeamsFileSender {
     }
     const facts = { fileName: file.name, contentType, ...toFacts(context) };
     if (isInline) {
-      const fileContent = await readFile(file.path, 'base64');
+      const fileContent = (await readDeliverableFile(file.path)).toString('base64');
       await client.uploadFile(reference, { ...facts, fileContent });
     } else {
       const mediaToken = await api.uploadMedia(content, getSessionToken());
@@ -95,7 +94,7 @@ export class TeamsFileSender {
       await this.#deps.client.uploadFile(context.reference, {
         fileName: name,
         contentType: content.type,
-        fileContent: await readFile(path, 'base64'),
+        fileContent: (await readDeliverableFile(path)).toString('base64'),
         consentId,
         uploadUrl,
         contentUrl,

@@ -1,5 +1,5 @@
-import { openAsBlob } from 'node:fs';
 import type { WebClient } from '@slack/web-api';
+import { openDeliverableFile } from '../../replies/deliverable-files.ts';
 
 interface UploadTarget {
   channelId: string;
@@ -12,7 +12,7 @@ export async function uploadFile(
   file: { path: string; name: string },
   { channelId, threadTs }: UploadTarget,
 ): Promise<void> {
-  const content = await openAsBlob(file.path);
+  const content = await openDeliverableFile(file.path);
   const { name: filename } = file;
   const started = await client.files.getUploadURLExternal({ filename, length: content.size });
   if (!started.upload_url || !started.file_id) throw new Error('upload_url_missing');

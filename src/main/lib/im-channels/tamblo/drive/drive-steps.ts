@@ -1,5 +1,5 @@
-import { openAsBlob } from 'node:fs';
 import * as z from 'zod';
+import { openDeliverableFile } from '../../replies/deliverable-files.ts';
 import { defaultTambloEndpoints } from '../api/endpoints.ts';
 import { jsonRequest } from '../api/json-request.ts';
 import type { TambloRequest } from '../api/requests.ts';
@@ -114,7 +114,7 @@ export async function uploadPart(
   const response = await request(url, {
     method: 'PUT',
     headers,
-    body: await openAsBlob(file),
+    body: await openDeliverableFile(file),
     redirect: 'error',
     signal: AbortSignal.timeout(uploadTimeoutMs),
   });

@@ -1,9 +1,9 @@
-import { openAsBlob } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { openDeliverableFile } from '../../replies/deliverable-files.ts';
 import { defaultTambloEndpoints } from '../api/endpoints.ts';
 import type { TambloRequest } from '../api/requests.ts';
 
@@ -36,7 +36,7 @@ export async function uploadMediaToTamblo(
       return undefined;
     }
     const form = new FormData();
-    form.append('media', await openAsBlob(file), fileName);
+    form.append('media', await openDeliverableFile(file), fileName);
     const query = new URLSearchParams({ access_token: oapiToken, type: kind });
     const response = await request(`${defaultTambloEndpoints.oapiBaseUrl}/media/upload?${query}`, {
       method: 'POST',

@@ -1,10 +1,10 @@
-import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { WeComMediaType } from '@wecom/aibot-node-sdk';
 import { errorMessage } from '#shared/errors.ts';
 import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { WECOM_BOT_EVENTS } from '#shared/tracking-events/channels-weixin.ts';
+import { readDeliverableFile } from '../../replies/deliverable-files.ts';
 import { toBotError, type WecomBotClient } from './bot-client.ts';
 
 export interface MediaAttachment {
@@ -41,7 +41,7 @@ export async function sendMediaAttachments(
   };
   for (const attachment of attachments) {
     try {
-      const content = await readFile(attachment.path);
+      const content = await readDeliverableFile(attachment.path);
       const type = mapOutboundMediaType(attachment);
       const filename = attachment.fileName ?? path.basename(attachment.path);
       const { media_id: mediaId } = await client.uploadMedia(content, { type, filename });

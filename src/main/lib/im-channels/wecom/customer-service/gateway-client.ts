@@ -1,9 +1,9 @@
-import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { errorMessage } from '#shared/errors.ts';
 import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { readDeliverableFile } from '../../replies/deliverable-files.ts';
 
 export type GatewayMediaType = 'image' | 'voice' | 'video' | 'file';
 
@@ -62,7 +62,7 @@ export async function uploadMediaToGateway(
   openKfId: string,
 ): Promise<string | undefined> {
   try {
-    const content = await readFile(await context.assertDeliverable(file));
+    const content = await readDeliverableFile(await context.assertDeliverable(file));
     const body = new FormData();
     body.set('wecomAccountId', accountId);
     body.set('openKfId', openKfId);

@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { lookup } from 'mime-types';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { readDeliverableFile } from '../../replies/deliverable-files.ts';
 import type { MediaPresentationItem } from '../../replies/reply-records.ts';
 
 interface OutboundMedia {
@@ -18,7 +18,7 @@ export async function readOutboundMedia(
 ): Promise<OutboundMedia | undefined> {
   try {
     return {
-      bytes: await readFile(file),
+      bytes: await readDeliverableFile(file),
       mimeType: lookup(path.extname(file).toLowerCase()) || 'application/octet-stream',
       fileName: baseName(file),
     };
