@@ -1,10 +1,11 @@
-import { open, readFile, realpath, stat } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import {
   authorizeExistingPath,
   isSensitivePath,
 } from '#main/lib/data/workspaces/authorize-path.ts';
 import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
+import { assertUnmoved, readJudgedFile } from '#platform/system/judged-path.ts';
 import { MAX_PAGE_BYTES, MAX_PAGE_FILES, type PageCategory } from '#shared/pages/records.ts';
 import { PageServiceError } from './errors.ts';
 import {
@@ -29,7 +30,8 @@ export interface ContentSettings {
 
 export interface PageContent {
   name: string;
-  files: PageFile[];
+  /** The files as they were when they were checked, so that nothing else can be published. */
+  files: { path: string; content: Buffer }[];
   entrypoint?: string;
 }
 
@@ -37,7 +39,7 @@ const htmlFile = /\.(?:html?|xhtml)$/i;
 const ideograph = /[\u4E00-\u9FFF]/;
 const titleSearchLength = 65_536;
 
-/** Checks what is to be published and lists its files. Nothing leaves the computer here. */
+/** Checks what is to be published and reads it. Nothing leaves the computer here. */
 export async function resolvePageContent(
   settings: ContentSettings,
   isDirectoryPublishEnabled: boolean,
@@ -48,23 +50,25 @@ export async function resolvePageContent(
   }
   const entrypoint =
     settings.category === 'dynamic' ? resolveDynamicEntrypoint(settings) : undefined;
-  const files = await (isSingleFile ? listSingleFile(settings) : listDirectory(settings));
+  const listed = await (isSingleFile ? listSingleFile(settings) : listDirectory(settings));
   const first = entrypoint ?? 'index.html';
-  const start = files.find((file) => file.path === first);
-  if (!start) throw new PageServiceError(`The page has no ${first}, or it is empty`, 400);
-  await assertWithinLimits(files);
-  const name = await resolvePageName(settings.name, start.source, settings.signal);
+  if (!listed.some((file) => file.path === first)) {
+    throw new PageServiceError(`The page has no ${first}, or it is empty`, 400);
+  }
+  await assertWithinLimits(listed);
+  const files = await readFiles(listed, settings.signal);
+  const start = files.find((file) => file.path === first)!;
+  const name = resolvePageName(settings.name, start);
   return { name, files, entrypoint };
 }
 
-/** Reads the files for the upload. One that cannot be read fails the publication. */
-export async function encodeFiles(files: PageFile[], signal?: AbortSignal) {
-  const encoded = [];
-  for (const file of files) {
-    const base64 = await readFile(file.source, { encoding: 'base64', signal });
-    encoded.push({ path: file.path, base64 });
+/** Throws if a file cannot be read, or if a link has taken the place of a file or folder that was checked. */
+async function readFiles(listed: PageFile[], signal?: AbortSignal): Promise<PageContent['files']> {
+  const files: PageContent['files'] = [];
+  for (const { path: name, source } of listed) {
+    files.push({ path: name, content: await readJudgedFile(await assertUnmoved(source), signal) });
   }
-  return encoded;
+  return files;
 }
 
 async function listSingleFile({ filePath, workspace }: ContentSettings): Promise<PageFile[]> {
@@ -108,15 +112,13 @@ async function resolveManagedPublishDirectory(
 }
 
 /** Returns the requested name, unless a Chinese page was given a name in another script: then its title. */
-export async function resolvePageName(
+export function resolvePageName(
   requested: string | undefined,
-  filePath: string,
-  signal?: AbortSignal,
-): Promise<string> {
+  { path: file, content }: PageContent['files'][number],
+): string {
   const name = normalizePageName(requested);
-  if (!htmlFile.test(filePath)) return name;
-  const html = await readStart(filePath).catch(() => '');
-  signal?.throwIfAborted();
+  if (!htmlFile.test(file)) return name;
+  const html = content.toString('utf8', 0, titleSearchLength * 3).slice(0, titleSearchLength);
   const isChinese = /<html\b[^>]*\slang\s*=\s*["']?zh(?:[-_][\w-]+)?["'\s>]/i.test(html);
   const title = (/<title\b[^>]*>(.*?)<\/title>/is.exec(html)?.[1] ?? '')
     .replaceAll(/<[^>]*>/g, '')
@@ -124,16 +126,6 @@ export async function resolvePageName(
   return isChinese && ideograph.test(title) && !ideograph.test(name)
     ? normalizePageName(title)
     : name;
-}
-
-async function readStart(file: string): Promise<string> {
-  const handle = await open(file);
-  try {
-    const { buffer, bytesRead } = await handle.read(Buffer.alloc(titleSearchLength * 3));
-    return buffer.toString('utf8', 0, bytesRead).slice(0, titleSearchLength);
-  } finally {
-    await handle.close();
-  }
 }
 
 export function resolveDynamicEntrypoint({

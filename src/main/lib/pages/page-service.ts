@@ -5,7 +5,7 @@ import type { AccessSelection } from '#shared/pages/access.ts';
 import { type Publication, publicationSchema } from '#shared/pages/records.ts';
 import { modeMismatchError, PageServiceError } from './errors.ts';
 import type { PageAccess } from './page-access.ts';
-import { type ContentSettings, encodeFiles, resolvePageContent } from './page-content.ts';
+import { type ContentSettings, type PageContent, resolvePageContent } from './page-content.ts';
 import { normalizeMigrationSql, type PageDatabases } from './page-databases.ts';
 import type { PageDirectory, TargetRequest } from './page-directory.ts';
 import { rememberLocalPageOrigin, type WorkSessionRef } from './page-origins.ts';
@@ -42,6 +42,8 @@ export interface PublishRequest
     ContentSettings,
     Pick<TargetRequest, 'legacySessionIds' | 'workSessionId' | 'expectedAction'> {
   workSessionRef?: WorkSessionRef;
+  /** What the user has confirmed. Without it, the files are read now. */
+  content?: PageContent;
   /** Who may open the page, as the user has confirmed it. Without it the page keeps its access. */
   access?: AccessSelection;
 }
@@ -191,8 +193,13 @@ export class PageService {
     const { client, directory, access } = this.#deps;
     const { signal, access: selection } = request;
     const credential = await client.getPublishCredential(signal, appModeId);
-    const { files, ...content } = await this.checkPublication(request);
-    const body = { ...content, files: await encodeFiles(files, signal) };
+    this.#assertPublishingAllowed();
+    const { files, ...content } = request.content ?? (await this.checkPublication(request));
+    const encoded = files.map((file) => ({
+      path: file.path,
+      base64: file.content.toString('base64'),
+    }));
+    const body = { ...content, files: encoded };
     const { domain } = await this.resolveBoundSessionTarget({
       ...request,
       credential,

@@ -141,10 +141,11 @@ function readContentSettings(
 
 async function publish({ service, admission }: Pages, input: Input, call: HostToolCall) {
   const { chatId, subChatId, turnId } = call;
-  const { access, expectedAction } = admission.take(subChatId, turnId);
+  const { access, expectedAction, content } = admission.take(subChatId, turnId);
   const publication = await service.publish({
     ...readContentSettings(input, call),
     workSessionRef: { chatId, subChatId },
+    content,
     access,
     expectedAction,
   });

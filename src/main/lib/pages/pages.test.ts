@@ -7,6 +7,7 @@ import type { AuthUser } from '#main/auth/credential/credential.ts';
 import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { pendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
+import type { ConfirmationPresentation } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
 import { normalizeEnterpriseWebPublishingSettings } from '#main/lib/remote-config/client-config/adapters/web-publishing.ts';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import { silentLogger as log } from '#shared/logger.ts';
@@ -202,6 +203,7 @@ test(
       subChatId: 'own',
       toolUseId: 'call',
       signal,
+      replaceInput: () => {},
       ask: async (shown) =>
         (
           await runtimeInteractionCoordinator.ask(
@@ -233,11 +235,42 @@ test(
 );
 
 test(
+  'what is published is what the card has listed',
+  signedIn(async () => {
+    const { pages, settings, write, publish } = await setUp();
+    write('prices.txt', 'Old');
+    const call = {
+      subChatId: 'own',
+      toolUseId: 'call',
+      signal: new AbortController().signal,
+      replaceInput: () => {},
+      ask: async ({ surfaceDetails }: ConfirmationPresentation) => {
+        expect(surfaceDetails.subject).toBe('index.html\nprices.txt');
+        write('prices.txt', 'New');
+        write('salaries.csv');
+        return true;
+      },
+    };
+    expect(await pages.admission.request(settings, call)).toBe(true);
+    const { content } = pages.admission.take('own', 'turn');
+    const { url } = await publish('anyone', { content });
+    expect((await visit(`${url}prices.txt`)).body).toBe('Old');
+    expect((await visit(`${url}salaries.csv`)).status).toBe(404);
+  }),
+);
+
+test(
   'publishing without asking covers only updates, and an organisation can forbid all of it',
   signedIn(async () => {
     const { pages, settings, publish } = await setUp();
     const { signal } = new AbortController();
-    const call = { subChatId: 'own', toolUseId: 'call', signal, ask: async () => false };
+    const call = {
+      subChatId: 'own',
+      toolUseId: 'call',
+      signal,
+      ask: async () => false,
+      replaceInput: () => {},
+    };
     const request = () => pages.admission.request(settings, call);
     pages.autoPublish.setEnabled(true);
     expect(await request()).toBe(false);
@@ -368,10 +401,9 @@ test(
 test.each([
   ['zh-CN', '年会 通知'],
   ['en', 'Party'],
-])('a page in %s with a Chinese title is named %s', async (language, name) => {
-  const file = path.join(temporaryDirectory(), 'page.HTM');
-  writeFileSync(file, `<html lang="${language}"><title><b>年会</b>&amp;通知</title>`);
-  expect(await resolvePageName('Party', file)).toBe(name);
+])('a page in %s with a Chinese title is named %s', (language, name) => {
+  const content = Buffer.from(`<html lang="${language}"><title><b>年会</b>&amp;通知</title>`);
+  expect(resolvePageName('Party', { path: 'page.HTM', content })).toBe(name);
 });
 
 test('an entrypoint is a relative script', () => {

@@ -40,7 +40,7 @@ interface PolicyRequest {
   signal: AbortSignal;
 }
 
-type Admission = Pick<PublishRequest, 'access' | 'expectedAction'>;
+type Admission = Pick<PublishRequest, 'access' | 'expectedAction' | 'content'>;
 
 /** Decides whether a conversation may publish now, and who may open the page. */
 export class PublishAdmission {
@@ -93,7 +93,7 @@ export class PublishAdmission {
     const content = await service.checkPublication(settings);
     const page = await directory.getBySessionId(settings.sessionId);
     if (page?.url && autoPublish.isEnabled()) {
-      this.#admitted.set(subChatId, { turnId, expectedAction: 'update' });
+      this.#admitted.set(subChatId, { turnId, content, expectedAction: 'update' });
       return true;
     }
     const payload = {
@@ -109,6 +109,7 @@ export class PublishAdmission {
       const access = this.#selections.get(subChatId) ?? (page?.url ? undefined : ownerOnly);
       this.#admitted.set(subChatId, {
         turnId,
+        content,
         access,
         expectedAction: page?.url ? 'update' : undefined,
       });
