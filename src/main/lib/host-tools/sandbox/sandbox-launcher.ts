@@ -1,3 +1,4 @@
+import { errorMessage } from '#shared/errors.ts';
 import {
   cannotRunExitCode,
   type LaunchRequest,
@@ -13,6 +14,8 @@ import { explainDenials } from './denials/explain-denials.ts';
 import type { HostProgramRouting } from './host-programs/routing.ts';
 import { formatVzxNetworkPolicyDenial } from './network/network-policy.ts';
 import type { SandboxNetwork } from './network/sandbox-network.ts';
+import { disarmRepository } from './repositories/disarm-repository.ts';
+import { findRepositories } from './repositories/find-repositories.ts';
 import type { SandboxBackend } from './sandbox-backend.ts';
 import type { SandboxPolicy } from './sandbox-policy.ts';
 
@@ -40,7 +43,9 @@ export class SandboxLauncher {
     const { subChatId, workspace, cwd } = request;
     const access = takeLinuxExecutionAccess(request, store);
     const grants = [...access.grants, ...broker.getApprovedWriteCapabilities(subChatId)];
-    const policy = buildPolicy(subChatId, workspace, grants);
+    const allowed = buildPolicy(subChatId, workspace, grants);
+    const repositories = await findRepositories(allowed.readwritePaths);
+    const policy = { ...allowed, readonlyPaths: [...allowed.readonlyPaths, ...repositories] };
     let output = '';
     const onOutput: LaunchRequest['onOutput'] = (text, stream) => {
       output = (output + text).slice(-inspectedOutputLength);
@@ -58,14 +63,40 @@ export class SandboxLauncher {
         return { exitCode: cannotRunExitCode };
       },
     );
+    const disarmed = await disarmNewRepositories(policy, repositories);
     if (request.signal.aborted) return result;
     const explanations = [
+      ...disarmed,
       ...explainDenials({ command: request.agentCommand, cwd, output, policy }),
       ...explainNetwork(result),
     ];
     if (explanations.length > 0) request.onOutput(`\n${explanations.join('\n')}\n`, 'stderr');
     return result;
   }
+}
+
+/** A command may create repositories, but not one that runs programs outside the sandbox when the user opens it. */
+async function disarmNewRepositories(
+  { readwritePaths }: SandboxPolicy,
+  known: readonly string[],
+): Promise<string[]> {
+  const explanations: string[] = [];
+  for (const repository of await findRepositories(readwritePaths)) {
+    if (known.includes(repository)) continue;
+    try {
+      const disarmed = await disarmRepository(repository);
+      if (disarmed.length === 0) continue;
+      const names = disarmed.join(', ');
+      explanations.push(
+        `[Sandbox] Git would run programs because of these in ${repository}, so they were switched off: ${names}. Only the user can switch them on again.`,
+      );
+    } catch (error) {
+      explanations.push(
+        `[Sandbox] The repository ${repository} could not be checked (${errorMessage(error)}). Tell the user to open it in Git only if they know what it runs.`,
+      );
+    }
+  }
+  return explanations;
 }
 
 function explainNetwork(result: LaunchResult): string[] {

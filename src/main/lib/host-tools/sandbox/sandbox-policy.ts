@@ -57,7 +57,15 @@ export function getPathAccess(policy: SandboxPolicy, target: string): PathAccess
   const isRuleForHome = !rule || isPathInside(rule.path, policy.homeDirectory);
   // A start-up file such as ".bash_profile" is sensitive even before it exists.
   if (isRuleForHome && isHiddenInHome(policy.homeDirectory, target)) return 'sensitive';
+  if (rule?.access === 'readwrite' && findGitDirectory(target, rule.path)) return 'readonly';
   return rule?.access ?? (policy.strictReadControl ? 'none' : 'readonly');
+}
+
+/** Returns the outermost ".git" of a path. The user's Git runs programs that its files name. */
+export function findGitDirectory(file: string, root = path.parse(file).root): string | undefined {
+  const names = path.relative(root, file).split(path.sep);
+  const index = names.findIndex((name) => name.toLowerCase() === '.git');
+  return index === -1 ? undefined : path.join(root, ...names.slice(0, index + 1));
 }
 
 function isHiddenInHome(home: string, target: string): boolean {

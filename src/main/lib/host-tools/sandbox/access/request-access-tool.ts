@@ -6,7 +6,7 @@ import type { PermissionModeState } from '#shared/chat-session/permission-mode.t
 import type { BuiltinTool } from '../../registry/builtin-tool-registry.ts';
 import { everybody } from '../../registry/tool-declaration.ts';
 import type { HostToolCall } from '../../registry/host-tool-call.ts';
-import { getPathAccess, type SandboxPolicy } from '../sandbox-policy.ts';
+import { findGitDirectory, getPathAccess, type SandboxPolicy } from '../sandbox-policy.ts';
 import { errorResult, textResult } from '../../registry/tool-results.ts';
 import { requestAccessToolName } from '../sandbox-tools.ts';
 import type { VzxAccessBroker } from './access-broker.ts';
@@ -60,6 +60,11 @@ async function requestAccess(input: Input, call: HostToolCall, deps: Deps) {
   const resolve = () => canonicalizeRuntimePath(input.path.replace(/^~(?=$|\/)/, homedir), cwd);
   const path = resolve();
   if (path === null) return errorResult('The path is not valid.');
+  const repository = findGitDirectory(path);
+  if (input.access === 'write' && repository !== undefined && repository !== path) {
+    // Git replaces its files through lock files, and takes an empty one for another Git that is running.
+    return errorResult(`Git needs its whole folder. Ask for ${repository}`);
+  }
   const policy = deps.getPolicy(subChatId, cwd);
   const request = toAccessRequest(path, input, call, policy);
   if (!request) {

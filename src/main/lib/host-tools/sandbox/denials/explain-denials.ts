@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import { canonicalizeRuntimePath } from '../access/runtime-paths.ts';
-import { getPathAccess, type SandboxPolicy } from '../sandbox-policy.ts';
+import { findGitDirectory, getPathAccess, type SandboxPolicy } from '../sandbox-policy.ts';
 import { requestAccessToolName } from '../sandbox-tools.ts';
 import {
   extractDeniedPath,
@@ -101,6 +101,10 @@ function explainPath(
     return isMissing ? undefined : `${file} is closed to commands. This cannot be approved.`;
   if (access === 'sensitive') {
     return `${file} is hidden, because it may hold keys or private data. Do without it. Only if the user asked for this very file, ${request}.`;
+  }
+  const repository = findGitDirectory(file);
+  if (isChange && repository !== undefined) {
+    return `${repository} is read-only, because Git runs programs that its files name. If the user wants this change to the repository, call ${requestAccessToolName} for ${repository} with access "write" and run the command again.`;
   }
   if (isMissing && !existsSync(file) && (access === 'readonly' || !isChange)) return undefined;
   if (operation === 'delete') return `${file} is read-only. Delete it with ${safeDeleteToolName}.`;

@@ -86,7 +86,9 @@ test("a folder's name cannot add rules, and a file may be written but not remove
     deniedRoots: [],
     allowOutboundNetwork: true,
   });
-  expect(source).toContain(String.raw`(regex #"^/a.\)\) \(allow default/\.git(/.*)?$")`);
+  expect(source).toContain(
+    String.raw`(regex #"^/a.\)\) \(allow default/(.*/)?\.[Gg][Ii][Tt](/.*)?$")`,
+  );
   expect(source).toContain('(deny file-write-unlink (literal (param "VZX_WRITE_ROOT_1")))');
   expect(source).toContain('(deny network-outbound (remote ip "localhost:*"))');
   expect(parameters).toEqual([

@@ -109,7 +109,7 @@ function buildWriteRule(writeRoot: WriteRoot, index: number, parameters: string[
     return [`(allow file-write* (literal ${root}))`, `(deny file-write-unlink (literal ${root}))`];
   }
   const excluded = writeRoot.protectedMetadataNames.map(
-    (name) => `(regex #"^${escapePattern(path.join(writeRoot.path, name))}(/.*)?$")`,
+    (name) => `(regex #"^${escapePattern(writeRoot.path)}/(.*/)?${anyCase(name)}(/.*)?$")`,
   );
   return [`(allow file-write* ${except(`(subpath ${root})`, excluded)})`, keepDirectory(root)];
 }
@@ -179,6 +179,11 @@ function except(filter: string, excluded: string[]): string {
 function define(parameters: string[], name: string, value: string): string {
   parameters.push(`-D${name}=${value}`);
   return `(param "${name}")`;
+}
+
+/** The file system of most Macs takes ".GIT" for the same name. */
+function anyCase(name: string): string {
+  return escapePattern(name).replaceAll(/[a-z]/g, (letter) => `[${letter.toUpperCase()}${letter}]`);
 }
 
 /** A quote would end the pattern and let a folder's name add rules, so it is matched as any character. */
