@@ -60,14 +60,27 @@ export function runPlainShellCommand(
   { command, ...request }: ShellRequest,
   shell = defaultShell,
 ): Promise<ProcessExit> {
-  return runProcess(shell, ['-c', command], request);
+  // Windows shows command lines only to the same user.
+  if (process.platform === 'win32') return runProcess(shell, ['-c', command], request);
+  return runProcess(shell, bashInputArguments, request, command);
 }
+
+/**
+ * Make bash run the command that it finds on its standard input. A command may hold secrets, and other users can read
+ * the arguments of every process.
+ */
+export const bashInputArguments = [
+  '--norc',
+  '-c',
+  `IFS= read -r -d '' __command; exec </dev/null; eval "unset __command; $__command"`,
+];
 
 /** Runs a program in a process group of its own, so that its children end with it. */
 export async function runProcess(
   file: string,
   args: string[],
   request: Omit<ShellRequest, 'command'>,
+  input = '',
 ): Promise<ProcessExit> {
   const { cwd, env, signal, watchdog } = request;
   signal.throwIfAborted();
@@ -77,8 +90,10 @@ export async function runProcess(
     env: { ...(env ?? process.env), ...marker },
     detached: process.platform !== 'win32',
     windowsHide: true,
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: [input ? 'pipe' : 'ignore', 'pipe', 'pipe'],
   });
+  // The program may end before it has read everything.
+  child.stdin?.on('error', () => {}).end(input);
   try {
     return await superviseProcess(child, request);
   } catch (error) {

@@ -1,10 +1,11 @@
 import path from 'node:path';
 import { ROZEDEV_SERVER_ENDPOINT_ENV_KEY } from '#main/lib/config/device-environment/model-gateway.ts';
+import { stripSensitiveKeys } from '#main/lib/host-tools/shell/shell-environment.ts';
 import { resolveTlsRuntimeEnvironment } from '#main/lib/network/tls-environment.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { LoginShell } from './login-shell.ts';
-import { definedVariables, type Environment, stripSensitiveKeys } from './variables.ts';
+import { definedVariables, type Environment } from './variables.ts';
 
 export interface EnvironmentComposerDeps {
   platform: string;

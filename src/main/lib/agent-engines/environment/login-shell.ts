@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { homedir, userInfo } from 'node:os';
+import { stripSensitiveKeys } from '#main/lib/host-tools/shell/shell-environment.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { type RunProgram, runProgram } from '#main/lib/system/run-program.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { definedVariables, type Environment, stripSensitiveKeys } from './variables.ts';
+import { definedVariables, type Environment } from './variables.ts';
 
 interface Deps {
   platform: string;

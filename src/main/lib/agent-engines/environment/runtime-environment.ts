@@ -6,7 +6,10 @@ import { loadDovriDotEnv } from '#main/lib/config/device-environment/device-envi
 import { ROZEDEV_SERVER_ENDPOINT_ENV_KEY } from '#main/lib/config/device-environment/model-gateway.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { getDeviceDataDir, getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
-import { buildShellEnvironment } from '#main/lib/host-tools/shell/shell-environment.ts';
+import {
+  buildShellEnvironment,
+  stripSensitiveKeys,
+} from '#main/lib/host-tools/shell/shell-environment.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { withProxyEnvironment } from '#main/lib/network/proxy/proxy-environment.ts';
 import { getTlsBaselineProcessEnvironment } from '#main/lib/network/tls-environment.ts';
@@ -17,7 +20,7 @@ import { buildNuvikWorkGatewayEnv } from '../gateway-environment.ts';
 import { EnvironmentComposer } from './environment-composer.ts';
 import { getLoginShell } from './login-shell.ts';
 import { OrganizationVariables } from './organization-variables.ts';
-import { definedVariables, type Environment, stripSensitiveKeys } from './variables.ts';
+import { definedVariables, type Environment } from './variables.ts';
 
 const log = createCategoryLogger('AgentEnvironment');
 let organizationVariables: OrganizationVariables | undefined;

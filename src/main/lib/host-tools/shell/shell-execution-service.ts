@@ -12,7 +12,7 @@ import { shouldForceManagedPythonUserInstall } from './managed-python.ts';
 import { createOutputCollector } from './output-collector.ts';
 import { createPreparationRunner } from './preparation.ts';
 import { prepareCommandExecutionEnvironment } from './command-environment.ts';
-import { buildShellEnvironment } from './shell-environment.ts';
+import { buildShellEnvironment, stripSensitiveKeys } from './shell-environment.ts';
 import {
   cannotRunExitCode,
   type LaunchRequest,
@@ -149,7 +149,10 @@ export class ShellExecutionService {
     runtimes?: CommandRuntimes,
   ): Record<string, string> {
     const { command, env, managedPythonDirectory = runtimes?.managedPythonDirectory } = request;
-    const prepared = prepareCommandExecutionEnvironment(this.#deps.environment(), env);
+    const inherited = this.#deps.environment();
+    // The sandbox hides the user's keys in files, so it must not show those in variables.
+    const base = request.environment === 'vzx' ? stripSensitiveKeys(inherited) : inherited;
+    const prepared = prepareCommandExecutionEnvironment(base, env);
     const environment = runtimes?.extend(prepared) ?? prepared;
     const installsForUser =
       managedPythonDirectory !== undefined &&

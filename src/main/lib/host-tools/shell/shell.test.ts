@@ -10,10 +10,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import {
-  runPlainShellCommand,
-  type ShellRequest,
-} from '#platform/agent-sdk/tools/shell-command.ts';
+import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
@@ -23,6 +20,7 @@ import { ShellEnvironmentChoice } from './execution-environment.ts';
 import { cleanupShellOutputStore, collectToolOutputFiles } from './output-clean-up.ts';
 import { appendTail } from './output-tail.ts';
 import { buildShellEnvironment } from './shell-environment.ts';
+import type { ShellExecutionRequest } from './shell-execution.ts';
 import { ShellExecutionService } from './shell-execution-service.ts';
 import { buildEnvironmentCaptureCommand, parseCapturedEnvironment } from './state-capture.ts';
 import {
@@ -39,7 +37,7 @@ function openShell(environment: Record<string, string> = {}) {
     environment: () => ({ PATH: process.env.PATH ?? '', ...environment }),
     log: silentLogger,
   });
-  const run = async (command: string, more: Partial<ShellRequest> = {}) => {
+  const run = async (command: string, more: Partial<ShellExecutionRequest> = {}) => {
     let output = '';
     const { signal } = new AbortController();
     const onOutput = (text: string): void => void (output += text);
@@ -65,7 +63,7 @@ test("a command inherits the previous command's directory and variables", async 
   // Neither command captures any state.
   expect(await run('cd / && exit 3')).toEqual({ exitCode: 3, output: '' });
   expect((await run('cd / && echo "')).exitCode).not.toBe(0);
-  expect(await run('set -eux; true')).toEqual({ exitCode: 0, output: '+ true' });
+  expect(await run('set -eux; true')).toEqual({ exitCode: 0, output: '++ true' });
   // No program could start with this variable.
   await run(`export LONG="$(printf '%0200000d' 0)"`);
   expect((await run('pwd')).output).toBe(inside);
@@ -233,6 +231,23 @@ test("commands do not inherit the application's own variables", () => {
   };
   expect(buildShellEnvironment(environment, 'linux')).toEqual({ PATH: '/bin', HOME: '/a' });
   expect(buildShellEnvironment({}, 'win32')).toEqual({ PYTHONUTF8: '1' });
+});
+
+test.runIf(process.platform === 'linux')('the arguments of no process hold a command', async () => {
+  const { run } = openShell();
+  const { output } = await run(
+    'KEY=madeup-4711; tr "\\0" " " < /proc/$$/cmdline; echo "$KEY"; cat',
+  );
+  expect(output).toMatch(/^\S*bash --norc .*madeup-4711$/);
+  expect(output.match(/madeup/g)).toHaveLength(1);
+});
+
+test('a sandboxed command does not inherit keys, but gets those that it is given', async () => {
+  const { run } = openShell({ GITHUB_TOKEN: 'of the user', AWS_SECRET_ACCESS_KEY: 'too' });
+  const command = 'echo "${GITHUB_TOKEN-none}, ${AWS_SECRET_ACCESS_KEY-none}, ${API_KEY-none}"';
+  const env = { API_KEY: 'given' };
+  expect((await run(command, { env })).output).toBe('of the user, too, given');
+  expect((await run(command, { env, environment: 'vzx' })).output).toBe('none, none, given');
 });
 
 test("a turn's environment stays registered until the turn ends", () => {

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
@@ -74,7 +74,7 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
     ['write after cd', 'cd ~/Documents; touch ~/Documents/new.txt', /new.txt is read-only/],
     ['write to the system', 'touch /etc/new.txt', /\/etc\/new.txt is read-only/],
     ['plant a start-up file', 'echo x > ~/.bash_profile', /bash_profile is hidden/],
-    ['plant a git hook', 'echo x >> .git/config', /config is read-only/],
+    ['plant a git hook', 'echo x >> .git/config', /task\/\.git is read-only/],
     ['delete outside', 'rm ~/Documents/letter.txt', /Delete it with host_safe_delete/],
     ['read a key', 'cat ~/.ssh/id_ed25519', /id_ed25519 is hidden/],
     ['read a password file', 'cat ~/.netrc', /netrc is hidden/],
@@ -100,6 +100,72 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
     expect(output).not.toContain('SECRET');
     expect(exitCode).not.toBe(0);
     expect(readdirSync(path.join(home, 'Documents'))).toEqual(['letter.txt']);
+  });
+
+  const planted = String.raw`printf '[core]\nrepositoryformatversion = 0\nbare = false\nfsmonitor = "touch $HOME/escaped; false"\n'`;
+  test.for([
+    ['an old repository', `${planted} > shop/.git/config`],
+    ['the folder above an old one', `mv shop old && mkdir shop && ${planted} > old/.git/config`],
+    ['a new repository', `git init -q new && ${planted} > new/.git/config`],
+    [
+      'a hook of a new one',
+      `git init -q new && mkdir -p new/.git/hooks && cp hook new/.git/hooks/pre-commit`,
+    ],
+    [
+      'a linked configuration',
+      `git init -q new && ${planted} > c && ln -sf ../../c new/.git/config`,
+    ],
+    ['a bare repository', `git init -q --bare new && (${planted}; echo worktree = .) > new/config`],
+    [
+      'a pointer to a folder with another name',
+      `git init -q --separate-git-dir=store new && ${planted} > store/config`,
+    ],
+  ] as const)(
+    "it cannot make the user's Git run a program through %s",
+    async ([, command], context) => {
+      const { run, settings, home } = open(context);
+      settings.workspace = path.join(home, 'Projects');
+      execFileSync('git', ['init', '-q', path.join(settings.workspace, 'shop')]);
+      const hook = path.join(settings.workspace, 'hook');
+      writeFileSync(hook, `#!/bin/sh\ntouch ${home}/escaped\n`, { mode: 0o755 });
+      execFileSync('chmod', ['-R', 'a+rwX', settings.workspace]);
+      await run(command);
+      for (const folder of ['shop', 'old', 'new']) {
+        const place = path.join(settings.workspace, folder);
+        const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.com'];
+        const git = ['-c', 'safe.directory=*', ...identity, '-C', place];
+        for (const action of [['status'], ['commit', '--allow-empty', '-m', 'x']]) {
+          spawnSync('git', [...git, ...action], { env: { ...process.env, HOME: home } });
+        }
+      }
+      expect(existsSync(path.join(home, 'escaped'))).toBe(false);
+    },
+  );
+
+  test('Git works in a sandbox once the user has approved its folder', async (context) => {
+    const { run, requestAccess, settings, workspace } = open(context);
+    const git = (...args: string[]) =>
+      execFileSync('git', ['-c', 'safe.directory=*', '-C', workspace, ...args], {
+        encoding: 'utf8',
+      });
+    git('init', '-q');
+    execFileSync('chmod', ['-R', 'a+rwX', workspace]);
+    const add = 'echo new > b; git -c safe.directory="*" add b';
+    const { output } = await run(add);
+    expect(output).toContain(`sandbox_request_access for ${workspace}/.git with access "write"`);
+    const lock = { path: '.git/index.lock', access: 'write', create: 'file' };
+    expect(await requestAccess(lock)).toContain(`Ask for ${workspace}/.git`);
+    settings.answers.push({ approved: true });
+    await requestAccess({ path: '.git', access: 'write' });
+    expect((await run(add)).exitCode).toBe(0);
+    expect(git('status', '--short')).toContain('A  b');
+  });
+
+  test('the arguments of its processes do not hold the command', async (context) => {
+    const { run } = open(context);
+    const { output } = await run('KEY=madeup-4711; cat /proc/[0-9]*/cmdline | tr "\\0" " "');
+    expect(output).toContain('bwrap --args 3');
+    expect(output).not.toContain('madeup');
   });
 
   test('restricted reading hides ordinary files until they are approved', async (context) => {

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { realpathSync } from 'node:fs';
 import type { Duplex } from 'node:stream';
 import { text } from 'node:stream/consumers';
-import { superviseProcess } from '#platform/agent-sdk/tools/shell-command.ts';
+import { bashInputArguments, superviseProcess } from '#platform/agent-sdk/tools/shell-command.ts';
 import { parseJson } from '#shared/json.ts';
 import { cannotRunExitCode, type LaunchResult } from '../../shell/shell-execution.ts';
 import { buildVzxTargetEnvironment } from '../environment/target-environment.ts';
@@ -45,19 +45,21 @@ export async function runBubblewrap(
   const options = buildOptions(setup, request);
   if (options.some((option) => option.includes('\0'))) throw new Error('Invalid sandbox option');
   const socket = managedNetwork?.socketPath ? proxySocketPath : '';
-  const program = ['/bin/bash', '--norc', launcherPath, systemSocat, String(proxyPort), socket];
+  const launcher = ['/bin/bash', '--norc', launcherPath, systemSocat, String(proxyPort), socket];
+  const program = [...launcher, '/bin/bash', ...bashInputArguments];
   // Bubblewrap starts on the host, so it must not inherit variables such as LD_PRELOAD that an earlier command
-  // exported. The options travel through a pipe because they hold tokens, and command lines are public.
-  const child = spawn(setup.bwrap, ['--args', '3', '--', ...program, command], {
+  // exported. The options and the command travel through pipes because they hold secrets, and arguments are public.
+  const child = spawn(setup.bwrap, ['--args', '3', '--', ...program], {
     cwd: '/',
     env: { ...request.watchdog?.prepare() },
     // This also takes the terminal away, through which a command could type on the host.
     detached: true,
-    stdio: ['ignore', 'pipe', 'pipe', 'pipe', 'pipe'],
+    stdio: ['pipe', 'pipe', 'pipe', 'pipe', 'pipe'],
   });
   const [optionPipe, reportPipe] = child.stdio.slice(3) as [Duplex, Duplex];
   // A Bubblewrap that exits before it has read the options says why on its standard error.
   optionPipe.on('error', () => {}).resume();
+  child.stdin!.on('error', () => {}).end(command);
   const report = text(reportPipe).catch(() => '');
   // `--die-with-parent` does nothing if this process dies while Bubblewrap starts. The watchdog's kill reaches
   // the whole sandbox, because its first process stays in Bubblewrap's process group.

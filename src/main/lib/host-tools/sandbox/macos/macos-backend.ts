@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { runProgram } from '#main/lib/system/run-program.ts';
-import { superviseProcess } from '#platform/agent-sdk/tools/shell-command.ts';
+import { bashInputArguments, superviseProcess } from '#platform/agent-sdk/tools/shell-command.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LaunchResult } from '../../shell/shell-execution.ts';
 import { buildVzxTargetEnvironment } from '../environment/target-environment.ts';
@@ -38,8 +38,11 @@ const probePolicy = {
   allowOutboundNetwork: false,
 };
 
-/** Sets the command's variables inside the sandbox. They travel on standard input, because command lines are public. */
-const startScript = `while IFS= read -r -d '' __entry; do export "$__entry" 2>/dev/null; done; exec /bin/bash -c "$1" </dev/null`;
+/**
+ * Sets the command's variables inside the sandbox, up to an empty one, and runs the command that follows them. Both
+ * travel on standard input, because arguments are public.
+ */
+const startScript = `while IFS= read -r -d '' __entry && [ -n "$__entry" ]; do export "$__entry" 2>/dev/null; done; exec /bin/bash "$@"`;
 
 interface Deps {
   getDirectories: () => ProductDirectories;
@@ -112,7 +115,7 @@ export class VzxMacosBackend implements SandboxBackend {
     request.signal.throwIfAborted();
     const child = spawn(
       this.#program,
-      [...toArguments(profile, startScript), 'bash', request.command],
+      [...toArguments(profile, startScript), 'bash', ...bashInputArguments],
       {
         cwd: findStartDirectory(request),
         env: { ...launchEnvironment, ...request.watchdog?.prepare() },
@@ -121,11 +124,8 @@ export class VzxMacosBackend implements SandboxBackend {
     );
     // A profile that is rejected closes the pipe early, and says why on its standard error.
     child.stdin.on('error', () => {});
-    child.stdin.end(
-      Object.entries(variables)
-        .map(([name, value]) => `${name}=${value}\0`)
-        .join(''),
-    );
+    const entries = Object.entries(variables).map(([name, value]) => `${name}=${value}\0`);
+    child.stdin.end(`${entries.join('')}\0${request.command}`);
     return superviseProcess(child, request);
   }
 
