@@ -111,18 +111,17 @@ export class LocalArtifactIndexRepository {
   }
 
   /** Returns the paths under which visible conversations have named a file. */
-  getSourcePaths(
+  getSources(
     scopeKey: string,
     resourceId: string,
     visibleSessionsQuery: SQL,
     activeBuild = this.getActive(scopeKey),
-  ): string[] {
+  ): { subChatId: string; path: string }[] {
     if (!activeBuild) return [];
-    const rows = this.#database().all<{ path: string }>(sql`
+    return this.#database().all(sql`
       WITH visible AS (${visibleSessionsQuery})
-      SELECT DISTINCT file_path AS path FROM local_artifact_index_sources JOIN visible USING (sub_chat_id)
+      SELECT DISTINCT sub_chat_id AS subChatId, file_path AS path FROM local_artifact_index_sources JOIN visible USING (sub_chat_id)
       WHERE scope_key = ${scopeKey} AND build_id = ${activeBuild.buildId} AND resource_id = ${resourceId}`);
-    return rows.map(({ path }) => path);
   }
 
   #deleteRows({ scopeKey, buildId }: Build, compare: typeof eq): void {

@@ -84,20 +84,28 @@ export class LocalArtifacts {
     const { capture, repository, deliveries, authorize } = this.#deps;
     const context = capture();
     const row = this.#require(context, resourceId);
-    const paths = context.run(() =>
-      repository.getSourcePaths(
+    const sources = context.run(() =>
+      repository.getSources(
         context.scopeKey,
         resourceId,
         deliveries.visibleSessionsQuery(context.namespace),
       ),
     );
-    for (const path of paths) {
-      const file = await inspectLocalArtifactFile(path, context);
+    let refusal: unknown;
+    for (const source of sources) {
+      const file = await inspectLocalArtifactFile(source.path, context);
       // A path that has become a link to another file no longer names this artifact.
       if (file?.canonicalPath !== row.canonicalPath) continue;
-      await context.run(() => authorize({ subChatId: row.subChatId, path }));
-      return { artifact: artifact({ ...row, ...file }), canonicalPath: file.canonicalPath };
+      try {
+        // Only the conversation that has named the path may open it.
+        const target = await context.run(() => authorize(source));
+        if (target !== row.canonicalPath) continue;
+        return { artifact: artifact({ ...row, ...file }), canonicalPath: target };
+      } catch (error) {
+        refusal = error;
+      }
     }
+    if (refusal) throw refusal;
     repository.markUnavailable(context.scopeKey, resourceId);
     throw new ArtifactApiError(404, 'LOCAL_ARTIFACT_UNAVAILABLE');
   }

@@ -1,4 +1,12 @@
-import { existsSync, readdirSync, realpathSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  readdirSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
@@ -8,6 +16,7 @@ import { createMacTrash } from '#main/lib/host-tools/safe-delete/trash.ts';
 import { toConversationFileId } from '#shared/artifact-space/local-ids.ts';
 import { compareArtifacts } from '#shared/artifact-space/list-rules.ts';
 import { type ListRequestInput, listRequestSchema } from '#shared/artifact-space/records.ts';
+import type { ConversationFile } from '#shared/files/file-records.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -21,9 +30,9 @@ import { ArtifactLocalFiles } from './local-files.ts';
 import { stageLocalFileRename } from './stage-rename.ts';
 
 const isSecret = async (file: string) => file.endsWith('.env');
-const authorize = async (file: { path: string }) => file.path;
+const authorizeAll = async (file: ConversationFile) => file.path;
 
-function setUp() {
+function setUp(authorize = authorizeAll) {
   openTestDatabase();
   const folder = realpathSync(temporaryDirectory());
   const capture = () => captureLocalArtifactHostContext('standard', () => 'stamp');
@@ -71,8 +80,10 @@ function setUp() {
   return { folder, capture, repository, index, local, localFiles, addTask, list, names };
 }
 
-const asOwner = (work: (space: ReturnType<typeof setUp>) => Promise<void>) => () =>
-  runWithTestIdentity(() => work(setUp()));
+const asOwner =
+  (work: (space: ReturnType<typeof setUp>) => Promise<void>, authorize?: typeof authorizeAll) =>
+  () =>
+    runWithTestIdentity(() => work(setUp(authorize)));
 
 describe('the local artifact index', () => {
   it(
@@ -116,6 +127,27 @@ describe('the local artifact index', () => {
         { id: kept!.id, origin: { title: 'Task a' } },
       ]);
     }),
+  );
+
+  it(
+    'opens a file by the name that another task has for it, if the first name is gone',
+    asOwner(
+      async ({ folder, addTask, list, local }) => {
+        addTask('b', ['b.md']);
+        symlinkSync(path.join(folder, 'b.md'), path.join(folder, 'a.md'));
+        addTask('a', ['a.md']);
+        const { items } = await list();
+        expect(items).toHaveLength(1);
+        rmSync(path.join(folder, 'a.md'));
+        expect(await local.resolve(items[0]!.resourceId)).toMatchObject({
+          canonicalPath: path.join(folder, 'b.md'),
+        });
+      },
+      async (file) => {
+        if (path.basename(file.path) !== `${file.subChatId}.md`) throw new Error('Not its file');
+        return realpathSync(file.path);
+      },
+    ),
   );
 
   it(
