@@ -65,6 +65,8 @@ describe.for([
     const [surrogate] = (await readModelRequests()).match(surrogatePattern)!;
     await device.control('answers', [bash(`echo ${surrogate} | tee ~/key.txt`), { text: 'Used' }]);
     await person.say('Use it');
+    // Even with full access, a key goes to a new place only after a question.
+    await person.button('Approve').click();
     await person.sees('Used');
     expect(readFileSync(inHome('key.txt'), 'utf8')).toContain(key);
     expect(await readModelRequests()).not.toContain(key);

@@ -21,6 +21,13 @@ async function readModelRequests(): Promise<string> {
   return JSON.stringify(await device.control('requests', { path: '/v1/messages' }));
 }
 
+/** Approves the card that asks, in every mode, before a secret goes to a new place. */
+async function release(destination: string): Promise<void> {
+  const warning = `This sends your protected key to ${destination}.`;
+  const card = person.page.getByRole('alertdialog').filter({ hasText: warning });
+  await card.getByRole('button', { name: 'Approve' }).click();
+}
+
 function createFolder(name: string): string {
   mkdirSync(inHome(name));
   for (let index = 0; index < 60; index++) writeFileSync(inHome(`${name}/${index}.txt`), '');
@@ -47,6 +54,7 @@ it('keeps a protected key from the model, the databases and the logs, and gives 
     { text: `Used\n\nIt was ${surrogate}` },
   ]);
   await person.say('Use it');
+  await release('this command');
   await person.sees('Used');
   expect(await readModelRequests()).not.toContain(key.slice(9));
   expect(listFilesWith(device.home, key).toSorted()).toEqual([
@@ -79,6 +87,7 @@ it('gives the key to a connector and to a sandboxed command, and to nothing else
     { text: 'Passed on' },
   ]);
   await person.say('Pass it on');
+  for (const place of ['Diary, measure', 'Diary, echo', 'this command']) await release(place);
   await person.sees('Passed on');
   const requests = await readModelRequests();
   for (const result of [

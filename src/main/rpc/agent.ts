@@ -1,5 +1,6 @@
 import { setSessionModelLevel } from '#main/lib/chat-sessions/lifecycle/session-model-level.ts';
 import { submitWithSensitiveCheck } from '#main/lib/security/sensitive-data.ts';
+import { respondWithSensitiveCheck } from '#main/lib/security/typed-replies.ts';
 import { CodedError } from '#shared/errors.ts';
 import { waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import {
@@ -11,7 +12,6 @@ import { normalizeContextUsageSnapshot } from '#main/lib/agent-engines/diagnosti
 import { readSubChatContextUsageSnapshot } from '#main/lib/data/chats/context-usage.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
-import { pendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
 import {
   onPermissionModeChanged,
   permissionModeService,
@@ -127,7 +127,9 @@ export const agentProcedures = router({
 
   respond: identityProcedure
     .input(interactionResponseSchema)
-    .mutation(({ input }) => pendingApprovals.respond(input)),
+    .mutation(({ ctx, input }) =>
+      respondWithSensitiveCheck(input, { origin: 'local', owner: ctx.caller?.documentId }),
+    ),
   disableQuestionAutoSelect: identityProcedure
     .input(openInteractionSchema)
     .mutation(({ input }) =>

@@ -13,6 +13,7 @@ import { pendingApprovals } from './interactions/pending-approvals.ts';
 import { toolConfirmationRegistry } from './interactions/tool-confirmation-registry.ts';
 import { permissionModeService } from './permission-mode-service.ts';
 import { permissionSandbox } from './permission-sandbox.ts';
+import { findSecretRelease } from './secret-release.ts';
 import { nameFile } from './place-names.ts';
 import { SecurityPolicy } from './policy/security-policy.ts';
 import { sessionAutoAllow } from './session-auto-allow.ts';
@@ -48,6 +49,7 @@ function getToolPermissions(): ToolPermissions {
     policy: getSecurityPolicyService(),
     reviewer: getAutoReviewer(),
     sandbox: permissionSandbox,
+    findSecretRelease,
     language: getLanguage,
   });
   return permissions;

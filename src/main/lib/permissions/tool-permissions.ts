@@ -26,6 +26,7 @@ import { larkIdentityShellBlockReason } from './policy/lark-context.ts';
 import type { PolicyVerdict } from './policy/policy-rules.ts';
 import type { SecurityPolicy } from './policy/security-policy.ts';
 import { judgeShellCall } from './policy/shell-verdict.ts';
+import type { FindSecretRelease } from './secret-release.ts';
 import type { SessionAutoAllow } from './session-auto-allow.ts';
 import { coverageOf, isChange, readToolAction, type ToolAction } from './tool-action.ts';
 import { ToolBudget } from './tool-budget.ts';
@@ -38,6 +39,7 @@ interface Deps {
   modes: Pick<PermissionModeService, 'getState'>;
   policy: Pick<SecurityPolicy, 'judge'>;
   sandbox?: ToolSandbox;
+  findSecretRelease?: FindSecretRelease;
   reviewer?: Pick<AutoReviewer, 'reviewAutoModeAction' | 'settings'>;
   language: () => string;
 }
@@ -55,7 +57,9 @@ export interface GuardedToolCall {
   /** The call that started the calling sub-agent; null for the main agent. */
   parentToolUseId: string | null;
   signal: AbortSignal;
-  /** The path outside the session's directories that the call wants to touch. */
+  /** The real path that the call wants to touch. It touches no other one after the approval. */
+  path?: string;
+  /** The same path, if it lies outside the session's directories. */
   blockedPath?: string;
   /** True for a tool of the application that changes nothing. A connector's own claim does not count. */
   isReadOnly?: boolean;
@@ -112,7 +116,11 @@ export class ToolPermissions {
     return runWithChatIdentityScope(turn.identityScope, async () => {
       if (call.toolName === 'AskUserQuestion') return this.#askQuestions(call);
       const denial = (await this.#findDenial(call)) ?? (await this.#checkBudget(call));
-      return denial ? { behavior: 'deny', denial } : { behavior: 'allow' };
+      if (denial) return { behavior: 'deny', denial };
+      return {
+        behavior: 'allow',
+        ...(call.input !== request.input && { updatedInput: call.input }),
+      };
     });
   }
 
@@ -160,13 +168,21 @@ export class ToolPermissions {
     const { mode } = modes.getState();
     const reviewer = mode === 'auto_review' ? this.#deps.reviewer : undefined;
     const confirmation = confirmations.resolve(toolName);
-    if (isBuiltinRead && !confirmation && reviewer?.settings.triggerStrategy !== 'all_actions')
+    const sentSecret = this.#deps.findSecretRelease?.(call);
+    if (
+      !sentSecret &&
+      isBuiltinRead &&
+      !confirmation &&
+      reviewer?.settings.triggerStrategy !== 'all_actions'
+    )
       return undefined;
     // A connector's tool has no paths to compare with the folder.
     const taskDirectory = call.connectorTool
       ? call.cwd
       : await new FileAccess(call.cwd).resolve('.');
     const action = await readToolAction({ ...call, cwd: taskDirectory });
+    // What is deleted is what is judged and shown here, wherever a link in the agent's path may lead by then.
+    if (action.kind === 'deletion') call.input = { ...input, paths: action.paths };
     if (turn.mode === 'plan' && isChange(action) && (confirmation || !isBuiltinRead)) {
       return blocked('The user wants a plan first, so nothing may be run or changed yet.');
     }
@@ -180,21 +196,24 @@ export class ToolPermissions {
     }
     if (confirmation) {
       const outcome = await this.#runConfirmation(call, confirmation);
-      if (outcome !== 'ordinary') return outcome;
+      if (outcome !== 'ordinary' && (outcome || !sentSecret)) return outcome;
     }
     const confinement = await sandbox?.judgeAction(turn, action, call.cwd);
     if (confinement?.decision === 'forbidden') return blocked(confinement.reason);
 
     const verdict = gate.decision === 'prompt' ? given : undefined;
-    const warning = confinement?.decision === 'prompt' ? confinement.warning : undefined;
+    const isHarmless = action.kind === 'command' && action.isReadOnly;
+    const release = isHarmless ? undefined : sentSecret;
+    const risk = confinement?.decision === 'prompt' ? confinement.warning : undefined;
+    const warning = release && risk ? `${release.warning} ${risk}` : (release?.warning ?? risk);
     // A rule that demands a prompt demands it every time, so no task-wide approval is offered.
     const coverage = verdict || warning ? undefined : coverageOf(action);
     const isGranted = confinement?.decision === 'allow';
-    const isFree = mode === 'full_access' || (action.kind === 'command' && action.isReadOnly);
+    const isFree = mode === 'full_access' || isHarmless;
     const isApproved =
       (gate.kind === 'terminal' && gate.decision === 'allow') ||
       this.#isAllowedForTask(turn, coverage);
-    const isAllowed = isApproved || isGranted || (!verdict && !warning && isFree);
+    const isAllowed = !release && (isApproved || isGranted || (!verdict && !warning && isFree));
     const repetitions = this.#budget.countRepetitions(turn, toolName, input);
     const judgement = { action, taskDirectory, verdict, warning, isAllowed, repetitions, coverage };
 
@@ -210,7 +229,10 @@ export class ToolPermissions {
       });
       return this.#review(reviewer, call, judgement, boundary);
     }
-    return isAllowed && repetitions === 0 ? undefined : this.#askUser(call, judgement);
+    if (isAllowed && repetitions === 0) return undefined;
+    const denial = await this.#askUser(call, judgement);
+    if (!denial) release?.grant();
+    return denial;
   }
 
   async #review(
@@ -277,18 +299,21 @@ export class ToolPermissions {
 
   /** Runs a tool's own confirmation in place of the ordinary approval. */
   async #runConfirmation(
-    { turn, toolName, input, toolUseId, signal }: GuardedToolCall,
+    guarded: GuardedToolCall,
     handler: ToolConfirmationHandler,
   ): Promise<ToolDenial | 'ordinary' | undefined> {
+    const { turn, toolName, toolUseId, signal } = guarded;
     const call = { subChatId: turn.subChatId, toolUseId, signal };
     const { approvals } = turn.policy;
     let denial: ToolDenial | undefined;
     const ask = async (presentation: ConfirmationPresentation): Promise<boolean> => {
       this.#budget.reset(turn);
+      const { input } = guarded;
       denial = await this.confirm({ ...call, ...presentation, toolName, input, approvals });
       return denial === undefined;
     };
-    const answer = await handler(input, { ...call, ask });
+    const replaceInput = (judged: Record<string, unknown>): void => void (guarded.input = judged);
+    const answer = await handler(guarded.input, { ...call, ask, replaceInput });
     if (answer === 'ordinary') return answer;
     if (answer) return undefined;
     return denial ?? blocked('The call was not confirmed, so it was not made.');

@@ -20,14 +20,21 @@ const restoringTools = /^(?:Read|Write|Edit|Glob|Grep|WebFetch|mcp__.+)$/;
 export function protectAgentSecrets(
   {
     subChatId,
+    cwd,
     getRunningTurn,
-  }: { subChatId: string; getRunningTurn: () => GuardedTurn | undefined },
+  }: { subChatId: string; cwd: string; getRunningTurn: () => GuardedTurn | undefined },
   { runShellCommand, shellReporting }: AgentTools,
-): AgentTools & Pick<QueryOptions, 'aroundToolRun'> {
+): AgentTools & Pick<QueryOptions, 'aroundToolRun' | 'restorePath'> {
   const identity = requireChatIdentityScope().identityKey;
+  vault.keepFolder(cwd);
   return {
     runShellCommand: withShellSecrets(runShellCommand, subChatId, identity),
     shellReporting: withoutSummariesOfSecrets(shellReporting, subChatId, identity),
+    // The path is judged as it will be used.
+    restorePath: (file) =>
+      isSecurityCenterEnabled() && mentionsSurrogate(file)
+        ? vault.restoreTextForDisplay(file, subChatId, identity).text
+        : file,
     aroundToolRun({ name, input, signal }, run) {
       const turn = getRunningTurn();
       // The gateway protects its own tools, after it has asked for approval.

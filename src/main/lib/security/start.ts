@@ -6,10 +6,12 @@ import {
 } from '#main/lib/permissions/auto-review/auto-review.ts';
 import { redactCommandSecrets } from '#main/lib/permissions/command-intent/command-secrets.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import { registerSecretReleases } from '#main/lib/permissions/secret-release.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { ApprovalAudit } from './records/approval-audit.ts';
 import { closeSecurityCenterDatabase } from './records/security-database.ts';
 import { trackReviewRequest } from './records/security-tracking.ts';
+import { createSecretReleases } from './secret-releases.ts';
 import { registerSecurityCenterFeatures } from './security-gate.ts';
 import { onDetectionSettingChanged } from './security-settings.ts';
 import { getSensitiveData, isDetectionEnabled } from './sensitive-data.ts';
@@ -40,6 +42,7 @@ export function startSecurityCenter(): Dispose {
       );
     }),
     registerReviewRedaction(redactProtectedSecrets),
+    registerSecretReleases(createSecretReleases()),
     onDetectionSettingChanged(() => {
       if (!isDetectionEnabled()) detector.stop();
     }),

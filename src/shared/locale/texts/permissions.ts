@@ -64,6 +64,11 @@ export const permissionsTexts = {
     en: 'You can restore them from the trash.',
     zh: '您可以从回收站恢复这些文件。',
   },
+  'permissions.secretRelease': {
+    en: 'This sends your protected key to {destination}.',
+    zh: '此操作会将您受保护的密钥发送给{destination}。',
+  },
+  'permissions.secretRelease.command': { en: 'this command', zh: '此命令' },
   'permissions.webPage': { en: 'Open a web page', zh: '打开网页' },
   'permissions.tool': { en: 'Use the tool “{tool}”', zh: '使用工具“{tool}”' },
   'permissions.connectorTool': {

@@ -144,7 +144,7 @@ test('the approval of a deletion says how many files it takes, and is not asked 
     });
     const { surfaceDetails } = await answer();
     expect(surfaceDetails?.title).toBe('Move 3 files and folders to the trash');
-    expect(await decision).toEqual({ behavior: 'allow' });
+    expect(await decision).toEqual({ behavior: 'allow', updatedInput: { paths } });
     expect(approved.take('sub-chat', paths)).toBe(true);
     expect(approved.take('sub-chat', paths)).toBe(false);
   }));

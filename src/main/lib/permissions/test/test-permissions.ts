@@ -16,6 +16,7 @@ import { DefaultRuntimeInteractionCoordinator } from '../interactions/interactio
 import { PendingApprovals } from '../interactions/pending-approvals.ts';
 import { ToolConfirmationRegistry } from '../interactions/tool-confirmation-registry.ts';
 import { SecurityPolicy } from '../policy/security-policy.ts';
+import { findSecretRelease } from '../secret-release.ts';
 import { SessionAutoAllow } from '../session-auto-allow.ts';
 import { ToolPermissions } from '../tool-permissions.ts';
 
@@ -62,7 +63,13 @@ export function createTestPermissions(
   const pending = (): PendingInteraction[] => asUser(() => interactions.snapshot());
   return {
     ...services,
-    permissions: new ToolPermissions({ ...services, policy, reviewer, language: () => 'en' }),
+    permissions: new ToolPermissions({
+      ...services,
+      findSecretRelease,
+      policy,
+      reviewer,
+      language: () => 'en',
+    }),
     profileHooks: new ProfileHooks(hookDeps),
     clientApprovals: new ClientApprovals({
       ...hookDeps,

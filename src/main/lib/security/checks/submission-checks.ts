@@ -14,6 +14,7 @@ import type {
 } from '#shared/security/sensitive-checks.ts';
 import { SECURITY_EVENTS } from '#shared/tracking-events/security.ts';
 import type { SensitiveCredentialVault } from '../vault/credential-vault.ts';
+import { withFilePathsOf } from '../vault/replace-strings.ts';
 import { extractSensitiveText, type Submission } from './findings.ts';
 import { type Inspection, type SensitiveInspector, surrogateNote } from './inspector.ts';
 
@@ -75,11 +76,8 @@ export class SubmissionChecks {
     } = message;
     const scope = requireChatIdentityScope();
     const identity = scope.identityKey;
-    let content = vault.redact(
-      { prompt, userMessageParts, initialMessageParts, runtimeReminders },
-      subChatId,
-      identity,
-    );
+    const given = { prompt, userMessageParts, initialMessageParts, runtimeReminders };
+    let content = withFilePathsOf(given, vault.redact(given, subChatId, identity));
     const inspection = await inspector.inspect(extractSensitiveText(content), {
       subChatId,
       identity,
@@ -94,7 +92,7 @@ export class SubmissionChecks {
           inspection.isDenied ? 'SENSITIVE_SUBMISSION_DENIED' : 'SENSITIVE_SUBMISSION_CANCELLED',
         );
       }
-      content = inspection.protect(content, decision === 'plain');
+      content = withFilePathsOf(content, inspection.protect(content, decision === 'plain'));
       if (decision === 'encrypt') inspection.record('chat_send', 'protected');
     }
     const metadata = vault.projectionMetadata(content, subChatId);

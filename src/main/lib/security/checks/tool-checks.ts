@@ -12,7 +12,7 @@ import {
   type SensitiveCheck,
 } from '#shared/security/sensitive-checks.ts';
 import type { SensitiveCredentialVault } from '../vault/credential-vault.ts';
-import { isPlainObject, listStrings } from '../vault/replace-strings.ts';
+import { isPlainObject, listStrings, withFilePathsOf } from '../vault/replace-strings.ts';
 import { toScanText } from './findings.ts';
 import type { Inspection, SensitiveInspector } from './inspector.ts';
 import { assertInertSecrets } from './shell-secrets.ts';
@@ -88,7 +88,7 @@ export class ToolChecks {
     const { inspector, vault, isCenterEnabled, isDetectionEnabled } = this.#deps;
     await assertSameContext(context);
     const identity = context.identityScope.identityKey;
-    const redacted = vault.redact(result, scope, identity);
+    const redacted = withFilePathsOf(result, vault.redact(result, scope, identity));
     if (!isCenterEnabled() || !isDetectionEnabled()) return redacted;
     const texts = [...new Set(listReadableTexts(redacted))].map((text, index) =>
       toScanText(`result-${index}`, text),
@@ -101,7 +101,7 @@ export class ToolChecks {
       inspection.record('tool_result', 'blocked');
       return withholdSensitiveResult(redacted);
     }
-    const admitted = inspection.protect(redacted, decision === 'plain');
+    const admitted = withFilePathsOf(redacted, inspection.protect(redacted, decision === 'plain'));
     if (decision === 'protected') inspection.record('tool_result', 'protected');
     return admitted;
   }

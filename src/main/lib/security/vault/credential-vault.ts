@@ -34,6 +34,8 @@ export class SensitiveCredentialVault {
   readonly #entries = new Map<string, Entry>();
   readonly #loaded = new Set<string>();
   readonly #deleted = new Set<string>();
+  /** A customer's name is often a folder's name and a password. The agent needs the path as it is. */
+  readonly #keptFolders = new Set<string>();
   /** The tokens that stored messages mention, by scope and identity. */
   readonly #references = new Map<string, Set<string>>();
 
@@ -146,6 +148,11 @@ export class SensitiveCredentialVault {
     return { text: this.restore(text, scope, identity) };
   }
 
+  /** Makes `redact` leave the paths in a task's folder readable. */
+  keepFolder(folder: string): void {
+    this.#keptFolders.add(folder);
+  }
+
   /** Replaces the known secrets by their tokens. Without a scope, it covers every conversation. */
   redact<Value>(value: Value, scope?: string, identity?: string): Value {
     if (scope !== undefined && identity !== undefined) this.load(scope, identity);
@@ -153,7 +160,9 @@ export class SensitiveCredentialVault {
     if (entries.length === 0) return value;
     const pairs = entries.flatMap((entry) => pairVariants(open(entry), entry.token));
     // Tokens map to themselves, so that a secret inside one is not replaced there.
-    const kept = [...this.#entries.keys()].flatMap((token) => pairVariants(token, token));
+    const kept = [...this.#entries.keys(), ...this.#keptFolders].flatMap((text) =>
+      pairVariants(text, text),
+    );
     return mapSensitiveStrings(value, createReplacer([...pairs, ...kept]));
   }
 

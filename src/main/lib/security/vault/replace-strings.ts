@@ -1,3 +1,5 @@
+import path from 'node:path';
+
 export type Replacement = readonly [from: string, to: string];
 
 const maxDepth = 100;
@@ -63,6 +65,28 @@ export function mapSensitiveStrings<Value>(value: Value, map: (text: string) => 
     );
   };
   return walk(value, 0) as Value;
+}
+
+/**
+ * Returns the changed copy of a value with the original's file paths in it. Otherwise a secret that is also a folder's
+ * name would make them name no file.
+ */
+export function withFilePathsOf<Value>(original: Value, changed: Value): Value {
+  const walk = (from: unknown, to: unknown): unknown => {
+    if (Array.isArray(from) && Array.isArray(to)) {
+      return to.map((item, index) => walk(from[index], item));
+    }
+    if (!isPlainObject(from) || !isPlainObject(to)) return to;
+    const members = Object.entries(from);
+    return Object.fromEntries(
+      Object.entries(to).map(([key, member], index) => {
+        const [name, source] = members[index] ?? [];
+        const isFile = name === 'filePath' && typeof source === 'string' && path.isAbsolute(source);
+        return [key, isFile ? source : walk(source, member)];
+      }),
+    );
+  };
+  return walk(original, changed) as Value;
 }
 
 /** Returns the distinct strings and keys of a value. */

@@ -6,7 +6,7 @@ import { toScanText } from '../checks/findings.ts';
 import { assertInertSecrets } from '../checks/shell-secrets.ts';
 import { SensitiveCredentialVault } from './credential-vault.ts';
 import { extractSensitiveTargets } from './protect-value.ts';
-import { mapSensitiveStrings } from './replace-strings.ts';
+import { mapSensitiveStrings, withFilePathsOf } from './replace-strings.ts';
 import { createVaultRepository } from './vault-repository.ts';
 
 const secret = 'p"ss\\wörd 1';
@@ -36,6 +36,22 @@ test('a secret is redacted in all its encodings, but not inside a token', () => 
     value[secret]![1],
     secret,
   ]);
+});
+
+test('a password that is also the name of a folder leaves the files there usable', () => {
+  const { vault } = openVault();
+  const token = vault.seal('Bauer2024', 'ann', 'chat', 'password');
+  vault.keepFolder('/home/ann/Bauer2024');
+  const result = {
+    detail: { filePath: '/mnt/Bauer2024/offer.md', note: 'for Bauer2024' },
+    text: 'Created /home/ann/Bauer2024/offer.md with Bauer2024',
+    data: [{ filePath: 'Bauer2024' }],
+  };
+  expect(withFilePathsOf(result, vault.redact(result))).toEqual({
+    detail: { filePath: '/mnt/Bauer2024/offer.md', note: `for ${token}` },
+    text: `Created /home/ann/Bauer2024/offer.md with ${token}`,
+    data: [{ filePath: token }],
+  });
 });
 
 test("another conversation's token stays, and an unknown, damaged or foreign one fails", () => {

@@ -1,0 +1,69 @@
+import { t } from '#main/lib/desktop/language.ts';
+import type { FindSecretRelease } from '#main/lib/permissions/secret-release.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import { surrogatePattern } from '#shared/security/sensitive-checks.ts';
+import { isSecurityCenterEnabled } from './security-gate.ts';
+import { listStrings } from './vault/replace-strings.ts';
+import { sensitiveCredentialVault } from './vault/vault.ts';
+
+type Call = Parameters<FindSecretRelease>[0];
+
+interface Destination {
+  /** An approval covers the secret and this place. */
+  key: string;
+  name: string;
+}
+
+/** These tools touch only files of this computer. */
+const localTools = new Set(['Read', 'Write', 'Edit', 'Glob', 'Grep']);
+
+/**
+ * Remembers, until the application ends, to which site, connector tool or command the user has released each protected
+ * secret.
+ */
+export function createSecretReleases(
+  vault = sensitiveCredentialVault,
+  isEnabled = isSecurityCenterEnabled,
+): FindSecretRelease {
+  const released = new Set<string>();
+  return (call) => {
+    const tokens = listStrings(call.input).flatMap((text) => text.match(surrogatePattern) ?? []);
+    const destination =
+      tokens.length > 0 && isEnabled()
+        ? findDestination(call, (text) => {
+            const { subChatId, identityScope } = call.turn;
+            return vault.restoreTextForDisplay(text, subChatId, identityScope.identityKey).text;
+          })
+        : undefined;
+    if (!destination) return undefined;
+    const keys = tokens.map((token) =>
+      JSON.stringify([call.turn.subChatId, decodeURIComponent(token), destination.key]),
+    );
+    if (keys.every((key) => released.has(key))) return undefined;
+    return {
+      warning: t('permissions.secretRelease', { destination: destination.name }),
+      grant: () => keys.forEach((key) => released.add(key)),
+    };
+  };
+}
+
+function findDestination(
+  { toolName, input, connectorTool }: Call,
+  restore: (text: string) => string,
+): Destination | undefined {
+  if (localTools.has(toolName)) return undefined;
+  if (toolName === 'WebFetch') {
+    // The secret itself can change the host, as "other.com/" does before "@known.com".
+    const address = URL.parse(restore(String(input.url)));
+    return address ? { key: address.origin, name: address.host } : undefined;
+  }
+  // The application's own tools get only the placeholder, except for the shell outside the sandbox.
+  const isOwn = !connectorTool && toolName.startsWith(builtinToolPrefix);
+  if (isOwn && !toolName.endsWith('host_shell')) return undefined;
+  // What a command does with a secret cannot be known, so each one needs an approval of its own.
+  if (typeof input.command === 'string') {
+    return { key: `command ${input.command}`, name: t('permissions.secretRelease.command') };
+  }
+  const name = connectorTool ? `${connectorTool.connector}, ${connectorTool.name}` : toolName;
+  return { key: toolName, name };
+}
