@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
 import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { getAgentToolOptions } from '#main/lib/host-tools/host-tools.ts';
+import { getSandbox } from '#main/lib/host-tools/sandbox/sandbox.ts';
 import { createTestBackend } from '#main/lib/host-tools/sandbox/test/test-backend.ts';
 import { shellEnvironmentChoice } from '#main/lib/host-tools/shell/execution-environment.ts';
 import { vzxService } from '#main/lib/host-tools/shell/sandbox-service.ts';
@@ -55,4 +56,19 @@ test("a turn's commands keep the environment that it began with", async ({ onTes
   ).toEqual([]);
   expect(sandboxed).toEqual(['a', 'b']);
   expect(existsSync(path.join(directory, 'marker-c'))).toBe(true);
+});
+
+test('what the user has approved in the sandbox serves no guest', async () => {
+  const chat = await createTestChat();
+  const { policies, scopes } = chat.extensions;
+  registerHostExtensions(Object.assign(new TurnExtensions(), { policies, scopes }));
+  const { vzxAccessBroker: broker } = getSandbox();
+  broker.addSessionGrant('sub-chat', { path: temporaryDirectory(), access: 'readwrite' });
+  await chat.submit('Mine');
+  await chat.idle();
+  expect(broker.listSessionGrants('sub-chat')).toHaveLength(1);
+  const message = { chatId: 'chat', subChatId: 'sub-chat', source: 'im', prompt: 'Hers' } as const;
+  await chat.asUser(() => chat.submitter.submit(message));
+  await chat.idle();
+  expect(broker.listSessionGrants('sub-chat')).toEqual([]);
 });

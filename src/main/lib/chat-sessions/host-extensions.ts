@@ -1,4 +1,5 @@
 import { sandboxConversations } from '#main/lib/host-tools/sandbox/conversations.ts';
+import { clearSandboxApprovals } from '#main/lib/host-tools/sandbox/sandbox.ts';
 import { sandboxPrompt } from '#main/lib/host-tools/sandbox/sandbox-tools.ts';
 import { executionEnvironmentStore } from '#main/lib/host-tools/shell/execution-environment-store.ts';
 import { shellEnvironmentChoice } from '#main/lib/host-tools/shell/execution-environment.ts';
@@ -6,6 +7,7 @@ import { buildShellEnvironment } from '#main/lib/host-tools/shell/shell-environm
 import { registerTurnExecutionEnvironment } from '#main/lib/host-tools/shell/turn-environments.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { turnQueries } from '#main/lib/mcp/upstream/turn-queries.ts';
+import { isOwnersTurn } from '#main/lib/permissions/session-auto-allow.ts';
 import { connectorsPromptSentence } from '#shared/mcp/connectors-prompt.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { bindProfileExtensions } from './profile-turns.ts';
@@ -37,6 +39,12 @@ export function registerHostExtensions({ policies, scopes, plugins }: TurnExtens
     sandboxConversations.noteTurn(turn);
     const processEnv = buildShellEnvironment();
     return registerTurnExecutionEnvironment(hostTurnId, { environment, signal, processEnv });
+  });
+  scopes.register((turn) => {
+    if (isOwnersTurn(turn)) return () => {};
+    // Sandboxed commands of a guest or of another agent get nothing that was approved in the user's own turns.
+    clearSandboxApprovals(turn.subChatId);
+    return () => clearSandboxApprovals(turn.subChatId);
   });
   scopes.register((turn) =>
     bindProfileExtensions(turn, executionEnvironmentStore.get(turn.subChatId) ?? 'local'),

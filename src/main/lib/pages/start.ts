@@ -69,7 +69,9 @@ export function startPages(): Dispose {
   const pages = getPages();
   const registry = BuiltinToolRegistry.getInstance();
   const publishTool = builtinToolPrefix + pageToolNames.publish;
-  toolConfirmationRegistry.register(publishTool, createPublishConfirmationHandler(pages));
+  toolConfirmationRegistry.register(publishTool, createPublishConfirmationHandler(pages), {
+    isAnswerableInChat: true,
+  });
   pages.policy.follow(enterpriseWebPublishing.get());
   const { artifactSpaceService } = getArtifactSpace();
   const followProfile = (): void =>

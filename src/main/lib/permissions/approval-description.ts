@@ -9,6 +9,7 @@ import { describeDeletion } from './describe-deletion.ts';
 import type { PolicyVerdict } from './policy/policy-rules.ts';
 import { nameFile, nameFolder } from './place-names.ts';
 import { readReplacedFile } from './replaced-file.ts';
+import { describeTaskMessage, taskMessageToolName } from './task-message.ts';
 import type { ToolAction } from './tool-action.ts';
 
 /**
@@ -30,6 +31,8 @@ export interface ApprovalFacts {
   taskDirectory: string;
   /** The assignment of the sub-agent that asks. Undefined for the main agent. */
   subAgentTask?: string;
+  /** True if "Approve for this task" ends with the turn. */
+  isForTurnOnly?: boolean;
   /** The policy rule that requires approval, if any. */
   verdict?: Pick<PolicyVerdict, 'justification'>;
   /** The number of identical calls in a row once that exceeds the limit, otherwise 0. */
@@ -60,7 +63,8 @@ export async function describeApproval(
 }
 
 async function describeAction(facts: ApprovalFacts, t: Translator): Promise<ApprovalDescription> {
-  const { action, taskDirectory } = facts;
+  const { action, input, taskDirectory } = facts;
+  const until = describeEnd(facts, t);
   switch (action.kind) {
     case 'command':
       return describeCommand(action, facts, t);
@@ -71,6 +75,7 @@ async function describeAction(facts: ApprovalFacts, t: Translator): Promise<Appr
         title: t('permissions.fileRead'),
         subject: nameFile(action.path, taskDirectory),
         taskCoverage: t('permissions.fileReadCoverage', {
+          until,
           folder: describeCoveredFolder(action.folder, taskDirectory, t),
         }),
       };
@@ -78,7 +83,7 @@ async function describeAction(facts: ApprovalFacts, t: Translator): Promise<Appr
       return {
         title: t('permissions.folderSearch'),
         subject: nameFile(action.path, taskDirectory),
-        taskCoverage: t('permissions.folderSearchCoverage'),
+        taskCoverage: t('permissions.folderSearchCoverage', { until }),
       };
     case 'deletion':
       return describeDeletion(action.paths, taskDirectory, t);
@@ -86,24 +91,27 @@ async function describeAction(facts: ApprovalFacts, t: Translator): Promise<Appr
       return {
         title: t('permissions.webPage'),
         subject: action.url,
-        taskCoverage: t('permissions.webPageCoverage', { site: new URL(action.url).host }),
+        taskCoverage: t('permissions.webPageCoverage', { until, site: new URL(action.url).host }),
       };
     case 'tool':
-      return describeToolCall(action, facts, t);
+      return action.name === taskMessageToolName && action.connector === undefined
+        ? describeTaskMessage(input, t)
+        : describeToolCall(action, facts, t);
   }
 }
 
 async function describeCommand(
   { command, directory }: ActionOf<'command'>,
-  { input, taskDirectory }: ApprovalFacts,
+  facts: ApprovalFacts,
   t: Translator,
 ): Promise<ApprovalDescription> {
+  const { input, taskDirectory } = facts;
   const reason = (typeof input.description === 'string' && input.description.trim()) || undefined;
   const details = {
     subject: command,
     directory: nameFolder(directory, taskDirectory),
     reason,
-    taskCoverage: t('permissions.commandCoverage'),
+    taskCoverage: t('permissions.commandCoverage', { until: describeEnd(facts, t) }),
   };
   const effect = await readCommandEffect(command, directory);
   if (effect) {
@@ -125,9 +133,10 @@ async function describeCommand(
 
 async function describeFileChange(
   action: ActionOf<'file-change' | 'file-read'>,
-  { input, taskDirectory }: ApprovalFacts,
+  facts: ApprovalFacts,
   t: Translator,
 ): Promise<ApprovalDescription> {
+  const { input, taskDirectory } = facts;
   const isEdit = 'old_string' in input;
   const replaced = isEdit ? undefined : await readReplacedFile(action.path);
   const kind = isEdit ? 'editFile' : replaced ? 'replaceFile' : 'createFile';
@@ -141,6 +150,7 @@ async function describeFileChange(
     subject: nameFile(action.path, taskDirectory),
     replacedText: replaced?.text,
     taskCoverage: t('permissions.fileChangeCoverage', {
+      until: describeEnd(facts, t),
       folder: describeCoveredFolder(action.folder, taskDirectory, t),
     }),
   };
@@ -168,11 +178,17 @@ function describeCoveredFolder(folder: string, taskDirectory: string, t: Transla
     : describeFolder(folder, taskDirectory, t);
 }
 
+/** Says how long "Approve for this task" holds. */
+function describeEnd({ isForTurnOnly }: ApprovalFacts, t: Translator): string {
+  return t(isForTurnOnly ? 'permissions.untilAnswered' : 'permissions.untilQuit');
+}
+
 function describeToolCall(
   { name, connector }: ActionOf<'tool'>,
-  { input, display }: ApprovalFacts,
+  facts: ApprovalFacts,
   t: Translator,
 ): ApprovalDescription {
+  const { input, display } = facts;
   const key = `chat.step.${display?.action}.request`;
   const tool = titleOfTool(name) || name;
   const named =
@@ -188,7 +204,7 @@ function describeToolCall(
     summary:
       Object.keys(input).length > 1 && about && about.length <= maxTitleLength ? about : undefined,
     subject: describeInput(input),
-    taskCoverage: t('permissions.toolCoverage'),
+    taskCoverage: t('permissions.toolCoverage', { until: describeEnd(facts, t) }),
   };
 }
 

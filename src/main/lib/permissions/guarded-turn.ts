@@ -6,6 +6,7 @@ import {
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { SessionEventOf } from '#shared/messages/session-events.ts';
+import type { TurnInputSource } from '#shared/turn-inputs.ts';
 
 /** The part of a running turn that authorisation needs. */
 export interface GuardedTurn {
@@ -13,6 +14,8 @@ export interface GuardedTurn {
   readonly subChatId: string;
   readonly hostTurnId?: string;
   readonly identityScope: LocalIdentityScope;
+  /** Absent for what the user does in the window outside a conversation, such as in the view of a connector. */
+  readonly source?: TurnInputSource;
   readonly mode: 'agent' | 'plan';
   readonly policy: TurnPolicy;
   readonly signal: AbortSignal;

@@ -5,9 +5,11 @@ import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import { eventually } from '#test/eventually.ts';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { RunningTurn, type UserDecision } from '#main/lib/chat-sessions/turns/running-turn.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { describeApproval } from './approval-description.ts';
 import { createGuardedAgent } from './test/guarded-agent.ts';
 import { nameFile, nameFolder } from './place-names.ts';
+import { taskMessageToolName } from './task-message.ts';
 import { coverageOf, isChange, readToolAction } from './tool-action.ts';
 
 const bash = (command: string, description?: string) => ({
@@ -181,6 +183,42 @@ test('a task-wide approval settles parallel calls', async () => {
   expect(await later).toEqual([expect.stringContaining('interaction.user-rejected')]);
 });
 
+test('a task-wide approval of the user serves no guest and no other agent', async () => {
+  const agent = await createGuardedAgent();
+  const own = agent.call([write('invoice.md')]);
+  expect((await agent.answer({ scope: 'task' })).surfaceDetails?.taskCoverage).toContain('quit');
+  await own.results;
+  await agent.call([write('invoice.md')]).results;
+
+  for (const [source, requester] of [
+    ['im', 'guest'],
+    ['mcp', 'owner'],
+  ] as const) {
+    const calls = [write('invoice.md'), write('other.md')];
+    const policy = { ...DEFAULT_TURN_POLICY, requester };
+    const { results } = agent.call(calls, { source, policy });
+    // Within the same turn, the user need not approve each file.
+    const asked = await agent.answer({ scope: 'task' });
+    expect(asked.surfaceDetails?.taskCoverage).toContain('until the agent has finished');
+    await results;
+  }
+});
+
+test('a message to another task shows where it goes, and is approved each time', async () => {
+  await createGuardedAgent();
+  const toolName = builtinToolPrefix + taskMessageToolName;
+  const input = { chatId: 'chat', message: 'Please correct the payee' };
+  const action = await readToolAction({ toolName, input, cwd: '/', directory: '/' });
+  expect(coverageOf(action)).toBeUndefined();
+  const description = await runWithChatIdentityScope(captureLocalIdentityScope(), () =>
+    describeApproval('en', { action, input, taskDirectory: '/' }),
+  );
+  expect(description).toMatchObject({
+    title: expect.stringMatching(/^Write to the task “.+”$/),
+    subject: 'Please correct the payee',
+  });
+});
+
 test('a task-wide approval ends at sign-out', async () => {
   const { account, autoAllow } = await createGuardedAgent();
   const grant = { subChatId: 'sub-chat', coverage: 'all' };
@@ -271,6 +309,41 @@ test('repeated calls and a spent budget prompt the user even in full access', as
   expect(await last).toMatchObject({ behavior: 'deny' });
   expect(turn.stopped).toEqual({ taskStatus: 'cancelled' });
 });
+
+test.each([
+  ['guest', 'Bash', {}, 'source'],
+  ['guest', 'mail', {}, undefined],
+  ['guest', 'purge', { isAnswerableInChat: true }, undefined],
+  ['owner', 'mail', {}, 'source'],
+  ['owner', 'purge', {}, undefined],
+  ['owner', 'purge', { isAnswerableInChat: true }, 'source'],
+] as const)(
+  'in a chat app, the %s is asked about "%s" with %j there or in the window',
+  async (requester, toolName, options, answeredBy) => {
+    const agent = await createGuardedAgent();
+    const surfaceDetails = { title: 'Purge', subject: 'a' };
+    agent.confirmations.register('purge', (_input, { ask }) => ask({ surfaceDetails }), options);
+    const approvals = { answeredBy: 'source' } as const;
+    const decision = agent.asUser(() => {
+      const identityScope = captureLocalIdentityScope();
+      const ids = { chatId: 'chat', subChatId: 'sub-chat', identityScope };
+      const policy = { ...DEFAULT_TURN_POLICY, requester, approvals };
+      return agent.permissions.decide({
+        turn: new RunningTurn({ ...ids, source: 'im', policy }),
+        cwd: agent.work,
+        directory: agent.work,
+        toolName,
+        input: { command: 'touch a' },
+        toolUseId: 'call',
+        parentToolUseId: null,
+        signal: new AbortController().signal,
+        ...(toolName === 'mail' && { connectorTool: { connector: 'Mail', name: 'search' } }),
+      });
+    });
+    expect((await agent.answer()).answeredBy).toBe(answeredBy);
+    expect(await decision).toEqual({ behavior: 'allow' });
+  },
+);
 
 const paths = { paths: '/a' };
 

@@ -8,6 +8,7 @@ import { isDocumentRead } from './document-read-command.ts';
 import type { GuardedTurn } from './guarded-turn.ts';
 import { isReadOnly } from './read-only-calls.ts';
 import { isRepeatable } from './repeatable-command.ts';
+import { taskMessageToolName } from './task-message.ts';
 
 /** Describes what a guarded tool call would do. Symbolic links in paths are resolved. */
 export type ToolAction =
@@ -95,7 +96,10 @@ export function coverageOf(action: ToolAction): string | undefined {
     case 'web-page':
       return key(new URL(action.url).host);
     case 'tool':
-      return key(action.toolName);
+      // Each message to another task is read before it is sent.
+      return action.toolName === builtinToolPrefix + taskMessageToolName
+        ? undefined
+        : key(action.toolName);
     case 'deletion':
       return undefined;
   }

@@ -1,7 +1,7 @@
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
-import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
+import type { ApprovalPolicy, TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { isRecord } from '#shared/json.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
@@ -16,7 +16,7 @@ import { createRuntimeInteractionDenial } from './interactions/interaction-settl
 import type { ApprovalRequest, PendingApprovals } from './interactions/pending-approvals.ts';
 import type {
   ConfirmationPresentation,
-  ToolConfirmationHandler,
+  ResolvedConfirmation,
   ToolConfirmationRegistry,
 } from './interactions/tool-confirmation-registry.ts';
 import { readInteractionDenial } from './interactions/tool-denial.ts';
@@ -27,14 +27,14 @@ import type { PolicyVerdict } from './policy/policy-rules.ts';
 import type { SecurityPolicy } from './policy/security-policy.ts';
 import { judgeShellCall } from './policy/shell-verdict.ts';
 import type { FindSecretRelease } from './secret-release.ts';
-import type { SessionAutoAllow } from './session-auto-allow.ts';
+import { grantedTurnOf, isOwnersTurn, type SessionAutoAllow } from './session-auto-allow.ts';
 import { coverageOf, isChange, readToolAction, type ToolAction } from './tool-action.ts';
 import { ToolBudget } from './tool-budget.ts';
 
 interface Deps {
   interactions: Pick<DefaultRuntimeInteractionCoordinator, 'ask'>;
   approvals: Pick<PendingApprovals, 'registerPendingApproval'>;
-  confirmations: Pick<ToolConfirmationRegistry, 'resolve'>;
+  confirmations: Pick<ToolConfirmationRegistry, 'resolveWithKey'>;
   autoAllow: SessionAutoAllow;
   modes: Pick<PermissionModeService, 'getState'>;
   policy: Pick<SecurityPolicy, 'judge'>;
@@ -167,7 +167,7 @@ export class ToolPermissions {
     const { confirmations, modes, policy, sandbox } = this.#deps;
     const { mode } = modes.getState();
     const reviewer = mode === 'auto_review' ? this.#deps.reviewer : undefined;
-    const confirmation = confirmations.resolve(toolName);
+    const confirmation = confirmations.resolveWithKey(toolName);
     const sentSecret = this.#deps.findSecretRelease?.(call);
     if (
       !sentSecret &&
@@ -274,6 +274,7 @@ export class ToolPermissions {
     const description = await describeApproval(language, {
       ...judgement,
       action: withRealNames(action, call),
+      isForTurnOnly: !isOwnersTurn(turn),
       subAgentTask: this.#subAgentTasks.get(turn)?.get(call.parentToolUseId),
       input,
       display: call.displayCall?.(input),
@@ -292,19 +293,21 @@ export class ToolPermissions {
     return denial;
   }
 
-  #isAllowedForTask({ subChatId }: GuardedTurn, coverage?: string): boolean {
-    const { autoAllow } = this.#deps;
-    return coverage !== undefined && autoAllow.isSessionAutoAllowEnabled({ subChatId, coverage });
+  #isAllowedForTask(turn: GuardedTurn, coverage?: string): boolean {
+    if (coverage === undefined) return false;
+    const { subChatId } = turn;
+    const turnId = grantedTurnOf(turn);
+    return this.#deps.autoAllow.isSessionAutoAllowEnabled({ subChatId, turnId, coverage });
   }
 
   /** Runs a tool's own confirmation in place of the ordinary approval. */
   async #runConfirmation(
     guarded: GuardedToolCall,
-    handler: ToolConfirmationHandler,
+    { handler, isAnswerableInChat }: ResolvedConfirmation,
   ): Promise<ToolDenial | 'ordinary' | undefined> {
     const { turn, toolName, toolUseId, signal } = guarded;
     const call = { subChatId: turn.subChatId, toolUseId, signal };
-    const { approvals } = turn.policy;
+    const approvals = askOwner(turn.policy, isAnswerableInChat);
     let denial: ToolDenial | undefined;
     const ask = async (presentation: ConfirmationPresentation): Promise<boolean> => {
       this.#budget.reset(turn);
@@ -339,11 +342,13 @@ export class ToolPermissions {
   ): Promise<ToolDenial | undefined> {
     const { approvals, autoAllow } = this.#deps;
     const { subChatId } = request;
+    const turnId = grantedTurnOf(call.turn);
     if (coverage === undefined) delete request.surfaceDetails?.taskCoverage;
     // A task-wide approval also settles the parallel calls that it covers.
     const covered = new AbortController();
     const stopListening = autoAllow.onEnabled((grant) => {
-      if (grant.subChatId === subChatId && grant.coverage === coverage) covered.abort();
+      const isMeant = grant.subChatId === subChatId && grant.turnId === turnId;
+      if (isMeant && grant.coverage === coverage) covered.abort();
     });
     try {
       const answerable = AbortSignal.any([call.signal, covered.signal]);
@@ -358,7 +363,7 @@ export class ToolPermissions {
         ...(isAnswered ? { message } : { isUnanswered: true }),
       });
       if (approved && resolution.scope === 'task' && coverage !== undefined) {
-        autoAllow.enable({ subChatId, coverage });
+        autoAllow.enable({ subChatId, turnId, coverage });
       }
       return readInteractionDenial(resolution);
     } finally {
@@ -367,9 +372,23 @@ export class ToolPermissions {
   }
 }
 
-function toRequest({ turn, toolUseId, toolName, input }: GuardedToolCall): ApprovalRequest {
+function toRequest(call: GuardedToolCall): ApprovalRequest {
+  const { turn, toolUseId, toolName, input, connectorTool } = call;
   const { subChatId, policy } = turn;
-  return { subChatId, toolUseId, toolName, toolInput: input, approvals: policy.approvals };
+  // A guest can approve what the agent does for them, but not the use of the owner's accounts.
+  const approvals = connectorTool ? askOwner(policy, true) : policy.approvals;
+  return { subChatId, toolUseId, toolName, toolInput: input, approvals };
+}
+
+/** Leaves a decision to the owner, who can answer in the window and, if allowed, in the chat app that they write from. */
+function askOwner(
+  { requester, approvals }: TurnPolicy,
+  isAnswerableInChat: boolean,
+): ApprovalPolicy {
+  const mayStay = isAnswerableInChat && requester === 'owner';
+  return approvals.answeredBy === 'source' && !mayStay
+    ? { ...approvals, answeredBy: 'window' }
+    : approvals;
 }
 
 function withRealNames(action: ToolAction, { connectorTool }: GuardedToolCall): ToolAction {

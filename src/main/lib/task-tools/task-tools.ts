@@ -4,6 +4,7 @@ import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { everybody, noSubject } from '#main/lib/host-tools/registry/tool-declaration.ts';
+import { taskMessageToolName } from '#main/lib/permissions/task-message.ts';
 import { textResult, toInputSchema } from '#main/lib/host-tools/registry/tool-results.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { IS_LOCAL_IDENTITY_IM_ENABLED, IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
@@ -123,7 +124,7 @@ export function createTaskTools(manager: McpTaskManager): BuiltinTool[] {
       run: taskHandler(handleCancelTask),
     },
     {
-      name: 'nuvikwork_task_send_message',
+      name: taskMessageToolName,
       title: 'messageTask',
       icon: 'task',
       subject: ({ message }) => message,

@@ -70,6 +70,12 @@ export const permissionsTexts = {
   },
   'permissions.secretRelease.command': { en: 'this command', zh: '此命令' },
   'permissions.webPage': { en: 'Open a web page', zh: '打开网页' },
+  'permissions.messageTask': { en: 'Write to the task “{name}”', zh: '向任务“{name}”发消息' },
+  'permissions.messageTask.summary': {
+    en: 'The agent there will do what this message says.',
+    zh: '该任务中的助手会按此消息行事。',
+  },
+  'permissions.untitledTask': { en: 'Untitled task', zh: '未命名任务' },
   'permissions.tool': { en: 'Use the tool “{tool}”', zh: '使用工具“{tool}”' },
   'permissions.connectorTool': {
     en: 'Use “{tool}” in {connector}',
@@ -106,28 +112,33 @@ export const permissionsTexts = {
   'permissions.taskFolder': { en: 'the task folder', zh: '任务文件夹' },
   'permissions.homeFolder': { en: 'your home folder', zh: '您的主文件夹' },
   'permissions.subfolder': { en: 'the task folder, under “{name}”', zh: '任务文件夹中的“{name}”' },
+  'permissions.untilQuit': { en: 'until you quit the app', zh: '退出应用前' },
+  'permissions.untilAnswered': {
+    en: 'until the agent has finished this answer',
+    zh: '助手完成本次回复前',
+  },
   'permissions.commandCoverage': {
-    en: 'Allows this exact command in this folder until you quit the app',
-    zh: '退出应用前，允许在此文件夹中运行完全相同的命令',
+    en: 'Allows this exact command in this folder {until}',
+    zh: '{until}，允许在此文件夹中运行完全相同的命令',
   },
   'permissions.fileChangeCoverage': {
-    en: 'Allows creating, editing and replacing files in {folder} until you quit the app',
-    zh: '退出应用前，允许在此位置创建、编辑和替换文件：{folder}',
+    en: 'Allows creating, editing and replacing files in {folder} {until}',
+    zh: '{until}，允许在此位置创建、编辑和替换文件：{folder}',
   },
   'permissions.fileReadCoverage': {
-    en: 'Allows reading files in {folder} until you quit the app',
-    zh: '退出应用前，允许读取此位置的文件：{folder}',
+    en: 'Allows reading files in {folder} {until}',
+    zh: '{until}，允许读取此位置的文件：{folder}',
   },
   'permissions.folderSearchCoverage': {
-    en: 'Allows searching this folder until you quit the app',
-    zh: '退出应用前，允许搜索此文件夹',
+    en: 'Allows searching this folder {until}',
+    zh: '{until}，允许搜索此文件夹',
   },
   'permissions.webPageCoverage': {
-    en: 'Allows opening pages on {site} until you quit the app',
-    zh: '退出应用前，允许打开 {site} 的网页',
+    en: 'Allows opening pages on {site} {until}',
+    zh: '{until}，允许打开 {site} 的网页',
   },
   'permissions.toolCoverage': {
-    en: 'Allows every use of this tool until you quit the app',
-    zh: '退出应用前，允许使用此工具',
+    en: 'Allows every use of this tool {until}',
+    zh: '{until}，允许使用此工具',
   },
 } satisfies Texts;

@@ -24,7 +24,7 @@ export function registerAppleConfirmations({ registry, t }: Deps): Dispose {
         const title = t('accounts.confirm.delete', { service: t(`appleConnectors.${id}`) });
         return ask({ surfaceDetails: { title, subject: Object.values(input).join('\n') } });
       },
-      { allowsParallelCalls: true },
+      { allowsParallelCalls: true, isAnswerableInChat: true },
     );
     return key;
   });

@@ -50,7 +50,10 @@ export function registerConfirmations(
   const toKey = (tool: string): string => `${builtinToolPrefix}${deps.name}__${tool}`;
   for (const [name, tool] of tools) {
     const handler = createHandler(name, tool, deps);
-    deps.registry.register(toKey(name), handler, { allowsParallelCalls: true });
+    deps.registry.register(toKey(name), handler, {
+      allowsParallelCalls: true,
+      isAnswerableInChat: true,
+    });
   }
   return () => tools.forEach(([name]) => deps.registry.unregister(toKey(name)));
 }

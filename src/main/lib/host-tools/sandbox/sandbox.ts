@@ -27,11 +27,16 @@ export function getSandbox(): ReturnType<typeof createSandbox> {
   return sandbox;
 }
 
+/** Drops what was approved for the rest of a conversation. */
+export function clearSandboxApprovals(subChatId: string): void {
+  sandbox?.vzxAccessBroker.clearSessionApprovals(subChatId);
+  sandbox?.network.clearSession(subChatId);
+}
+
 /** Drops the approvals of a conversation and withdraws its open questions about files. */
 export function clearSandboxSession(subChatId: string): void {
-  sandbox?.vzxAccessBroker.clearSessionApprovals(subChatId);
+  clearSandboxApprovals(subChatId);
   sandbox?.vzxDirectoryAccessStore.clearSession(subChatId);
-  sandbox?.network.clearSession(subChatId);
   sandboxConversations.clear(subChatId);
   environments.clear(subChatId);
 }

@@ -185,12 +185,19 @@ export class DefaultRuntimeInteractionCoordinator {
       }));
   }
 
-  /** Settles the interaction with that key or id. Returns false if none is pending. */
+  /** Settles the interaction with that key or id. Returns false if none is pending, or if it is not asked there. */
   respond({ interactionId, ...resolution }: InteractionResolution & { interactionId: string }) {
     const entry = this.#findOwn(interactionId);
     if (!entry) return false;
     const { kind, subChatId, toolName, registeredAt, interactionKey } = entry.interaction;
     const { approved, resolutionSource = 'user', decisionSurface = 'desktop' } = resolution;
+    // The window can always answer, and an agent answers for tasks that it has started.
+    const isOutside = decisionSurface !== 'desktop' && decisionSurface !== 'agent';
+    if (isOutside && entry.interaction.answeredBy !== 'source') {
+      const fields = { subChat: subChatId.slice(-8), kind, toolName, decisionSurface };
+      this.#deps.log.warn('Refused an answer from outside the window', fields);
+      return false;
+    }
     this.#deps.log.info('Interaction answered', {
       subChat: subChatId.slice(-8),
       kind,

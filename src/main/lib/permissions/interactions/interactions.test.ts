@@ -179,12 +179,12 @@ test('a budget answer settles only a budget interaction', () => {
     register('permission', 'one');
     const budget = register('budget', 'two');
     expect(approvals.resolvePendingBudgetApproval('one', 'continue')).toBe(false);
-    expect(approvals.resolvePendingBudgetApproval(budget, 'abort', 'im')).toBe(true);
+    expect(approvals.resolvePendingBudgetApproval(budget, 'abort', 'agent')).toBe(true);
     register('budget', 'three');
     approvals.clearPendingBudgetApprovals('The task has ended.');
   });
   expect(settled).toMatchObject([
-    { approved: false, choice: 'abort', settlementReason: 'resolved', decisionSurface: 'im' },
+    { approved: false, choice: 'abort', settlementReason: 'resolved', decisionSurface: 'agent' },
     { approved: false, message: 'The task has ended.', settlementReason: 'cancelled' },
   ]);
 });

@@ -23,30 +23,35 @@ export type ToolConfirmationHandler = (
   },
 ) => Promise<boolean | 'ordinary'>;
 
-interface ResolvedConfirmation {
+interface ConfirmationOptions {
+  /** A conversation makes one call of a tool at a time, unless this is set. */
+  allowsParallelCalls?: boolean;
+  /**
+   * Lets the owner answer in the chat app from which they write. Leave it out for whatever changes the application or
+   * who may use it: those confirmations are only asked in the window.
+   */
+  isAnswerableInChat?: boolean;
+}
+
+export interface ResolvedConfirmation extends Required<ConfirmationOptions> {
   key: string;
   handler: ToolConfirmationHandler;
-  allowsParallelCalls: boolean;
 }
 
 /** Holds the confirmation-gated tools, whose own confirmation replaces the ordinary approval. */
 export class ToolConfirmationRegistry {
-  readonly #handlers = new Map<string, ToolConfirmationHandler>();
-  readonly #parallelTools = new Set<string>();
+  readonly #handlers = new Map<string, Omit<ResolvedConfirmation, 'key'>>();
 
   get size(): number {
     return this.#handlers.size;
   }
 
-  /** A conversation makes one call of a tool at a time, unless `allowsParallelCalls` is set. */
   register(
     key: string,
     handler: ToolConfirmationHandler,
-    { allowsParallelCalls = false } = {},
+    { allowsParallelCalls = false, isAnswerableInChat = false }: ConfirmationOptions = {},
   ): void {
-    this.#handlers.set(key, handler);
-    if (allowsParallelCalls) this.#parallelTools.add(key);
-    else this.#parallelTools.delete(key);
+    this.#handlers.set(key, { handler, allowsParallelCalls, isAnswerableInChat });
   }
 
   unregister(key: string): void {
@@ -71,15 +76,11 @@ export class ToolConfirmationRegistry {
    */
   resolveWithKey(toolName: string): ResolvedConfirmation | null {
     const exact = this.#handlers.get(toolName);
-    if (exact) return this.#describe(toolName, exact);
+    if (exact) return { key: toolName, ...exact };
     const [found, ...others] = Array.from(this.#handlers).filter(
       ([key]) => !key.startsWith(builtinToolPrefix) && toolName.endsWith(`__${key}`),
     );
-    return found && others.length === 0 ? this.#describe(...found) : null;
-  }
-
-  #describe(key: string, handler: ToolConfirmationHandler): ResolvedConfirmation {
-    return { key, handler, allowsParallelCalls: this.#parallelTools.has(key) };
+    return found && others.length === 0 ? { key: found[0], ...found[1] } : null;
   }
 }
 

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
 import { createTestEngines, type TestEngines } from '#main/lib/agent-engines/test/engines.ts';
-import { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
+import { RunningTurn, type RunningTurnInput } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import { createAgentGuards } from '../agent-guards.ts';
 import { createTestPermissions } from './test-permissions.ts';
 
@@ -14,7 +14,7 @@ export interface GuardedAgent extends TestEngines, ReturnType<typeof createTestP
   /** Makes the agent issue these calls in order, and returns their results. */
   call: (
     toolCalls: { name: string; input: Record<string, unknown> }[],
-    more?: { mode?: 'agent' | 'plan'; subAgent?: ModelAnswers },
+    more?: Pick<RunningTurnInput, 'mode' | 'source' | 'policy'> & { subAgent?: ModelAnswers },
   ) => { turn: RunningTurn; results: Promise<string[]> };
 }
 
@@ -48,13 +48,13 @@ export async function createGuardedAgent(): Promise<GuardedAgent> {
     ...engines,
     work,
     ...guards,
-    call(toolCalls, { mode: turnMode, subAgent = [] } = {}) {
+    call(toolCalls, { subAgent = [], ...facts } = {}) {
       account.backend.models.arrange([{ toolCalls }, ...subAgent, { text: 'Done.' }]);
       turn = new RunningTurn({
         chatId: 'chat',
         subChatId: 'sub-chat',
         identityScope: captureLocalIdentityScope(),
-        mode: turnMode,
+        ...facts,
       });
       turn.signal.addEventListener('abort', () => {
         void asUser(() => runtimes.terminateMainSessionTurn('sub-chat'));

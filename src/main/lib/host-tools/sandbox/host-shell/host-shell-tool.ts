@@ -101,7 +101,9 @@ async function findRefusal(
     subject: command,
     reason: justification,
     warning: t('sandbox.hostShell.warning'),
-    taskCoverage: isReusable ? t('permissions.commandCoverage') : undefined,
+    taskCoverage: isReusable
+      ? t('permissions.commandCoverage', { until: t('permissions.untilQuit') })
+      : undefined,
   };
   const resolution = await deps.ask(
     { subChatId, toolName: hostShellToolName, input, description },
