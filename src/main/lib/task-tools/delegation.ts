@@ -20,8 +20,8 @@ const delegationSchema = z.object({
   disallowedTools: z.array(z.string()).readonly(),
   skills: z.array(z.string()).readonly().optional(),
   mayAsk: z.boolean(),
-  /** Set if a guest is behind the request. */
-  isForGuest: z.boolean().optional(),
+  /** Who has asked for the sender's turn. An input from before this was recorded gets the fewest rights. */
+  requester: z.enum(['owner', 'guest', 'application', 'schedule']).catch('guest'),
 });
 
 type Delegation = z.infer<typeof delegationSchema>;
@@ -36,25 +36,32 @@ export function delegate({ chatId, policy, callerContext }: RunningTurn): Delega
     depth,
     disallowedTools,
     mayAsk: approvals.answeredBy !== 'none',
-    ...(requester === 'guest' && { isForGuest: true }),
+    requester,
     ...(allowedTools && { allowedTools }),
     ...(skills && { skills }),
   };
 }
 
+/** Returns whether the turn was submitted by a task that works for somebody else than the signed-in user. */
+export function isDelegatedByOther(callerContext: RunningTurn['callerContext']): boolean {
+  if (callerContext?.delegation === undefined) return false;
+  return delegationSchema.safeParse(callerContext.delegation).data?.requester !== 'owner';
+}
+
 /** Limits a delegated turn to what its sender may do. */
-export const applyDelegation: TurnPolicyContributor = (policy, { callerContext }) => {
+export const applyDelegation: TurnPolicyContributor = (policy, { callerContext, source }) => {
   if (callerContext?.delegation === undefined) return policy;
-  const { allowedTools, disallowedTools, skills, mayAsk, isForGuest } = delegationSchema.parse(
+  const { allowedTools, disallowedTools, skills, mayAsk, requester } = delegationSchema.parse(
     callerContext.delegation,
   );
   return {
     ...policy,
+    // In a chat app, the rights also depend on who reads the answer.
+    ...(source !== 'im' && { requester }),
     disallowedTools: [...policy.disallowedTools, ...disallowedTools],
     ...(allowedTools && { allowedTools: intersect(allowedTools, policy.allowedTools) }),
     ...(skills && { skills: intersect(skills, policy.skills) }),
     ...(!mayAsk && { approvals: { answeredBy: 'none' } }),
-    ...(isForGuest && { requester: 'guest' }),
   };
 };
 

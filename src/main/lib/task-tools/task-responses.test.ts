@@ -56,6 +56,19 @@ test('restrictions travel down a chain of tasks, and the chain ends', async () =
   expect(() => delegate(turn)).toThrow('nested too deeply');
 });
 
+test.each(['owner', 'guest', 'schedule'] as const)(
+  'a task that is started for the %s has no other rights',
+  async (requester) => {
+    const ids = { chatId: 'c', subChatId: 's', identityScope: testIdentityScope() };
+    const policy = { ...DEFAULT_TURN_POLICY, requester };
+    const delegation = delegate(new RunningTurn({ ...ids, policy }));
+    const callerContext = { source: 'mcp', delegation };
+    const started = new RunningTurn({ ...ids, source: 'mcp', callerContext });
+    const base = { ...DEFAULT_TURN_POLICY, requester: 'application' } as const;
+    expect((await applyDelegation(base, started)).requester).toBe(requester);
+  },
+);
+
 test.each([
   [{ Size: 'Large' }, { 'Which size?': 'Large' }],
   [{ questions: [{ selectedOptions: ['Small'] }] }, { 'Which size?': 'Small' }],

@@ -30,6 +30,7 @@ import type { SteerPresentation } from './steer-presentation.ts';
 import { storeUserMessage } from '../submission/store-user-message.ts';
 import type { RunningTurns } from '../turns/running-turns.ts';
 import type { TurnDispatcher } from '../turns/turn-dispatcher.ts';
+import { requesterOf } from '../turns/turn-policies.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 
 interface Deps {
@@ -156,6 +157,7 @@ export class TurnSteering {
       featureEnabled: isEnabled(),
       intent: 'steer',
       currentSource: turn.source,
+      hasOtherRequester: requesterOf(input.source) !== turn.policy.requester,
       hasChannelBinding: turn.policy.boundToIm,
       runtimeReady: !turn.stopped && turn.mode === mode,
       hasPendingInteraction: interactions.snapshot(subChatId).length > 0,

@@ -22,6 +22,7 @@ test.each<[string | undefined, Partial<SteeringFacts>]>([
   ['assistant_not_ready', { runtimeReady: false, currentSource: 'im' }],
   ['cross_channel_turn', { currentSource: 'im', hasChannelBinding: true }],
   ['cross_channel_turn', { remoteControlAttached: true }],
+  ['other_requester', { hasOtherRequester: true, hasChannelBinding: true }],
   ['channel_binding', { hasChannelBinding: true, hasPendingInteraction: true }],
   ['interaction_pending', { hasPendingInteraction: true, hiddenControlCommand: true }],
   ['control_command_idle_only', { hiddenControlCommand: true }],

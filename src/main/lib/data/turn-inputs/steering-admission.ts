@@ -12,6 +12,8 @@ export interface SteeringFacts {
   runtimeReady: boolean;
   /** The source of the running turn. */
   currentSource?: TurnInputSource;
+  /** True when somebody else has asked for the running turn, whose rights the message would get. */
+  hasOtherRequester?: boolean;
   remoteControlAttached?: boolean;
   /** True when the conversation is bound to a chat platform. */
   hasChannelBinding?: boolean;
@@ -27,6 +29,7 @@ type SteeringBlockReason =
   | 'queue_paused'
   | 'assistant_not_ready'
   | 'cross_channel_turn'
+  | 'other_requester'
   | 'channel_binding'
   | 'interaction_pending'
   | 'control_command_idle_only';
@@ -52,6 +55,7 @@ export function getTurnInputSteeringBlockReason(
     ['queue_paused', facts.blockedByPause],
     ['assistant_not_ready', !facts.runtimeReady],
     ['cross_channel_turn', isRemote],
+    ['other_requester', facts.hasOtherRequester],
     ['channel_binding', facts.hasChannelBinding],
     ['interaction_pending', facts.hasPendingInteraction],
     ['control_command_idle_only', facts.hiddenControlCommand],
