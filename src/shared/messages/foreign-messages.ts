@@ -5,3 +5,6 @@ export const delegatedMessage = { source: 'task' } as const;
 
 /** An embedded app has sent the message from its frame. */
 export const embeddedAppMessage = { source: 'embedded-app' } as const;
+
+/** Somebody has written the message on a chat platform. The field `isOwner` is true if it was the user. */
+export const channelMessage = { source: 'channel' } as const;

@@ -22,6 +22,8 @@ export const textPartSchema = z.object({
   text: z.string(),
   /** Marks text that the user typed or pasted. It is never interpreted as our markup. */
   literal: z.boolean().optional(),
+  /** Marks what somebody else has written, and the sender of the message only quotes or forwards. */
+  quoted: z.boolean().optional(),
   editorBody,
   /** The streamed block that an assistant's text came from. */
   id: z.string().optional(),

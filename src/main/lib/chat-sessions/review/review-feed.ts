@@ -4,9 +4,14 @@ import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import type { ContextEntry } from '#main/lib/permissions/auto-review/review-context.ts';
 import type { AutoReviewRegistry } from '#main/lib/permissions/auto-review/review-registry.ts';
 import { isRecord } from '#shared/json.ts';
-import { delegatedMessage, embeddedAppMessage } from '#shared/messages/foreign-messages.ts';
+import {
+  channelMessage,
+  delegatedMessage,
+  embeddedAppMessage,
+} from '#shared/messages/foreign-messages.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import type { ContentBlock } from '#shared/model-api/messages.ts';
 import { executionEnvironmentOf } from '../engine-turns/engine-mode.ts';
@@ -45,11 +50,17 @@ function readUserEntries(subChatId: string): ContextEntry[] {
   const { messages } = readRecentMessages({ subChatId, limit: maxMessages });
   const entries = messages
     .filter(({ role, metadata }) => role === 'user' && hasPassedPromptChecks(metadata))
-    .map(({ id, parts, metadata }) => ({
-      id: `user:${id}`,
-      ...readAuthor(metadata),
-      text: getUserMessageText(parts, 'markdown'),
-    }));
+    .flatMap(({ id, parts, metadata }): ContextEntry[] => {
+      const quotes = parts.filter(isQuote);
+      const own = parts.filter((part) => !isQuote(part));
+      const entry = { ...readAuthor(metadata), text: getUserMessageText(own, 'markdown') };
+      return [
+        ...(quotes.length > 0
+          ? [{ id: `quote:${id}`, ...foreign, text: getUserMessageText(quotes) }]
+          : []),
+        { id: `user:${id}`, ...entry },
+      ];
+    });
   // The wishes behind a task that an agent has started are in the conversation that it was started from.
   const { startedByChatId } = parseExt(getSubChatById(subChatId)?.chat.ext);
   const starter =
@@ -59,15 +70,23 @@ function readUserEntries(subChatId: string): ContextEntry[] {
   return starter ? [...readUserEntries(starter.id), ...entries] : entries;
 }
 
+const foreign = { role: 'tool', untrusted: true } as const;
+
 /** Only the user's own words can authorise an action. */
 function readAuthor({
   source,
+  isOwner,
   isSystemNotification,
 }: MessageMetadata): Pick<ContextEntry, 'role' | 'untrusted'> {
   if (source === delegatedMessage.source) return { role: 'assistant' };
+  const isGuest = source === channelMessage.source && isOwner !== true;
   // A notice quotes what a command has printed.
   const isForeign = source === embeddedAppMessage.source || isSystemNotification === true;
-  return isForeign ? { role: 'tool', untrusted: true } : { role: 'user' };
+  return isForeign || isGuest ? foreign : { role: 'user' };
+}
+
+function isQuote(part: MessagePart): boolean {
+  return part.type === 'text' && part.quoted === true;
 }
 
 function toBlock(event: SessionEvent): ContentBlock | undefined {
