@@ -60,7 +60,7 @@ export class TurnQueueService {
   readonly #discarded = new Emitter<{ subChatId: string; items: TurnInputQueueItem[] }>();
   readonly #loggedDeferredInputs = new Set<string>();
 
-  /** Fires when a queue is cleared, so that the senders of its inputs can be told. */
+  /** Fires when the user has removed waiting inputs, so that their senders can be told. */
   readonly onInputsDiscarded = this.#discarded.on;
 
   constructor(deps: Deps) {
@@ -157,8 +157,15 @@ export class TurnQueueService {
     return this.#edit(subChatId, () => true);
   }
 
-  removeQueuedMessage(subChatId: string, id: string): Promise<boolean> {
-    return this.#edit(subChatId, () => this.#deps.inputs.removeSessionInput(subChatId, id));
+  async removeQueuedMessage(subChatId: string, id: string): Promise<boolean> {
+    let items: TurnInputQueueItem[] = [];
+    const isRemoved = await this.#edit(subChatId, () => {
+      const { inputs } = this.#deps;
+      items = inputs.getSnapshot(subChatId).items.filter((item) => item.id === id);
+      return inputs.removeSessionInput(subChatId, id);
+    });
+    if (isRemoved) this.#discarded.emit({ subChatId, items });
+    return isRemoved;
   }
 
   /** Returns false if the queue has changed since `queueVersion`. */

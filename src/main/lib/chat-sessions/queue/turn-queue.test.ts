@@ -21,6 +21,8 @@ test('queued messages can be held, edited, reordered and removed', async () => {
   for (const text of ['a', 'b', 'c']) ids.push((await chat.submit(text)).queueItemId);
   const [a = '', b = '', c = ''] = ids;
 
+  const discarded: string[] = [];
+  queue.onInputsDiscarded(({ items }) => discarded.push(...items.map(({ id }) => id)));
   await asUser(async () => {
     expect(await queue.sendQueuedNow('sub-chat', c)).toBe(false);
     const { queueVersion } = queue.getQueueState('sub-chat');
@@ -29,6 +31,8 @@ test('queued messages can be held, edited, reordered and removed', async () => {
     expect(await queue.beginQueuedMessageEdit('sub-chat', a, 'page')).toBe(false);
     expect(await queue.removeQueuedMessage('sub-chat', b)).toBe(true);
   });
+  // Chat platforms tell the senders.
+  expect(discarded).toEqual([b]);
   first.end();
   await chat.idle();
   expect(asUser(() => queue.getQueueState('sub-chat')).items).toMatchObject([
