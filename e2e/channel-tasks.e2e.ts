@@ -36,6 +36,13 @@ it('pairs with a code that the agent got, and continues a task from Slack', asyn
   await slack.say('ann', code!);
   await expect.poll(lastAnswer).toContain('Paired');
   await slack.say('ann', '/bind 1');
+  await expect.poll(lastAnswer).toContain('Only the owner of this agent');
+  const { listPairings, setOwnAccount } = device.rpc.channelPairing;
+  const [{ channelId, bindingKey } = { channelId: '', bindingKey: '' }] = await listPairings.query(
+    {},
+  );
+  await setOwnAccount.mutate({ channelId, bindingKey, isOwn: true });
+  await slack.say('ann', '/bind 1');
   await expect.poll(lastAnswer).toContain('Connected');
   await device.control('answers', [{ text: 'I know what we spoke about' }]);
   await slack.say('ann', 'Do you remember?');

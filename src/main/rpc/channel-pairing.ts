@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import {
   channelSchema,
+  ownAccountSchema,
   type PairingEntry,
   type PairingRequestEntry,
   pairingDecisionSchema,
@@ -24,21 +25,19 @@ export const channelPairingRouter = router({
         .listIdentityPendingRequests(input.channelId)
         .map((request) => ({ ...request, requestTimestamp: request.timestamp }));
     }),
+  /** Lists who may write to the agent: those whom the user has approved, and the latest others on open channels. */
   listPairings: identityProcedure
     .input(selectionSchema)
-    .query(async ({ input }): Promise<PairingEntry[]> => {
-      const { pairingManager } = await loadInbound();
-      return pairingManager
-        .listPairings(input.channelId)
-        .map(({ id, channelId, conversationType, subjectName, createdAt }) => ({
-          id,
-          channelId,
-          conversationType,
-          subjectName,
-          createdAt,
-        }));
-    }),
-  /** Pairs who has asked. The message that has waited is then answered. */
+    .query(async ({ input }): Promise<PairingEntry[]> =>
+      (await loadInbound()).listPeople(input.channelId),
+    ),
+  /** Marks an account as the user's own, or no longer. Its messages then have the rights of the user. */
+  setOwnAccount: identityProcedure
+    .input(ownAccountSchema)
+    .mutation(async ({ input: { channelId, bindingKey, isOwn } }) =>
+      (await loadInbound()).pairingManager.setOwnAccount(channelId, bindingKey, isOwn),
+    ),
+  /** Pairs who has asked. The messages that have waited are then answered. */
   approve: identityProcedure
     .input(pairingDecisionSchema)
     .mutation(async ({ input: { channelId, bindingKey, ...seen } }) =>

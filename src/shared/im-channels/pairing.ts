@@ -31,9 +31,15 @@ export interface PairingRequestEntry extends PendingPairingRequest {
 export interface PairingEntry {
   id: string;
   channelId: string;
+  /** Stands for the sender or the group. */
+  bindingKey: string;
   conversationType: ConversationType;
   subjectName: string;
   createdAt: Date;
+  /** False for somebody who may write only because the channel answers everybody. */
+  isPaired: boolean;
+  /** Whether the user has marked the account as their own. */
+  isOwnAccount: boolean;
 }
 
 const id = z.string().min(1);
@@ -48,3 +54,5 @@ export const pairingDecisionSchema = z.object({
 });
 
 export const pairingSchema = z.object({ pairingId: id });
+
+export const ownAccountSchema = z.object({ channelId: id, bindingKey: id, isOwn: z.boolean() });

@@ -6,7 +6,7 @@ import { renderScreen } from '#renderer/test/render-page.tsx';
 import { Emitter } from '#shared/async/emitter.ts';
 import { defaultFeatureFlags } from '#shared/feature-flags.ts';
 import { IM_ENTRY_PLATFORMS } from '#shared/im-channels/hidden-platforms.ts';
-import type { PairingRequestEntry } from '#shared/im-channels/pairing.ts';
+import type { PairingEntry, PairingRequestEntry } from '#shared/im-channels/pairing.ts';
 import ChannelsPage from './channels-page.tsx';
 import { formatDeviceLastSeen } from './device-last-seen.ts';
 
@@ -24,6 +24,17 @@ const request: PairingRequestEntry = {
   requestId: 'r1',
   requestRevision: 2,
   requestTimestamp: 0,
+};
+
+const person: PairingEntry = {
+  id: 'p1',
+  channelId: 'slack',
+  bindingKey: 'direct:U1',
+  conversationType: 'direct',
+  subjectName: 'Ann',
+  createdAt: new Date(0),
+  isPaired: true,
+  isOwnAccount: false,
 };
 
 /** Opens the page with Slack in the given state, and records what it changes. */
@@ -111,7 +122,7 @@ it('lists somebody who pairs with a code while the page is open', async () => {
   const changed = new Emitter<object>();
   vi.stubGlobal('desktopApi', { onPendingPairingUpdated: changed.on });
   onTestFinished(() => void vi.unstubAllGlobals());
-  const paired = [{ id: 'p1', channelId: 'slack', subjectName: 'Ann', createdAt: new Date() }];
+  const paired = [{ ...person, subjectName: 'Ann' }];
   await openPage({ status: 'connected' }, { 'channelPairing.listPairings': () => paired });
   await screen.findByText('Ann');
   paired.push({ ...paired[0]!, id: 'p2', subjectName: 'Bob' });
@@ -119,18 +130,44 @@ it('lists somebody who pairs with a code while the page is open', async () => {
   await waitFor(() => expect(screen.queryByText('Bob')).not.toBeNull());
 });
 
+it('marks an account as the user’s own only after a question', async () => {
+  const people: PairingEntry[] = [
+    { ...person, isPaired: false },
+    { ...person, id: 'p2', conversationType: 'group', subjectName: 'Sales' },
+  ];
+  const { user, calls, record } = await openPage(
+    { status: 'connected' },
+    {
+      'channelPairing.listPairings': () => people,
+      'channelPairing.setOwnAccount'(input) {
+        record('own')(input);
+        people[0] = { ...people[0]!, isOwnAccount: !people[0]!.isOwnAccount };
+      },
+    },
+  );
+  await user.click(await screen.findByRole('button', { name: 'This is me: Ann' }));
+  const question = await screen.findByRole('alertdialog');
+  expect(calls).toEqual([]);
+  await user.click(within(question).getByRole('button', { name: 'This is me' }));
+  await screen.findByText('You, in Slack');
+  await user.click(screen.getByRole('button', { name: 'Not me: Ann' }));
+  await screen.findByText('Person in Slack');
+  const account = { channelId: 'slack', bindingKey: 'direct:U1' };
+  expect(calls).toEqual([
+    ['own', { ...account, isOwn: true }],
+    ['own', { ...account, isOwn: false }],
+  ]);
+  // Nobody has approved Ann, and a group is nobody.
+  expect(screen.queryByRole('button', { name: 'Remove Ann' })).toBeNull();
+  expect(screen.queryByRole('button', { name: 'This is me: Sales' })).toBeNull();
+});
+
 it('keeps somebody whom the platform could not remove', async () => {
   const { user, calls } = await openPage(
     { status: 'connected' },
     {
       'channelPairing.listPairings': () => [
-        {
-          id: 'p1',
-          channelId: 'slack',
-          conversationType: 'group',
-          subjectName: 'Sales',
-          createdAt: new Date(),
-        },
+        { ...person, conversationType: 'group', subjectName: 'Sales' },
       ],
       'channelPairing.unpair': () => ({ success: false, error: 'Slack refused' }),
     },

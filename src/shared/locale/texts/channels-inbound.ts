@@ -45,6 +45,10 @@ export const channelsInboundTexts = {
     en: 'You can’t write to this agent yet. Its owner has been asked and can allow it in the desktop application.',
     zh: '您还不能向此助手发送消息。已通知其所有者，对方可在桌面应用中批准。',
   },
+  'channels.admission.full': {
+    en: 'Your first {count} messages are kept until then. Please send anything else again once you can write to the agent.',
+    zh: '您最先发送的 {count} 条消息会保留到那时。其他内容请在获准后重新发送。',
+  },
   'channels.admission.paired': {
     en: 'Paired. You can write to the agent now.',
     zh: '配对成功，现在可以向助手发送消息了。',
@@ -127,13 +131,13 @@ export const channelsInboundTexts = {
     en: 'Connected. Your messages now continue the task “{name}”. Send /unbind to disconnect.',
     zh: '绑定成功，之后的消息将继续任务“{name}”。发送 /unbind 可解除绑定。',
   },
-  'channels.slash.bind.onlyPaired': {
-    en: 'This channel answers everybody, so tasks can’t be continued here. Let it answer only paired senders first.',
-    zh: '此渠道对所有人开放，无法在此继续任务。请先将其设为仅回复已配对的发送者。',
+  'channels.slash.bind.shared': {
+    en: 'If you have approved this group, everybody in it can now continue the task and ask about what is in it.',
+    zh: '如果您已批准此群聊，群内所有成员现在都可以继续该任务并询问其中的内容。',
   },
-  'channels.slash.bind.onlyApproved': {
-    en: 'In a group, only people who were approved in person can continue tasks. Write to me in a private chat first.',
-    zh: '在群聊中，只有本人已获批准的成员才能继续任务。请先与我私聊。',
+  'channels.slash.bind.onlyOwner': {
+    en: 'Only the owner of this agent can continue tasks here. If that is you, open Settings, Chat apps in the desktop application and choose “This is me” beside your name.',
+    zh: '只有此助手的所有者才能在此继续任务。如果您就是所有者，请在桌面应用中打开“设置 > 聊天应用”，并在您的名字旁选择“这是我”。',
   },
   'channels.slash.bind.unknownNumber': {
     en: 'There is no task with this number. Send /bind to see the list.',

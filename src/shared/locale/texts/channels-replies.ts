@@ -14,6 +14,10 @@ export const channelsRepliesTexts = {
     en: 'That reply had no text. Please answer the question above in words.',
     zh: '这条回复没有文字。请用文字回答上面的问题。',
   },
+  'channels.permission.inWindow': {
+    en: 'The owner of this agent has to confirm the next step in the application on their computer.',
+    zh: '下一步需要此助手的所有者在其电脑上的应用中确认。',
+  },
   'channels.permission.unknownFile': { en: 'unknown file', zh: '未知文件' },
   'channels.permission.requestDirectory': {
     en: 'Access a folder outside the task',

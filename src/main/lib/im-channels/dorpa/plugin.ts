@@ -75,7 +75,7 @@ export function createDorpaChannel({
         updatePermissionCard: async (card, result) => running?.updatePermissionCard(card, result),
       },
     },
-    security: { supportedAccessPolicies: ['open'] },
+    security: { supportedAccessPolicies: ['open'], belongsToOnePerson: false },
     buildReplyContextFromExt: ({ imConversationId, fromId }) => ({
       conversationId: imConversationId,
       senderStaffId: fromId ?? imConversationId,

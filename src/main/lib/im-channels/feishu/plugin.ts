@@ -74,6 +74,7 @@ export function createFeishuPlugin(
     },
     security: {
       supportedAccessPolicies: ['open', 'pairing'],
+      belongsToOnePerson: false,
       resolveRobotId: (config) => readFeishuConfig(config).appId || undefined,
     },
     interaction: {

@@ -81,6 +81,7 @@ export function createTeamsPlugin(
     message: messaging,
     security: {
       supportedAccessPolicies: ['pairing'],
+      belongsToOnePerson: false,
       resolveBindingKey,
       resolveBindingKeyCandidatesFromStored: resolveBindingKeyCandidatesFromExt,
       resolveRobotId: ({ appId }) => toTrimmedText(appId) || undefined,

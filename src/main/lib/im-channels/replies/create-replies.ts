@@ -6,6 +6,7 @@ import {
   type AgentTurnEventStream,
   agentTurnEventStream,
 } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
+import { type ChatWorkspaces, chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import {
   type DefaultRuntimeInteractionCoordinator,
@@ -18,7 +19,6 @@ import {
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
 import { channelChanges } from '../framework/identity/loaded-channels.ts';
 import { RecentResults } from '../framework/platform-adapter/recent-results.ts';
 import type { ChannelStateStore } from '../framework/plugins/channel-plugin.ts';
@@ -51,6 +51,7 @@ export interface ReplyEnvironment {
   assessBudget: typeof assessOpenToolBudget;
   /** Fires with the id of a channel whose status has changed. */
   onChannelChanged: typeof channelChanges.on;
+  uploads: Pick<ChatWorkspaces, 'copyToUploads'>;
   assertDeliverableFile: typeof assertDeliverableFile;
   retryDelaysMs?: readonly number[];
 }
@@ -110,6 +111,8 @@ export function createReplies(
     interactions,
     approvals,
     assessBudget: environment.assessBudget,
+    getChatId: (subChatId) => getChatSessions().sessions.getRunningTurn(subChatId)?.chatId,
+    uploads: environment.uploads,
     stopTask: (subChatId) => getChatSessions().sessions.cancel(subChatId, 'system'),
     log,
   });
@@ -135,7 +138,7 @@ export function createReplies(
             ? { ...policy, approvals: { ...policy.approvals, answeredBy: 'source' } }
             : policy,
         ),
-        ...(AppProfile.isCustomerProfile ? [followDiscardedInputs(queue, dispatcher)] : []),
+        followDiscardedInputs(queue, dispatcher),
       ];
       return () => disposals.forEach((dispose) => dispose());
     },
@@ -171,6 +174,7 @@ function getApplicationEnvironment(): ReplyEnvironment {
     approvals: pendingApprovals,
     assessBudget: assessOpenToolBudget,
     onChannelChanged: channelChanges.on,
+    uploads: chatWorkspaces,
     assertDeliverableFile,
   };
 }

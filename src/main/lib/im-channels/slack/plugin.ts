@@ -22,7 +22,12 @@ const isText = (value: unknown): boolean => typeof value === 'string' && value.t
 /** Connects a Slack workspace, in which the user has installed an app of their own for the agent. */
 export function createSlackPlugin(options: SlackRuntimeOptions = {}): ChannelPluginDefinition {
   let running: SlackRuntime | undefined;
-  const ongoing: OngoingReplies = { replies: new Map(), marked: new Map(), cards: new Map() };
+  const ongoing: OngoingReplies = {
+    replies: new Map(),
+    marked: new Map(),
+    cards: new Map(),
+    chosen: new Map(),
+  };
   const messaging = new PlatformMessaging({
     channelId: 'slack',
     streaming: true,
@@ -58,6 +63,7 @@ export function createSlackPlugin(options: SlackRuntimeOptions = {}): ChannelPlu
     message: messaging,
     security: {
       supportedAccessPolicies: ['pairing', 'open'],
+      belongsToOnePerson: false,
       resolveBindingKey,
       resolveBindingKeyCandidatesFromStored: resolveStoredBindingKeys,
       resolveRobotId: ({ botId }) => (isText(botId) ? String(botId as string) : undefined),

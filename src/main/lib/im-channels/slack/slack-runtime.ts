@@ -16,6 +16,7 @@ import { SocketModeConnection } from './connection/socket-mode-connection.ts';
 import { readChannelId, readReplyContext } from './conversations.ts';
 import { SlackIngress } from './inbound/slack-ingress.ts';
 import { slackErrorCode } from './messages/error-details.ts';
+import type { ChosenReplies } from './messages/block-kit.ts';
 import { type OpenCard, SlackPermissionCards } from './messages/permission-cards.ts';
 import {
   type MarkedMessage,
@@ -36,6 +37,7 @@ export interface OngoingReplies {
   replies: Map<string, ReplyMessages>;
   marked: Map<string, MarkedMessage>;
   cards: Map<string, OpenCard>;
+  chosen: ChosenReplies;
 }
 
 export interface SlackRuntimeOptions {
@@ -59,7 +61,7 @@ export class SlackRuntime implements PlatformRuntime {
     { pingTimeoutMs, assertDeliverable = assertDeliverableFile }: SlackRuntimeOptions,
     ongoing: OngoingReplies,
   ) {
-    const { replies, marked, cards } = ongoing;
+    const { replies, marked, cards, chosen } = ongoing;
     const { log: logger, fetch, signal, channelId, config } = context;
     this.#context = context;
     this.#ongoing = ongoing;
@@ -71,6 +73,7 @@ export class SlackRuntime implements PlatformRuntime {
       fetch,
       signal,
       replies,
+      chosen,
       assertDeliverable: (file, { sourceSubChatId: subChatId }) =>
         context.run(() => assertDeliverable(file, { subChatId, channelId })),
     });
@@ -84,6 +87,7 @@ export class SlackRuntime implements PlatformRuntime {
       bot: { teamId: teamId!, botUserId: botUserId!, botToken: tokens.botToken },
       teamName,
       cards: this.#cards,
+      chosen,
       reactions: this.#reactions,
     });
     this.#connection = new SocketModeConnection({

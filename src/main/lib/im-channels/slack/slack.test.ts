@@ -268,10 +268,30 @@ it('reads a forwarded message, and names a file that it cannot get', async () =>
   const fields = { type: 'message', channel: 'D9', channel_type: 'im', user, text: 'answer him' };
   const event = { ...fields, ts: '1700000000.000100', attachments, files };
   slack.events.deliver('events_api', { event });
-  const { content, ownText } = await received(1);
+  const { content, ownText, quotes } = await received(1);
   expect(ownText).toBe('answer him');
-  expect(JSON.stringify(content)).toMatch(/Bob: Who is @\w+\?.*answer him.*F1/);
-  expect(JSON.stringify(content)).not.toContain('A page');
+  expect(JSON.stringify(content)).toMatch(/answer him.*F1/);
+  expect(quotes).toEqual([expect.stringMatching(/Bob: Who is @\w+\?/)]);
+});
+
+it('sends a suggested reply once, as its label says, and shows who has chosen it', async () => {
+  await slack.say('ann', 'hello');
+  const message = await received(1);
+  expect(message.form).toBe('typed');
+  await send(
+    answerTo(message, 'Shall I?\n[[button: Show me the list first | allow]]\n[[button: No]]'),
+  );
+  const press = (): Promise<void> => slack.press('ann', 'Show me the list first');
+  await Promise.all([press(), press()]);
+  expect(await received(2)).toMatchObject({
+    form: 'press',
+    content: { parts: [{ kind: 'text', text: 'Show me the list first' }] },
+  });
+  await vi.waitFor(() => expect(slack.shown()[0]?.buttons).toEqual([]));
+  const update = slack.calls.findLast(({ method }) => method === 'chat.update');
+  expect(JSON.stringify(update?.body)).toMatch(/<@\w+>: Show me the list first/);
+  await slack.say('ann', 'And then?');
+  expect((await received(3)).content.parts).toEqual([{ kind: 'text', text: 'And then?' }]);
 });
 
 it('never replaces the answer by an earlier state of it', async () => {
@@ -361,6 +381,7 @@ it('keeps the direct messages of a group one conversation', () => {
     conversationId,
     conversationType: 'group' as const,
     sender: { id: 'U1', name: 'Ann' },
+    form: 'typed' as const,
     content: { text: 'hi' },
     messageId: '',
     timestamp: 0,

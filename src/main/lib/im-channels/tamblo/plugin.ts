@@ -77,6 +77,7 @@ export function createTambloPlugin(
     },
     security: {
       supportedAccessPolicies: ['open', 'pairing'],
+      belongsToOnePerson: false,
       resolveRobotId: ({ clientId }) => (typeof clientId === 'string' ? clientId : undefined),
     },
     buildReplyContextFromExt,

@@ -13,11 +13,22 @@ export function bodyFromItemList(items: readonly MessageItem[] = []): string {
     if (type === MessageItemType.TEXT && written?.text !== undefined) {
       const text = String(written.text);
       const quote = describeQuote(quoted);
-      return quote ? `${t('channels.weixin.quotedMessage', { quote })}\n${text}` : text;
+      return quote ? `${renderQuote(quote)}\n${text}` : text;
     }
     if (type === MessageItemType.VOICE && spoken?.text) return spoken.text;
   }
   return '';
+}
+
+/** Returns the message that the user quotes, or "". */
+export function quoteFromItemList(items: readonly MessageItem[]): string {
+  const { ref_msg: quoted } = items.find(({ type }) => type === MessageItemType.TEXT) ?? {};
+  const quote = describeQuote(quoted);
+  return quote && renderQuote(quote);
+}
+
+function renderQuote(quote: string): string {
+  return t('channels.weixin.quotedMessage', { quote });
 }
 
 function describeQuote(quoted: MessageItem['ref_msg']): string {

@@ -6,7 +6,7 @@ import { detectMimeType, saveMediaToLocal } from '../framework/media/save-media.
 import type { ChannelInboundEnvelope, InboundMedia } from '../framework/plugins/inbound-message.ts';
 import type { CdnMedia } from './ilink/cdn-media.ts';
 import { type IlinkMessage, type MessageItem, MessageItemType } from './ilink/ilink-records.ts';
-import { bodyFromItemList } from './inbound-body.ts';
+import { bodyFromItemList, quoteFromItemList } from './inbound-body.ts';
 
 interface Deps {
   cdn: Pick<CdnMedia, 'cdnBaseUrl' | 'downloadAndDecryptBuffer'>;
@@ -42,8 +42,10 @@ export class WeixinInboundMessages {
         notes.push(t('channels.weixin.attachmentLost'));
       }
     }
-    const text = [bodyFromItemList(items), ...notes].filter(Boolean).join('\n');
-    if (!text && media.length === 0) return undefined;
+    const ownText = bodyFromItemList(items.map((item) => ({ ...item, ref_msg: undefined })));
+    const quote = quoteFromItemList(items);
+    const text = [ownText, ...notes].filter(Boolean).join('\n');
+    if (!text && !quote && media.length === 0) return undefined;
     const timestamp = message.create_time_ms ?? Date.now();
     return createChannelInboundEnvelope({
       channelId: 'weixin',
@@ -52,8 +54,10 @@ export class WeixinInboundMessages {
       conversationId: userId,
       conversationType: 'direct',
       sender: { id: userId, name: nameUser(userId) },
+      form: 'typed',
       content: { text, ...(media.length > 0 && { media }) },
-      ownText: bodyFromItemList(items.map((item) => ({ ...item, ref_msg: undefined }))),
+      ownText,
+      ...(quote && { quotes: [quote] }),
       replyContext: { contextToken },
     });
   }

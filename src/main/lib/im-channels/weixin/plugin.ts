@@ -69,7 +69,7 @@ export function createWeixinPlugin(options: Options = {}): ChannelPluginDefiniti
             : failedOutcome('channel_not_running', 'The WeChat channel is not running.'),
       },
     },
-    security: { supportedAccessPolicies: ['open'] },
+    security: { supportedAccessPolicies: ['open'], belongsToOnePerson: true },
     interaction: {
       cleanupTyping: (userId) => running?.stopTyping(userId),
       resetConversationStreamState: (userId) => running?.startTyping(userId),

@@ -140,10 +140,10 @@ describe('the WeChat channel', () => {
     await start();
     wechat.send([text('yes', { title: 'May I delete it?' })]);
     const message = toInboundMessage(await received());
-    expect([message.ownText, message.content.text]).toEqual([
-      'yes',
-      expect.stringContaining('May I delete it?'),
-    ]);
+    expect(message).toMatchObject({
+      content: { text: 'yes' },
+      quotes: [expect.stringContaining('May I delete it?')],
+    });
   });
 
   it('tells apart messages whose long ids differ in the last digit', async () => {

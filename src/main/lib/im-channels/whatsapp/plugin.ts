@@ -68,7 +68,7 @@ export function createWhatsAppPlugin(options: Options): ChannelPluginDefinition 
           failedOutcome('whatsapp_session_not_connected', 'WhatsApp session not connected'),
       },
     },
-    security: { supportedAccessPolicies: ['pairing'] },
+    security: { supportedAccessPolicies: ['pairing'], belongsToOnePerson: false },
     interaction: { cleanupTyping: (conversationId) => running?.stopTyping(conversationId) },
     buildChannelData,
     buildReplyContextFromExt,

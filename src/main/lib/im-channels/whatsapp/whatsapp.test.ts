@@ -139,23 +139,22 @@ it('answers in a group only those who address it', async () => {
 
   const quotedMessage = { ephemeralMessage: { message: { conversation: 'Chapter 3' } } };
   ask('and then?', { participant: whatsapp.phoneJid, quotedMessage });
-  const text = `${t('channels.weixin.quotedMessage', { quote: 'Chapter 3' })}\nand then?`;
   expect(await received(2)).toMatchObject({
-    content: { parts: [{ kind: 'text', text }] },
-    ownText: 'and then?',
+    content: { parts: [{ kind: 'text', text: 'and then?' }] },
+    quotes: [t('channels.weixin.quotedMessage', { quote: 'Chapter 3' })],
   });
 
   const picture = { imageMessage: { caption: 'Cover', mimetype: 'image/png' } };
   ask('@777000', { mentionedJid: [whatsapp.lidJid], quotedMessage: picture });
-  expect((await received(3)).content.parts).toMatchObject([
-    { kind: 'text', text: t('channels.weixin.quotedMessage', { quote: 'Cover' }) },
-    { kind: 'image', media: { mimeType: 'image/png' } },
-  ]);
+  expect(await received(3)).toMatchObject({
+    content: { parts: [{ kind: 'image', media: { mimeType: 'image/png' } }] },
+    quotes: [t('channels.weixin.quotedMessage', { quote: 'Cover' })],
+  });
 
   const question = { conversation: 'who has read it?' };
   ask('@777000 ', { mentionedJid: [whatsapp.lidJid], quotedMessage: question });
   const quote = t('channels.weixin.quotedMessage', { quote: 'who has read it?' });
-  expect((await received(4)).content.parts).toEqual([{ kind: 'text', text: quote }]);
+  expect(await received(4)).toMatchObject({ content: { parts: [] }, quotes: [quote] });
 });
 
 it('keeps one conversation when WhatsApp hides the phone number', async () => {

@@ -13,7 +13,7 @@ import { IM_CHANNEL_EVENTS } from '#shared/tracking-events/im-channels.ts';
 import { channelFailures } from '../channel-failures.ts';
 import { useChannelTracking } from './use-channel-tracking.ts';
 
-/** Lists the people and groups that the user has approved. */
+/** Lists who may write to the agent. The user says which of the accounts are their own. */
 export function PairedSessions() {
   const session = usePageSession();
   const { channels, channelPairing } = session.rpc;
@@ -31,16 +31,20 @@ export function PairedSessions() {
   );
   if (pairings.length === 0) return null;
   return (
-    <List label={t('channels.pairedSessions.title')}>
-      {pairings.map((pairing) => (
-        <PairingRow key={pairing.id} pairing={pairing} />
-      ))}
-    </List>
+    <div className="mb-8">
+      <List label={t('channels.pairedSessions.title')}>
+        {pairings.map((pairing) => (
+          <PairingRow key={pairing.id} pairing={pairing} />
+        ))}
+      </List>
+      <p className="-mt-6 text-small text-muted">{t('channels.pairedSessions.text')}</p>
+    </div>
   );
 }
 
 function PairingRow({ pairing }: { pairing: PairingEntry }) {
   const { id: pairingId, channelId, conversationType, subjectName: name } = pairing;
+  const { isPaired, isOwnAccount } = pairing;
   const { channelPairing } = useRpc();
   const queryClient = useQueryClient();
   const track = useChannelTracking();
@@ -78,21 +82,59 @@ function PairingRow({ pairing }: { pairing: PairingEntry }) {
     });
     if (isAgreed) unpair.mutate({ pairingId });
   };
-  const kind = conversationType === 'group' ? 'group' : 'person';
+  const isPerson = conversationType !== 'group';
+  const kind = isOwnAccount ? 'own' : isPerson ? 'person' : 'group';
   return (
     <ListRow
       icon={channelMarkOf(channelId)}
       title={name}
       text={t(`channels.pairedSessions.${kind}`, { channel: channelNameOf(channelId) })}
     >
-      <Button
-        size="small"
-        aria-label={t('channels.pairedSessions.unpairName', { name })}
-        isBusy={unpair.isPending}
-        onClick={() => void ask()}
-      >
-        {t('channels.pairedSessions.unpair')}
-      </Button>
+      <span className="flex shrink-0 gap-2">
+        {isPerson && <OwnAccountButton person={pairing} />}
+        {isPaired && (
+          <Button
+            size="small"
+            aria-label={t('channels.pairedSessions.unpairName', { name })}
+            isBusy={unpair.isPending}
+            onClick={() => void ask()}
+          >
+            {t('channels.pairedSessions.unpair')}
+          </Button>
+        )}
+      </span>
     </ListRow>
+  );
+}
+
+/** Marks the account as the user's own, after a question, because its messages then have all of the user's rights. */
+function OwnAccountButton({ person }: { person: PairingEntry }) {
+  const { channelId, bindingKey, subjectName: name, isOwnAccount } = person;
+  const { channelPairing } = useRpc();
+  const queryClient = useQueryClient();
+  const change = useMutation({
+    ...channelPairing.setOwnAccount.mutationOptions(),
+    onSuccess: () => queryClient.invalidateQueries(channelPairing.listPairings.queryFilter()),
+  });
+  const toggle = async (): Promise<void> => {
+    const isAgreed =
+      isOwnAccount ||
+      (await confirm({
+        title: t('channels.pairedSessions.markOwn.title', { name }),
+        text: t('channels.pairedSessions.markOwn.text'),
+        action: t('channels.pairedSessions.markOwn'),
+      }));
+    if (isAgreed) change.mutate({ channelId, bindingKey, isOwn: !isOwnAccount });
+  };
+  const action = isOwnAccount ? 'unmarkOwn' : 'markOwn';
+  return (
+    <Button
+      size="small"
+      aria-label={t(`channels.pairedSessions.${action}Name`, { name })}
+      isBusy={change.isPending}
+      onClick={() => void toggle()}
+    >
+      {t(`channels.pairedSessions.${action}`)}
+    </Button>
   );
 }

@@ -100,8 +100,8 @@ it('takes what a question replies to, with its file, but not its own answers', a
   feishu.say('translate this', { ...group, replyTo: remark });
   const quote = t('channels.weixin.quotedMessage', { quote: '又改期了' });
   expect(await received(2)).toMatchObject({
-    content: { parts: [{ kind: 'text', text: `${quote}\ntranslate this` }] },
-    ownText: 'translate this',
+    content: { parts: [{ kind: 'text', text: 'translate this' }] },
+    quotes: [quote],
   });
 
   await send(question, 'Done', systemMessage('done'));

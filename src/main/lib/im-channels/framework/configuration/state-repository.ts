@@ -9,7 +9,7 @@ import {
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { channelStates } from '../../schema.ts';
+import { channelPairings, channelStates, pendingPairings } from '../../schema.ts';
 import type { ChannelStateStore } from '../plugins/channel-plugin.ts';
 
 interface Deps {
@@ -78,12 +78,11 @@ export class ChannelStateRepository {
     };
   }
 
-  /** Removes everything that the channel has stored for the identity. */
+  /** Removes everything that the channel has stored for the identity, also who may write to the agent. */
   clear(identityKey: string, channelId: string): void {
-    const isOwn = eq(channelStates.identityKey, identityKey);
-    getDatabase()
-      .delete(channelStates)
-      .where(and(isOwn, eq(channelStates.channelId, channelId)))
-      .run();
+    for (const table of [channelStates, channelPairings, pendingPairings]) {
+      const isOwn = and(eq(table.identityKey, identityKey), eq(table.channelId, channelId));
+      getDatabase().delete(table).where(isOwn).run();
+    }
   }
 }

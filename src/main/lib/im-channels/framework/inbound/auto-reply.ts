@@ -4,7 +4,7 @@ import type { InboundMessage } from '../plugins/inbound-message.ts';
 
 /** What the sender of a message is told at once: that the agent works on it, or what it waits for. */
 export interface AutoReplyContext extends AutoReplyState {
-  inboundMessage: InboundMessage;
+  inboundMessage: Omit<InboundMessage, 'form'>;
 }
 
 type CallerContext = Readonly<Record<string, unknown>> | undefined;

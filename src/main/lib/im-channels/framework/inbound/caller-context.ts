@@ -1,7 +1,8 @@
+import * as z from 'zod';
 import { cutText } from '#shared/cut-text.ts';
 import type { ConversationType } from '#shared/im-channels/channels.ts';
 import type { ReplyContext } from '../../replies/reply-records.ts';
-import type { InboundMessage } from '../plugins/inbound-message.ts';
+import type { InboundMessage, InboundSender } from '../plugins/inbound-message.ts';
 import { getTypedText } from './inbound-envelope.ts';
 import { beautifyMentionsForIm } from './mention-texts.ts';
 
@@ -46,4 +47,20 @@ export function createImTurnCallerContext(
     conversationType,
     replyContext,
   };
+}
+
+const senderSchema = z.object({
+  channelId: z.string().min(1),
+  senderId: z.string().min(1),
+  senderStaffId: z.string().optional(),
+});
+
+/** Returns who has sent the message of a turn, or undefined if nobody on a chat platform has. */
+export function readSender(
+  context: unknown,
+): { channelId: string; sender: InboundSender } | undefined {
+  const { data } = senderSchema.safeParse(context);
+  if (!data) return undefined;
+  const { channelId, senderId: id, senderStaffId: staffId } = data;
+  return { channelId, sender: { id, name: '', staffId } };
 }

@@ -7,13 +7,16 @@ import type {
   InboundPart,
 } from '../plugins/inbound-message.ts';
 
+const lineBreak = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/;
+
 /** Wraps a platform's message for its way to the agent. */
 export function createChannelInboundEnvelope(
   message: InboundMessage,
   ackStrategy?: string,
   acknowledgement?: unknown,
 ): ChannelInboundEnvelope {
-  const { channelId, messageId, timestamp, sender, content, ownText, mentions, context } = message;
+  const { channelId, messageId, timestamp, sender, form, content, ownText, quotes } = message;
+  const { mentions, context } = message;
   const { conversationId, conversationType, conversationName: name, replyContext } = message;
   return {
     channelId,
@@ -21,10 +24,12 @@ export function createChannelInboundEnvelope(
     timestamp,
     conversation: { id: conversationId, type: conversationType, name },
     sender,
+    form,
     content: content.parts
       ? { parts: content.parts, preservePartBoundaries: true }
       : { parts: toParts(content) },
     ownText,
+    quotes,
     replyTarget: { channelId, conversationId, conversationType, opaqueRoute: replyContext },
     mentions,
     context,
@@ -36,15 +41,17 @@ export function createChannelInboundEnvelope(
 /** Flattens an envelope into the message that the later steps read. */
 export function toInboundMessage(envelope: ChannelInboundEnvelope): InboundMessage {
   const { channelId, messageId, timestamp, conversation, sender, replyTarget } = envelope;
-  const { ownText, mentions, context } = envelope;
+  const { form, ownText, quotes, mentions, context } = envelope;
   return {
     channelId,
     conversationId: conversation.id,
     conversationType: conversation.type,
     conversationName: conversation.name,
     sender,
+    form,
     content: toContent(envelope.content),
     ownText,
+    quotes,
     messageId,
     timestamp,
     replyContext: isRecord(replyTarget.opaqueRoute) ? replyTarget.opaqueRoute : undefined,
@@ -53,12 +60,20 @@ export function toInboundMessage(envelope: ChannelInboundEnvelope): InboundMessa
   };
 }
 
-/** Returns what the sender has typed. Commands and codes can come as the reply to a message, which is quoted then. */
+/** Returns what the sender has typed. */
 export function getTypedText({
   ownText,
   content,
 }: Pick<InboundMessage, 'ownText' | 'content'>): string {
   return (ownText || content.text).trim();
+}
+
+/**
+ * Returns the quoted and forwarded messages as the agent reads them. Each line is marked, so that no text inside can end
+ * its quotation and pass for the sender's own words.
+ */
+export function renderQuotes({ quotes = [] }: Pick<InboundMessage, 'quotes'>): string {
+  return quotes.map((quote) => `> ${quote.split(lineBreak).join('\n> ')}`).join('\n\n');
 }
 
 function toParts({ text, richText, media = [] }: InboundContent): InboundPart[] {

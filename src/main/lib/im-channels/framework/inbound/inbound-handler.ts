@@ -7,6 +7,7 @@ import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { channelMessage } from '#shared/messages/foreign-messages.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { Admission } from '../pairing/admission.ts';
 import type { ChannelInboundEnvelope, InboundMessage } from '../plugins/inbound-message.ts';
@@ -20,7 +21,7 @@ import {
 } from './attachments.ts';
 import { createImTurnCallerContext } from './caller-context.ts';
 import { type HandledMessages, toInputId } from './handled-messages.ts';
-import { toInboundMessage } from './inbound-envelope.ts';
+import { renderQuotes, toInboundMessage } from './inbound-envelope.ts';
 import { isFilePlaceholderText } from './placeholder-texts.ts';
 import type { QuickReplies } from './quick-replies.ts';
 import { buildImRuntimeReminders } from './runtime-reminders.ts';
@@ -30,6 +31,8 @@ interface Deps {
   /** Returns whether the message answered a question that was waiting for its sender. */
   tryIntercept: (message: InboundMessage) => boolean;
   admit: (message: InboundMessage) => Promise<Admission>;
+  /** Returns whether the signed-in user has written the message. */
+  isOwner: (message: InboundMessage) => boolean;
   commands: Pick<SlashCommands, 'run'>;
   sessions: Pick<SessionResolver, 'resolveSession'>;
   uploads: Pick<ChatWorkspaces, 'copyToUploads'>;
@@ -72,9 +75,16 @@ export class InboundHandler {
     });
   }
 
-  /** Handles a message whose sender the user has now allowed to write. */
-  async handleApprovedMessage(message: InboundMessage): Promise<void> {
-    await this.#inOrder(message);
+  /** Handles the messages of somebody whom the user has now allowed to write, in their order. Never throws. */
+  handleApprovedMessages(messages: readonly InboundMessage[]): void {
+    const { quickReplies, log } = this.#deps;
+    for (const message of messages) {
+      this.#inOrder(message).catch((error: unknown) => {
+        const fields = { channelId: message.channelId, error: errorMessage(error) };
+        log.error('Failed to answer the message of a paired sender', fields);
+        void quickReplies.sendChannelQuickReply(message, t('channels.admission.paired'));
+      });
+    }
   }
 
   #inOrder(message: InboundMessage): Promise<Result> {
@@ -93,6 +103,7 @@ export class InboundHandler {
       if (admission.replyText) {
         void quickReplies.sendChannelQuickReply(message, admission.replyText);
       }
+      this.handleApprovedMessages(admission.released ?? []);
       return 'answered';
     }
     if (await commands.run(message)) return 'answered';
@@ -115,21 +126,25 @@ export class InboundHandler {
     // Everything that the sender can repair is checked before anything is stored.
     const attachments = await this.#readAttachments(message);
     const text = withoutPlaceholder(message, attachments);
-    if (text === '' && attachments.length === 0) {
+    const quotes = renderQuotes(message);
+    if (text === '' && quotes === '' && attachments.length === 0) {
       log.debug('Ignored an empty inbound message', { channelId: message.channelId });
       return 'answered';
     }
     const { chatId, subChatId } = await sessions.resolveSession(message);
-    const parts = [...toTextParts(text), ...(await this.#storeAttachments(chatId, attachments))];
+    const parts = [
+      ...toTextParts(text, quotes),
+      ...(await this.#storeAttachments(chatId, attachments)),
+    ];
     await resumeQueueIfUserStopped(subChatId);
     const { queued } = await submitter.submit({
       chatId,
       subChatId,
       source: 'im',
       userMessageId: toInputId(message),
-      prompt: text,
+      prompt: [quotes, text].filter(Boolean).join('\n\n'),
       userMessageParts: parts,
-      userMessageMetadata: describeOrigin(message),
+      userMessageMetadata: describeOrigin(message, this.#deps.isOwner(message)),
       callerContext: createImTurnCallerContext(message),
       runtimeReminders: buildImRuntimeReminders(message, [extraPrompt]),
     });
@@ -157,9 +172,13 @@ export class InboundHandler {
   }
 }
 
-/** Lets the window show who wrote the message, and where. */
-function describeOrigin({ channelId, sender }: InboundMessage): Record<string, unknown> {
-  return { source: 'channel', channelId, senderId: sender.id, senderName: sender.name };
+/** Lets the window show who wrote the message, and where. Automatic review takes only the owner's words for theirs. */
+function describeOrigin(
+  { channelId, sender }: InboundMessage,
+  isOwner: boolean,
+): Record<string, unknown> {
+  const { id: senderId, name: senderName } = sender;
+  return { ...channelMessage, channelId, senderId, senderName, ...(isOwner && { isOwner }) };
 }
 
 /** Returns what to tell the sender of a message that will never be accepted, or undefined if it may be later. */
@@ -190,11 +209,16 @@ function withoutPlaceholder(
 const leadingSkill = /^@\[skill:[^\]]+\]/;
 
 /** Keeps what the sender typed from being read as the application's own markup, except for a mentioned skill. */
-function toTextParts(text: string): UserMessagePart[] {
+function toTextParts(text: string, quotes: string): UserMessagePart[] {
   const [skill = ''] = leadingSkill.exec(text) ?? [];
   const typed = text.slice(skill.length);
-  return [
+  const quote = { type: 'text', literal: true, quoted: true } as const;
+  const own: UserMessagePart[] = [
     ...(skill ? [{ type: 'text' as const, text: skill }] : []),
     ...(typed ? [{ type: 'text' as const, text: typed, literal: true }] : []),
   ];
+  if (!quotes) return own;
+  // A skill is only recognised at the beginning.
+  if (skill) return [...own, { ...quote, text: `\n\n${quotes}` }];
+  return [{ ...quote, text: typed ? `${quotes}\n\n` : quotes }, ...own];
 }

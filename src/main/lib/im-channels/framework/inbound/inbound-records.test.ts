@@ -12,6 +12,7 @@ const message: InboundMessage = {
   conversationId: 'C1',
   conversationType: 'group',
   sender: { id: 'U1', name: 'Ann' },
+  form: 'typed',
   content: { text: 'plain' },
   messageId: 'm1',
   timestamp: 1,

@@ -1,9 +1,9 @@
-import { t } from '#main/lib/desktop/language.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { admitMessage } from '../pairing/admission.ts';
 import { createPairing } from '../pairing/create-pairing.ts';
+import { listPeople } from '../pairing/list-people.ts';
+import type { PairingManager } from '../pairing/pairing-manager.ts';
 import { PairingRemoval } from '../pairing/pairing-removal.ts';
 import type { SeenRequest } from '../pairing/pending-requests.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
@@ -68,21 +68,23 @@ export function createInboundServices(
     log,
   });
 
-  const mayUseTasks = (message: InboundMessage) => pairingManager.mayUseTasks(message);
-  const sessions = new SessionResolver({ getPlugin, chats, mayUseTasks, log });
+  const mayUseBoundTask = (message: InboundMessage) => pairingManager.mayUseBoundTask(message);
+  const isOwner: PairingManager['isOwner'] = (account) => pairingManager.isOwner(account);
+  const sessions = new SessionResolver({ getPlugin, chats, mayUseBoundTask, log });
   const bindCommands = new BindCommands({
     sessions,
     chats,
     repository,
     bindings,
     imBindings,
-    mayChooseTask: (message) => pairingManager.mayChooseTask(message),
+    isOwner,
     log,
   });
   const commands = new SlashCommands({
     sessions,
     chats,
     createSubChat: environment.createNewSubChat,
+    mayUseBoundTask,
     listSkills: environment.listSkills,
     bindCommands,
     broadcast,
@@ -98,6 +100,7 @@ export function createInboundServices(
     handled,
     tryIntercept,
     admit: (message) => admitMessage(message, { getPlugin, pairing: pairingManager, log }),
+    isOwner,
     commands,
     sessions,
     uploads,
@@ -111,30 +114,30 @@ export function createInboundServices(
 
   return {
     handleInboundEnvelope: handler.handleInboundEnvelope.bind(handler),
-    /** Allows a sender or group to write, and answers the message that has waited for it. */
+    /** Allows a sender or group to write, and answers the messages that have waited for it. */
     approvePendingRequest(channelId: string, bindingKey: string, seen: SeenRequest): void {
-      const message = pairingManager.approve(channelId, bindingKey, seen);
-      if (!message) return;
-      handler.handleApprovedMessage(message).catch((error: unknown) => {
-        log.error('Failed to answer the message of a paired sender', {
-          channelId,
-          error: errorMessage(error),
-        });
-        void quickReplies.sendChannelQuickReply(message, t('channels.admission.paired'));
-      });
+      handler.handleApprovedMessages(pairingManager.approve(channelId, bindingKey, seen));
     },
     handleNewSessionCommand: commands.handleNewSessionCommand.bind(commands),
     unbindImChat: imBindings.unbindImChat.bind(imBindings),
     pairingManager,
-    pairingRemoval: new PairingRemoval({ channels, pairings, log }),
+    pairingRemoval: new PairingRemoval({
+      channels,
+      pairings,
+      setOwnAccount: (...account) => pairingManager.setOwnAccount(...account),
+      log,
+    }),
     pairings,
+    /** Lists who may write to the agent, and which of the accounts are the user's own. */
+    listPeople: (channelId?: string) =>
+      listPeople({ channels, pairingManager, repository }, channelId),
     repository,
     chats,
     bindings,
     targets,
 
     /** Offers the channel tools until disposed. */
-    start: (): Dispose => registerChannelTools({ channels, chats, targets, environment }),
+    start: (): Dispose => registerChannelTools({ channels, chats, targets, isOwner, environment }),
 
     /** Forgets everything that belongs to the identity that leaves. */
     invalidateForIdentitySwitch(): void {

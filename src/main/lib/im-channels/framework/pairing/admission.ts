@@ -5,6 +5,7 @@ import { getTypedText } from '../inbound/inbound-envelope.ts';
 import type { AdmissionDecision, ChannelPluginDefinition } from '../plugins/channel-plugin.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
 import type { PairingManager } from './pairing-manager.ts';
+import { maxKeptMessages } from './pending-requests.ts';
 
 interface Deps {
   getPlugin: (channelId: string) => ChannelPluginDefinition | null;
@@ -12,10 +13,13 @@ interface Deps {
   log: CategoryLogger;
 }
 
-/** Says whether a message may reach the agent. If not, `replyText` is what its sender is told, if anything. */
+/**
+ * Says whether a message may reach the agent. If not, `replyText` is what its sender is told, if anything. `released` are
+ * their earlier messages, if this one was a valid pairing code.
+ */
 export type Admission =
   | { isAdmitted: true; extraPrompt?: string }
-  | { isAdmitted: false; replyText?: string };
+  | { isAdmitted: false; replyText?: string; released?: readonly InboundMessage[] };
 
 type PairingCodePolicy = Extract<AdmissionDecision, { action: 'pairingCodePolicy' }>;
 
@@ -34,24 +38,29 @@ export async function admitMessage(
   if (pairing.isPairedForMessage(channelId, robotId, message).paired) {
     return { isAdmitted: true, extraPrompt: decision?.pairedExtraPrompt };
   }
-  return { isAdmitted: false, replyText: answerUnpaired(message, decision, pairing) };
+  return { isAdmitted: false, ...answerUnpaired(message, decision, pairing) };
 }
 
 function answerUnpaired(
   message: InboundMessage,
   decision: PairingCodePolicy | undefined,
   pairing: PairingManager,
-): string | undefined {
+): Omit<Extract<Admission, { isAdmitted: false }>, 'isAdmitted'> {
   const canConsumeCode = decision?.canConsumePairingCode ?? true;
   if (canConsumeCode && pairing.looksLikePairingCode(getTypedText(message))) {
     const result = pairing.consumeCode(message);
-    if (result === 'accepted') return t('channels.admission.paired');
-    if (result === 'wrong') return t('channels.admission.wrongCode');
-    return t('channels.admission.locked', { minutes: result.lockedMinutes });
+    if (result === 'wrong') return { replyText: t('channels.admission.wrongCode') };
+    if ('lockedMinutes' in result) {
+      return { replyText: t('channels.admission.locked', { minutes: result.lockedMinutes }) };
+    }
+    return { replyText: t('channels.admission.paired'), released: result };
   }
-  if (decision?.unpairedFallback) return decision.unpairedFallback.replyText;
-  // One notice is enough. Answering each message could start an endless exchange with another bot.
-  return pairing.addOrUpdatePendingRequest(message) ? t('channels.admission.pending') : undefined;
+  if (decision?.unpairedFallback) return { replyText: decision.unpairedFallback.replyText };
+  // One notice of each kind is enough. Answering each message could start an endless exchange with another bot.
+  const result = pairing.addOrUpdatePendingRequest(message);
+  if (result === 'new') return { replyText: t('channels.admission.pending') };
+  if (result !== 'full') return {};
+  return { replyText: t('channels.admission.full', { count: maxKeptMessages }) };
 }
 
 async function askPlugin(

@@ -4,6 +4,7 @@ import type { ChannelAccess } from '../inbound/inbound-services.ts';
 import type { AgentChatFacade } from '../sessions/agent-chat-facade.ts';
 import { BindingKeys } from '../sessions/binding-keys.ts';
 import type { broadcastChannelUiEvent } from '../sessions/channel-ui-events.ts';
+import { OwnAccounts } from './own-accounts.ts';
 import { PairingCodes } from './pairing-codes.ts';
 import { PairingManager } from './pairing-manager.ts';
 import { PairingRepository } from './pairing-repository.ts';
@@ -40,6 +41,10 @@ export function createPairing({ channels, chats, broadcast, notify, encryption, 
       log,
     }),
     codes: new PairingCodes({ log }),
+    ownAccounts: new OwnAccounts({
+      getState: (channelId) => channels.getState(channelId),
+      getRobotId: (channelId) => pairingManager.getRobotId(channelId),
+    }),
     getImChatSession: (chatId) => chats.getImChatSession(chatId),
     broadcast,
     notify,

@@ -3,17 +3,19 @@ import type { AccessPolicy, ConversationType } from '#shared/im-channels/channel
 import type { PendingPairingRequest } from '#shared/im-channels/pairing.ts';
 import { shortId } from '#shared/bound-logger.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { getTypedText } from '../inbound/inbound-envelope.ts';
+import { getTypedText, renderQuotes } from '../inbound/inbound-envelope.ts';
 import type { ChannelConfig, ChannelPluginDefinition } from '../plugins/channel-plugin.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
 import type { BindingKeys } from '../sessions/binding-keys.ts';
 import type { broadcastChannelUiEvent } from '../sessions/channel-ui-events.ts';
 import type { ImChatSession } from '../sessions/im-chat.ts';
+import { accountKeyOf, type OwnAccounts } from './own-accounts.ts';
 import { looksLikePairingCode, type PairingCodes } from './pairing-codes.ts';
 import type { PairingRepository, PairingRow } from './pairing-repository.ts';
 import type {
   IdentityPendingRequest,
   PendingPairingRequests,
+  SaveResult,
   SeenRequest,
 } from './pending-requests.ts';
 
@@ -26,6 +28,7 @@ interface Deps {
   pairings: PairingRepository;
   pending: PendingPairingRequests;
   codes: PairingCodes;
+  ownAccounts: OwnAccounts;
   getImChatSession: (chatId: string) => ImChatSession | null;
   broadcast: typeof broadcastChannelUiEvent;
   /** Notifies the user of a new request. */
@@ -65,8 +68,10 @@ export class PairingManager {
     return this.#deps.codes.generateCode(channelId);
   }
 
-  /** Pairs the message's sender or group if the message is a valid code. */
-  consumeCode(message: InboundMessage): ReturnType<PairingCodes['consume']> {
+  /** Pairs the message's sender or group if the message is a valid code, and returns what they have written before. */
+  consumeCode(
+    message: InboundMessage,
+  ): Exclude<ReturnType<PairingCodes['consume']>, 'accepted'> | InboundMessage[] {
     const { channelId, sender, conversationName, conversationType } = message;
     const result = this.#deps.codes.consume(channelId, sender.id, getTypedText(message));
     if (result !== 'accepted') return result;
@@ -74,9 +79,9 @@ export class PairingManager {
     const subjectName = conversationName || sender.name;
     const robotId = this.getRobotId(channelId);
     this.addPairing(channelId, robotId, bindingKey, conversationType, subjectName, sender.staffId);
-    this.removePendingRequest(channelId, bindingKey);
+    const waiting = this.#deps.pending.remove(channelId, bindingKey);
     this.broadcastPendingPairingUpdated();
-    return result;
+    return waiting;
   }
 
   addPairing(
@@ -103,8 +108,8 @@ export class PairingManager {
     });
   }
 
-  /** Stores the message until the user has decided about its sender. Returns whether the request is new. */
-  addOrUpdatePendingRequest(message: InboundMessage): boolean {
+  /** Stores the message, after the earlier ones, until the user has decided about its sender. */
+  addOrUpdatePendingRequest(message: InboundMessage): SaveResult {
     const { channelId, conversationId, conversationType, conversationName, sender } = message;
     const { bindingKey, kind } = this.#deps.bindingKeys.getBindingKeyForMessage(message);
     const request: PendingPairingRequest = {
@@ -115,15 +120,15 @@ export class PairingManager {
       senderName: sender.name,
       senderId: sender.id,
       senderStaffId: sender.staffId,
-      messageContent: cutText(message.content.text, maxPreviewLength),
+      messageContent: cutText(message.content.text || renderQuotes(message), maxPreviewLength),
       timestamp: message.timestamp || Date.now(),
       bindingKey,
       bindingKeyKind: kind,
     };
-    const isNew = this.#deps.pending.save(request, message);
+    const result = this.#deps.pending.save(request, message);
     this.broadcastPendingPairingUpdated();
-    if (isNew) this.#deps.notify(request.conversationName);
-    return isNew;
+    if (result === 'new') this.#deps.notify(request.conversationName);
+    return result;
   }
 
   /** Asks to pair an existing chat on behalf of the desktop user. Returns false if the request exists. */
@@ -164,23 +169,41 @@ export class PairingManager {
   }
 
   /**
-   * Returns whether the sender may continue the task that the conversation is bound to. On a channel that answers
-   * everybody, only those may whom the user has paired, unless the platform knows no pairing because it belongs to the
-   * user alone.
+   * Returns whether the sender is the signed-in user, who writes from an account that they have marked as their own.
+   * Everybody else is a guest. On a platform whose bot belongs to one person, that person is the only sender.
    */
-  mayUseTasks(message: InboundMessage): boolean {
-    const { channelId } = message;
+  isOwner({ channelId, sender }: Pick<InboundMessage, 'channelId' | 'sender'>): boolean {
     const { security } = this.#deps.channels.getPlugin(channelId) ?? {};
-    if (!security?.supportedAccessPolicies.includes('pairing')) return true;
-    return this.isPairedForMessage(channelId, this.getRobotId(channelId), message).paired;
+    if (security?.belongsToOnePerson) return true;
+    return this.listOwnAccounts(channelId).includes(accountKeyOf(sender));
+  }
+
+  /** Returns the keys of the accounts that the user has marked as their own. */
+  listOwnAccounts(channelId: string): string[] {
+    return this.#deps.ownAccounts.list(channelId);
+  }
+
+  /** Marks a person's account as the user's own, or no longer. */
+  setOwnAccount(channelId: string, accountKey: string, isOwn: boolean): void {
+    this.#deps.ownAccounts.set(channelId, accountKey, isOwn);
+    this.#deps.log.info('Own account changed', {
+      channelId,
+      account: shortId(accountKey),
+      isOwn,
+    });
   }
 
   /**
-   * Returns whether the sender may choose among all of the user's tasks. In a group only those may whom the user has
-   * approved in person: the members of an approved group can change.
+   * Returns whether the sender may continue the task that the conversation is bound to. Besides the owner, who has
+   * bound it, only the members of a group that the owner has approved may.
    */
-  mayChooseTask(message: InboundMessage): boolean {
-    return this.mayUseTasks({ ...message, conversationType: 'direct' });
+  mayUseBoundTask(message: InboundMessage): boolean {
+    if (this.isOwner(message)) return true;
+    const { channelId, conversationType } = message;
+    const robotId = this.getRobotId(channelId);
+    return (
+      conversationType === 'group' && this.isPairedForMessage(channelId, robotId, message).paired
+    );
   }
 
   /** Tells whether the chat's conversation has to be paired, and whether it is. */
@@ -219,14 +242,14 @@ export class PairingManager {
     return this.#deps.pending.listIdentityPendingRequests(channelId);
   }
 
-  /** Pairs who has asked and returns the message that waits for an answer, if any. */
-  approve(channelId: string, bindingKey: string, seen: SeenRequest): InboundMessage | null {
-    const message = this.#deps.pending.approveIdentityPendingRequest(channelId, bindingKey, seen);
+  /** Pairs who has asked and returns the messages that wait for an answer. */
+  approve(channelId: string, bindingKey: string, seen: SeenRequest): InboundMessage[] {
+    const messages = this.#deps.pending.approveIdentityPendingRequest(channelId, bindingKey, seen);
     this.broadcastPendingPairingUpdated();
-    return message;
+    return messages;
   }
 
-  /** Drops a request together with its message. Throws if it has changed since the user saw it. */
+  /** Drops a request together with its messages. Throws if it has changed since the user saw it. */
   ignore(channelId: string, bindingKey: string, seen: SeenRequest): void {
     this.#deps.pending.consumeIdentityPendingRequest(channelId, bindingKey, seen);
     this.broadcastPendingPairingUpdated();

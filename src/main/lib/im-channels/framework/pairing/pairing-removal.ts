@@ -7,6 +7,7 @@ import type {
   ChannelPluginDefinition,
   PairingRemovalAnswer,
 } from '../plugins/channel-plugin.ts';
+import type { PairingManager } from './pairing-manager.ts';
 import type { PairingRepository, PairingRow } from './pairing-repository.ts';
 
 interface Deps {
@@ -15,6 +16,7 @@ interface Deps {
     getConfig: (channelId: string) => ChannelConfig | undefined;
   };
   pairings: Pick<PairingRepository, 'find' | 'remove'>;
+  setOwnAccount: PairingManager['setOwnAccount'];
   log: CategoryLogger;
 }
 
@@ -39,6 +41,7 @@ export class PairingRemoval {
       return { success: false, error: answer.error };
     }
     pairings.remove(pairingId);
+    this.#deps.setOwnAccount(channelId, bindingKey, false);
     log.info('Pairing removed', fields);
     return { success: true };
   }

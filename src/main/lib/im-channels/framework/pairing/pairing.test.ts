@@ -52,13 +52,39 @@ test('a stranger gets one notice, and an answer as soon as the user allows it', 
   approve();
   approve();
   await untilAnswered(fixture);
-  expect(lastModelRequest(fixture)).toContain('the latest question');
+  await expect.poll(() => lastModelRequest(fixture)).toContain('the latest question');
+  expect(lastModelRequest(fixture)).toContain('x'.repeat(300));
   expect(lastModelRequest(fixture)).toContain('What was said before');
   expect(listRequests(fixture)).toEqual([]);
 
   await fixture.deliver({ text: 'and now' });
-  await untilAnswered(fixture);
-  expect(lastModelRequest(fixture)).toContain('and now');
+  await expect.poll(() => lastModelRequest(fixture)).toContain('and now');
+});
+
+test('everything that a group has written before a code pairs it is answered, up to a limit', async () => {
+  const fixture = await openPairedChannel();
+  const { chat, services } = fixture;
+  const group = { conversationId: 'G1', conversationType: 'group' } as const;
+  const bob = { sender: { id: 'U2', name: 'Bob' } };
+  await fixture.deliver({ ...group, text: 'What does offer 12 cost?' });
+  await fixture.deliver({ ...group, ...bob, text: 'When is the fair?' });
+  for (let count = 3; count <= 22; count++)
+    await fixture.deliver({ ...group, text: `no. ${count}` });
+  expect(fixture.sentTexts()).toEqual([
+    expect.stringContaining('You can’t write to this agent yet'),
+    expect.stringContaining('first 20 messages'),
+  ]);
+  const prompts: string[] = [];
+  chat.submitter = {
+    async submit({ prompt }) {
+      prompts.push(prompt);
+      return { queued: true, inputId: '' };
+    },
+  } as typeof chat.submitter;
+  const { code } = chat.asUser(() => services.pairingManager.generateCode('slack'));
+  await fixture.deliver({ ...group, text: code });
+  await expect.poll(() => prompts).toHaveLength(20);
+  expect(prompts.slice(0, 3)).toEqual(['What does offer 12 cost?', 'When is the fair?', 'no. 3']);
 });
 
 test('requests to an earlier configuration are hidden and cannot be approved', async () => {

@@ -28,11 +28,21 @@ interface Deps {
 /** A request as it is stored. Earlier settings of the channel make it invalid. */
 const payloadSchema = z.object({
   request: z.custom<PendingPairingRequest>(isObject),
+  messages: z.array(z.custom<InboundMessage>(isObject)).default([]),
+  /** Older versions kept only the latest message. */
   message: z.custom<InboundMessage>(isObject).optional(),
+  /** Whether the sender knows that no more messages are kept. */
+  isFull: z.boolean().optional(),
   configRevision: z.number(),
 });
 
+/** More than anybody writes who waits for an answer, and few enough to be answered one after the other. */
+export const maxKeptMessages = 20;
+
 type Payload = z.infer<typeof payloadSchema>;
+
+/** What became of a message: "dropped" if there are too many already, which its sender is told once. */
+export type SaveResult = 'new' | 'added' | 'full' | 'dropped';
 type PendingRow = typeof pendingPairings.$inferSelect;
 
 /** The state of a request that the user saw when deciding. */
@@ -51,24 +61,34 @@ export class PendingPairingRequests {
     this.#deps = deps;
   }
 
-  /** Stores the latest request of a sender or group. Returns whether it is their first. */
-  save(request: PendingPairingRequest, message?: InboundMessage): boolean {
+  /** Stores a request of a sender or group, and its message after the earlier ones. */
+  save(request: PendingPairingRequest, message?: InboundMessage): SaveResult {
     const { getRobotId, getConfigRevision } = this.#deps;
     const { channelId, bindingKey } = request;
     const robotId = getRobotId(channelId);
     const configRevision = getConfigRevision(channelId);
     return identityTransaction(({ identityKey }) => {
-      const known = this.#find(channelId, bindingKey);
-      const encryptedPayload = this.#encode(identityKey, { request, message, configRevision });
-      if (!known) {
-        const row = { identityKey, channelId, robotId, bindingKey, revision: 1, encryptedPayload };
-        getDatabase().insert(pendingPairings).values(row).run();
-        return true;
+      const row = this.#find(channelId, bindingKey);
+      const stored = row && this.#decode(row);
+      const known = stored?.configRevision === configRevision ? stored : undefined;
+      const earlier = known ? messagesOf(known) : [];
+      const isFull = message !== undefined && earlier.length >= maxKeptMessages;
+      if (isFull && known?.isFull) return 'dropped';
+      const messages = message && !isFull ? [...earlier, message] : earlier;
+      const payload = { request, messages, isFull, configRevision };
+      const encryptedPayload = this.#encode(identityKey, payload);
+      if (row) {
+        const next = { revision: row.revision + 1, encryptedPayload, updatedAt: new Date() };
+        getDatabase().update(pendingPairings).set(next).where(isRow(row)).run();
+      } else {
+        const first = { identityKey, channelId, robotId, bindingKey, revision: 1 };
+        getDatabase()
+          .insert(pendingPairings)
+          .values({ ...first, encryptedPayload })
+          .run();
       }
-      const revision = known.revision + 1;
-      const next = { revision, encryptedPayload, updatedAt: new Date() };
-      getDatabase().update(pendingPairings).set(next).where(isRow(known)).run();
-      return this.#decode(known)?.configRevision !== configRevision;
+      if (isFull) return 'full';
+      return known ? 'added' : 'new';
     });
   }
 
@@ -84,32 +104,33 @@ export class PendingPairingRequests {
     });
   }
 
-  /** Removes a request without a pairing. Returns the waiting message, if this call removed it. */
+  /** Removes a request without a pairing. Returns the waiting messages, if this call removed it. */
   consumeIdentityPendingRequest(
     channelId: string,
     bindingKey: string,
     expected?: SeenRequest,
-  ): InboundMessage | null {
+  ): InboundMessage[] {
     const row = this.#find(channelId, bindingKey);
-    if (!row) return null;
+    if (!row) return [];
     if (expected && !isSeen(row, expected)) throw new CodedError('IDENTITY_CHANNEL_PENDING_STALE');
-    const { message } = this.#readCurrent(row);
-    return remove(row) ? (message ?? null) : null;
+    const payload = this.#readCurrent(row);
+    return remove(row) ? messagesOf(payload) : [];
   }
 
-  /** Pairs who has asked and returns the waiting message. A repeated approval returns null. */
+  /** Pairs who has asked and returns the waiting messages. A repeated approval returns none. */
   approveIdentityPendingRequest(
     channelId: string,
     bindingKey: string,
     expected: SeenRequest,
-  ): InboundMessage | null {
+  ): InboundMessage[] {
     const { pairings } = this.#deps;
     return identityTransaction(() => {
       const row = this.#find(channelId, bindingKey);
       const { requestId, requestRevision } = expected;
-      if (!row && pairings.isApproved(requestId, requestRevision)) return null;
+      if (!row && pairings.isApproved(requestId, requestRevision)) return [];
       if (!row || !isSeen(row, expected)) throw new CodedError('IDENTITY_CHANNEL_PENDING_STALE');
-      const { request, message } = this.#readCurrent(row);
+      const payload = this.#readCurrent(row);
+      const { request } = payload;
       const { conversationType, conversationName, senderStaffId } = request;
       if (!remove(row)) throw new CodedError('IDENTITY_CHANNEL_PENDING_STALE');
       pairings.add({
@@ -122,14 +143,15 @@ export class PendingPairingRequests {
         requestId,
         requestRevision,
       });
-      return message ?? null;
+      return messagesOf(payload);
     });
   }
 
-  /** Drops a request, also one that can no longer be read. */
-  remove(channelId: string, bindingKey: string): void {
+  /** Drops a request, also one that can no longer be read. Returns the messages that waited. */
+  remove(channelId: string, bindingKey: string): InboundMessage[] {
     const row = this.#find(channelId, bindingKey);
-    if (row) remove(row);
+    const payload = row && this.#decode(row);
+    return row && remove(row) && payload ? messagesOf(payload) : [];
   }
 
   #readCurrent(row: PendingRow): Payload {
@@ -138,7 +160,7 @@ export class PendingPairingRequests {
     if (payload.configRevision !== this.#deps.getConfigRevision(row.channelId)) {
       throw new CodedError('IDENTITY_CHANNEL_CONFIG_STALE');
     }
-    if (payload.message && payload.message.channelId !== row.channelId) {
+    if (messagesOf(payload).some(({ channelId }) => channelId !== row.channelId)) {
       throw new CodedError('IDENTITY_CHANNEL_PENDING_PAYLOAD_INVALID');
     }
     return payload;
@@ -174,6 +196,10 @@ export class PendingPairingRequests {
       return undefined;
     }
   }
+}
+
+function messagesOf({ messages, message }: Payload): InboundMessage[] {
+  return message ? [...messages, message] : messages;
 }
 
 function isObject(value: unknown): boolean {

@@ -187,6 +187,8 @@ export interface ChannelPluginInput {
   };
   security: {
     supportedAccessPolicies: readonly AccessPolicy[];
+    /** True if nobody but the user who connected the bot can write to it. Every sender then is the owner. */
+    belongsToOnePerson: boolean;
     resolveBindingKey?(message: InboundMessage): BindingKey | undefined;
     resolveBindingKeyCandidatesFromStored?(stored: StoredChannelContext): BindingKey[];
     buildStoredContextFromMessage?(message: InboundMessage): Partial<StoredChannelContext>;

@@ -38,6 +38,12 @@ export interface InboundContent {
   parts?: InboundPart[];
 }
 
+/**
+ * How a message was given: "mention" addresses the agent by its name, a reply to it or a command; "typed" does not, and
+ * "press" is a press on a reply that the agent has suggested.
+ */
+export type InboundForm = 'typed' | 'mention' | 'press';
+
 /** A message that a platform has delivered. */
 export interface InboundMessage {
   channelId: string;
@@ -45,9 +51,13 @@ export interface InboundMessage {
   conversationType: ConversationType;
   conversationName?: string;
   sender: InboundSender;
+  form: InboundForm;
+  /** What the sender wrote and attached. Notes about files that cannot be read are part of the text. */
   content: InboundContent;
-  /** What the sender wrote, without the message that it quotes. It answers a waiting question. */
+  /** The sender's own words without such notes, if they differ. */
   ownText?: string;
+  /** The messages that the sender quotes or forwards. They can be the words of anybody. */
+  quotes?: readonly string[];
   messageId: string;
   /** In milliseconds. */
   timestamp: number;
@@ -64,8 +74,10 @@ export interface ChannelInboundEnvelope {
   timestamp: number;
   conversation: { id: string; type: ConversationType; name?: string };
   sender: InboundSender;
+  form: InboundForm;
   content: { parts: InboundPart[]; preservePartBoundaries?: true };
   ownText?: string;
+  quotes?: readonly string[];
   replyTarget: ReplyTarget;
   mentions?: InboundMention[];
   context?: Record<string, unknown>;

@@ -22,7 +22,7 @@ function createPlugin(
       capabilities: deriveMessageCapabilities(flags, false, false),
       adapter: { sendFinal: async () => sentOutcome([]) },
     },
-    security: { supportedAccessPolicies: ['pairing'] },
+    security: { supportedAccessPolicies: ['pairing'], belongsToOnePerson: false },
   });
 }
 

@@ -92,7 +92,7 @@ function createManager({
           sentOutcome([{ channelId: target.channelId, platformMessageId: 'm1', timestamp: 1 }]),
       },
     },
-    security: { supportedAccessPolicies: ['open'] },
+    security: { supportedAccessPolicies: ['open'], belongsToOnePerson: false },
   });
   manager.register(plugin);
   return { manager, starts, stops, received, blocked };

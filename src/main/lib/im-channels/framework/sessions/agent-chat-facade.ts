@@ -39,8 +39,8 @@ export interface ImSessionRequest {
   initialChannelData?: Record<string, unknown>;
   channelDataPatch?: Record<string, unknown>;
   refreshSourceMessageId: boolean;
-  /** Returns whether the sender may continue the user's tasks. The user can withdraw that after the binding. */
-  mayUseTasks: () => boolean;
+  /** Returns whether the sender may continue a bound task. The user can withdraw that after the binding. */
+  mayUseBoundTask: () => boolean;
   legacyWecom?: { accountId: string; userId: string };
 }
 
@@ -93,7 +93,7 @@ export class AgentChatFacade {
     if (!known) return this.#createChat(request);
     const chat = this.syncExistingChatMetadata(known, request);
     const task = this.findBoundTask(chat);
-    if (task?.latestSubChatId && request.mayUseTasks()) {
+    if (task?.latestSubChatId && request.mayUseBoundTask()) {
       return { imChatId: chat.id, chatId: task.id, subChatId: task.latestSubChatId };
     }
     const { latestSubChatId } = repository.getChatExecutionById(chat.id) ?? {};

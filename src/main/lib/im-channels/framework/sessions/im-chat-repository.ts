@@ -19,6 +19,7 @@ export interface ImChatEntry {
   name: string | null;
   ext: ImChatExt;
   additionalDirectories: string | null;
+  createdAt: Date;
   archivedAt: Date | null;
 }
 
@@ -153,9 +154,9 @@ export class SqliteImChatSessionRepository {
 }
 
 function listImChats(condition: SQL | undefined): ImChatEntry[] {
-  const { id, name, ext, additionalDirectories, archivedAt } = chats;
+  const { id, name, ext, additionalDirectories, createdAt, archivedAt } = chats;
   const rows = getDatabase()
-    .select({ id, name, ext, additionalDirectories, archivedAt })
+    .select({ id, name, ext, additionalDirectories, createdAt, archivedAt })
     .from(chats)
     .where(and(chatIdentityCondition(), isIm, condition))
     .orderBy(desc(chats.updatedAt), desc(id))

@@ -8,8 +8,8 @@ import type { AgentChatFacade, ResolvedImSession } from './agent-chat-facade.ts'
 interface Deps {
   getPlugin: (channelId: string) => ChannelPluginDefinition | null;
   chats: Pick<AgentChatFacade, 'resolveImSession' | 'findActiveImChat'>;
-  /** Returns whether the sender may see and continue the user's tasks. */
-  mayUseTasks: (message: InboundMessage) => boolean;
+  /** Returns whether the sender may continue the task that the conversation is bound to. */
+  mayUseBoundTask: (message: InboundMessage) => boolean;
   log: CategoryLogger;
 }
 
@@ -41,7 +41,7 @@ export class SessionResolver {
       initialChannelData: channelData,
       channelDataPatch: channelData,
       refreshSourceMessageId: channelData !== undefined,
-      mayUseTasks: () => this.#deps.mayUseTasks(message),
+      mayUseBoundTask: () => this.#deps.mayUseBoundTask(message),
       ...(channelId === 'wecom' && {
         legacyWecom: {
           accountId: toTrimmedText(message.replyContext?.accountId),

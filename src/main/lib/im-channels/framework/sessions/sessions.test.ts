@@ -67,7 +67,7 @@ test('a chat keeps its name while the platform does not tell the one of its conv
 
 test('commands bind a conversation to a task, which then answers there', async () => {
   const fixture = await createInboundFixture(
-    createTestPlugin({ security: { supportedAccessPolicies: ['open'] } }),
+    createTestPlugin({ security: { supportedAccessPolicies: ['open'], belongsToOnePerson: true } }),
   );
   const { chat, services } = fixture;
   await chat.submit('Plan the trip');
@@ -109,33 +109,75 @@ test('commands bind a conversation to a task, which then answers there', async (
   );
 });
 
-test('on a channel that is open to everybody, strangers cannot continue the user’s tasks', async () => {
+test('only the owner sees the tasks and binds conversations to them', async () => {
   const fixture = await createInboundFixture();
-  await fixture.chat.submit('Private');
-  await fixture.chat.idle();
-  await fixture.deliver({ text: '/bind 1' });
-  await fixture.deliver({ text: '/bind' });
-  expect(new Set(fixture.sentTexts())).toEqual(
-    new Set([expect.stringContaining('Let it answer only paired senders')]),
-  );
-
   const { chat, services } = fixture;
   const { pairingManager, pairings } = services;
-  // An approved group does not open the tasks to each of its members.
-  chat.asUser(() =>
-    pairingManager.addPairing('slack', 'bot', 'group:G1', 'group', 'Team', undefined),
-  );
-  await fixture.deliver({ text: '/bind', conversationId: 'G1', conversationType: 'group' });
-  expect(fixture.sentTexts().at(-1)).toContain('approved in person');
-
-  // Somebody who was paired, and is no longer, loses the task too.
-  chat.asUser(() =>
-    pairingManager.addPairing('slack', 'bot', 'direct:U1', 'direct', 'Ann', undefined),
-  );
+  services.start();
+  await chat.submit('Private');
+  await chat.idle();
+  const group = { conversationId: 'G1', conversationType: 'group' } as const;
+  const zoe = { sender: { id: 'U9', name: 'Zoe' } };
+  chat.asUser(() => {
+    pairingManager.addPairing('slack', 'bot', 'direct:U1', 'direct', 'Ann', undefined);
+    pairingManager.addPairing('slack', 'bot', 'group:G1', 'group', 'Team', undefined);
+  });
+  // The user has approved Ann and the group, but neither is the user.
+  await fixture.deliver({ text: '/bind' });
   await fixture.deliver({ text: '/bind 1' });
-  chat.asUser(() => pairings.list().forEach(({ id }) => pairings.remove(id)));
-  await fixture.deliver({ text: 'What is in it?' });
-  expect(textsOf(fixture, 'sub-chat')).toEqual(['Private']);
+  await fixture.deliver({ ...group, text: '/bind 1' });
+  expect(new Set(fixture.sentTexts())).toEqual(
+    new Set([expect.stringContaining('Only the owner of this agent')]),
+  );
+
+  chat.asUser(() => pairingManager.setOwnAccount('slack', 'direct:U1', true));
+  await fixture.deliver({ ...group, text: '/bind 1' });
+  expect(fixture.sentTexts().at(-1)).toContain('everybody in it can now continue the task');
+  await fixture.deliver({ ...group, ...zoe, text: 'What is in it?' });
+  expect(chat.sessions.getRunningTurn('sub-chat')?.callerContext?.senderName).toBe('Zoe');
+  await chat.idle();
+  await fixture.deliver({ ...group, ...zoe, text: '/unbind' });
+  expect(fixture.sentTexts().at(-1)).toContain('Only the owner');
+
+  // Whoever the user has removed loses the task, and so does the group.
+  chat.asUser(() => pairings.list().forEach(({ id }) => void services.pairingRemoval.unpair(id)));
+  await expect.poll(() => chat.asUser(() => pairings.list())).toEqual([]);
+  await fixture.deliver({ ...group, text: 'And now?' });
+  await fixture.deliver({ ...group, ...zoe, text: 'And now?' });
+  expect(textsOf(fixture, 'sub-chat')).toEqual(['Private', 'What is in it?']);
+});
+
+test.each([
+  ['an account that the user has marked', { belongsToOnePerson: false }, true, 'owner'],
+  ['anybody else', { belongsToOnePerson: false }, false, 'guest'],
+  ['the only person who can write', { belongsToOnePerson: true }, false, 'owner'],
+])('a message from %s has the rights of the %o', async (_name, security, isMarked, requester) => {
+  const fixture = await createInboundFixture(
+    createTestPlugin({ security: { supportedAccessPolicies: ['open'], ...security } }),
+  );
+  const { chat, services } = fixture;
+  services.start();
+  const requesters: string[] = [];
+  chat.extensions.scopes.register(({ policy }) => {
+    requesters.push(policy.requester);
+    return () => {};
+  });
+  const sender = { id: 'U1', name: 'Ann', staffId: 's1' };
+  const mark = (isOwn: boolean) =>
+    chat.asUser(() => services.pairingManager.setOwnAccount('slack', 'direct:s1', isOwn));
+  if (isMarked) mark(true);
+  await fixture.deliver({ sender });
+  await expect.poll(() => requesters).toEqual([requester]);
+  const people = () =>
+    chat
+      .asUser(() => services.listPeople())
+      .map(({ subjectName, isOwnAccount }) => [subjectName, isOwnAccount]);
+  expect(people()).toEqual(security.belongsToOnePerson ? [] : [['Ann', isMarked]]);
+  if (!isMarked) return;
+  // The mark counts when the turn starts, not when the message was sent.
+  mark(false);
+  await fixture.deliver({ sender });
+  await expect.poll(() => requesters).toEqual(['owner', 'guest']);
 });
 
 test('“/new” starts a conversation that does not know the earlier one', async () => {
@@ -267,6 +309,7 @@ test('a sender has one key in all direct conversations, and a group one for all 
   const plugin = createTestPlugin({
     security: {
       supportedAccessPolicies: ['pairing'],
+      belongsToOnePerson: false,
       resolveBindingKey: resolveTeamsChannelKey,
       resolveBindingKeyCandidatesFromStored: () => {
         throw new Error('broken hook');
@@ -299,7 +342,7 @@ test('a sender has one key in all direct conversations, and a group one for all 
 
 test('a bound task hands work to the conversation, with no more rights than it has itself', async () => {
   const fixture = await createInboundFixture(
-    createTestPlugin({ security: { supportedAccessPolicies: ['open'] } }),
+    createTestPlugin({ security: { supportedAccessPolicies: ['open'], belongsToOnePerson: true } }),
   );
   const { chat, services, tools } = fixture;
   services.start();

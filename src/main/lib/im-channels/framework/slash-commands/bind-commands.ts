@@ -19,8 +19,8 @@ interface Deps {
   repository: Pick<SqliteImChatSessionRepository, 'listBindableChats'>;
   bindings: Pick<BindingRegistry, 'isTaskBound'>;
   imBindings: Pick<ImBindings, 'bind' | 'performUnbind'>;
-  /** Returns whether the sender may see the user's tasks and continue one of them. */
-  mayChooseTask: (message: InboundMessage) => boolean;
+  /** Returns whether the sender is the signed-in user. Nobody else may see the tasks or bind a conversation. */
+  isOwner: (message: InboundMessage) => boolean;
   log: CategoryLogger;
 }
 
@@ -59,8 +59,12 @@ export class BindCommands {
   }
 
   async handleUnbindCommand(message: InboundMessage, reply: Reply): Promise<true> {
-    const { sessions, imBindings, log } = this.#deps;
+    const { sessions, imBindings, isOwner, log } = this.#deps;
     try {
+      if (!isOwner(message)) {
+        await reply(t('channels.slash.bind.onlyOwner'));
+        return true;
+      }
       const chat = sessions.findChat(message);
       const isBound = chat && !imBindings.performUnbind(chat.id).alreadyUnbound;
       if (!isBound) await reply(t('channels.slash.unbind.notBound'));
@@ -77,8 +81,8 @@ export class BindCommands {
   }
 
   #describeTasks(message: InboundMessage): string {
-    const { repository, bindings, mayChooseTask } = this.#deps;
-    if (!mayChooseTask(message)) return refuse(message);
+    const { repository, bindings, isOwner } = this.#deps;
+    if (!isOwner(message)) return t('channels.slash.bind.onlyOwner');
     const bound = this.#describeBinding(message);
     if (bound) return bound;
     const tasks = repository.listBindableChats(maxListed);
@@ -101,8 +105,8 @@ export class BindCommands {
   }
 
   async #bind(message: InboundMessage, number: number): Promise<string> {
-    const { repository, sessions, imBindings, mayChooseTask } = this.#deps;
-    if (!mayChooseTask(message)) return refuse(message);
+    const { repository, sessions, imBindings, isOwner } = this.#deps;
+    if (!isOwner(message)) return t('channels.slash.bind.onlyOwner');
     const bound = this.#describeBinding(message);
     if (bound) return bound;
     const listed =
@@ -111,7 +115,9 @@ export class BindCommands {
     if (!task) return t('channels.slash.bind.unknownNumber');
     const { imChatId }: ResolvedImSession = await sessions.resolveSession(message);
     if (!imBindings.bind(imChatId, task.id)) return t('channels.slash.bind.unknownNumber');
-    return t('channels.slash.bind.done', { name: nameOf(task.name) });
+    const done = t('channels.slash.bind.done', { name: nameOf(task.name) });
+    const isGroup = message.conversationType === 'group';
+    return isGroup ? `${done}\n\n${t('channels.slash.bind.shared')}` : done;
   }
 
   #describeBinding(message: InboundMessage): string | undefined {
@@ -128,10 +134,4 @@ function nameOf(name: string | null | undefined): string {
 
 function conversationKey({ channelId, conversationId }: InboundMessage): string {
   return JSON.stringify([channelId, conversationId]);
-}
-
-function refuse({ conversationType }: InboundMessage): string {
-  return conversationType === 'group'
-    ? t('channels.slash.bind.onlyApproved')
-    : t('channels.slash.bind.onlyPaired');
 }

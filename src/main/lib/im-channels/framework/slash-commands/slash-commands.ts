@@ -26,6 +26,8 @@ interface Deps {
   chats: Pick<AgentChatFacade, 'findBoundTask'>;
   /** Opens a new conversation in the chat. */
   createSubChat: (chatId: string) => Promise<NewConversation>;
+  /** Returns whether the sender may continue the task that the conversation is bound to. */
+  mayUseBoundTask: (message: InboundMessage) => boolean;
   listSkills: () => Promise<readonly ListedSkill[]>;
   bindCommands: BindCommands;
   broadcast: typeof broadcastChannelUiEvent;
@@ -74,9 +76,10 @@ export class SlashCommands {
   /** Answers "/new" by a new conversation in the chat, which does not know the earlier ones. */
   async handleNewCommand(message: InboundMessage, reply: Reply): Promise<true> {
     await this.#answerFailure(reply, async () => {
-      const chat = this.#deps.sessions.findChat(message);
+      const { sessions, chats, mayUseBoundTask } = this.#deps;
+      const chat = sessions.findChat(message);
       if (!chat) await reply(t('channels.slash.new.alreadyNew'));
-      else if (this.#deps.chats.findBoundTask(chat))
+      else if (chats.findBoundTask(chat) && mayUseBoundTask(message))
         await reply(t('channels.slash.new.boundUnsupported'));
       else {
         await reply(t('channels.slash.new.creating'));

@@ -92,6 +92,7 @@ export class TeamsGroupHistory {
         conversationType: isDirect ? 'direct' : 'group',
         conversationName: conversation.name,
         sender: { id: from.aadObjectId || from.id, name: from.name || 'Unknown' },
+        form: 'typed',
         content: { text: '' },
         messageId: id,
         timestamp: Date.now(),

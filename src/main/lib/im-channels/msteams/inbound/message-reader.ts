@@ -29,7 +29,8 @@ export async function readTeamsMessage(
   const isGroup = type !== 'personal';
   const sender = { id: from.aadObjectId || from.id, name: from.name || 'Unknown' };
   const written = stripMentionTags(activity.text, reference?.bot.name as string | undefined);
-  const { finalText } = resolveAndRenderQuote(activity, written, deps.recent);
+  const { finalText: ownText } = resolveAndRenderQuote({}, written, deps.recent);
+  const { finalText: quote } = resolveAndRenderQuote(activity, '', deps.recent);
   deps.recent.add(id, { text: written, timestamp });
   const files = await Promise.all(
     activity.attachments.map((attachment) => readAttachment(attachment, deps)),
@@ -54,11 +55,14 @@ export async function readTeamsMessage(
     conversationType: isGroup ? 'group' : 'direct',
     conversationName: context.channelName ?? conversation.name,
     sender,
+    // The gateway delivers what does not address the bot as history.
+    form: isGroup ? 'mention' : 'typed',
     content: {
-      text: [finalText, ...lines].filter(Boolean).join('\n'),
+      text: [ownText, ...lines].filter(Boolean).join('\n'),
       ...(media.length > 0 && { media }),
     },
-    ownText: resolveAndRenderQuote({}, written, deps.recent).finalText,
+    ownText,
+    ...(quote && { quotes: [quote] }),
     messageId: id,
     timestamp: Date.parse(timestamp ?? '') || Date.now(),
     replyContext,

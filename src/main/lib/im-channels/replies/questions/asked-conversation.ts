@@ -1,4 +1,5 @@
 import type { ConversationType } from '#shared/im-channels/channels.ts';
+import type { InboundMessage } from '../../framework/plugins/inbound-message.ts';
 import type { ReplyContext } from '../reply-records.ts';
 
 /** A conversation that is asked, and who may answer. */
@@ -12,6 +13,14 @@ export interface AskedConversation {
   replyContext?: ReplyContext;
   /** The platform's ids of the person who started the turn. In a group, nobody else can answer. */
   askerIds: readonly string[];
+}
+
+/** What somebody has answered. */
+export interface GivenAnswer {
+  /** Can be empty. */
+  text: string;
+  /** Absent for a press on a card. */
+  message?: InboundMessage;
 }
 
 export interface PermissionRequest extends AskedConversation {
@@ -40,4 +49,12 @@ export function mayAnswer(
 ): boolean {
   if (askerIds.length === 0) return conversationType === 'direct';
   return userIds.some((id) => id !== undefined && askerIds.includes(id));
+}
+
+/**
+ * Returns whether the message can be meant for a question of the agent. In a group, people also talk to each other, and
+ * a suggested reply answers the message below which it stands.
+ */
+export function isAddressed({ conversationType, form }: InboundMessage): boolean {
+  return form === 'mention' || (form === 'typed' && conversationType === 'direct');
 }

@@ -20,16 +20,23 @@ import type { ReplyDelivery } from '../reply-delivery.ts';
 import { readDecision } from './answer-words.ts';
 import {
   type AskedConversation,
+  type GivenAnswer,
+  isAddressed,
   keyOf,
   mayAnswer,
   type PermissionRequest,
 } from './asked-conversation.ts';
 
-interface Interceptor {
+interface AnswerOptions {
+  /** Messages that do not count as an answer go on as usual. By default, all of them count. */
+  isAnswer?: (text: string) => boolean;
+  /** Whether the answer can hold files. Otherwise a message with files goes on as usual, even if it answers. */
+  takesFiles?: boolean;
+}
+
+interface Interceptor extends AnswerOptions {
   conversation: AskedConversation;
-  /** Messages that do not count as an answer go on as usual. */
-  isAnswer: (text: string) => boolean;
-  resolve: (answer: string | undefined) => void;
+  resolve: (answer: GivenAnswer | undefined) => void;
 }
 
 interface CardWaiter {
@@ -64,7 +71,7 @@ export class ImPermissionBridge {
   }
 
   /** Asks for a permission. Resolves with the answer, or with undefined if it is given elsewhere. */
-  async handlePermissionChunk(request: PermissionRequest): Promise<string | undefined> {
+  async handlePermissionChunk(request: PermissionRequest): Promise<GivenAnswer | undefined> {
     const { channels, getDesktopGrantHint, log } = this.#deps;
     const { channelId, toolName } = request;
     log.info('Handling permission request for IM', {
@@ -90,8 +97,12 @@ export class ImPermissionBridge {
   }
 
   /** Sends a question and resolves with the next message of the person who may answer, or with undefined. */
-  async askText(conversation: AskedConversation, text: string): Promise<string | undefined> {
-    const answer = this.#intercept(conversation, () => true);
+  async askText(
+    conversation: AskedConversation,
+    text: string,
+    options: Pick<AnswerOptions, 'takesFiles'> = {},
+  ): Promise<GivenAnswer | undefined> {
+    const answer = this.#intercept(conversation, options);
     const key = keyOf(conversation);
     const isOpen = (): boolean => this.#interceptors.get(key)?.conversation === conversation;
     const isGroup = conversation.conversationType === 'group';
@@ -102,15 +113,18 @@ export class ImPermissionBridge {
     return answer;
   }
 
-  /** Returns whether the message was taken as the answer to a question. */
+  /** Returns whether the message was an answer to a question, and holds nothing else for the agent. */
   tryIntercept(message: InboundMessage): boolean {
     const { channelId, conversationId, sender, content, ownText = content.text } = message;
     const key = keyOf({ channelId, conversationId });
     const interceptor = this.#interceptors.get(key);
     if (!interceptor) return false;
-    const { conversation, isAnswer, resolve } = interceptor;
+    const { conversation, isAnswer, takesFiles, resolve } = interceptor;
     const text = ownText.trim();
-    if (!mayAnswer(conversation, [sender.id, sender.staffId]) || !isAnswer(text)) return false;
+    const hasMore = !takesFiles && (content.media ?? []).length > 0;
+    if (!isAddressed(message) || !mayAnswer(conversation, [sender.id, sender.staffId]))
+      return false;
+    if (isAnswer?.(text) === false || (hasMore && text === '')) return false;
     this.#interceptors.delete(key);
     const { log, hasPendingRequest } = this.#deps;
     if (!hasPendingRequest(conversation.subChatId)) {
@@ -119,8 +133,8 @@ export class ImPermissionBridge {
       return false;
     }
     log.info('Intercepted inbound message for permission reply', { textLength: text.length });
-    resolve(text);
-    return true;
+    resolve({ text, message });
+    return !hasMore;
   }
 
   /** Returns whether a question was waiting for this press, and this person may answer it. */
@@ -199,11 +213,11 @@ export class ImPermissionBridge {
   }
 
   /** A press and a clear word both answer. Any other message goes on as usual. */
-  async #askWithCard(request: PermissionRequest): Promise<string | undefined> {
+  async #askWithCard(request: PermissionRequest): Promise<GivenAnswer | 'undelivered' | undefined> {
     const { toolUseId: requestId, channelId } = request;
     let waiter: CardWaiter | undefined;
-    const pressed = new Promise<PermissionAction | undefined>((resolve) => {
-      waiter = { request, resolve };
+    const pressed = new Promise<GivenAnswer | undefined>((resolve) => {
+      waiter = { request, resolve: (action) => resolve(action && { text: action }) };
       this.#cardWaiters.add(waiter);
     });
     const { delivery } = this.#deps;
@@ -219,21 +233,23 @@ export class ImPermissionBridge {
       void this.#settleCard(request);
       return pressed;
     }
-    const typed = this.#intercept(request, (text) => readDecision(text) !== undefined);
+    const typed = this.#intercept(request, {
+      isAnswer: (text) => readDecision(text) !== undefined,
+    });
     const answer = await Promise.race([pressed, typed]);
     this.#withdraw(request);
-    if (this.#cardWaiters.delete(waiter!)) void this.#settleCard(request, answer);
+    if (this.#cardWaiters.delete(waiter!)) void this.#settleCard(request, answer?.text);
     return answer;
   }
 
   #intercept(
     conversation: AskedConversation,
-    isAnswer: Interceptor['isAnswer'],
-  ): Promise<string | undefined> {
+    options: AnswerOptions,
+  ): Promise<GivenAnswer | undefined> {
     const key = keyOf(conversation);
     this.#interceptors.get(key)?.resolve(undefined);
     return new Promise((resolve) => {
-      this.#interceptors.set(key, { conversation, isAnswer, resolve });
+      this.#interceptors.set(key, { ...options, conversation, resolve });
     });
   }
 

@@ -1,9 +1,12 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { readQuestions } from '#main/lib/permissions/interactions/questions.ts';
 import type { InteractionRequest } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { SettledInteraction } from '#main/lib/permissions/interactions/interaction-settlement.ts';
+import type { InboundMessage } from '../../framework/plugins/inbound-message.ts';
 import { createMessage, openReplyChat, RecordingPlatform } from '../test/reply-chat.ts';
 import { readBudgetChoice, readChoices, readDecision } from './answer-words.ts';
 import { formatCommandIntent, formatToolBudgetPrompt } from './question-texts.ts';
@@ -26,13 +29,16 @@ async function openAskingTurn(platform = new RecordingPlatform(), answer = 'Done
           subChatId: 'sub-chat',
           toolName: 'Bash',
           toolInput: { command: 'rm -r build' },
+          approvals: { answeredBy: 'source' },
           ...fields,
         },
         (resolution) => settled.push(resolution),
       ),
     );
+  const deliver = (message: InboundMessage): boolean =>
+    chat.asUser(() => replies.imPermissionBridge.tryIntercept(message));
   const say = (text: string, sender = { id: 'ann', name: 'Ann' }): boolean =>
-    chat.asUser(() => replies.imPermissionBridge.tryIntercept(createMessage(text, { sender })));
+    deliver(createMessage(text, { sender }));
   const press = (cardId: string, userId: string): boolean =>
     chat.asUser(() =>
       replies.imPermissionBridge.handleCardCallback('slack', {
@@ -44,7 +50,7 @@ async function openAskingTurn(platform = new RecordingPlatform(), answer = 'Done
     );
   const asked = (text: string | RegExp) =>
     vi.waitFor(() => expect(platform.texts.at(-1)).toMatch(text));
-  return { ...opened, settled, request, say, press, asked, end };
+  return { ...opened, settled, request, deliver, say, press, asked, end };
 }
 
 test('only the person who asked approves, and requests are asked one after the other', async () => {
@@ -92,6 +98,59 @@ test('a card is answered by a press or a clear word of the asker, and shows what
   chat.asUser(() => approvals.respond(answer));
   await vi.waitFor(() => expect(platform.cardResults).toEqual(['deny', 'allow']));
   expect(press(`card:${third}`, 'ann')).toBe(false);
+});
+
+test('in a group, neither talk among people nor a suggested reply answers the agent', async () => {
+  const { request, deliver, asked, settled } = await openAskingTurn();
+  request();
+  await asked('rm -r build');
+  expect(deliver(createMessage('yes', { form: 'typed' }))).toBe(false);
+  expect(deliver(createMessage('yes', { form: 'press' }))).toBe(false);
+  const direct = { conversationType: 'direct' as const };
+  expect(deliver(createMessage('yes', { form: 'press', ...direct }))).toBe(false);
+  expect([settled.length, deliver(createMessage('yes'))]).toEqual([0, true]);
+});
+
+test('what only the window may answer is not asked in the conversation, and not answered there', async () => {
+  const { request, say, asked, settled, platform, chat, approvals } = await openAskingTurn();
+  const toolUseId = request({ kind: 'confirmation', approvals: { answeredBy: 'window' } });
+  await asked('The owner of this agent has to confirm');
+  request();
+  await asked('rm -r build');
+  expect(platform.texts).toHaveLength(2);
+  const answer = { kind: 'approval', toolUseId, approved: true } as const;
+  expect(chat.asUser(() => approvals.respond(answer, 'slack'))).toBe(false);
+  say('yes');
+  await vi.waitFor(() => expect(settled).toHaveLength(1));
+  expect(chat.asUser(() => approvals.respond(answer))).toBe(true);
+});
+
+test('files and forwarded texts reach the agent together with the answer', async () => {
+  const { request, deliver, asked, settled, chat } = await openAskingTurn();
+  const file = path.join(chat.directory, 'prices.txt');
+  writeFileSync(file, 'Tea 3');
+  const media = [{ type: 'file' as const, path: file }];
+  const toolInput = { questions: [{ question: 'Which prices?' }] };
+  const questions = readQuestions('call', toolInput);
+  request({ kind: 'question', toolName: 'AskUserQuestion', toolInput, questions });
+  await asked('Which prices?');
+  const quotes = ['[Quoted: Which prices?]', 'Bob: The new ones\nYes, all'];
+  const answer = createMessage('This one', { content: { text: 'This one', media }, quotes });
+  expect(deliver(answer)).toBe(true);
+  await vi.waitFor(() => expect(settled).toHaveLength(1));
+  expect(settled[0]?.updatedInput?.answers).toEqual({
+    0: [
+      'This one',
+      expect.stringMatching(/^> Bob: The new ones\n> Yes, all\n\n.*\n.*uploads.prices\.txt$/),
+    ],
+  });
+
+  // An approval has no place for a file, so the message also goes on to the agent.
+  request();
+  await asked('rm -r build');
+  expect(deliver(createMessage('', { content: { text: '', media } }))).toBe(false);
+  expect(deliver(createMessage('yes', { content: { text: 'yes', media } }))).toBe(false);
+  await vi.waitFor(() => expect(settled.at(-1)).toMatchObject({ approved: true }));
 });
 
 test('the answer of the agent goes on below that of the user', async () => {

@@ -9,23 +9,27 @@ import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { renderQuotes } from '../../framework/inbound/inbound-envelope.ts';
 import type { RecentResults } from '../../framework/platform-adapter/recent-results.ts';
 import type { LiveReplies } from '../live-replies.ts';
 import type { ReplyDispatcher } from '../reply-dispatcher.ts';
 import type { ReplyWatch } from '../reply-watch.ts';
+import { type AnswerMaterialDeps, hasMaterial, readAnswerMaterial } from './answer-material.ts';
 import { readBudgetChoice, readChoices, readDecision } from './answer-words.ts';
-import { type AskedConversation, keyOf } from './asked-conversation.ts';
+import { type AskedConversation, type GivenAnswer, keyOf } from './asked-conversation.ts';
 import type { ImPermissionBridge } from './im-permission-bridge.ts';
 import { formatCommandIntent, formatQuestion, formatToolBudgetPrompt } from './question-texts.ts';
 
 interface Deps {
   bridge: ImPermissionBridge;
-  dispatcher: Pick<ReplyDispatcher, 'getWatch'>;
+  dispatcher: Pick<ReplyDispatcher, 'getWatch' | 'sendStandaloneNotice'>;
   live: Pick<LiveReplies, 'continueBelow'>;
   interactions: Pick<DefaultRuntimeInteractionCoordinator, 'onChanged' | 'onSettled' | 'snapshot'>;
   approvals: Pick<PendingApprovals, 'respond'>;
   /** Says in a few sentences how a turn with many tool calls gets on, or returns "". */
   assessBudget: typeof assessOpenToolBudget;
+  getChatId: AnswerMaterialDeps['getChatId'];
+  uploads: AnswerMaterialDeps['uploads'];
   /** Ends the conversation's turn. The messages that wait behind it follow. */
   stopTask: (subChatId: string) => void;
   log: CategoryLogger;
@@ -39,6 +43,8 @@ export class TurnQuestions {
   readonly #deps: Deps;
   /** The request that each conversation of a platform is asked about. Several tasks can share one. */
   readonly #asking = new Map<string, string>();
+  /** The open requests whose conversations know that they are decided in the window. */
+  readonly #announced = new Set<string>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -50,6 +56,7 @@ export class TurnQuestions {
     const stopRequests = interactions.onChanged(() => this.#askOpen(scope));
     const stopAnswers = interactions.onSettled(({ interaction, resolution }) => {
       const { subChatId, interactionKey } = interaction;
+      this.#announced.delete(interactionKey);
       const [conversation] =
         Array.from(this.#asking).find(([, asked]) => asked === interactionKey) ?? [];
       if (conversation === undefined) return;
@@ -64,6 +71,7 @@ export class TurnQuestions {
       stopRequests();
       stopAnswers();
       this.#asking.clear();
+      this.#announced.clear();
     };
   }
 
@@ -81,11 +89,25 @@ export class TurnQuestions {
   #askNext(interaction: PendingInteraction): void {
     const watch = this.#deps.dispatcher.getWatch(interaction.subChatId);
     const conversation = watch && keyOf(watch.target);
-    if (!conversation || watch.completing || this.#asking.has(conversation)) return;
-    // A task has sent a message into a group. Only the desktop user can answer for it.
-    if (watch.askerIds.length === 0 && watch.target.conversationType === 'group') return;
+    if (!conversation || watch.completing) return;
+    if (interaction.answeredBy !== 'source') {
+      this.#pointToWindow(watch, interaction);
+      return;
+    }
+    if (this.#asking.has(conversation)) return;
     this.#asking.set(conversation, interaction.interactionKey);
     this.#ask(watch, interaction).catch((error: unknown) => this.#logFailure(error));
+  }
+
+  /** Tells whoever waits for an answer, once, that the owner has to decide on their computer. */
+  #pointToWindow({ target, askerIds }: ReplyWatch, { interactionKey }: PendingInteraction): void {
+    // Nobody in the conversation has asked if a task has sent a message into a group.
+    const isAwaited = askerIds.length > 0 || target.conversationType === 'direct';
+    if (!isAwaited || this.#announced.has(interactionKey)) return;
+    this.#announced.add(interactionKey);
+    const { opaqueRoute: replyContext, ...place } = target;
+    const notice = t('channels.permission.inWindow');
+    void this.#deps.dispatcher.sendStandaloneNotice({ ...place, replyContext }, notice);
   }
 
   #logFailure(error: unknown): void {
@@ -125,13 +147,15 @@ export class TurnQuestions {
       }),
     );
     if (answer === undefined) return;
-    const decision = readDecision(answer);
+    const decision = readDecision(answer.text);
     if (decision === 'stop') {
       this.#deps.stopTask(subChatId);
       return;
     }
     const approved = decision === 'allow';
-    const message = decision === undefined ? answer : undefined;
+    const quotes = renderQuotes(answer.message ?? {});
+    const reason = [quotes, answer.text].filter(Boolean).join('\n\n');
+    const message = decision === undefined ? reason : undefined;
     approvals.respond({ kind: 'approval', toolUseId, approved, message }, channelId);
   }
 
@@ -143,11 +167,15 @@ export class TurnQuestions {
     const { toolUseId, channelId } = conversation;
     const answers: Record<string, string | string[]> = {};
     for (const question of questions) {
-      const answer = await this.#untilText(conversation, () =>
-        bridge.askText(conversation, formatQuestion(question)),
+      const answer = await this.#untilText(
+        conversation,
+        () => bridge.askText(conversation, formatQuestion(question), { takesFiles: true }),
+        question.question,
       );
       if (answer === undefined) return;
-      answers[question.responseKey] = readChoices(question, answer);
+      const choices = answer.text ? readChoices(question, answer.text) : [];
+      const material = await this.#readMaterial(conversation, answer, question.question);
+      answers[question.responseKey] = material ? [choices, material].flat() : choices;
     }
     const updatedInput = { ...toolInput, answers };
     approvals.respond({ kind: 'approval', toolUseId, approved: true, updatedInput }, channelId);
@@ -168,7 +196,7 @@ export class TurnQuestions {
       const answer = await bridge.askText(conversation, prompt);
       if (answer === undefined) return;
       this.#continueBelow(conversation);
-      const choice = readBudgetChoice(answer);
+      const choice = readBudgetChoice(answer.text);
       if (choice) {
         approvals.respond({ kind: 'budget', toolUseId, choice }, channelId);
         return;
@@ -177,17 +205,32 @@ export class TurnQuestions {
     }
   }
 
-  /** A message without text, such as a picture, answers nothing, so the user is asked again. */
+  /** A message that holds nothing answers nothing, so the user is asked again. */
   async #untilText(
     conversation: AskedConversation,
-    ask: () => Promise<string | undefined>,
-  ): Promise<string | undefined> {
+    ask: () => Promise<GivenAnswer | undefined>,
+    question = '',
+  ): Promise<GivenAnswer | undefined> {
+    const options = { takesFiles: question !== '' };
+    const { bridge } = this.#deps;
     let answer = await ask();
-    while (answer === '') {
-      answer = await this.#deps.bridge.askText(conversation, t('channels.permission.askAgain'));
+    while (answer?.text === '' && !hasMaterial(answer, question)) {
+      answer = await bridge.askText(conversation, t('channels.permission.askAgain'), options);
     }
     if (answer !== undefined) this.#continueBelow(conversation);
     return answer;
+  }
+
+  #readMaterial(
+    conversation: AskedConversation,
+    answer: GivenAnswer,
+    question: string,
+  ): Promise<string> {
+    const { bridge, getChatId, uploads, log } = this.#deps;
+    const explain = (text: string): void => void bridge.sendMessage(conversation, text);
+    const { subChatId } = conversation;
+    const deps = { getChatId, uploads, explain, log };
+    return readAnswerMaterial(answer, { subChatId, question }, deps);
   }
 
   /** Whoever has answered looks for the result below. */

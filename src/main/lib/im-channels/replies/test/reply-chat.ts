@@ -1,3 +1,4 @@
+import path from 'node:path';
 import { onTestFinished } from 'vitest';
 import { createTestChat, type TestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
@@ -50,7 +51,7 @@ export class RecordingPlatform {
           updatePermissionCard: async (_card, result) => void this.cardResults.push(result),
         },
       },
-      security: { supportedAccessPolicies: ['open'] },
+      security: { supportedAccessPolicies: ['open'], belongsToOnePerson: false },
     });
   }
 
@@ -104,6 +105,7 @@ export function createMessage(text: string, more: Partial<InboundMessage> = {}):
     conversationId: 'C1',
     conversationType: 'group',
     sender: { id: 'ann', name: 'Ann' },
+    form: 'mention',
     content: { text },
     messageId: text,
     timestamp: 1,
@@ -151,6 +153,9 @@ export async function openReplyChat(
       approvals,
       assessBudget: async () => 'It gets on well.',
       onChannelChanged: changes.on,
+      uploads: {
+        copyToUploads: async (_chatId, { name }) => path.join(chat.directory, 'uploads', name),
+      },
       assertDeliverableFile: (file, conversation) => {
         const { directory } = chat;
         return assertDeliverableFile(file, conversation, { channels: directory, tasks: directory });

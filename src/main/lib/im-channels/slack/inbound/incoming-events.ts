@@ -1,4 +1,6 @@
+import type { KnownBlock } from '@slack/web-api';
 import * as z from 'zod';
+import { isRecord } from '#shared/json.ts';
 
 const text = z.string().catch('');
 
@@ -56,7 +58,13 @@ export const pressSchema = z.object({
   type: z.literal('block_actions'),
   user: z.object({ id: z.string() }),
   channel: z.object({ id: z.string(), name: text }),
-  message: z.object({ ts: z.string(), thread_ts: z.string().optional() }),
+  message: z.object({
+    ts: z.string(),
+    thread_ts: z.string().optional(),
+    text,
+    /** Slack's own blocks, which go back to it. */
+    blocks: z.array(z.custom<KnownBlock>(isRecord)).catch([]),
+  }),
   actions: z.array(
     z.object({ action_id: z.string(), value: z.string().optional(), action_ts: text }),
   ),

@@ -11,7 +11,7 @@ import { collectSlackErrorDetails } from '../messages/error-details.ts';
 import { resolveSlackChannelName, resolveSlackUserName } from '../messages/names.ts';
 import { downloadSlackFile } from './file-download.ts';
 import type { SlackFile, SlackMessage } from './incoming-events.ts';
-import { readMessageText } from './message-text.ts';
+import { mentionsUser, readMessageText } from './message-text.ts';
 
 export interface SlackBot {
   teamId: string;
@@ -66,8 +66,10 @@ export class SlackMessageReader {
       conversationName:
         isThreaded(message) && conversationName ? `#${conversationName}` : conversationName,
       sender: { id: user, name },
-      content: toContent([...quotes, text].filter(Boolean).join('\n'), files),
+      form: mentionsUser(message.text, botUserId) ? 'mention' : 'typed',
+      content: toContent(text, files),
       ownText: text,
+      ...(quotes.length > 0 && { quotes }),
       messageId: toMessageId(message),
       timestamp: Math.round(Number(ts) * 1000) || Date.now(),
       replyContext,

@@ -6,6 +6,7 @@ import type { ChannelRuntimeContext } from '../../framework/plugins/channel-plug
 import type { InboundMessage } from '../../framework/plugins/inbound-message.ts';
 import type { SlackEnvelope } from '../connection/socket-mode-connection.ts';
 import { readReplyContext } from '../conversations.ts';
+import type { ChosenReplies } from '../messages/block-kit.ts';
 import { collectSlackErrorDetails } from '../messages/error-details.ts';
 import { publishSlackHomeView } from '../messages/home-view.ts';
 import type { SlackPermissionCards } from '../messages/permission-cards.ts';
@@ -31,6 +32,7 @@ export interface IngressDeps {
   bot: SlackBot;
   teamName: string | undefined;
   cards: SlackPermissionCards;
+  chosen: ChosenReplies;
   reactions: RequestReactions;
 }
 

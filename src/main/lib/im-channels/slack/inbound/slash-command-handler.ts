@@ -45,7 +45,7 @@ export async function handleSlashCommand(
       text: written,
       ts,
     });
-    await ingress.receive(bindSlackSlashCommandToResponse(read, ts));
+    await ingress.receive(bindSlackSlashCommandToResponse({ ...read, form: 'mention' }, ts));
   } catch (error) {
     context.log.warn('Failed to take a Slack command', {
       details: collectSlackErrorDetails(error),

@@ -1,20 +1,27 @@
-import type { ActionsBlock, Button, SectionBlock } from '@slack/web-api';
+import type { ActionsBlock, Button, ContextBlock, KnownBlock, SectionBlock } from '@slack/web-api';
 import { cutText } from '#shared/cut-text.ts';
 import { splitMarkdown } from '../../framework/platform-adapter/split-message-text.ts';
-import { toSlackMrkdwn } from './mrkdwn.ts';
+import { escapeSlackText, toSlackMrkdwn } from './mrkdwn.ts';
 
 /** Slack accepts no more in the text of one section. */
 export const SECTION_TEXT_LIMIT = 3000;
-/** The buttons that send their text as a message of whoever presses them. */
+/** The buttons that send their label as a message of whoever presses them. */
 export const replyActionId = 'reply';
 const buttonTextLimit = 75;
 const buttonsPerBlock = 25;
 
 export type ReplyBlock = SectionBlock | ActionsBlock;
 
+/** Who has chosen which suggested reply of a message, by channel and message. */
+export type ChosenReplies = Map<string, { userId: string; label: string }>;
+
+export function toMessageKey(channel: string, ts: string): string {
+  return `${channel}:${ts}`;
+}
+
 /**
- * A line such as `[[button: Yes]]` becomes a button. `[[button: Report | https://example.com]]` opens a page, and
- * other text after the bar is what the button sends in place of its label.
+ * A line such as `[[button: Yes]]` becomes a button. `[[button: Report | https://example.com]]` opens a page. Any other
+ * text after the bar is ignored: people must see what they send.
  */
 const directive = /^[ \t]*\[\[button:([^|\]\n]+)(?:\|([^\]\n]+))?\]\][ \t]*$/gm;
 
@@ -28,6 +35,23 @@ export function textToBlockKit(text: string): ReplyBlock[] | undefined {
   });
   const blocks = [...toSections(rest), ...toActionBlocks(buttons)];
   return blocks.length > 0 ? blocks : undefined;
+}
+
+/** Puts who has chosen what in the place of a message's suggested replies. Buttons that open a page stay. */
+export function showChosenReply(
+  blocks: readonly KnownBlock[],
+  chosen: { userId: string; label: string },
+): KnownBlock[] {
+  const rest = blocks.flatMap((block): KnownBlock[] => {
+    if (block.type !== 'actions') return [block];
+    const elements = block.elements.filter(
+      (element) => !('action_id' in element && element.action_id?.startsWith(replyActionId)),
+    );
+    return elements.length > 0 ? [{ ...block, elements }] : [];
+  });
+  const text = `<@${chosen.userId}>: ${escapeSlackText(chosen.label)}`;
+  const verdict: ContextBlock = { type: 'context', elements: [{ type: 'mrkdwn', text }] };
+  return [...rest, verdict];
 }
 
 function toSections(markdown: string): SectionBlock[] {
@@ -51,7 +75,7 @@ function toButton(label: string, target: string | undefined, index: number): But
   const base = { type: 'button', text, action_id: `${replyActionId}:${index}` } as const;
   return /^https?:\/\//.test(target ?? '')
     ? { ...base, action_id: `link:${index}`, url: target }
-    : { ...base, value: target ?? label };
+    : { ...base, value: text.text };
 }
 
 function toActionBlocks(buttons: Button[]): ActionsBlock[] {

@@ -58,7 +58,7 @@ it('makes buttons of directives', () => {
       type: 'actions',
       elements: [
         expect.objectContaining({ action_id: 'reply:0', value: 'Yes' }),
-        expect.objectContaining({ action_id: 'reply:1', value: 'Rather not' }),
+        expect.objectContaining({ action_id: 'reply:1', value: 'No' }),
         expect.objectContaining({ action_id: 'link:2', url: 'https://a.com' }),
       ],
     },

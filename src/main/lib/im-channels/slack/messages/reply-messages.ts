@@ -5,7 +5,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { ReplyFiles } from '../../framework/platform-adapter/reply-files.ts';
 import { type PartResult, SplitReply } from '../../framework/platform-adapter/split-reply.ts';
 import type { SlackReplyContext } from '../conversations.ts';
-import { textToBlockKit } from './block-kit.ts';
+import { type ChosenReplies, showChosenReply, textToBlockKit, toMessageKey } from './block-kit.ts';
 import { escapeSlackMrkdwnLine } from './mrkdwn.ts';
 import { postMessage, type SlackResult, updateMessage } from './web-calls.ts';
 
@@ -19,6 +19,8 @@ export interface ReplyConnection {
   client: WebClient;
   logger: CategoryLogger;
   signal?: AbortSignal;
+  /** A reply that grows must not bring back the buttons that somebody has used. */
+  chosen?: ChosenReplies;
 }
 
 /** The messages that show one reply. */
@@ -54,8 +56,13 @@ export class ReplyMessages extends SplitReply {
         if (!result.ok && result.isUncertain) uncertain.set(index, id);
         return toPartResult(result);
       },
-      update: async (ts, text) =>
-        toPartResult(await updateMessage(connection, { ...toContent(text), channel, ts }), ts),
+      async update(ts, text) {
+        const content = toContent(text);
+        const chosen = connection.chosen?.get(toMessageKey(channel, ts));
+        const blocks = chosen ? showChosenReply(content.blocks ?? [], chosen) : content.blocks;
+        const message = { ...content, blocks, channel, ts };
+        return toPartResult(await updateMessage(connection, message), ts);
+      },
       remove: (ts) =>
         connection.client.chat.delete({ channel, ts }).catch(() => {
           connection.logger.warn('Failed to delete a superfluous Slack message');

@@ -7,6 +7,7 @@ import type {
 } from '../../framework/platform-adapter/send-reply.ts';
 import { assertDeliverableFile } from '../../replies/deliverable-files.ts';
 import { readReplyContext, type SlackReplyContext } from '../conversations.ts';
+import type { ChosenReplies } from './block-kit.ts';
 import { uploadFile } from './file-upload.ts';
 import { LiveUpdatePacer } from './live-update-pacer.ts';
 import { changeReaction } from './reactions.ts';
@@ -25,15 +26,16 @@ interface Options {
   signal?: AbortSignal;
   /** By conversation and lane. A finished reply is remembered, because its sender can repeat it. */
   replies?: Map<string, ReplyMessages>;
+  chosen?: ChosenReplies;
 }
 
 export type SlackReplySender = ReturnType<typeof createSlackReplySender>;
 
 /** Sends replies, and brings those that grow up to date. Failures are results. */
 export function createSlackReplySender(options: Options) {
-  const { webClient: client, logger, fetch = globalThis.fetch, signal } = options;
+  const { webClient: client, logger, fetch = globalThis.fetch, signal, chosen } = options;
   const { assertDeliverable = assertOwnFile, replies = new Map<string, ReplyMessages>() } = options;
-  const connection = { client, logger, signal };
+  const connection = { client, logger, signal, chosen };
   const pacer = new LiveUpdatePacer();
 
   function openReply(params: SendReplyParams, context: SlackReplyContext): ReplyMessages {

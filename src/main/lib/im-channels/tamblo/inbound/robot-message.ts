@@ -68,6 +68,8 @@ export async function toChannelMessage(
     conversationType,
     conversationName: message.conversationTitle,
     sender: { id: senderId, name: senderNick, staffId: senderStaffId },
+    // In groups, the robot gets only the messages that mention it.
+    form: conversationType === 'group' ? 'mention' : 'typed',
     content: { text: '', parts },
     mentions: message.atUsers?.map((user) => toMention(user, message)),
     replyContext: createReplyContext(message, conversationType === 'direct'),

@@ -69,11 +69,12 @@ export class WecomInboundMessages {
     ]);
     const written = readText(message);
     const ownText = isGroup ? withoutMention(written) : written;
-    const text = [quote && describeQuote(quote), ownText];
+    const quoted = quote && describeQuote(quote);
+    const text = [ownText];
     const isIncomplete = media.length < Object.values(files).flat().length;
     if (isIncomplete) text.push(t('channels.weixin.attachmentLost'));
     const content = text.filter(Boolean).join('\n');
-    if (!content && media.length === 0) return undefined;
+    if (!content && !quoted && media.length === 0) return undefined;
     const replyContext: WecomReplyContext = {
       ...(isGroup && { chatId }),
       fromUserId: userId,
@@ -88,8 +89,11 @@ export class WecomInboundMessages {
       conversationType: isGroup ? 'group' : 'direct',
       conversationName: isGroup ? nameGroup(chatId!) : undefined,
       sender: { id: userId, name: name ?? userId, staffId: userId },
+      // In groups, only messages to the bot reach it.
+      form: isGroup ? 'mention' : 'typed',
       content: { text: content, ...(media.length > 0 && { media }) },
       ownText,
+      ...(quoted && { quotes: [quoted] }),
       replyContext,
     });
   }

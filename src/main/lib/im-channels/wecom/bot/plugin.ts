@@ -72,7 +72,12 @@ export function createWecomBotPlugin({
         updateLive: async (request) => running?.updateLive(request) ?? notRunning,
       },
     },
-    security: { supportedAccessPolicies: ['open'] },
+    security: {
+      supportedAccessPolicies: ['open'],
+      belongsToOnePerson: false,
+      // People of two companies can have the same id.
+      resolveRobotId: ({ botId }) => (typeof botId === 'string' ? botId : undefined),
+    },
     // The stream of an earlier message is closed, so a later answer goes to the conversation itself.
     buildReplyContextFromExt: ({ conversationType, imConversationId, fromId }) =>
       conversationType === 'group'

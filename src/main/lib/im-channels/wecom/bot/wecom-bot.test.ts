@@ -180,11 +180,11 @@ describe('a WeCom bot', () => {
     ];
     const quote = { msgtype: 'text', text: { content: 'last year' } };
     wecom.send({ msgtype: 'mixed', chattype: 'group', chatid: 'g1', mixed: { msg_item }, quote });
-    const { conversation, content } = await received();
+    const { conversation, content, quotes } = await received();
     expect(conversation).toEqual({ id: 'g1', type: 'group', name: 'WeCom group g1' });
-    const quoted = t('channels.weixin.quotedMessage', { quote: 'last year' });
+    expect(quotes).toEqual([t('channels.weixin.quotedMessage', { quote: 'last year' })]);
     expect(content.parts).toMatchObject([
-      { kind: 'text', text: `${quoted}\ncompare these` },
+      { kind: 'text', text: 'compare these' },
       { kind: 'image', media: { mimeType: 'image/png' } },
       { kind: 'image', media: { fileName: 'second.png' } },
     ]);

@@ -95,10 +95,6 @@ export class WhatsAppInboundMessages {
     // A mention alone asks about what it quotes.
     const isQuestion = written.length > 0 || files.length > 0 || Boolean(fullText && quote);
     if (!isQuestion) return undefined;
-    const text = [
-      ...(quote ? [t('channels.weixin.quotedMessage', { quote })] : []),
-      ...written,
-    ].join('\n');
 
     const chat = isDirect ? await this.#resolve(remoteJid, key.remoteJidAlt) : { jid: remoteJid };
     const sender = isDirect
@@ -126,8 +122,10 @@ export class WhatsAppInboundMessages {
       conversationType: isDirect ? 'direct' : 'group',
       conversationName: groupSubject,
       sender: { id: sender.jid, name: pushName || senderE164 || t('channels.whatsapp.user') },
-      content: { text, ...(files.length > 0 && { media: files }) },
+      form: isDirect ? 'typed' : 'mention',
+      content: { text: written.join('\n'), ...(files.length > 0 && { media: files }) },
       ownText,
+      ...(quote && { quotes: [t('channels.weixin.quotedMessage', { quote })] }),
       replyContext,
     });
   }

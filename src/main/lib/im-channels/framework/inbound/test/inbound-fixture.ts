@@ -55,6 +55,7 @@ export function createMessage({
     conversationId: 'D1',
     conversationType: 'direct',
     sender: { id: 'U1', name: 'Ann' },
+    form: 'typed',
     content: { text },
     messageId: `m${(messageCount += 1)}`,
     timestamp: 1_700_000_000_000,
@@ -87,7 +88,11 @@ export function createTestPlugin(
       },
       adapter: { sendFinal: async () => ({ status: 'sent', receipts: [] }) },
     },
-    security: { supportedAccessPolicies: ['open', 'pairing'], resolveRobotId: () => 'bot' },
+    security: {
+      supportedAccessPolicies: ['open', 'pairing'],
+      belongsToOnePerson: false,
+      resolveRobotId: () => 'bot',
+    },
     ...overrides,
   });
 }
