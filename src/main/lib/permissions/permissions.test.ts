@@ -1,7 +1,8 @@
 import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
+import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
+import { DEFAULT_TURN_POLICY, type TurnRequester } from '#shared/chat-session/turn-policy.ts';
 import { eventually } from '#test/eventually.ts';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { RunningTurn, type UserDecision } from '#main/lib/chat-sessions/turns/running-turn.ts';
@@ -310,17 +311,26 @@ test('repeated calls and a spent budget prompt the user even in full access', as
   expect(turn.stopped).toEqual({ taskStatus: 'cancelled' });
 });
 
-test.each([
+type AskedCase = [
+  TurnRequester,
+  string,
+  { mode?: PermissionMode; isAnswerableInChat?: boolean },
+  'source' | undefined,
+];
+
+test.each<AskedCase>([
   ['guest', 'Bash', {}, 'source'],
   ['guest', 'mail', {}, undefined],
+  ['guest', 'mail', { mode: 'full_access' }, undefined],
   ['guest', 'purge', { isAnswerableInChat: true }, undefined],
   ['owner', 'mail', {}, 'source'],
   ['owner', 'purge', {}, undefined],
   ['owner', 'purge', { isAnswerableInChat: true }, 'source'],
-] as const)(
+])(
   'in a chat app, the %s is asked about "%s" with %j there or in the window',
-  async (requester, toolName, options, answeredBy) => {
+  async (requester, toolName, { mode, ...options }, answeredBy) => {
     const agent = await createGuardedAgent();
+    if (mode) agent.setMode(mode);
     const surfaceDetails = { title: 'Purge', subject: 'a' };
     agent.confirmations.register('purge', (_input, { ask }) => ask({ surfaceDetails }), options);
     const approvals = { answeredBy: 'source' } as const;

@@ -209,7 +209,9 @@ export class ToolPermissions {
     // A rule that demands a prompt demands it every time, so no task-wide approval is offered.
     const coverage = verdict || warning ? undefined : coverageOf(action);
     const isGranted = confinement?.decision === 'allow';
-    const isFree = mode === 'full_access' || isHarmless;
+    // Full access is the owner's. It lends a guest none of the owner's accounts.
+    const isLent = call.connectorTool !== undefined && turn.policy.requester === 'guest';
+    const isFree = (mode === 'full_access' && !isLent) || isHarmless;
     const isApproved =
       (gate.kind === 'terminal' && gate.decision === 'allow') ||
       this.#isAllowedForTask(turn, coverage);
