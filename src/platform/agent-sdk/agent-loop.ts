@@ -4,7 +4,7 @@ import type { SdkMessage, SdkUserMessage } from '#shared/model-api/sdk-messages.
 import { fullShare, splitUnanswered, summarise, summaryMessage } from './compaction.ts';
 import { type ContextMeter, estimateText } from './context-meter.ts';
 import type { HookRunner } from './hooks.ts';
-import { AnswerBuilder } from './model/answer-builder.ts';
+import { AnswerBuilder, type ModelAnswer } from './model/answer-builder.ts';
 import type { ModelClient } from './model/model-client.ts';
 import {
   ModelFailure,
@@ -18,6 +18,7 @@ import { type ConversationMessage, buildRequest } from './model/request.ts';
 import type { ModelSettings } from './options.ts';
 import type { AnswerMessage, Conversation } from './session/conversation.ts';
 import { resultLimitFor } from './session/output-store.ts';
+import { textOf } from './plugin-commands.ts';
 import { asReminder } from './reminder.ts';
 import { requestSummary } from './summary-request.ts';
 import type { ToolRunner } from './tool-runner.ts';
@@ -31,8 +32,8 @@ export interface AgentRun {
   system: string | undefined;
   /** Returns the current tools. It is called before each step, because MCP servers can change their tools. */
   tools: () => Tool[];
-  /** The text of the message that started the run. */
-  request: string;
+  /** What the user has asked for in this run, in order: the message that started it, and those that joined it. */
+  requests: string[];
   signal: AbortSignal;
   parentToolUseId: string | null;
   turnId?: string;
@@ -84,11 +85,12 @@ export class AgentLoop {
     let begun = '';
     let isStopHookActive = false;
     for (let steps = 1; ; steps++) {
-      const { answer, brokenCalls } = await this.#step(run);
+      const { builder, begun: beforeBreak } = await this.#step(run);
+      const { answer, brokenCalls } = builder;
       addUsage(usage, answer.usage);
       const text = answer.content.reduce(
         (before, block) => (block.type === 'text' ? before + block.text : before),
-        begun,
+        begun + beforeBreak,
       );
       begun = '';
       const outcome = { text, stopReason: answer.stop_reason, steps, usage };
@@ -149,8 +151,9 @@ export class AgentLoop {
     });
     const event = { hook_event_name: 'SessionStart', source: 'compact' } as const;
     const { context } = await this.#hooks.run(event, signal);
-    const request = unanswered ? undefined : run.request;
-    await conversation.startOver(summaryMessage(summary, { parentToolUseId, request, context }));
+    const kept = unanswered ? textOf({ message: unanswered }) : '';
+    const requests = run.requests.filter((request) => !kept.includes(request));
+    await conversation.startOver(summaryMessage(summary, { parentToolUseId, requests, context }));
     if (unanswered) await this.#appendSynthetic(run, unanswered.content);
     run.meter.reset();
     return summary;
@@ -182,15 +185,28 @@ export class AgentLoop {
     }
   }
 
-  /** Gets the next answer. Compacts first if the context is full, or when the server says that it is. */
-  async #step(run: AgentRun): Promise<AnswerBuilder> {
+  /**
+   * Gets the next answer. Compacts first if the context is full, or when the server says that it is. If the connection
+   * breaks off in the middle, the model goes on from there, and `begun` holds the text up to that point.
+   */
+  async #step(run: AgentRun): Promise<{ builder: AnswerBuilder; begun: string }> {
     let isCompacted = false;
+    let begun = '';
+    let breaks = 0;
     for (;;) {
       if (!isCompacted && this.#isContextFull(run)) isCompacted = await this.#compactInTurn(run);
+      const builder = new AnswerBuilder();
       try {
-        return await this.#ask(run);
+        await this.#ask(run, builder);
+        return { builder, begun };
       } catch (error) {
         if (error instanceof ModelFailure && this.#limits.learn(run.model, error)) continue;
+        if (error instanceof ModelFailure && error.isTransient && builder.hasOutput) {
+          await this.#client.waitForRetry(error, ++breaks, run.signal);
+          await this.#noteBreak(run, builder);
+          begun += builder.partialText;
+          continue;
+        }
         if (!isContextFailure(error)) throw error;
         if (isCompacted || !(await this.#compactInTurn(run))) {
           throw overflowFailure(error, this.#modelOf(run).ownKey?.language);
@@ -211,10 +227,26 @@ export class AgentLoop {
     return this.#limits.apply(run.model);
   }
 
-  async #ask(run: AgentRun): Promise<AnswerBuilder> {
+  /** Tells the model to go on after a break. The calls that it had begun were not made, and the user sees that. */
+  async #noteBreak(run: AgentRun, builder: AnswerBuilder): Promise<void> {
+    const content = builder.callIds.map((id) => ({
+      type: 'tool_result' as const,
+      tool_use_id: id,
+      is_error: true,
+      content: 'The connection broke off before the call was complete.',
+    }));
+    if (content.length > 0) {
+      const { parentToolUseId: parent_tool_use_id } = run;
+      this.#emit({ type: 'user', parent_tool_use_id, message: { role: 'user', content } });
+    }
+    if (builder.partialText === '') return;
+    const note = 'The connection broke off in the middle of your answer. Go on where it stopped.';
+    await this.#appendSynthetic(run, asReminder(note));
+  }
+
+  async #ask(run: AgentRun, builder: AnswerBuilder): Promise<void> {
     const { conversation, parentToolUseId, signal, turnId } = run;
     const model = fitOutput(this.#modelOf(run), sizeOf(run));
-    const builder = new AnswerBuilder();
     const uuid = randomUUID();
     const request = buildRequest({
       model,
@@ -234,19 +266,19 @@ export class AgentLoop {
     } catch (error) {
       const text = builder.partialText;
       if (text !== '') {
-        builder.answer.content = [{ type: 'text', text }];
-        await this.#deliver(run, this.#answerMessage(run, uuid, builder));
+        const { answer } = builder;
+        const content = [{ type: 'text' as const, text }];
+        await this.#deliver(run, this.#answerMessage(run, uuid, { ...answer, content }));
       }
       throw error;
     } finally {
       clearInterval(saving);
     }
-    await this.#deliver(run, this.#answerMessage(run, uuid, builder));
+    await this.#deliver(run, this.#answerMessage(run, uuid, builder.answer));
     run.meter.note(builder.answer.usage, conversation.messages.length);
-    return builder;
   }
 
-  #answerMessage(run: AgentRun, uuid: string, { answer }: AnswerBuilder): AnswerMessage {
+  #answerMessage(run: AgentRun, uuid: string, answer: ModelAnswer): AnswerMessage {
     // Servers answer with their own model names, but later requests compare against the requested one.
     answer.model = run.model.id;
     return { type: 'assistant', uuid, parent_tool_use_id: run.parentToolUseId, message: answer };

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { DisposableStore } from '#shared/async/disposable.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
-import type { SdkMessage } from '#shared/model-api/sdk-messages.ts';
+import type { SdkCommandLifecycle, SdkMessage } from '#shared/model-api/sdk-messages.ts';
 import { AgentLoop, type AgentRun, overheadOf } from './agent-loop.ts';
 import { ContextMeter } from './context-meter.ts';
 import { type ContextUsage, describeContext } from './context-usage.ts';
@@ -210,13 +210,13 @@ export class AgentSession {
   }
 
   #mainRun({ message, signal, takeWaiting }: TurnInput, request: string): AgentRun {
-    return {
+    const run: AgentRun = {
       conversation: this.#openTranscript(),
       meter: this.#meter,
       model: this.#options.model(),
       system: this.#systemPrompt,
       tools: () => this.#tools.forMainAgent(),
-      request,
+      requests: [request],
       signal,
       parentToolUseId: null,
       turnId: message.request_set_id,
@@ -224,19 +224,32 @@ export class AgentSession {
       join: async () => {
         // A stopped turn leaves its waiting messages unread, so that the host learns that nobody answers them.
         signal.throwIfAborted();
-        const waiting = takeWaiting();
-        for (const joining of waiting) await this.#join(joining);
-        return waiting.length > 0;
+        let hasJoined = false;
+        for (const joining of takeWaiting())
+          hasJoined = (await this.#join(joining, run)) || hasJoined;
+        return hasJoined;
       },
     };
+    return run;
   }
 
-  async #join(message: PromptMessage): Promise<void> {
-    await this.#openTranscript().append(expandPluginCommand(message, this.#tools.commands));
-    const { uuid, steering } = message;
-    if (!steering || uuid === undefined) return;
-    this.#emit({ type: 'command_lifecycle', command_uuid: uuid, state: 'started' });
-    this.#emit({ type: 'command_lifecycle', command_uuid: uuid, state: 'completed' });
+  /** Returns false if the host has withdrawn the message. */
+  async #join(original: PromptMessage, { requests }: AgentRun): Promise<boolean> {
+    const { uuid, steering } = original;
+    const report = (state: SdkCommandLifecycle['state']): void => {
+      if (steering && uuid) this.#emit({ type: 'command_lifecycle', command_uuid: uuid, state });
+    };
+    const { claimSteering } = this.#options;
+    if (steering && uuid && claimSteering && !(await claimSteering(uuid))) {
+      report('cancelled');
+      return false;
+    }
+    const message = expandPluginCommand(original, this.#tools.commands);
+    if (steering) requests.push(splitReminders(textOf(message)).said);
+    await this.#openTranscript().append(message);
+    report('started');
+    report('completed');
+    return true;
   }
 
   async #compactByHand(run: AgentRun, focus: string | undefined): Promise<TurnEnd> {
@@ -245,7 +258,7 @@ export class AgentSession {
     const before = meter.measure(conversation.messages, overheadOf(run));
     const id = randomUUID();
     this.#emit({ type: 'system', subtype: 'compaction', compaction_id: id, status: 'in-progress' });
-    const result = await this.#loop.compact({ ...run, request: '' }, focus);
+    const result = await this.#loop.compact({ ...run, requests: [] }, focus);
     const after = meter.measure(conversation.messages, overheadOf(run));
     const usage = { input_tokens: before, output_tokens: after };
     return { subtype: 'success', is_error: false, num_turns: 1, result, usage };
@@ -261,7 +274,7 @@ export class AgentSession {
         model: await this.#modelOf(definition),
         system: definition?.prompt ?? this.#systemPrompt,
         tools: this.#tools.forSubAgent(definition),
-        request: prompt,
+        requests: [prompt],
         signal: call.signal,
         parentToolUseId: call.id,
         maxTurns: definition?.maxTurns,

@@ -122,18 +122,36 @@ export function splitUnanswered(messages: readonly ConversationMessage[]): {
   return { history: messages.slice(0, -1), unanswered: last };
 }
 
+/** Cuts the oldest messages first, because later ones correct them. */
+function fitRequests(requests: readonly string[]): string[] {
+  let room = maxRequestLength;
+  return requests
+    .toReversed()
+    .map((request) => {
+      const fitting = request.slice(0, room);
+      room -= fitting.length;
+      return fitting;
+    })
+    .filter((request) => request !== '')
+    .toReversed();
+}
+
 /** Returns the first message of the compacted conversation. */
 export function summaryMessage(
   summary: string,
-  about: { parentToolUseId: string | null; request?: string; context: string[] },
+  about: { parentToolUseId: string | null; requests: readonly string[]; context: string[] },
 ): SdkUserMessage {
   // The summary can quote pages and files.
   const quoted = escapeReminderTags(summary);
   const parts = [`This conversation goes on from an earlier one. Its summary:\n\n${quoted}`];
-  if (about.request) {
-    const request = about.request.slice(0, maxRequestLength);
+  const requests = fitRequests(about.requests);
+  if (requests.length > 0) {
+    const what =
+      requests.length > 1
+        ? 'latest messages, word for word and in order'
+        : 'last message, word for word';
     parts.push(
-      `The user's last message, word for word:\n\n${request}`,
+      `The user's ${what}:\n\n${requests.join('\n\n')}`,
       'Go on with the work where it stopped, without repeating what is done.',
     );
   }

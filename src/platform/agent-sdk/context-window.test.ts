@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { ModelApiFormat } from '#shared/model-api/model-api-format.ts';
+import { holdCommand } from '#test/held-command.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { ModelSettings } from './options.ts';
 import { startModelServer } from './test/model-server.ts';
@@ -94,6 +95,27 @@ test('an answer that fills the window is continued after a summary', async () =>
   ]);
   const session = await open(server.baseUrl);
   expect((await session.turn('Write')).result).toBe('The first halfThe second half');
+});
+
+test('a summary is followed by all that the user has asked for in the turn', async () => {
+  const { command, begun, end } = holdCommand();
+  const server = await startModelServer([
+    { calls: [{ name: 'Bash', input: { command } }] },
+    { text: 'I go on.', calls: [{ name: 'Bash', input: { command: 'true' } }] },
+    { status: 400, error: 'prompt is too long: 200001 tokens' },
+    // The summary happens to leave out the correction.
+    { text: 'The offers are being prepared.' },
+    { text: 'Sent.' },
+  ]);
+  const session = await open(server.baseUrl);
+  const ended = session.turn('Send the offer to every customer');
+  await begun();
+  session.send('Nothing may go to Ms Meyer', { uuid: 'steer', steering: true });
+  end();
+  await ended;
+  expect(server.received.at(-1)?.text).toMatch(
+    /are being prepared.*word for word and in order.*to every customer.*Nothing may go to Ms Meyer/,
+  );
 });
 
 test('the summary request keeps the prompt cache, unless the model calls a tool', async () => {

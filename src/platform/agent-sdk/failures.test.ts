@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { ModelFailureKind } from './model/model-failure.ts';
@@ -125,11 +127,29 @@ test('transient failures are retried without a trace in the answer', async () =>
   expect(starts).toHaveLength(1);
 });
 
-test('text that has been seen is neither lost nor written again', async () => {
-  const server = await startModelServer([{ text: 'Half of it', isCut: true }, { text: 'More.' }]);
+test('an answer whose connection breaks off goes on from there, and repeats no step', async () => {
+  const bash = (command: string) => ({ name: 'Bash', input: { command } });
+  const server = await startModelServer([
+    { calls: [bash('echo one >> steps')] },
+    { text: 'Half of it, ', calls: [bash('echo two >> steps')], isCut: true },
+    { text: 'and more.' },
+  ]);
   const session = await openSession(temporaryDirectory(), server.baseUrl);
+  expect((await session.turn('Hello')).result).toBe('Half of it, and more.');
+  expect(readFileSync(path.join(session.cwd, 'steps'), 'utf8')).toBe('one\n');
+  expect(server.requests[2]?.messages.slice(-2)).toMatchObject([
+    { role: 'assistant', content: [{ text: 'Half of it, ' }] },
+    { content: [{ text: expect.stringContaining('Go on where it stopped') }] },
+  ]);
+  // The call that was not made is no longer shown as running.
+  expect(JSON.stringify(session.messages)).toContain('broke off before the call was complete');
+});
+
+test('text that has been seen is kept when the connection does not come back', async () => {
+  const server = await startModelServer([{ text: 'Half of it', isCut: true }, { text: 'More.' }]);
+  const requestLimits = { maxAttempts: 1 };
+  const session = await openSession(temporaryDirectory(), server.baseUrl, { requestLimits });
   expect(await session.turn('Hello')).toMatchObject({ is_error: true, terminal_reason: 'network' });
-  expect(server.requests).toHaveLength(1);
   await session.turn('Go on');
   expect(server.requests[1]?.messages).toMatchObject([
     {},

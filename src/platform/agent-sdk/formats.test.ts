@@ -82,7 +82,7 @@ describe.each(modelApiFormatSchema.options)('the format %s', (format) => {
   });
 
   test.for<[string, Answer, string, string]>([
-    ['a stream that ends early', { endsEarly: true }, 'network', 'ended before the answer did'],
+    ['a stream that ends early', { endsEarly: true }, 'network', 'broke off in the middle'],
     ['a broken connection', { isCut: true }, 'network', ''],
     [
       'an error in the stream',
@@ -92,7 +92,8 @@ describe.each(modelApiFormatSchema.options)('the format %s', (format) => {
     ],
   ])('reports %s, keeps the text and runs no call', async ([, ending, kind, words]) => {
     const answer = { text: 'Half of it', calls: [read('a.txt')], ...ending };
-    const { session } = await connect(format, [answer]);
+    const requestLimits = { maxAttempts: 1 };
+    const { session } = await connect(format, [answer], {}, { requestLimits });
     const result = await session.turn('Hello');
     expect(result).toMatchObject({ is_error: true, terminal_reason: kind });
     expect(result.errors?.[0]).toContain(words);
@@ -253,4 +254,15 @@ test('a key is sent only if there is one, and never follows a redirect', async (
   ).rejects.toMatchObject({ reason: expect.stringContaining('redirects') });
   await callModel({ model: ownModel('openai', target.baseUrl, ''), prompt: 'Hi' });
   expect(target.received.map(({ headers }) => headers.authorization)).toEqual([undefined]);
+});
+
+test('names an own server that cannot be reached, in the language of the interface', async () => {
+  const model = ownModel('openai', 'http://127.0.0.1:2/v1');
+  const inChinese = { ...model, ownKey: { ...model.ownKey!, language: 'zh' } };
+  const session = await openSession(temporaryDirectory(), 'http://127.0.0.1:1', {
+    model: () => inChinese,
+  });
+  const { errors } = await session.turn('Hello');
+  expect(errors?.[0]).toContain('无法连接到 127.0.0.1:2');
+  expect(errors?.[0]).not.toContain('ECONNREFUSED');
 });

@@ -193,6 +193,8 @@ export interface QueryOptions extends FileAccessOptions {
   /** Is called before each attempt of a model request. Unlike `auth`, it is also called for own-key models. */
   onModelRequest?: (request: { turnId: string | undefined }) => void;
   onModelRetry?: (retry: ModelRetry) => void;
+  /** Is called before a steering message joins the running turn. If it resolves to false, the agent never reads it. */
+  claimSteering?: (uuid: string) => Promise<boolean>;
 
   systemPrompt?: string;
   /** Names the entry of `agents` that gives the main agent its prompt and tools. */

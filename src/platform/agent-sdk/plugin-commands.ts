@@ -31,7 +31,11 @@ export function rewriteUserText<Message extends Pick<PromptMessage, 'message'>>(
   return { ...message, message: { role: 'user', content: [{ type: 'text', text }, ...others] } };
 }
 
-export function textOf({ message }: Pick<PromptMessage, 'message'>): string {
+export function textOf({
+  message,
+}: {
+  message: Pick<PromptMessage['message'], 'content'>;
+}): string {
   return toBlocks(message.content)
     .map((block) => (block.type === 'text' ? block.text : ''))
     .join('\n');

@@ -77,6 +77,15 @@ export class AnswerBuilder {
       .join('\n\n');
   }
 
+  /** Returns true once the user has seen text or a tool call, so that a retry must not start over unnoticed. */
+  get hasOutput(): boolean {
+    return this.answer.content.some(({ type }) => !type.includes('thinking'));
+  }
+
+  get callIds(): string[] {
+    return this.answer.content.flatMap((block) => (block.type === 'tool_use' ? block.id : []));
+  }
+
   /** Returns what was added to `partialText` since the last call, without reading the rest of a long answer again. */
   takeNewText(): string {
     const text = this.#newText;

@@ -29,7 +29,8 @@ export async function openEventStream(
 }
 
 export function cutStreamFailure(): ModelFailure {
-  return new ModelFailure('network', 'The connection ended before the answer did');
+  const source = { code: 'ECONNRESET' };
+  return new ModelFailure('network', 'The connection ended before the answer did', { source });
 }
 
 async function* readEvents(

@@ -74,13 +74,13 @@ export class ModelClient {
         if (hasOutput) throw failure;
         const adapted = dialect.learn(request, failure);
         if (adapted) request = adapted;
-        else await this.#waitForRetry(failure, attemptNumber++, signal);
+        else await this.waitForRetry(failure, attemptNumber++, signal);
       }
     }
   }
 
   /** Waits before the next attempt. Throws the failure if there will be none. */
-  async #waitForRetry(failure: ModelFailure, attempt: number, signal: AbortSignal): Promise<void> {
+  async waitForRetry(failure: ModelFailure, attempt: number, signal: AbortSignal): Promise<void> {
     const { retryDelay, maxRetryDelay } = this.#limits;
     // The jitter keeps many clients from returning at the same moment.
     const backOff =

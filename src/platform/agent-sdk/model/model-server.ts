@@ -63,7 +63,38 @@ export function explainOwnServerFailure(failure: ModelFailure, server: ModelServ
   const { retryAfter, cause } = failure;
   const source = { ...failure.source, own_key: true };
   const kind = advice ? 'setup-required' : failure.kind;
-  return new ModelFailure(kind, advice ?? words, { retryAfter, source, cause });
+  const reason = advice ?? describeLostConnection(failure, server) ?? words;
+  return new ModelFailure(kind, reason, { retryAfter, source, cause });
+}
+
+/** Node's codes for a server that was never reached. */
+const unreachableCodes = new Set([
+  'ECONNREFUSED',
+  'EHOSTDOWN',
+  'EHOSTUNREACH',
+  'ENETUNREACH',
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'ETIMEDOUT',
+  'UND_ERR_CONNECT_TIMEOUT',
+]);
+const brokenOffCodes = new Set(['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET']);
+
+/** Returns undefined for other failures, such as a bad certificate, which only their own words explain. */
+function describeLostConnection(
+  { kind, source: { code, http_status: status } }: ModelFailure,
+  { url, language = 'en' }: ModelServer,
+): string | undefined {
+  const { host } = new URL(url);
+  if (status !== undefined) return undefined;
+  if (kind === 'timeout') return translate(language, 'ownServer.silent', { host });
+  if (kind !== 'network') return undefined;
+  if (unreachableCodes.has(String(code))) {
+    return translate(language, 'ownServer.unreachable', { host });
+  }
+  return brokenOffCodes.has(String(code))
+    ? translate(language, 'ownServer.brokenOff', { host })
+    : undefined;
 }
 
 function adviceFor(status: number | undefined, words: string, server: ModelServer) {

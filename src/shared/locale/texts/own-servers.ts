@@ -18,6 +18,18 @@ export const ownServerTexts = {
     en: '{host} redirects to another address ("{words}"). Enter the server\'s final address.',
     zh: '{host} 重定向到了其他地址（“{words}”）。请填写服务器的最终地址。',
   },
+  'ownServer.unreachable': {
+    en: 'There is no connection to {host}. Check that the server is running and that its address is right.',
+    zh: '无法连接到 {host}。请检查服务器是否正在运行，以及地址是否正确。',
+  },
+  'ownServer.brokenOff': {
+    en: 'The connection to {host} broke off in the middle of the answer. Check that the server is still running.',
+    zh: '与 {host} 的连接在回答过程中断开。请检查服务器是否仍在运行。',
+  },
+  'ownServer.silent': {
+    en: '{host} has stopped answering. Check that the server is not overloaded.',
+    zh: '{host} 已停止响应。请检查服务器是否负载过高。',
+  },
   'ownServer.overflow': {
     en: 'The request does not fit the model\'s context window ("{words}"). Shorten the message, turn off connectors, or choose a larger model.',
     zh: '请求超出模型的上下文窗口（“{words}”）。请缩短消息、关闭部分连接器，或选择更大的模型。',
