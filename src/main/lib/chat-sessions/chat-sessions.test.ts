@@ -168,16 +168,37 @@ describe('a stop', () => {
     expect(isRunning(child)).toBe(false);
     expect(chat.messages()[1]?.parts).toMatchObject([{ toolName: 'Bash', state: 'call' }]);
   });
+
+  test('spares the background work of earlier turns, however early it comes', async () => {
+    const chat = await createTestChat();
+    const input = { command: 'echo $$ > job; sleep 600', run_in_background: true };
+    chat.account.backend.models.arrange([
+      { toolCalls: [{ name: 'Bash', input }] },
+      { text: 'The export is running.' },
+      // The model thinks for a while before it says anything.
+      { text: 'Hm.', wait: 20_000 },
+    ]);
+    await chat.submit('Export all orders');
+    await chat.idle();
+    const readJob = () => Number(readFileSync(path.join(chat.directory, 'work/job'), 'utf8'));
+    await eventually(readJob).toBeGreaterThan(0);
+    await chat.submit('What is the weather?');
+    await eventually(() => chat.lastModelRequest()).toContain('weather');
+    await chat.asUser(() => chat.sessions.stopByUser('sub-chat'));
+    expect(isRunning(readJob())).toBe(true);
+  });
 });
 
 const half = { text: ['Half an ', 'answer'] };
+// The model is asked once to go on.
+const halves = ['Half an answer', 'Half an answer'];
 test.each([
   ['401', { error: { status: 401 } }, [], 'relogin'],
   ['402', { error: { status: 402 } }, [], 'open-usage'],
   ['429', { error: { status: 429 } }, [], 'retry'],
   ['500', { error: { status: 500 } }, [], 'retry'],
-  ['a cut stream', { ...half, end: 'cut' }, ['Half an answer'], 'open-network-diagnostics'],
-  ['a stream that falls silent', { ...half, end: 'hang' }, ['Half an answer'], 'retry'],
+  ['a cut stream', { ...half, end: 'cut' }, halves, 'open-network-diagnostics'],
+  ['a stream that falls silent', { ...half, end: 'hang' }, halves, 'retry'],
 ] as const)('%s ends in one error with its next step', async (_name, answer, texts, action) => {
   const isSilent = 'end' in answer && answer.end === 'hang';
   const chat = await createTestChat({ silenceLimit: isSilent ? 1500 : undefined });
@@ -289,7 +310,7 @@ test('exclusive submissions and idle work run only in a free conversation', asyn
 test('after a failure the queue waits for a successful turn', async () => {
   const chat = await createTestChat();
   const failure = { text: 'Half', end: 'cut', wait: 50 } as const;
-  chat.account.backend.models.arrange([failure, { text: 'One.' }, { text: 'Two.' }]);
+  chat.account.backend.models.arrange([failure, failure, { text: 'One.' }, { text: 'Two.' }]);
   await chat.submit('first');
   await chat.submit('second');
   await chat.idle();
@@ -301,7 +322,7 @@ test('after a failure the queue waits for a successful turn', async () => {
   await chat.idle();
   expect(textsOf(chat)).toEqual([
     'user: first',
-    'assistant: Half',
+    'assistant: Half\nHalf',
     'user: once more',
     'assistant: One.',
     'user: second',
@@ -312,7 +333,8 @@ test('after a failure the queue waits for a successful turn', async () => {
 test('a failed question can be asked again, and the agent reads it once', async () => {
   const chat = await createTestChat();
   const { models, faultInjector } = chat.account.backend;
-  models.arrange([{ text: 'Half', end: 'cut' }, { text: 'Whole.' }]);
+  const failure = { text: 'Half', end: 'cut' } as const;
+  models.arrange([failure, failure, { text: 'Whole.' }]);
   const { queueItemId: userMessageId } = await chat.submit('How much?');
   await chat.idle();
   const replay = () =>

@@ -140,14 +140,11 @@ export class MainSessionRuntimes {
   /** Stops the running turn. Returns false if some of its work may still be running. */
   async terminateMainSessionTurn(subChatId: string): Promise<boolean> {
     assertSubChatIdentityAccess(subChatId);
-    const runtime = this.#runtimes.get(subChatId)?.runtime;
-    // An agent that has sent no message yet may be stuck where an interrupt cannot reach it.
-    const isResponsive = runtime?.hasCurrentTurnObservedProtocol ?? false;
     const isInterrupted = await this.interruptMainSessionTurn(subChatId);
-    const closeStatus =
-      isInterrupted && isResponsive
-        ? 'not-needed'
-        : await this.closeMainSessionQueryRuntime(subChatId, 'user-cancel');
+    // Closing the runtime also ends the background work of earlier turns.
+    const closeStatus = isInterrupted
+      ? 'not-needed'
+      : await this.closeMainSessionQueryRuntime(subChatId, 'user-cancel');
     const isTerminated = closeStatus !== 'timed-out';
     const log = conversationLogger(this.#options.log, subChatId);
     log.info('Main session turn termination finished', {
