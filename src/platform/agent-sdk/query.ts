@@ -164,7 +164,8 @@ export class Query implements AsyncIterable<SdkMessage> {
   }
 
   #steer(message: PromptMessage): void {
-    const turn = this.#turns[0];
+    // While the agent reacts to a background task, the user's own turn waits behind that reaction.
+    const turn = this.#turns.at(-1);
     if (turn) turn.steering.push(message);
     else this.#cancelSteering([message]);
   }

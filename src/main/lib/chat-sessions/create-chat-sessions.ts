@@ -7,8 +7,8 @@ import type { PluginRuntime } from '#main/lib/extensions/plugin-runtime/plugin-r
 import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
 import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
+import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
-import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { SessionContextBudgetService } from './context-budget/session-context-budget-service.ts';
@@ -64,7 +64,7 @@ export interface ChatSessionsDeps {
   turnEvents: AgentTurnEventStream;
   completions: Pick<IdentityCompletions, 'add'>;
   projection: TurnProjectorDependencies;
-  interactions: { snapshot(subChatId: string): PendingInteraction[] };
+  interactions: Pick<DefaultRuntimeInteractionCoordinator, 'snapshot' | 'onChanged'>;
   approvals: { rejectPendingApprovalsForUserStop(subChatId: string): unknown };
   mediaStore: Pick<RuntimeMediaAssetStore, 'persist'>;
   workspaces: AgentWorkspaces & ManagedUploads;
@@ -164,7 +164,18 @@ export function createChatSessions(deps: ChatSessionsDeps): ChatSessions {
     }),
     startFailures: intake.startFailures,
     failedWrites,
-    start: (accounts) => start(accounts, { sessions, engines, failedWrites }, deps.debug),
+    start(accounts) {
+      const unsubscribe = interactions.onChanged(({ subChatId, pendingInteractions }) => {
+        const isWaitingForUser = pendingInteractions.length > 0;
+        sessions.getRunningTurn(subChatId)?.noteWaiting(isWaitingForUser);
+        if (!isWaitingForUser) void steering.steerHeldMessages(subChatId);
+      });
+      const stop = start(accounts, { sessions, engines, failedWrites }, deps.debug);
+      return () => {
+        unsubscribe();
+        return stop();
+      };
+    },
   };
 }
 

@@ -45,7 +45,7 @@ interface QueryRuntimeOptions extends RuntimeEvents {
   identityScope: LocalIdentityScope;
   model: SessionRoute;
   query: typeof query;
-  queryOptions: Omit<QueryOptions, 'model' | 'onModelRequest' | 'onModelRetry'>;
+  queryOptions: Omit<QueryOptions, 'model' | 'onModelRequest' | 'onModelRetry' | 'claimSteering'>;
   recordStream: StreamLifecycleRecorder;
   log: CategoryLogger;
 }
@@ -111,6 +111,7 @@ export class QueryRuntime {
         model: () => toModelSettings(this.model),
         onModelRequest: ({ turnId }) => this.#noteModelRequest(turnId),
         onModelRetry: (retry) => this.#state.turn?.listener.onModelRetry?.(retry),
+        claimSteering: async (uuid) => (await this.#state.turn?.steering.claim(uuid)) ?? false,
       },
     });
     void this.#readMessages();
@@ -145,10 +146,6 @@ export class QueryRuntime {
 
   get hasPassiveOutput(): boolean {
     return !this.isClosed && this.#passiveRuns.hasOutput;
-  }
-
-  get hasCurrentTurnObservedProtocol(): boolean {
-    return (this.#state.turn?.stream.messageCount ?? 0) > 0;
   }
 
   get #isAwaitingResult(): boolean {
@@ -301,8 +298,9 @@ export class QueryRuntime {
     this.#logRaw(message);
     const state = this.#state;
     if (message.type === 'command_lifecycle') {
-      // After an interrupt the end of the answer is dropped, so the user must be able to ask again.
-      if (!state.turn?.isInterrupted) state.turn?.steering.report(message);
+      // The interrupt itself settles the messages that the agent has not read.
+      const isUnread = state.turn?.isInterrupted && message.state === 'cancelled';
+      if (!isUnread) state.turn?.steering.report(message);
       return;
     }
     this.#observeBackgroundTasks(message);

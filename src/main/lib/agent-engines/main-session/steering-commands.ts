@@ -2,7 +2,9 @@ import type { SdkCommandLifecycle } from '#shared/model-api/sdk-messages.ts';
 
 /** Reports what happens to a steered message. Exactly one of `onHandled` and `onUnhandled` is called. */
 export interface SteeringOutcome {
-  /** Called right before the model reads the message. */
+  /** Stores the message right before the agent takes it. If this rejects, the agent never reads the message. */
+  onClaim?: () => Promise<void>;
+  /** Called once the agent has the message. The output that follows answers it too. */
   onDispatched?: () => void;
   onHandled: () => void;
   onUnhandled: (code: SteeringFailureCode, message: string) => void;
@@ -21,6 +23,18 @@ export class SteeringCommands {
 
   add(uuid: string, outcome: SteeringOutcome): void {
     this.#waiting.set(uuid, outcome);
+  }
+
+  /** Returns whether the agent may read the message. It may not once the message is settled or cannot be stored. */
+  async claim(uuid: string): Promise<boolean> {
+    const outcome = this.#waiting.get(uuid);
+    if (!outcome) return false;
+    try {
+      await outcome.onClaim?.();
+      return true;
+    } catch {
+      return false;
+    }
   }
 
   /** Applies a lifecycle report. A late report on a settled message is ignored. */

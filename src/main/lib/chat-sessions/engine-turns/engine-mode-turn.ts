@@ -36,6 +36,7 @@ import { runEngineToolCall } from './turn-tool-calls.ts';
 
 const stopTimeoutMs = 5000;
 const maxStopHookRounds = 3;
+const resultDelayMs = 1000;
 /** A failure to process one of these does not fail the turn. */
 const auxiliaryEventTypes = new Set([
   'UsageUpdate',
@@ -89,6 +90,7 @@ export class EngineModeTurn implements EngineTurn {
   readonly #carried = new Map<string, string>();
   readonly #done: Promise<void>;
   #runtime: EngineRuntime;
+  #promptEnd: Promise<void> = Promise.resolve();
   #channelFailure: EngineFailure | undefined;
   #hasCalledTools = false;
   #isCompacting = false;
@@ -150,10 +152,13 @@ export class EngineModeTurn implements EngineTurn {
     const { release } = this.#deps.sidecar.activateTurnGeneration(this.#request.key);
     const { signal } = this.#abort;
     try {
-      const end = await this.#converse().catch((error: unknown) => {
-        if (signal.aborted) return cancelled;
-        throw error;
-      });
+      const end = await this.#converse()
+        .catch((error: unknown) => {
+          if (signal.aborted) return cancelled;
+          throw error;
+        })
+        // After a stop the engine no longer confirms the results that it has been given.
+        .finally(() => [...this.#carried.values()].forEach((id) => this.#markSteered(id)));
       // Nobody stopped the turn, so its runtime was closed under it and the answer has been cut off.
       if (end.stopReason === 'cancelled' && !end.failure && !signal.aborted) {
         throw new AgentRuntimeExitedError();
@@ -183,7 +188,7 @@ export class EngineModeTurn implements EngineTurn {
       end = (await this.#retryWithLessContext(input, hadOwnHistory)) ?? end;
     }
     for (let hookRounds = 0; !end.failure && !this.#abort.signal.aborted;) {
-      const steered = this.#inbox.take();
+      const steered = await this.#inbox.take();
       if (steered) {
         const next = await this.#toPrompt(steered);
         this.#markSteered(steered.uuid);
@@ -267,23 +272,31 @@ export class EngineModeTurn implements EngineTurn {
 
   async #prompt(input: EnginePromptInput): Promise<RunEnd> {
     const { signal } = this.#abort;
-    const detach = this.#attach(this.#runtime);
+    const { session } = this.#runtime;
+    // What the engine said before a stop may not have been read yet, so this lasts until the prompt has ended.
+    const unsubscribe = session.subscribe((event, scope) => this.#onEvent(event, scope));
+    const endToolCalls = this.#acceptToolCalls(this.#runtime);
     // Tool calls are aborted at once, without waiting for the engine to confirm the stop.
-    signal.addEventListener('abort', detach, { once: true });
+    signal.addEventListener('abort', endToolCalls, { once: true });
     try {
-      return await this.#runtime.session.prompt(input, { signal });
+      const prompt = session.prompt(input, { signal });
+      this.#promptEnd = prompt.then(
+        () => {},
+        () => {},
+      );
+      return await prompt;
     } finally {
-      signal.removeEventListener('abort', detach);
-      detach();
+      signal.removeEventListener('abort', endToolCalls);
+      endToolCalls();
+      unsubscribe();
       await Promise.allSettled(this.#toolCalls);
     }
   }
 
-  #attach(runtime: EngineRuntime): Dispose {
+  #acceptToolCalls(runtime: EngineRuntime): Dispose {
     const { host } = this.#deps;
     const turn = { runtimeId: runtime.lease.runtimeId, turnId: this.#request.turnId };
     host.beginTurn(turn);
-    const unsubscribe = runtime.session.subscribe((event, scope) => this.#onEvent(event, scope));
     runtime.onToolCall = (call) => {
       const running = this.#callTool(call).finally(() => this.#toolCalls.delete(running));
       this.#toolCalls.add(running);
@@ -292,7 +305,6 @@ export class EngineModeTurn implements EngineTurn {
     return () => {
       runtime.onToolCall = undefined;
       host.closeTurn(turn);
-      unsubscribe();
     };
   }
 
@@ -300,13 +312,18 @@ export class EngineModeTurn implements EngineTurn {
     this.#hasCalledTools = true;
     const turn = { runtime: this.#runtime, key: this.#request.key };
     const { result, announcedId, endsTurn } = await runEngineToolCall(call, turn, this.#deps);
+    // With the result of a stopped call, an engine that has not heard of the stop yet would ask the model again.
+    if (this.#abort.signal.aborted) {
+      await withDeadline(resultDelayMs, () => this.#promptEnd).catch(() => {});
+      return result;
+    }
     if (endsTurn) {
       if (announcedId) this.#emit(this.#projection.endToolCall(announcedId));
       this.#abort.abort();
       return result;
     }
     // A steered message starts a new answer, so no other call may be left open in the old one.
-    const steered = announcedId && this.#openCallIds.size === 1 && this.#inbox.takeText();
+    const steered = announcedId && this.#openCallIds.size === 1 && (await this.#inbox.takeText());
     if (!steered) return result;
     this.#carried.set(announcedId, steered.uuid);
     const text = asReminder(`While you were working, the user wrote:\n${steered.text}`);
@@ -326,6 +343,7 @@ export class EngineModeTurn implements EngineTurn {
       this.#openCallIds.delete(event.toolCallId);
       const steered = this.#carried.get(event.toolCallId);
       if (steered) this.#markSteered(steered);
+      this.#carried.delete(event.toolCallId);
     } catch (error) {
       this.#onChannelFailure(event.type, error);
     }
@@ -367,8 +385,6 @@ export class EngineModeTurn implements EngineTurn {
   }
 
   #markSteered(messageId: string): void {
-    // Nobody answers it after a stop, so it goes back to the queue.
-    if (this.#abort.signal.aborted) return;
     this.#emit(this.#projection.closeStreams());
     this.#inbox.markDelivered(messageId);
     this.#push({ type: 'steer-boundary', messageId });

@@ -22,17 +22,23 @@ export class SteeringInbox {
     return true;
   }
 
-  take(): (SdkUserMessage & { uuid: string }) | undefined {
-    return this.#waiting.shift();
+  /** Returns the next message that the engine may read. From then on it belongs to the conversation's history. */
+  async take(): Promise<(SdkUserMessage & { uuid: string }) | undefined> {
+    for (let next = this.#waiting.shift(); next; next = this.#waiting.shift()) {
+      if (await this.#commands.claim(next.uuid)) return next;
+    }
+    return undefined;
   }
 
   /** Takes the next message unless it has images, which only a prompt can carry. */
-  takeText(): { uuid: string; text: string } | undefined {
+  async takeText(): Promise<{ uuid: string; text: string } | undefined> {
     const [next] = this.#waiting;
     const content = next && splitUserMessage(next);
     if (!next || !content || content.images.length > 0) return undefined;
-    this.take();
-    return { uuid: next.uuid, text: content.text };
+    this.#waiting.shift();
+    return (await this.#commands.claim(next.uuid))
+      ? { uuid: next.uuid, text: content.text }
+      : undefined;
   }
 
   markDelivered(uuid: string): void {

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { SteeringOutcome } from '#main/lib/agent-engines/main-session/steering-commands.ts';
 import { identityTransaction } from '#main/lib/data/ownership.ts';
 import { getTurnInputSteeringBlockReason } from '#main/lib/data/turn-inputs/steering-admission.ts';
@@ -55,6 +55,8 @@ interface PreparedSteer {
 /** Lets queued messages join the running turn instead of waiting for a turn of their own. */
 export class TurnSteering {
   readonly #deps: Deps;
+  /** The messages that wait until the user has answered the turn's questions. */
+  readonly #heldMessages = new WeakMap<RunningTurn, Set<string>>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -73,7 +75,11 @@ export class TurnSteering {
     const { inputs, turns, dispatcher } = this.#deps;
     const turn = turns.get(subChatId);
     const params = inputs.getParams(inputId, subChatId);
-    if (!turn || !params || !this.#isSteerable(turn, params)) return false;
+    if (!turn || !params) return false;
+    if (!this.#isSteerable(turn, params)) {
+      if (this.#deps.interactions.snapshot(subChatId).length > 0) this.#hold(turn, inputId);
+      return false;
+    }
     const { steering } = turn;
     if (!steering) {
       void this.#steerWhenReady(turn, inputId);
@@ -100,12 +106,28 @@ export class TurnSteering {
     return isAccepted;
   }
 
+  /** Offers the messages that the user wrote while the turn waited for an answer or an approval, in their order. */
+  async steerHeldMessages(subChatId: string): Promise<void> {
+    const turn = this.#deps.turns.get(subChatId);
+    if (!turn) return;
+    const held = this.#heldMessages.get(turn) ?? [];
+    this.#heldMessages.delete(turn);
+    await Promise.all([...held].map((inputId) => this.#steerLater(turn, inputId)));
+  }
+
+  #hold(turn: RunningTurn, inputId: string): void {
+    this.#heldMessages.set(turn, (this.#heldMessages.get(turn) ?? new Set()).add(inputId));
+  }
+
   async #steerWhenReady(turn: RunningTurn, inputId: string): Promise<void> {
-    const { turns, dispatcher } = this.#deps;
+    const isReady = await this.#deps.turns.waitForInputReady(turn.subChatId, turn.ownerRunId);
+    if (isReady) await this.#steerLater(turn, inputId);
+  }
+
+  async #steerLater(turn: RunningTurn, inputId: string): Promise<void> {
     const { subChatId } = turn;
     try {
-      if (!(await turns.waitForInputReady(subChatId, turn.ownerRunId))) return;
-      await dispatcher.runSubChatSerial(subChatId, () => this.steer(subChatId, inputId));
+      await this.#deps.dispatcher.runSubChatSerial(subChatId, () => this.steer(subChatId, inputId));
     } catch (error) {
       this.#logOf(turn).info('Failed to steer a queued message', { error: errorMessage(error) });
     }
@@ -117,10 +139,10 @@ export class TurnSteering {
     input: TurnInputParams,
   ): Promise<PreparedSteer | undefined> {
     const { approvePrompt, checkPrompt, workspaces } = this.#deps;
-    const { userMessageId, userSelectedDirectories = [] } = input;
+    const { userMessageId, userSelectedDirectories = [], outputDirectory = [] } = input;
     try {
       const params = await approveMessage(userMessageId, input, approvePrompt);
-      await steering.addDirectories(userSelectedDirectories);
+      await steering.addDirectories(userSelectedDirectories.concat(outputDirectory));
       const context = { checkPrompt, workspaces, signal: turn.signal };
       const resolved = await resolveTurnSkillMentions(params, turn.policy);
       return { params, message: await buildTurnMessage(resolved, steering.session, context) };
@@ -168,12 +190,16 @@ export class TurnSteering {
   #createOutcome(turn: RunningTurn, params: TurnInputParams): SteeringOutcome {
     const { userMessageId: inputId } = params;
     return {
-      onDispatched: () =>
-        this.#settle(turn, () => {
-          storeSteeredMessage(params);
-          turn.inputIds.add(inputId);
-          turn.browserTabs.appendDispatchedBrowserTabs(params.userMessageParts);
-        }),
+      onClaim: async () => {
+        await waitForChatIdentityScope(turn.identityScope, turn.signal);
+        // A stop that came first leaves the message in the queue.
+        turn.signal.throwIfAborted();
+        runWithChatIdentityScope(turn.identityScope, () => storeSteeredMessage(params));
+        turn.inputIds.add(inputId);
+        this.#settle(turn, () =>
+          turn.browserTabs.appendDispatchedBrowserTabs(params.userMessageParts),
+        );
+      },
       onHandled: () => this.#settle(turn, () => markSteerHandled(inputId)),
       onUnhandled: (code, message) =>
         this.#settle(turn, () => {
@@ -203,7 +229,7 @@ export class TurnSteering {
   }
 }
 
-/** Moves the input from the queue into the conversation. */
+/** Moves the input from the queue into the conversation. Throws if the input is no longer offered to the turn. */
 function storeSteeredMessage(params: TurnInputParams): void {
   identityTransaction(() => {
     const message = storeUserMessage(params);

@@ -8,6 +8,7 @@ import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
+import { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { SubmitMessageInput, SubmittedMessage } from '#shared/chat-session/submit-message.ts';
 import type { ChatWindowPayloads } from '#shared/chat-session/window-events.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -37,6 +38,7 @@ export interface TestChat extends TestEngines, ChatSessions {
   events: WindowEvent[];
   turnEvents: AgentTurnEventStream;
   prechecks: StreamErrorPrechecks;
+  interactions: DefaultRuntimeInteractionCoordinator;
   /** Returns the body of the latest request to the model, as JSON text. */
   lastModelRequest: () => string;
   submit: (text: string, more?: Partial<SubmitMessageInput>) => Promise<SubmittedMessage>;
@@ -77,6 +79,11 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
   const window = { role: 'main', isClosed: false, page: { send, address: '/', isLoading: false } };
   const turnEvents = new AgentTurnEventStream({ log: silentLogger });
   const prechecks = new StreamErrorPrechecks();
+  const interactions = new DefaultRuntimeInteractionCoordinator({
+    windows: { broadcastToAllWindows: send },
+    isRecommendedAutoSelectEnabled: () => false,
+    log: silentLogger,
+  });
   const chat = createChatSessions({
     inputs: new TurnInputRepository(),
     runtimes,
@@ -99,7 +106,7 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
     turnEvents,
     prechecks,
     approvals: { rejectPendingApprovalsForUserStop: () => {} },
-    interactions: { snapshot: () => [] },
+    interactions,
     completions: new IdentityCompletions(),
     catalog: engines.catalog,
     projection: { messages: options.messages ?? { saveMessage }, publishFact: () => {} },
@@ -161,6 +168,7 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
     events,
     turnEvents,
     prechecks,
+    interactions,
     lastModelRequest() {
       const { received } = engines.account.backend.faultInjector;
       return JSON.stringify(received.findLast(({ path: at }) => at === '/v1/messages')?.body);

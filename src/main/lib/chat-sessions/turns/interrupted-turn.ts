@@ -3,9 +3,12 @@ import { updateChatTaskStatus } from '#main/lib/data/chats/chat-records.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
+import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { chatIdentityCondition } from '#main/lib/data/ownership.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
+import { hasPassedPromptChecks } from '../executor/prompt-approval.ts';
 import { readSessionRecord, updateSessionRecord } from '../executor/session-record.ts';
 
 /** Returns the identity's conversations whose answer is streaming, or was when the application crashed. */
@@ -44,11 +47,23 @@ export function settleInterruptedTurn(subChatId: string): boolean {
         id: streamId,
         role: 'assistant',
         parts: accumulator.getPartsSnapshot(),
-        metadata: { ...metadata, status: 'cancelled', taskStatus: 'interrupted' },
+        metadata: {
+          ...metadata,
+          ...(isQuestionUnsent(subChatId, message) && { inputSubmitted: false }),
+          status: 'cancelled',
+          taskStatus: 'interrupted',
+        },
       },
     });
   }
   updateSessionRecord(subChatId, { streamId: null });
   updateChatTaskStatus(chatId, 'interrupted');
   return true;
+}
+
+/** Returns true if the crash came before the answer's question had passed the checks that precede its submission. */
+function isQuestionUnsent(subChatId: string, answer: StoredMessage | undefined): boolean {
+  const range = { subChatId, beforeSequence: answer?.sequence, limit: 1 };
+  const [question] = listMessagesBySubChat(range).messages;
+  return question?.role === 'user' && !hasPassedPromptChecks(question.metadata);
 }

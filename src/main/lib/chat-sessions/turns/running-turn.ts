@@ -116,6 +116,12 @@ export class RunningTurn {
     return this.storedStatus ?? this.stopped?.taskStatus ?? (this.failure ? 'failed' : 'completed');
   }
 
+  /** Records in the answer whether the turn waits for the user, which a stopped turn has to say afterwards. */
+  noteWaiting(isWaitingForUser: boolean): void {
+    if (this.stopped) return;
+    this.emit?.({ type: 'message-metadata', messageMetadata: { isWaitingForUser } });
+  }
+
   /** Aborts the turn. Only the first reason counts. */
   stop(reason: TurnStop): void {
     this.#abortController.abort(reason);

@@ -103,3 +103,18 @@ test('a background command that ends while the conversation is locked is answere
   await chat.idle();
   expect(chat.messages().map(({ role }) => role)).toEqual(['user', 'assistant', 'assistant']);
 });
+
+test('an answer that waits for the user when the application ends says so', async () => {
+  const chat = await createTestChat();
+  const quit = chat.start(chat.account.manager);
+  const turn = arrangeLongTurn(chat, []);
+  await chat.submit('Send the offers');
+  await turn.begun();
+  const approval = { subChatId: 'sub-chat', toolName: 'Bash', toolInput: {} } as const;
+  chat.asUser(() => chat.interactions.register({ ...approval, kind: 'permission' }, () => {}));
+  await quit();
+  expect(chat.messages().at(-1)?.metadata).toMatchObject({
+    taskStatus: 'interrupted',
+    isWaitingForUser: true,
+  });
+});

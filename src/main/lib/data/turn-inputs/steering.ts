@@ -48,13 +48,16 @@ export function steerQueuedInput(
   });
 }
 
-/** Records that the turn accepted the input. Call it in the transaction that stores the message. */
+/**
+ * Records that the turn accepted the input. Call it in the transaction that stores the message. Throws if the input
+ * has returned to the queue.
+ */
 export function markSteerAccepted(inputId: string, acceptedSequence: number): void {
-  changeInState('steering', inputId, (row) => {
-    const accepted = changeTurnInput(row, { state: 'steer_accepted', acceptedSequence });
-    updateSteerDelivery(accepted, 'accepted', accepted.version);
-    bumpQueueVersion(row.subChatId);
-  });
+  const row = readTurnInputIn('steering', inputId);
+  if (!row) throw new Error('The input is no longer offered to a turn');
+  const accepted = changeTurnInput(row, { state: 'steer_accepted', acceptedSequence });
+  updateSteerDelivery(accepted, 'accepted', accepted.version);
+  bumpQueueVersion(row.subChatId);
 }
 
 /** Returns an input that the turn refused to the queue. */
