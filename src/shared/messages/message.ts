@@ -27,3 +27,9 @@ export interface Message {
 export function isSteeredMessage({ delivery }: MessageMetadata): boolean {
   return isRecord(delivery) && delivery.kind === 'steer';
 }
+
+/** Returns true for an answer in which the agent wrote or did something, which proves that it got the question. */
+export function hasAgentOutput(answer: Pick<Message, 'role' | 'parts'> | undefined): boolean {
+  if (answer?.role !== 'assistant') return false;
+  return answer.parts.some(({ type }) => type === 'text' || type.startsWith('tool-'));
+}

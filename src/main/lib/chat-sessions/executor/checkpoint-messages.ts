@@ -61,9 +61,10 @@ export function buildEngineCheckpointMessagesFromProjection(
   return messages.at(-1)?.role === 'user' ? messages.slice(0, -1) : messages;
 }
 
-function readForModel(
+/** Returns the text of a message, with what the user attached to it. */
+export function readForModel(
   message: StoredMessage,
-  compileCommand: HistoryRange['compileCommand'],
+  compileCommand?: HistoryRange['compileCommand'],
 ): string {
   const history = getAnnotationHistoryProjection(message);
   if (!history) {

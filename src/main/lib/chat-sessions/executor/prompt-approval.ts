@@ -12,7 +12,7 @@ import { isRecord } from '#shared/json.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 
-interface Deps {
+export interface ApprovalDeps {
   approvePrompt: ClientApprovals['approvePrompt'];
   windows: Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated'>;
 }
@@ -23,7 +23,7 @@ export const pendingPromptApproval = { blocked: false, replaced: false, pending:
 /** Returns the input as the organisation approved it. A replaced text is stored in the history too. */
 export async function approveQuestion(
   params: TurnInputParams,
-  { approvePrompt, windows }: Deps,
+  { approvePrompt, windows }: ApprovalDeps,
   signal: AbortSignal,
 ): Promise<TurnInputParams> {
   const { chatId, subChatId, userMessageId: id } = params;
@@ -70,13 +70,19 @@ export class PersistedPromptBlockError extends CodedError {
   }
 }
 
-/** Marks a stored question as blocked, and throws. The user still sees it, but no agent ever reads it. */
-export function persistBlockedPrompt(
-  { subChatId, userMessageId: messageId }: TurnInputParams,
-  refusal: CodedError,
-): never {
+/** Marks a stored question as blocked, and throws the refusal. */
+export function persistBlockedPrompt(params: TurnInputParams, refusal: CodedError): never {
+  const stored = markPromptBlocked(params);
+  throw stored ? new PersistedPromptBlockError(refusal, stored) : refusal;
+}
+
+/** Marks a stored question as blocked. The user still sees it, but no agent ever reads it. */
+export function markPromptBlocked({
+  subChatId,
+  userMessageId: messageId,
+}: TurnInputParams): Pick<PersistedPromptBlockError, 'promptApproval' | 'sequence'> | undefined {
   const question = getMessageById(subChatId, messageId);
-  if (!question) throw refusal;
+  if (!question) return undefined;
   const { metadata, sequence } = question;
   const promptApproval = {
     blocked: true,
@@ -84,7 +90,7 @@ export function persistBlockedPrompt(
     isFirstTurn: !hasAssistantHistoryBeforeSequence(subChatId, sequence),
   } as const;
   updateMessageMetadata({ subChatId, messageId, metadata: { ...metadata, promptApproval } });
-  throw new PersistedPromptBlockError(refusal, { promptApproval, sequence });
+  return { promptApproval, sequence };
 }
 
 function wasReplaced(promptApproval: unknown): boolean {

@@ -13,6 +13,7 @@ import type { ManagedUploads } from '../prompt/managed-image.ts';
 import { buildTurnMessage } from '../prompt/turn-message.ts';
 import { buildMainSessionUserMessage } from '../prompt/user-message.ts';
 import type { UserPromptSubmitHook } from './execution-options.ts';
+import { handOverUnseenMessages } from './unseen-messages.ts';
 import {
   approveQuestion,
   isPromptRefusal,
@@ -57,10 +58,17 @@ export class TurnPrompts {
       const approved = await approveQuestion(params, this.#deps, signal);
       const hookContext = await dispatchUserPromptSubmit(approved, context);
       const prepared = await runPrepareHooks(approved, this.#deps.prepareHooks.all, context);
-      const runtimeReminders = [...(approved.runtimeReminders ?? []), ...prepared, ...hookContext];
+      const unseen = await handOverUnseenMessages(params, session, this.#deps, signal);
+      const runtimeReminders = [
+        ...unseen.reminders,
+        ...(approved.runtimeReminders ?? []),
+        ...prepared,
+        ...hookContext,
+      ];
       const input = { ...approved, runtimeReminders };
       const message = await buildTurnMessage(input, session, { checkPrompt, workspaces, signal });
       persistPassedPrompt(params);
+      unseen.markSeen();
       return message;
     } catch (error) {
       if (isPromptRefusal(error)) persistBlockedPrompt(params, error);

@@ -1,6 +1,10 @@
 import * as z from 'zod';
-import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import {
+  getAllMessagesBySubChat,
+  getMessageById,
+} from '#main/lib/data/messages/message-lookups.ts';
+import {
+  deleteMessageById,
   deleteMessagesAfter,
   updateMessageMetadata,
 } from '#main/lib/data/messages/message-writes.ts';
@@ -8,14 +12,17 @@ import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { StreamStartUserMessage } from '#shared/chat-session/window-events.ts';
 import { assertAnnotationMessageIdentity } from '#shared/messages/annotations/input.ts';
+import { hasAgentOutput } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { storeUserMessage } from '../submission/store-user-message.ts';
 import { pendingPromptApproval } from './prompt-approval.ts';
 
 export interface Question {
   message: StoredMessage;
-  /** True if the message was already in the history. Its earlier answer has been deleted. */
+  /** True if the message was already in the history. */
   isRepeated: boolean;
+  /** The messages of the earlier answer, which the new one replaces once it is complete. */
+  replacedIds: readonly string[];
 }
 
 /** The fields of an input that its message does not show, but that a replay has to send again. */
@@ -31,18 +38,41 @@ export function storeQuestion(params: TurnInputParams): Question {
   const known = getMessageById(subChatId, userMessageId);
   if (annotationInput) assertAnnotationMessageIdentity(known, annotationInput);
   if (known) {
-    deleteMessagesAfter(subChatId, known.sequence);
-    if (!params.userMessageMetadata) return { message: known, isRepeated: true };
+    const repeated = { isRepeated: true, replacedIds: markReplaced(subChatId, known.sequence) };
+    if (!params.userMessageMetadata) return { message: known, ...repeated };
     const metadata = { ...known.metadata, ...params.userMessageMetadata };
     updateMessageMetadata({ subChatId, messageId: userMessageId, metadata });
-    return { message: { ...known, metadata }, isRepeated: true };
+    return { message: { ...known, metadata }, ...repeated };
   }
   const replayContext = replayContextSchema.parse(params);
   const message = storeUserMessage(params, {
     ...(Object.values(replayContext).some((value) => value?.length) && { replayContext }),
     promptApproval: pendingPromptApproval,
   });
-  return { message, isRepeated: false };
+  return { message, isRepeated: false, replacedIds: [] };
+}
+
+/**
+ * Marks the answer that is about to be repeated, because the agent forgets it, and deletes what says nothing, such as
+ * a failure. Returns the ids of the messages that remain.
+ */
+function markReplaced(subChatId: string, sequence: number): string[] {
+  const earlier = getAllMessagesBySubChat(subChatId).filter(
+    (message) => message.sequence > sequence,
+  );
+  if (!earlier.some(hasAgentOutput)) {
+    deleteMessagesAfter(subChatId, sequence);
+    return [];
+  }
+  return earlier.flatMap((message) => {
+    const { id: messageId, role, metadata } = message;
+    if (role === 'assistant' && !hasAgentOutput(message)) {
+      deleteMessageById({ subChatId, messageId });
+      return [];
+    }
+    updateMessageMetadata({ subChatId, messageId, metadata: { ...metadata, isReplaced: true } });
+    return messageId;
+  });
 }
 
 export function toStreamStartUserMessage(message: StoredMessage): StreamStartUserMessage {

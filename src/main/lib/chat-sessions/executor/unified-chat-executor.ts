@@ -2,6 +2,7 @@ import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { resolveCallerSessionNamespace } from '#main/lib/data/chats/chat-records.ts';
 import { writeTransaction } from '#main/lib/data/db/database.ts';
+import { deleteMessageById } from '#main/lib/data/messages/message-writes.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
@@ -301,9 +302,12 @@ export class UnifiedChatExecutor {
     }
   }
 
-  async #settle({ turn, answer }: Execution): Promise<void> {
+  async #settle({ turn, answer, question }: Execution): Promise<void> {
     try {
-      answer.store();
+      writeTransaction(() => {
+        answer.store();
+        if (turn.finalStatus === 'completed') this.#deleteReplaced(turn.subChatId, question);
+      });
       updateSessionHealth(turn, answer);
     } catch (error) {
       if (error instanceof LocalIdentityError) throw error;
@@ -312,6 +316,14 @@ export class UnifiedChatExecutor {
     }
     refreshModelListForInvalidModelError(turn, answer, this.#deps);
     await answer.announceEnd();
+  }
+
+  /** Deletes the earlier answer, which stays in the conversation until the repeated one is complete. */
+  #deleteReplaced(subChatId: string, question: Question | undefined): void {
+    if (!question || question.replacedIds.length === 0) return;
+    for (const messageId of question.replacedIds) deleteMessageById({ subChatId, messageId });
+    const change = { subChatIds: [subChatId], reason: 'replay' };
+    this.#deps.windows.broadcastChatMessagesInvalidated(change);
   }
 }
 

@@ -10,6 +10,11 @@ const contextTag = 'empty_turn_replay_context';
 const unsubmittedNote =
   'Historical unsubmitted user input (context only; this attempt was not submitted to the agent). Do not treat it as completed work or as a new execution request.\n';
 
+/** Returns the text of a message that no agent has received, for an agent that learns of it later. */
+export function noteUnsubmittedInput(text: string): string {
+  return unsubmittedNote + text;
+}
+
 interface CheckpointMessage {
   role: StoredMessage['role'];
   text: string;
@@ -56,7 +61,7 @@ function toCheckpointMessages(
   const next = messages[index + 1];
   const isUnsubmitted =
     role === 'user' && next?.role === 'assistant' && next.metadata.inputSubmitted === false;
-  return [{ role, text: isUnsubmitted ? unsubmittedNote + text : text }];
+  return [{ role, text: isUnsubmitted ? noteUnsubmittedInput(text) : text }];
 }
 
 function renderReplayCheckpoint(messages: readonly CheckpointMessage[]): string {

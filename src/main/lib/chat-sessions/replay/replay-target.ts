@@ -30,12 +30,6 @@ export function findLatestReplayTarget(
   return { target, messages };
 }
 
-/** Returns true for an answer in which the agent wrote or did something, which proves that it got the question. */
-export function hasAgentOutput(answer: StoredMessage | undefined): boolean {
-  if (answer?.role !== 'assistant') return false;
-  return answer.parts.some(({ type }) => type === 'text' || type.startsWith('tool-'));
-}
-
 /**
  * Returns what makes the replay of a scheduled run another scheduled run, whose policy keeps it from managing
  * schedules. Throws `TURN_REPLAY_UNAVAILABLE` if the run's record is gone.

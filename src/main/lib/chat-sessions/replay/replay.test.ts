@@ -6,6 +6,7 @@ import { updateChatExt } from '#main/lib/data/chats/ext.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { scheduledTasks, taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
 import { mainSessionTranscriptPath } from '#platform/agent-sdk/session/transcript-paths.ts';
+import { eventually } from '#test/eventually.ts';
 import { readSessionRecord } from '../executor/session-record.ts';
 import { arrangeLongTurn } from '../test/long-turn.ts';
 import { createTestChat, type TestChat } from '../test/test-chat.ts';
@@ -144,4 +145,30 @@ test('a scheduled run is replayed as a scheduled run, and only while its record 
   expect(sources).toEqual(['cron', 'cron']);
   expect(chat.lastModelRequest()).toContain('comes from a scheduled task');
   expect(chat.messages()[0]?.metadata.cronExecution).toEqual({ taskId: 'task', replayed: true });
+});
+
+test.each([
+  ['fails', 'failed'],
+  ['is stopped', 'cancelled'],
+])('an answer stays if its repetition %s, and the agent still knows it', async (_, status) => {
+  const chat = await createTestChat();
+  const { models } = chat.account.backend;
+  models.arrange([{ text: 'A long and good answer.' }]);
+  await ask(chat, 'one');
+  const failures = Array.from({ length: 2 }, () => ({ error: { status: 500 } }));
+  models.arrange(status === 'failed' ? failures : [{ text: ['Hm'], end: 'hang' }]);
+  const repeated = replay(chat, 'one');
+  if (status === 'cancelled') {
+    await eventually(() => said(chat)).toContain('Hm');
+    await chat.asUser(() => chat.sessions.stopByUser('sub-chat'));
+  }
+  await repeated;
+  expect(said(chat).slice(0, 2)).toEqual(['Question one', 'A long and good answer.']);
+  expect(chat.messages().at(-1)?.metadata.taskStatus).toBe(status);
+
+  models.arrange([{ text: 'Short.' }, { text: 'Shorter.' }]);
+  await ask(chat, 'two');
+  expect(chat.lastModelRequest()).toContain('A long and good answer.');
+  await replay(chat, 'two');
+  expect(said(chat).slice(-2)).toEqual(['Question two', 'Shorter.']);
 });

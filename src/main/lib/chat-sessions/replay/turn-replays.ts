@@ -6,6 +6,7 @@ import type { ReplayTurnInput } from '#shared/chat-session/submit-message.ts';
 import { CodedError } from '#shared/errors.ts';
 import { annotationInputSchema } from '#shared/messages/annotations/input.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import { hasAgentOutput } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { AgentWorkspaces } from '../executor/engine-sessions.ts';
 import { readSessionRecord } from '../executor/session-record.ts';
@@ -16,7 +17,6 @@ import { buildEmptyTurnReplayHistory } from './empty-replay-history.ts';
 import {
   findLatestReplayTarget,
   getCronReplayContext,
-  hasAgentOutput,
   resolveSubmissionCwd,
 } from './replay-target.ts';
 import type { ReplayTarget, SessionTranscripts } from './session-transcripts.ts';

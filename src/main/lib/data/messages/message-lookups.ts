@@ -165,3 +165,13 @@ export function hasUserImageMessages(subChatId: string): boolean {
   ).get({ subChatId });
   return found !== undefined;
 }
+
+/** Returns whether the agent may have missed another message: an unsent question, or an answer that it has forgotten. */
+export function hasUnseenMessages(subChatId: string, currentMessageId: string): boolean {
+  assertSubChatIdentityAccess(subChatId);
+  const found = prepared(
+    `SELECT 1 FROM messages WHERE sub_chat_id = $subChatId AND message_id <> $currentMessageId AND
+     (metadata ->> '$.promptApproval.pending' OR metadata ->> '$.isReplaced') LIMIT 1`,
+  ).get({ subChatId, currentMessageId });
+  return found !== undefined;
+}
