@@ -406,7 +406,7 @@ it('gives a message back that could not be sent while another one was being edit
   });
   const box = await screen.findByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
   await user.type(box, 'Then rest{Enter}');
-  await user.click(screen.getByRole('button', { name: 'Edit and resend' }));
+  await user.click(screen.getByRole('button', { name: 'Edit as a new message' }));
   await waitFor(() => expect(box.value).toBe('Tidy up'));
   fail();
   await waitFor(() => expect(box.value).toBe('Then rest\n\nTidy up'));
@@ -569,6 +569,40 @@ it.each([
   });
   await screen.findByText(status);
   expect(screen.queryByRole('button', { name: 'Try again' })).not.toBeNull();
+});
+
+it.each([
+  ['Interrupted', { taskStatus: 'interrupted' as const }, []],
+  [
+    'Interrupted while waiting for your reply',
+    { taskStatus: 'interrupted' as const, isWaitingForUser: true },
+    [],
+  ],
+  [
+    'The request timed out',
+    { taskStatus: 'failed' as const },
+    [
+      {
+        type: 'api-error' as const,
+        errorKey: '10408',
+        errorCode: 10408,
+        primaryAction: { type: 'retry' as const },
+      },
+    ],
+  ],
+])('continues an answer that was cut off: "%s"', async (status, metadata, failure) => {
+  const parts = [{ type: 'text' as const, text: 'Half of the work' }, ...failure];
+  const answer = { ...question, id: 'answer', role: 'assistant' as const, parts, metadata };
+  const submit = vi.fn<(input: object) => object>(() => ({}));
+  const { user } = await openChat({
+    'chats.listMessages': () => ({ messages: [question, answer], hasMoreBefore: false }),
+    'agent.submitMessage': submit,
+    'texts.getApiErrorOverrides': () => ({}),
+  });
+  await screen.findByText(status);
+  screen.getByRole('button', { name: 'Try again' });
+  await user.click(screen.getByRole('button', { name: 'Continue' }));
+  expect(submit.mock.lastCall?.[0]).toMatchObject({ prompt: 'Continue where you stopped.' });
 });
 
 it('tells files of the same name apart in a sent message', async () => {

@@ -60,6 +60,20 @@ export function useReplay(): () => void {
   return () => void replayLastTurn();
 }
 
+/** Returns a function that asks the agent to go on with an answer that was cut off, which keeps what it has done. */
+export function useContinue(): () => void {
+  const { subChat, draftName } = useConversationContext();
+  const draft = useDraftAccess(draftName);
+  const send = useMutation({ mutationFn: useSend() });
+  return () => {
+    if (send.isPending) return;
+    const { mode = subChat.mode } = draft.read();
+    const text = t('chat.continue.message');
+    const userMessageParts = [{ type: 'text' as const, text }];
+    send.mutate({ userMessageId: crypto.randomUUID(), prompt: text, userMessageParts, mode });
+  };
+}
+
 function mayHaveChanges({ parts, historyContentOmitted }: ShownMessage): boolean {
   return Boolean(historyContentOmitted) || findChanges(parts).length > 0;
 }

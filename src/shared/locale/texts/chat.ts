@@ -4,7 +4,7 @@ import type { Texts } from '../texts.ts';
 export const chatTexts = {
   'chat.messages': { en: 'Messages', zh: '消息' },
   'chat.you': { en: 'You', zh: '您' },
-  'chat.edit': { en: 'Edit and resend', zh: '编辑并重新发送' },
+  'chat.edit': { en: 'Edit as a new message', zh: '编辑为新消息' },
   'chat.replaceDraft': { en: 'Replace your draft?', zh: '替换当前草稿？' },
   'chat.replace': { en: 'Replace', zh: '替换' },
   'chat.fork': { en: 'Branch into a new task', zh: '从此处创建新任务' },
@@ -58,6 +58,12 @@ export const chatTexts = {
   },
   'chat.stopped': { en: 'Stopped', zh: '已停止' },
   'chat.interrupted': { en: 'Interrupted', zh: '已中断' },
+  'chat.interruptedWaiting': {
+    en: 'Interrupted while waiting for your reply',
+    zh: '在等待您答复时中断',
+  },
+  'chat.continue': { en: 'Continue', zh: '继续' },
+  'chat.continue.message': { en: 'Continue where you stopped.', zh: '请从中断的地方继续。' },
   'chat.failure.code': { en: 'Error {code}', zh: '错误 {code}' },
   'chat.failure.status': { en: 'HTTP {status}', zh: 'HTTP {status}' },
   'chat.failure.request': { en: 'Request {id}', zh: '请求 {id}' },

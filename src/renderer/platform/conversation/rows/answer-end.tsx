@@ -1,5 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
 import { GitFork, RotateCw } from 'lucide-react';
+import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { toCopiedText } from '#renderer/platform/design/markdown/copy-markdown.tsx';
@@ -8,10 +9,11 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatTime } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { hasAgentOutput, type MessageMetadata } from '#shared/messages/message.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
 import { useConversationContext, useConversationState } from '../conversation/use-conversation.ts';
-import { useReplay } from '../use-send.ts';
+import { useContinue, useReplay } from '../use-send.ts';
 import { readMessageOrigin } from './message-origin.tsx';
 import { RunPlanButton } from './run-plan-button.tsx';
 import { SecretToggle } from './secret-toggle.tsx';
@@ -22,6 +24,7 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
   const { chat, subChat, conversation, source } = useConversationContext();
   const { chats } = useRpc();
   const replay = useReplay();
+  const goOn = useContinue();
   const fork = useMutation({
     ...chats.fork.mutationOptions(),
     onSuccess: ({ id: chatId }) => mainNavigation.navigate({ type: 'chat', chatId }),
@@ -31,9 +34,14 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
     return last?.kind === 'answer-end' && last.message === message;
   });
   const { id: messageId, parts, createdAt } = message;
-  const { taskStatus, inputSubmitted } = message.metadata;
-  /** The agent does not know the message, although it stands in the conversation. */
-  const isUnsent = inputSubmitted === false;
+  const { taskStatus } = message.metadata;
+  const end = describeEnd(message.metadata);
+  const canSendAgainHere = taskStatus !== 'failed' || canSendAgain(parts);
+  const canContinue =
+    isLast &&
+    source.send !== undefined &&
+    hasAgentOutput(message) &&
+    (taskStatus === 'interrupted' || (taskStatus === 'failed' && canSendAgainHere));
   const { lastQuestion } = conversation;
   // An answer that a chat platform has received must not be replaced here.
   const isSent = lastQuestion && readMessageOrigin(lastQuestion.metadata) !== undefined;
@@ -49,10 +57,12 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
       )}
       <div className="group flex h-9 items-center gap-0.5 text-small text-muted">
         {isLast && source.send && taskStatus === 'completed' && <RunPlanButton />}
-        {taskStatus === 'cancelled' && (
-          <span className="mr-1.5">{t(isUnsent ? 'queue.stopped' : 'chat.stopped')}</span>
+        {end && <span className="mr-1.5">{t(end)}</span>}
+        {canContinue && (
+          <Button kind="quiet" size="small" onClick={goOn}>
+            {t('chat.continue')}
+          </Button>
         )}
-        {taskStatus === 'interrupted' && <span className="mr-1.5">{t('chat.interrupted')}</span>}
         <div
           className={classNames(
             'flex items-center gap-0.5 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100',
@@ -61,20 +71,17 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
         >
           {taskStatus === 'completed' && <SecretToggle secrets={secrets} />}
           {text && <CopyButton text={() => toCopiedText(answerText(secrets.parts))} />}
-          {isLast &&
-            source.isLocal &&
-            !isSent &&
-            (taskStatus !== 'failed' || canSendAgain(parts)) && (
-              <IconButton
-                icon={RotateCw}
-                label={t('common.retry')}
-                size="small"
-                // The second click of a double click would ask for yet another answer.
-                onClick={({ detail }) => {
-                  if (detail <= 1) replay();
-                }}
-              />
-            )}
+          {isLast && source.isLocal && !isSent && canSendAgainHere && (
+            <IconButton
+              icon={RotateCw}
+              label={t('common.retry')}
+              size="small"
+              // The second click of a double click would ask for yet another answer.
+              onClick={({ detail }) => {
+                if (detail <= 1) replay();
+              }}
+            />
+          )}
           {source.isLocal && taskStatus === 'completed' && (
             <IconButton
               icon={GitFork}
@@ -91,6 +98,15 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
       </div>
     </>
   );
+}
+
+/** Returns the text for an answer that ended early. */
+function describeEnd({ taskStatus, inputSubmitted, isWaitingForUser }: MessageMetadata) {
+  if (taskStatus !== 'cancelled' && taskStatus !== 'interrupted') return undefined;
+  // The agent does not know the message, although it stands in the conversation.
+  if (inputSubmitted === false) return 'queue.stopped';
+  if (taskStatus === 'cancelled') return 'chat.stopped';
+  return isWaitingForUser ? 'chat.interruptedWaiting' : 'chat.interrupted';
 }
 
 /** Returns whether a failure leaves it to this row to send the message again, once its cause is gone. */

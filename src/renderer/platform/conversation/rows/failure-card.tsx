@@ -10,20 +10,25 @@ import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { ApiError } from '#shared/messages/api-error.ts';
 import { describeApiError } from '#shared/messages/api-error-texts.ts';
+import { hasAgentOutput } from '#shared/messages/message.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { ChatModelMenu } from '../conversation/chat-model-menu.tsx';
 import { useConversationContext, useConversationState } from '../conversation/use-conversation.ts';
 import { useFailureActions } from '../use-failure-actions.ts';
+import { useContinue } from '../use-send.ts';
 
 /** Explains why a turn failed and offers the next step. */
 export function FailureCard({ part }: { part: MessagePart }) {
   const actions = useFailureActions();
-  const { isLocal } = useConversationContext().source;
+  const { isLocal, send } = useConversationContext().source;
+  const goOn = useContinue();
   // Only the latest failure offers actions.
-  const isLatest = useConversationState(({ rows }) => {
+  const latest = useConversationState(({ rows }) => {
     const last = rows.at(-1);
-    return last?.kind === 'answer-end' && last.message.parts.includes(part);
+    const isHere = last?.kind === 'answer-end' && last.message.parts.includes(part);
+    return isHere ? last.message : undefined;
   });
+  const isLatest = latest !== undefined;
   const { data: overrides } = useQuery(
     useRpc().texts.getApiErrorOverrides.queryOptions({
       key: part.type === 'api-error' ? part.errorKey : '',
@@ -52,6 +57,9 @@ export function FailureCard({ part }: { part: MessagePart }) {
       details={overrides?.hasDetails ? identifyFailure(part) : undefined}
       isLatest={isLatest}
     >
+      {send && hasAgentOutput(latest) && buttons.some(({ action }) => action === 'retry') && (
+        <Button onClick={goOn}>{t('chat.continue')}</Button>
+      )}
       {isLatest &&
         isLocal &&
         buttons.map(({ action, label }) =>
