@@ -257,6 +257,8 @@ export class TurnQueueService {
 
   #recover(subChatId: string): void {
     const { inputs, turns, dispatcher, windows } = this.#deps;
+    // The inputs that wait for a migration start by themselves afterwards.
+    if (businessAdmission.isTaskExecutionBlocked()) return;
     if (!turns.isFree(subChatId) || !inputs.recoverInterruptedTurnInputs(subChatId)) return;
     windows.broadcastChatMessagesInvalidated({ subChatIds: [subChatId], reason: 'external' });
     dispatcher.broadcastQueueState(subChatId);

@@ -149,6 +149,16 @@ test('no turn starts during a migration, and the queue continues afterwards', as
   await eventually(() => chat.messages().at(-1)?.parts).toMatchObject([{ text: 'Later.' }]);
 });
 
+test('a message that waits for a migration starts afterwards, even if a page reads the queue', async () => {
+  const chat = await createTestChat();
+  const open = businessAdmission.close('tasks');
+  onTestFinished(open);
+  await chat.submit('hello');
+  expect(chat.asUser(() => chat.queue.getQueueState('sub-chat')).paused).toBe(false);
+  open();
+  await eventually(() => chat.messages()).toHaveLength(2);
+});
+
 test('an edit hold ends when its user signs out', async () => {
   const { account, asUser, queue, sessions, submit } = await createTestChat();
   account.backend.models.arrange([{ text: ['I', ' am'], end: 'hang' }]);
