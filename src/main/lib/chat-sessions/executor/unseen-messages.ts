@@ -1,4 +1,4 @@
-import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import { getMessageById, hasUnseenMessages } from '#main/lib/data/messages/message-lookups.ts';
 import { updateMessageMetadata } from '#main/lib/data/messages/message-writes.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
@@ -48,7 +48,7 @@ export async function handOverUnseenMessages(
   }
   const beforeSequence = getMessageById(params.subChatId, params.userMessageId)?.sequence;
   const range = { subChatId: params.subChatId, beforeSequence, limit: rebuildMessageLimit };
-  const { messages } = listMessagesBySubChat(range);
+  const { messages } = readRecentMessages(range);
   const replaced = messages.filter(({ metadata }) => metadata.isReplaced);
   // A new session has just been told the stored history.
   const isKnown = replaced.length === 0 || session.launchKind === 'create';

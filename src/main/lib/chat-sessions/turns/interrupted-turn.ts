@@ -3,7 +3,7 @@ import { updateChatTaskStatus } from '#main/lib/data/chats/chat-records.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
-import { listMessagesBySubChat } from '#main/lib/data/messages/history-pages.ts';
+import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { chatIdentityCondition } from '#main/lib/data/ownership.ts';
@@ -64,6 +64,6 @@ export function settleInterruptedTurn(subChatId: string): boolean {
 /** Returns true if the crash came before the answer's question had passed the checks that precede its submission. */
 function isQuestionUnsent(subChatId: string, answer: StoredMessage | undefined): boolean {
   const range = { subChatId, beforeSequence: answer?.sequence, limit: 1 };
-  const [question] = listMessagesBySubChat(range).messages;
+  const [question] = readRecentMessages(range).messages;
   return question?.role === 'user' && !hasPassedPromptChecks(question.metadata);
 }
