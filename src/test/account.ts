@@ -6,6 +6,7 @@ import { AuthManager } from '#main/auth/auth-manager.ts';
 import { AuthStore, type AuthStoreDeps } from '#main/auth/credential/auth-store.ts';
 import { createIdentityEncryptionProvider } from '#main/auth/credential/identity-safe-storage.ts';
 import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
+import type { Secrets } from '#platform/shell/api.ts';
 import { SecretBox } from '#platform/shell/native/secret-box.ts';
 import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -53,6 +54,7 @@ interface TestAuthManagerOptions {
   browser?: (authUrl: string) => Promise<void>;
   directory?: string;
   login?: BrowserLoginDeployment;
+  secrets?: Secrets;
   track?: (event: Record<string, unknown>) => void;
 }
 
@@ -62,13 +64,18 @@ export function createTestAuthManager({
   browser = async () => {},
   directory = temporaryDirectory(),
   login = productionLogin,
+  secrets = createTestSecrets(directory),
   track = () => {},
 }: TestAuthManagerOptions): AuthManager {
   const deployment = () => login;
   const premium = premiumOrigins.production;
   let sessionOrigin: string | undefined;
   const manager = new AuthManager({
-    store: createTestAuthStore(directory, { deployment }),
+    store: createTestAuthStore(directory, {
+      deployment,
+      encryption: createIdentityEncryptionProvider(() => secrets),
+    }),
+    keyringCheckMs: 20,
     services: {
       deployment,
       premiumDeployment: () => ({

@@ -3,7 +3,9 @@ import path from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { captureLocalIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { Fault } from '#services/local-backend/core/fault-injector.ts';
+import { SecretBox } from '#platform/shell/native/secret-box.ts';
 import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
+import { silentLogger } from '#shared/logger.ts';
 import {
   chooseIdentity,
   createTestAuthManager,
@@ -64,6 +66,39 @@ it('stays signed in after an offline restart, with no readable token on disk', a
   const again = createTestAuthManager({ backend, directory });
   await again.restore();
   expect(again.isAuthenticated()).toBe(false);
+});
+
+it('is signed in again once the user has unlocked the keyring', async () => {
+  const backend = await startBackend();
+  const directory = temporaryDirectory();
+  let isLocked = false;
+  let password: string | null = null;
+  const openKeyring = () => {
+    if (isLocked) throw new Error('The keyring is locked');
+    return { getPassword: () => password, setPassword: (text: string) => void (password = text) };
+  };
+  const start = (): AuthManager =>
+    createTestAuthManager({
+      backend,
+      directory,
+      browser: chooseIdentity(backend),
+      secrets: new SecretBox({
+        openKeyring,
+        isKeyringUnlocked: async () => !isLocked,
+        keyFile: path.join(directory, 'key'),
+        log: silentLogger,
+      }),
+    });
+  const first = start();
+  await signIn(first);
+  await first.dispose();
+  isLocked = true;
+  const manager = start();
+  await manager.restore();
+  expect(manager.isAuthenticated()).toBe(false);
+  isLocked = false;
+  await eventually(() => manager.isAuthenticated()).toBe(true);
+  expect(manager.getUser()).toEqual(first.getUser());
 });
 
 it('renews the token once for ten requests that are refused, and repeats each once', async () => {

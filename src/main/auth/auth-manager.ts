@@ -25,9 +25,12 @@ import type { LogoutReason } from './verified-account.ts';
 interface AuthManagerDeps extends IdentitySwitchingDeps, Omit<BrowserLoginDeps, 'runAttempt'> {
   /** Removes what the account left in web sessions and other programs. It never rejects. */
   cleanUpAfterLogout?: (ended: AuthData, reason: string) => Promise<void>;
+  /** The first pause before a stored sign-in is read again whose key is in a locked keyring. */
+  keyringCheckMs?: number;
 }
 
 const refreshAtQuitTimeoutMs = 1500;
+const maxKeyringCheckMs = 15_000;
 
 /** The one holder of the signed-in account. This class adds its lifecycle, signing in and signing out. */
 export class AuthManager extends IdentitySwitching {
@@ -213,14 +216,24 @@ export class AuthManager extends IdentitySwitching {
     return this.changes.run('', signOut).finally(() => this.localIdentity.finishTransition(ticket));
   }
 
-  async #restore(): Promise<void> {
+  async #restore(nextCheckMs = this.#deps.keyringCheckMs ?? 2000): Promise<void> {
     const { store, services } = this.#deps;
     const credential = await store.load();
+    if (store.isKeyMissing) this.#restoreLater(nextCheckMs);
     if (!credential) return;
     const { authRealm, endpoints } = credential;
     if (!canRestoreBrowserLoginContext(authRealm, endpoints, services.deployment())) return;
     this.commit(credential, 'restored');
     void this.refreshLocalIdentityStatus();
+  }
+
+  /** The user may unlock the keyring after the start, unless they sign in again before. */
+  #restoreLater(delayMs: number): void {
+    const again = async (): Promise<void> => {
+      if (this.disposed || this.credential) return;
+      await this.#restore(Math.min(delayMs * 2, maxKeyringCheckMs));
+    };
+    setTimeout(() => void this.changes.run('', again), delayMs).unref();
   }
 
   async #applyLogin(grant: AuthGrant, ticket: TransitionTicket, signal?: AbortSignal) {

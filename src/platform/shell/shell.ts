@@ -16,7 +16,12 @@ import { ShellServer } from './host/server.ts';
 import { ShellState } from './host/shell-state.ts';
 import { WindowRegistry } from './host/window-registry.ts';
 import { InstanceLock } from './native/instance-lock.ts';
-import { BusConnection, systemBusAddress } from './native/dbus/bus-connection.ts';
+import {
+  BusConnection,
+  sessionBusAddress,
+  systemBusAddress,
+} from './native/dbus/bus-connection.ts';
+import { isKeyringUnlocked } from './native/dbus/keyring-lock.ts';
 import { createDesktopServices, withoutDesktop } from './native/desktop-services.ts';
 import { toReachable } from './native/outside.ts';
 import { PageClipboard, PageNotifications } from './native/page-services.ts';
@@ -139,6 +144,7 @@ export function createShell(
     log,
   });
 
+  const sessionBus = new BusConnection({ address: sessionBusAddress(environment), log });
   return {
     app,
     session: {
@@ -155,6 +161,7 @@ export function createShell(
     secrets: new SecretBox({
       openKeyring: () => openKeyringEntry(id),
       keyFile: path.join(ownDirectory, 'secrets.key'),
+      isKeyringUnlocked: platform === 'linux' ? () => isKeyringUnlocked(sessionBus) : undefined,
       log,
     }),
     power: new PowerWatch({

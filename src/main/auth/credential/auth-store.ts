@@ -9,7 +9,7 @@ import {
 } from '#main/auth/identity/identity-key.ts';
 import { syncDirectory, writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { delay } from '#shared/async/abort.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
+import { errorCode, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -63,6 +63,7 @@ export class AuthStore {
   /** Early releases kept the credential unencrypted in this file. */
   readonly #plaintextFile: string;
   readonly #isProduction: boolean;
+  #isKeyMissing = false;
 
   constructor(deps: AuthStoreDeps) {
     this.#deps = deps;
@@ -78,13 +79,20 @@ export class AuthStore {
     return this.#deps.encryption.isEncryptionAvailable();
   }
 
+  /** Whether the last `load` found a credential whose key is unavailable, such as in a locked keyring. */
+  get isKeyMissing(): boolean {
+    return this.#isKeyMissing;
+  }
+
   /** Returns undefined if there is no credential or it cannot be read. Never throws. */
   async load(defaultAuthority = this.#deps.defaultAuthority): Promise<AuthData | undefined> {
     const { file, log } = this.#deps;
+    const wasKeyMissing = this.#isKeyMissing;
+    this.#isKeyMissing = false;
     try {
       const isEncrypted = existsSync(file) && this.isEncryptionAvailable();
       if (!isEncrypted) return await this.#loadPlaintext(defaultAuthority);
-      const text = this.#decrypt(await readFile(file));
+      const text = this.#decrypt(await readFile(file), wasKeyMissing);
       return text === undefined ? undefined : parseAuthData(parseJson(text), defaultAuthority);
     } catch (error) {
       log.error('Failed to load auth data', { file, error: errorMessage(error) });
@@ -159,10 +167,12 @@ export class AuthStore {
       : isValidTelkRunBusinessContext(endpoints, oauthClientId, oauthRedirectUri, deployment);
   }
 
-  #decrypt(bytes: Uint8Array): string | undefined {
+  #decrypt(bytes: Uint8Array, wasKeyMissing: boolean): string | undefined {
     try {
       return this.#deps.encryption.decryptString(bytes);
     } catch (error) {
+      this.#isKeyMissing = hasErrorCode(error, 'SECRET_KEY_UNAVAILABLE');
+      if (this.#isKeyMissing && wasKeyMissing) return undefined;
       this.#deps.log.error('Failed to decrypt auth.dat', { error: errorMessage(error) });
       return undefined;
     }

@@ -6,6 +6,7 @@ import type { Notifications } from '../api.ts';
 import { startDesktop, type TestDesktop } from '../test/desktop.ts';
 import { createDesktopServices, type DesktopServices } from './desktop-services.ts';
 import { BusConnection } from './dbus/bus-connection.ts';
+import { isKeyringUnlocked } from './dbus/keyring-lock.ts';
 import { SleepWatch } from './sleep-watch.ts';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
@@ -182,6 +183,29 @@ it('reports sleep as the system announces it, and only once', async () => {
   await eventually(() => events.at(-1)).toBe('resumed true');
   vi.advanceTimersByTime(5000);
   expect(events.filter((event) => event.startsWith('resumed'))).toHaveLength(1);
+});
+
+it('tells whether the keyring is locked', async () => {
+  const address = desktop.environment.DBUS_SESSION_BUS_ADDRESS!;
+  const [service, own] = [1, 2].map(() => new BusConnection({ address, log })) as [
+    BusConnection,
+    BusConnection,
+  ];
+  onTestFinished(async () => {
+    await Promise.all([service.close(), own.close()]);
+  });
+  expect(await isKeyringUnlocked(new BusConnection({ address: undefined, log }))).toBe(false);
+  expect(await isKeyringUnlocked(own)).toBe(false);
+  const bus = (await service.connect())!;
+  let isLocked = true;
+  await service.offer(bus, '/org/freedesktop/secrets/aliases/default', {
+    name: 'org.freedesktop.Secret.Collection',
+    properties: { Locked: { type: 'b', access: 'read', get: () => isLocked } },
+  });
+  await bus.requestName('org.freedesktop.secrets', 0);
+  expect(await isKeyringUnlocked(own)).toBe(false);
+  isLocked = false;
+  expect(await isKeyringUnlocked(own)).toBe(true);
 });
 
 it('answers "unsupported" without a desktop, and once the desktop has gone', async () => {

@@ -85,6 +85,30 @@ describe('stored secrets', () => {
     expect(createBox(keyring, keyFile).box.decrypt(weaker)).toBe('päss');
   });
 
+  it('stay readable when the keyring shows no key for a while', () => {
+    let stored: string | null = null;
+    let isHidden = false;
+    const keyring = (): KeyringEntry => ({
+      getPassword: () => (isHidden ? null : stored),
+      setPassword: (password) => void (stored = password),
+    });
+    const { box, keyFile } = createBox(keyring);
+    const sealed = box.encrypt('päss');
+    isHidden = true;
+    const weaker = createBox(keyring, keyFile).box;
+    expect(weaker.strength).toBe('file');
+    expect(() => weaker.decrypt(sealed)).toThrow('SECRET_KEY_UNAVAILABLE');
+    isHidden = false;
+    expect(createBox(keyring, keyFile).box.decrypt(sealed)).toBe('päss');
+
+    // The user has replaced the keyring.
+    stored = null;
+    expect(createBox(keyring, keyFile).box.strength).toBe('file');
+    const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 8 * 24 * 60 * 60_000);
+    expect(createBox(keyring, keyFile).box.strength).toBe('keyring');
+    now.mockRestore();
+  });
+
   it('are refused when changed or when their key is out of reach', () => {
     const { box } = createBox(noKeyring);
     const changed = box.encrypt('secret');

@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
 import type * as Keyring from '@napi-rs/keyring';
@@ -25,18 +25,25 @@ interface Deps {
   openKeyring: () => KeyringEntry;
   /** The file that holds the key when no keyring is available. */
   keyFile: string;
+  /** Returns whether a keyring that has refused can be read now, without a question to the user. Never rejects. */
+  isKeyringUnlocked?: () => Promise<boolean>;
   log: CategoryLogger;
 }
 
 const keyLength = 32;
 const ivLength = 12;
 const tagLength = 16;
+const maxFurtherReadings = 5;
+/** After this time, a key that the keyring no longer has is given up and replaced. */
+const missingKeyTimeoutMs = 7 * 24 * 60 * 60_000;
 /** The first byte of the ciphertext says where its key is stored. */
 const marks = { keyring: 1, file: 2 } as const;
 
 export class SecretBox implements Secrets {
   readonly #deps: Deps;
   #keyringKey: Buffer | null | undefined;
+  #furtherReadings = 0;
+  #isCheckingLock = false;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -72,15 +79,18 @@ export class SecretBox implements Secrets {
   }
 
   #readKeyring(): Buffer | null {
+    if (this.#keyringKey === null) this.#checkLock();
     if (this.#keyringKey !== undefined) return this.#keyringKey;
     try {
       const entry = this.#deps.openKeyring();
       let password = entry.getPassword();
       if (!password) {
+        this.#assertNoKeyExpected();
         password = randomBytes(keyLength).toString('base64');
         entry.setPassword(password);
       }
       this.#keyringKey = Buffer.from(password, 'base64');
+      this.#recordKey();
     } catch (error) {
       this.#keyringKey = null;
       this.#deps.log.warn('No keyring answers; the key for stored secrets lies in a file', {
@@ -89,6 +99,46 @@ export class SecretBox implements Secrets {
       });
     }
     return this.#keyringKey;
+  }
+
+  /** Lets the next call read the keyring again once the user has unlocked it. */
+  #checkLock(): void {
+    const { isKeyringUnlocked } = this.#deps;
+    if (!isKeyringUnlocked || this.#isCheckingLock) return;
+    if (this.#furtherReadings === maxFurtherReadings) return;
+    this.#isCheckingLock = true;
+    void isKeyringUnlocked().then((isUnlocked) => {
+      this.#isCheckingLock = false;
+      if (!isUnlocked) return;
+      this.#furtherReadings++;
+      this.#keyringKey = undefined;
+    });
+  }
+
+  get #keyRecord(): string {
+    return `${this.#deps.keyFile}.keyring`;
+  }
+
+  /** Remembers that the keyring has a key, or else since when it is missing. */
+  #recordKey(missingSince = ''): void {
+    try {
+      mkdirSync(path.dirname(this.#keyRecord), { recursive: true, mode: 0o700 });
+      writeFileSync(this.#keyRecord, missingSince, { mode: 0o600 });
+    } catch (error) {
+      this.#deps.log.warn('Failed to record the key', { reason: errorMessage(error) });
+    }
+  }
+
+  /**
+   * A keyring can claim to have no key although it holds one, for example while its database is closed. A new key would
+   * make all stored secrets unreadable.
+   */
+  #assertNoKeyExpected(): void {
+    if (!existsSync(this.#keyRecord)) return;
+    const missingSince = Number(readFileSync(this.#keyRecord, 'utf8')) || Date.now();
+    if (Date.now() - missingSince > missingKeyTimeoutMs) return;
+    this.#recordKey(String(missingSince));
+    throw new Error('The keyring does not show its key');
   }
 
   #readKeyFile(): Buffer {
