@@ -62,8 +62,16 @@ async function describeSelf() {
     extensionVersion: version,
     extensionInstallType: installType,
     browserConnectorInstallSourceId: await readInstallSource(),
+    browserId: await readBrowserId(),
     capabilities: ['mcp-tools', 'browser-tab-handoff', 'selected-page-read'],
   };
+}
+
+/** Stays the same for this profile of the browser, so that the application knows it again after an interruption. */
+async function readBrowserId() {
+  const { browserId = crypto.randomUUID() } = await chrome.storage.local.get('browserId');
+  await chrome.storage.local.set({ browserId });
+  return browserId;
 }
 
 /** Says which copy this is. The application writes the file beside the extension. */

@@ -80,6 +80,7 @@ it('reads, fills in and operates the pages of the real browser', slow, async (co
   expect(runtime.createStatus().browserClients).toMatchObject([
     { displayName: 'Chromium', transport: 'native', active: true },
   ]);
+  expect(runtime.relay.getActiveV2Client()?.browserKey).toMatch(/^[\da-f-]{36}$/);
   const { tools } = await client.listTools();
   expect(tools.map(({ name }) => name)).toContain('get_page_text');
 

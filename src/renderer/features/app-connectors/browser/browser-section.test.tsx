@@ -75,3 +75,13 @@ it('lets the user choose between two connected browsers', async () => {
   await user.click(await screen.findByRole('option', { name: 'Edge' }));
   await expect.poll(() => calls).toEqual([{ clientId: 'b' }]);
 });
+
+it('offers another browser while the one in use is closed', async () => {
+  const calls: unknown[] = [];
+  const browserClients = [browser('b', 'Edge', false)];
+  const { user } = await render({ enabled: true, browserClients }, calls);
+  await screen.findByText('Waiting for your browser');
+  await user.click(screen.getByRole('combobox'));
+  await user.click(await screen.findByRole('option', { name: 'Edge' }));
+  await expect.poll(() => calls).toEqual([{ clientId: 'b' }]);
+});

@@ -49,6 +49,7 @@ export default function BrowserSection() {
     if (isAgreed) change.mutate({ isEnabled });
   };
   const isWaiting = enabled && !isAgent && !isStarting && !startFailure;
+  const hasActive = browserClients.some(({ active }) => active);
   const needsExtension = isWaiting && browserClients.length === 0;
   return (
     <div className="mt-8">
@@ -71,7 +72,9 @@ export default function BrowserSection() {
           />
         </SettingsRow>
         {needsExtension && <ExtensionSteps folder={extensionFolder} />}
-        {enabled && browserClients.length > 1 && <BrowserChoice status={status} />}
+        {enabled && browserClients.length > (hasActive ? 1 : 0) && (
+          <BrowserChoice status={status} />
+        )}
       </SettingsGroup>
     </div>
   );
@@ -91,7 +94,8 @@ function ConnectionStatus({ status, isStarting }: { status: Status; isStarting: 
 function BrowserChoice({ status: { browserClients } }: { status: Status }) {
   const { extensionRelay } = useRpc();
   const choose = useMutation(extensionRelay.setActiveClient.mutationOptions());
-  const active = browserClients.find((client) => client.active) ?? browserClients[0];
+  // The browser in use may have disconnected. Then the user can choose one that is there.
+  const active = browserClients.find((client) => client.active);
   return (
     <SettingsChoice
       title={t('browserRelay.active')}

@@ -5,7 +5,9 @@ export const TOOL_SOURCE_UNAVAILABLE = 'unavailable';
 
 /** Identifies where the tools come from. Once it changes, there may be other tools. */
 export function getToolSourceSignature(status: RelayStatus): string {
-  const active = status.browserClients.find(({ id }) => id === status.activeBrowserClientId);
+  const { browserClients, activeBrowserClientId } = status;
+  // While the browser in use is disconnected, the others tell which tools there are.
+  const active = browserClients.find(({ id }) => id === activeBrowserClientId) ?? browserClients[0];
   const isAvailable =
     status.running &&
     status.enabled &&

@@ -45,6 +45,8 @@ export class BrowserClient {
   extensionVersion: string | null = null;
   extensionInstallType: string | null = null;
   browserConnectorInstallSourceId: string | undefined;
+  /** Is the same for each connection of one browser profile. */
+  browserKey: string | undefined;
   capabilities: readonly string[] = [];
 
   constructor(transport: ClientTransport) {
@@ -59,6 +61,8 @@ export class BrowserClient {
     this.extensionVersion = info.extensionVersion || null;
     this.extensionInstallType = info.extensionInstallType || null;
     this.browserConnectorInstallSourceId = info.browserConnectorInstallSourceId;
+    // The extension sends no id before version 1.0.2.
+    this.browserKey = info.browserId ?? `${this.browserType} ${this.displayName}`;
     this.capabilities = info.capabilities;
   }
 

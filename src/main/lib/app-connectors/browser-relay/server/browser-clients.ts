@@ -10,6 +10,8 @@ export class BrowserClients {
   lastInfo: ClientInfo | undefined;
   readonly #clients = new Map<string, BrowserClient>();
   #activeId: string | null = null;
+  /** The browser that the user has chosen or the agent has used. No other one takes its place. */
+  #keptBrowser: string | undefined;
 
   add(client: BrowserClient): void {
     this.#clients.set(client.id, client);
@@ -25,6 +27,11 @@ export class BrowserClients {
     return Array.from(this.#clients.values()).filter(({ transport }) => transport.isOpen);
   }
 
+  /** Returns the browser that connected first among those whose extension has described itself. */
+  findIdentified(): BrowserClient | undefined {
+    return this.listOpen().find(({ identified }) => identified);
+  }
+
   closeAll(reason: string): void {
     for (const client of this.#clients.values()) {
       client.transport.close(reason);
@@ -33,13 +40,24 @@ export class BrowserClients {
     this.#clients.clear();
   }
 
-  /** Keeps the active browser as long as it can, and otherwise takes the one that connected first. */
+  /** Whether a browser is in use that has disconnected. Another one may belong to other accounts. */
+  get isActiveMissing(): boolean {
+    return this.#keptBrowser !== undefined && this.getActive() === undefined;
+  }
+
+  /** Returns the browser in use, if it is connected. Before the first use, it is the one that connected first. */
   getActive(): BrowserClient | undefined {
     const open = this.listOpen();
-    const identified = open.filter((client) => client.identified);
+    if (this.#keptBrowser !== undefined) {
+      const connections = open.filter(({ browserKey }) => browserKey === this.#keptBrowser);
+      const kept = connections.find(({ id }) => id === this.#activeId) ?? connections.at(-1);
+      this.#activeId = kept?.id ?? null;
+      return kept;
+    }
+    const identified = this.findIdentified();
     const current = open.find(({ id }) => id === this.#activeId);
-    const isKept = current && (current.identified || identified.length === 0);
-    const active = isKept ? current : (identified[0] ?? open[0]);
+    const isKept = current && (current.identified || !identified);
+    const active = isKept ? current : (identified ?? open[0]);
     this.#activeId = active?.id ?? null;
     return active;
   }
@@ -50,6 +68,12 @@ export class BrowserClients {
       throw createBrowserTabHandoffError('CLIENT_NOT_ACTIVE', 'This browser is not connected');
     }
     this.#activeId = clientId;
+    this.keep(this.#clients.get(clientId));
+  }
+
+  /** Makes the browser the one in use until the user chooses another, also while it is disconnected. */
+  keep(client: BrowserClient | undefined): void {
+    if (client?.identified) this.#keptBrowser = client.browserKey;
   }
 
   /** Describes the browsers whose extension has described itself. */

@@ -169,10 +169,12 @@ export class ExtensionRelayServer {
   }
 
   async discoverV2Tools(): Promise<Tool[]> {
-    const result = await this.sendToV2Extension(
-      { method: v2Methods.DISCOVER_TOOLS },
-      V2_DISCOVER_TIMEOUT_MS,
-    );
+    const message = { method: v2Methods.DISCOVER_TOOLS };
+    // The tools stay while the browser in use is disconnected, so that the agent learns why they fail.
+    const source = this.getActiveV2Client() ?? this.#clients.findIdentified();
+    const result = source
+      ? await this.sendToV2Client(source, message, { timeoutMs: V2_DISCOVER_TIMEOUT_MS })
+      : await this.sendToV2Extension(message, V2_DISCOVER_TIMEOUT_MS);
     const tools = isRecord(result) && Array.isArray(result.tools) ? (result.tools as Tool[]) : [];
     return tools.map((tool) => {
       const { properties } = tool.inputSchema;
@@ -196,7 +198,9 @@ export class ExtensionRelayServer {
       params: { tool: toolName, arguments: values },
     });
     const { expectedOrigin, tabId } = rest;
+    this.#followUser(expectedBrowserClientId);
     const client = this.getActiveV2Client();
+    this.#clients.keep(client);
     const isExpected = client !== undefined && client.id === expectedBrowserClientId;
     const hasTarget = typeof expectedOrigin === 'string' && typeof tabId === 'number';
     if (isExpected && hasTarget && pageReadingTools.includes(toolName)) {
@@ -225,6 +229,7 @@ export class ExtensionRelayServer {
   }
 
   captureBrowserTabContext(request: CaptureRequest): Promise<CaptureResult> {
+    this.#followUser(request.browserClientId);
     return this.#selectedTabs.capture(request);
   }
 
@@ -232,8 +237,10 @@ export class ExtensionRelayServer {
     return this.#selectedTabs.list(client);
   }
 
-  /** Lists the tabs of the given browser or, without an id, of the active one. */
+  /** Lists the tabs of the given browser or, without an id, of the active one, from which the user can choose. */
   listTabs(clientId = this.getActiveV2Client()?.id ?? ''): Promise<{ tabs: BrowserTab[] }> {
+    const other = this.#clients.isActiveMissing ? this.#clients.findIdentified() : undefined;
+    if (other && clientId === '') return this.requestBrowserTabs(other);
     return this.requestBrowserTabs(this.#selectedTabs.getActiveBrowserTabHandoffClient(clientId));
   }
 
@@ -247,7 +254,10 @@ export class ExtensionRelayServer {
   ): Promise<unknown> {
     const client = this.getActiveV2Client();
     if (!client) {
-      throw createBrowserTabHandoffError('CLIENT_NOT_ACTIVE', 'No active browser client connected');
+      const reason = this.#clients.isActiveMissing
+        ? 'The browser has disconnected. Try again in a moment. If it does not come back, ask the user to choose another browser under Connectors.'
+        : 'No active browser client connected';
+      throw createBrowserTabHandoffError('CLIENT_NOT_ACTIVE', reason);
     }
     if (expectedBrowserClientId !== undefined && client.id !== expectedBrowserClientId) {
       throw createBrowserTabHandoffError(
@@ -264,6 +274,12 @@ export class ExtensionRelayServer {
     options: RequestOptions = { timeoutMs: V2_REQUEST_TIMEOUT_MS },
   ): Promise<unknown> {
     return client.request(this.#nextV2Id++, message, options);
+  }
+
+  /** Goes on in the browser whose tab the user has selected, if the one in use is closed. */
+  #followUser(clientId: string | undefined): void {
+    const isConnected = this.#clients.listOpen().some(({ id }) => id === clientId);
+    if (clientId && isConnected && this.#clients.isActiveMissing) this.setActiveClient(clientId);
   }
 
   #connect(transport: ClientTransport) {
@@ -355,6 +371,7 @@ export class ExtensionRelayServer {
     const tab = normalizeBrowserTabSummary(isRecord(params) ? params.tab : undefined, client);
     try {
       if (!tab) throw createBrowserTabHandoffError('BAD_REQUEST', 'This page cannot be opened');
+      this.#followUser(client.id);
       const result = await this.#options.onBrowserTabOpenInChat?.(tab);
       client.send({ id, result: result ?? { ok: false } });
     } catch (error) {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { connect as connectSocket } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
@@ -124,21 +125,62 @@ it('ignores an extension that describes itself wrongly', async () => {
   expect(relay.getBrowserClients()).toMatchObject([{ displayName: 'Browser' }]);
 });
 
-it('keeps the active browser, and prefers one that has described itself', async () => {
+it('takes the browser that connected first, and prefers one that has described itself', async () => {
   const { relay, connect } = await startRelay();
   const silent = await connect({ displayName: '' });
   await eventually(() => relay.getActiveV2Client()?.identified).toBe(false);
   const first = await connect();
   const second = await connect({ displayName: 'Edge' });
   expect(relay.getStatus()).toMatchObject({ activeBrowserClientId: first.id });
-  relay.setActiveClient(second.id);
-  expect(relay.getActiveV2Client()?.id).toBe(second.id);
-  second.extension.close();
-  await eventually(() => relay.getActiveV2Client()?.id).toBe(first.id);
   first.extension.close();
+  await eventually(() => relay.getActiveV2Client()?.id).toBe(second.id);
+  second.extension.close();
   await eventually(() => relay.getActiveV2Client()?.identified).toBe(false);
   silent.extension.close();
   await eventually(() => relay.getStatus().activeBrowserClientId).toBe(null);
+});
+
+it.each(['used', 'chosen'])('waits for the browser that was %s', async (reason) => {
+  const { relay, connect } = await startRelay();
+  const used: string[] = [];
+  const open = async (browserId: string) => {
+    // Two profiles of one browser have the same name.
+    const { extension, id } = await connect({ browserId });
+    extension.answers['tools/invoke'] = ({ tool }) => void used.push(`${tool} in ${browserId}`);
+    return { extension, id };
+  };
+  const isUsed = reason === 'used';
+  const [work, home] = ['work', 'home'].map(() => randomUUID()) as [string, string];
+  if (!isUsed) await open(home);
+  const first = await open(work);
+  const other = isUsed ? await open(home) : undefined;
+  if (!isUsed) relay.setActiveClient(first.id);
+  else await relay.invokeV2Tool('navigate', {});
+  first.extension.close();
+  await eventually(() => relay.getBrowserClients().length).toBe(1);
+  await expect(relay.invokeV2Tool('click', {})).rejects.toThrow('The browser has disconnected');
+  expect(await relay.discoverV2Tools()).toEqual([]);
+  const { extension } = await open(work);
+  await relay.invokeV2Tool('click', {});
+  expect(used.at(-1)).toBe(`click in ${work}`);
+
+  // The user goes on in the other browser.
+  if (!other) return;
+  extension.close();
+  await eventually(() => relay.getBrowserClients().length).toBe(1);
+  other.extension.tabs = [{ tabId: 7, url: site }];
+  const [tab] = (await relay.listTabs()).tabs;
+  expect(relay.getActiveV2Client()).toBe(undefined);
+  const selected = { tabId: 7, expectedBrowserClientId: tab?.browserClientId };
+  await relay.invokeV2Tool('read_page', selected);
+  expect(used.at(-1)).toBe(`read_page in ${home}`);
+  // And back again, by a click in the first one.
+  other.extension.close();
+  await eventually(() => relay.getBrowserClients()).toEqual([]);
+  const again = await open(work);
+  const params = { tab: { tabId: 1, url: site } };
+  again.extension.send({ id: 1, method: 'tabs/openInChat', params });
+  await eventually(() => relay.getActiveV2Client()?.id).toBe(again.id);
 });
 
 it('reads a selected page only while it shows the same site', async () => {

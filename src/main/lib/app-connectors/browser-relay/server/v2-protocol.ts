@@ -36,6 +36,7 @@ export const extensionInfoSchema = z.object({
   extensionVersion: shortText,
   extensionInstallType: shortText,
   browserConnectorInstallSourceId: z.uuid().optional().catch(undefined),
+  browserId: z.uuid().optional().catch(undefined),
   capabilities: z.array(z.string().max(100)).max(50).catch([]),
 });
 

@@ -52,7 +52,14 @@ export class FakeExtension {
       capabilities = allCapabilities,
       displayName = 'Chrome',
       key = relayKey,
-    }: { origin?: string; capabilities?: string[]; displayName?: string; key?: string } = {},
+      browserId,
+    }: {
+      origin?: string;
+      capabilities?: string[];
+      displayName?: string;
+      key?: string;
+      browserId?: string;
+    } = {},
   ): Promise<FakeExtension> {
     const extensionNonce = 'nonce of the extension';
     const address = `ws://127.0.0.1:${port}/extension?nonce=${encodeURIComponent(extensionNonce)}`;
@@ -73,6 +80,7 @@ export class FakeExtension {
     if (displayName) {
       const params = {
         displayName,
+        browserId,
         browserType: 'chrome',
         extensionVersion: '1.0.0',
         capabilities,
