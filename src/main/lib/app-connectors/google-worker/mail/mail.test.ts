@@ -163,6 +163,58 @@ test('sends and forwards attachments, and saves them', async () => {
   });
 });
 
+test('shows and forwards the whole of a mail whose plain form is only a notice', async () => {
+  const { google, call, control } = await startTestWorker();
+  const part = (mimeType: string, text: string) => ({ mimeType, body: { data: encode(text) } });
+  const logo = {
+    mimeType: 'image/png',
+    filename: 'logo.png',
+    partId: '2',
+    headers: [{ name: 'Content-Id', value: '<logo@shop>' }],
+    body: { data: encode('picture') },
+  };
+  const answer = (id: string, plain: string, html: string): Gmail.Schema$Message => {
+    const parts = [part('text/plain', plain), part('text/html', html)];
+    const both = { mimeType: 'multipart/alternative', parts };
+    const message = { id, payload: { mimeType: 'multipart/related', parts: [both, logo] } };
+    google.answer(`GET ${base}/messages/${id}`, () => ({ body: message }));
+    return message;
+  };
+  const notice = 'Your e-mail program cannot show this message.';
+  const booking =
+    '<p>Check-in: <b>4 May, 15:00</b>, confirmation 7741</p><img src="cid:logo@shop">';
+  const text = 'Check-in: 4 May, 15:00,\r\nconfirmation 7741';
+  const messages = [answer('notice', notice, booking), answer('ordinary', text, booking)];
+  google.answer(`GET ${base}/threads/t`, () => ({ body: { messages } }));
+
+  expect((await call('gmail_read_message', { messageId: 'notice' })).body).toEqual({
+    plain: notice,
+    html: '<p>Check-in: <b>4 May, 15:00</b>, confirmation 7741</p>',
+  });
+  const { body } = await call('gmail_read_message', { messageId: 'ordinary' });
+  expect(body).toEqual({ plain: text, html: '' });
+  const [batch, thread, threads] = [
+    await call('gmail_read_messages', { messageIds: ['notice', 'ordinary'] }),
+    await call('gmail_read_thread', { threadId: 't' }),
+    (await call('gmail_read_threads', { thread_ids: ['t'] })).threads[0],
+  ];
+  for (const { messages: shown } of [batch, thread, threads]) {
+    expect(JSON.stringify(shown[0])).toContain('confirmation 7741');
+    expect(JSON.stringify(shown[1]).match(/7741/g)).toHaveLength(1);
+  }
+
+  google.answer(`POST ${base}/messages/send`, () => ({ body: { id: 'sent' } }));
+  const forward = { messageIds: ['notice'], to: 'bob@example.com', body: 'See <below>' };
+  const question = { tool: 'gmail_forward', arguments: forward };
+  expect((await control('DESCRIBE_CALL', question)).content).toContain('confirmation 7741');
+  await call('gmail_forward', forward);
+  const mail = decode(String(google.received(`POST ${base}/messages/send`)[0]?.body.raw));
+  expect(mail).toMatch(/text\/plain[^]*confirmation 7741[^]*text\/html/);
+  expect(mail).toContain('\r\nContent-ID: <logo@shop>\r\n');
+  const [, html = ''] = /text\/html[^]*?\r\n\r\n([^]*?)\r\n--/.exec(mail) ?? [];
+  expect(Buffer.from(html, 'base64').toString()).toMatch(/See &.*;below[^]*<b>4 May, 15:00<\/b>/);
+});
+
 test('sends to many people without a line that servers refuse', async () => {
   const { google, call } = await startTestWorker();
   const people = Array.from({ length: 80 }, (_, index) => `colleague-${index}@example.com`);

@@ -26,10 +26,16 @@ interface AttachmentInfo {
   filename: string;
   mimeType: string;
   size?: number;
+  /** By this id, the HTML body shows a picture. */
+  contentId?: string;
 }
 
 /** Starts the ids of attachments that have none at Google. */
 export const inlinePrefix = 'part:';
+
+const pieceLength = 8;
+const maxComparedLength = 50_000;
+const minSharedPart = 0.8;
 
 const addressHeaders = new Set(['from', 'to', 'cc', 'bcc', 'reply-to']);
 
@@ -62,20 +68,53 @@ export function readBodies({ payload }: Gmail.Schema$Message): MessageBodies {
   };
 }
 
-/** Returns the plain body, or the HTML body if there is no other. */
-export function readBodyText(message: Gmail.Schema$Message): string {
+/**
+ * Returns the plain body, and the HTML body only if that says something else. In automatic mail, the plain form is often
+ * just a notice that the mail cannot be shown.
+ */
+export async function readDistinctBodies(message: Gmail.Schema$Message): Promise<MessageBodies> {
   const { plain, html } = readBodies(message);
-  return plain || compactHtml(html);
+  const isRepetition = plain && html && repeats(await htmlToReadableText(html), plain);
+  return { plain, html: isRepetition ? '' : html };
+}
+
+/** Returns the text for the agent, with the structure of a mail that is written in HTML. */
+export async function readBodyText(message: Gmail.Schema$Message): Promise<string> {
+  const { plain, html } = await readDistinctBodies(message);
+  return [plain, compactHtml(html)].filter(Boolean).join('\n\n');
 }
 
 /** Returns the text as a person reads it. */
 export async function readPlainText(message: Gmail.Schema$Message): Promise<string> {
-  const { plain, html } = readBodies(message);
-  return plain || htmlToText(html, 'https://mail.google.com/');
+  const { plain, html } = await readDistinctBodies(message);
+  return [plain, html && (await htmlToReadableText(html))].filter(Boolean).join('\n\n');
+}
+
+/** Returns the text of an HTML body as a person reads it. */
+export function htmlToReadableText(html: string): Promise<string> {
+  return htmlToText(html, 'https://mail.google.com/');
+}
+
+/** Whether most of the text is in the other one too. Line breaks, marks and addresses differ between the forms. */
+function repeats(text: string, other: string): boolean {
+  const known = new Set(listPieces(other));
+  const pieces = listPieces(text);
+  const found = pieces.filter((piece) => known.has(piece)).length;
+  return found >= pieces.length * minSharedPart;
+}
+
+function listPieces(text: string): string[] {
+  const letters = text
+    .replaceAll(/https?:\/\/\S+/g, '')
+    .replaceAll(/[^\p{L}\p{N}]+/gu, '')
+    .slice(0, maxComparedLength);
+  const count = Math.max(letters.length - pieceLength + 1, Math.min(letters.length, 1));
+  return Array.from({ length: count }, (_, start) => letters.slice(start, start + pieceLength));
 }
 
 export function listAttachments({ payload }: Gmail.Schema$Message): AttachmentInfo[] {
-  return Array.from(walkParts(payload)).flatMap(({ partId, filename, mimeType, body }) => {
+  return Array.from(walkParts(payload)).flatMap((part) => {
+    const { partId, filename, mimeType, body } = part;
     const { attachmentId, size } = body ?? {};
     if (!attachmentId && !filename) return [];
     return {
@@ -83,6 +122,7 @@ export function listAttachments({ payload }: Gmail.Schema$Message): AttachmentIn
       filename: decodeHeaderText(filename || 'attachment'),
       mimeType: mimeType ?? 'application/octet-stream',
       size: size ?? undefined,
+      contentId: /^<[^<>\s]{1,200}>$/.exec(findHeader(part, 'Content-ID'))?.[0],
     };
   });
 }

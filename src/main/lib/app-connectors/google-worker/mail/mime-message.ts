@@ -5,6 +5,8 @@ export interface MailAttachment {
   filename: string;
   mimeType: string;
   content: Uint8Array;
+  /** By this id, the HTML body shows a picture. */
+  contentId?: string;
 }
 
 export interface MailFields {
@@ -15,6 +17,8 @@ export interface MailFields {
   bcc?: string;
   subject?: string;
   body?: string;
+  /** The same text with its layout, for programs that show HTML. */
+  html?: string;
   /** The `Message-ID` of the message that this one answers. */
   inReplyTo?: string;
   references?: string;
@@ -24,14 +28,17 @@ export interface MailFields {
 /** A longer line may be cut on its way, so the body is encoded. */
 const maxLineLength = 900;
 
-/** Returns a plain-text mail as the API takes it. Throws if a header value has more than one line. */
+/** Returns the mail as the API takes it. Throws if a header value has more than one line. */
 export function buildMimeMessage(fields: MailFields): string {
   return encodeMessage(buildLines(fields));
 }
 
 function buildLines(fields: MailFields): string[] {
   const { from, to = '', cc, bcc, subject = '', body = '', inReplyTo, references } = fields;
-  const { attachments = [] } = fields;
+  const { attachments = [], html } = fields;
+  const text = html
+    ? toMultipart('alternative', [toTextPart(body), toHtmlPart(html)])
+    : toTextPart(body);
   return [
     ...(from ? [header('From', from, encodeAddresses)] : []),
     header('To', to, encodeAddresses),
@@ -41,7 +48,9 @@ function buildLines(fields: MailFields): string[] {
     ...(inReplyTo ? [header('In-Reply-To', inReplyTo)] : []),
     ...(references ? [header('References', references)] : []),
     'MIME-Version: 1.0',
-    ...(attachments.length > 0 ? toMultipart(body, attachments) : toTextPart(body)),
+    ...(attachments.length > 0
+      ? toMultipart('mixed', [text, ...attachments.map(toAttachmentPart)])
+      : text),
   ];
 }
 
@@ -59,19 +68,22 @@ function toTextPart(body: string): string[] {
   return [type, 'Content-Transfer-Encoding: base64', '', toBase64Lines(Buffer.from(body))];
 }
 
-function toMultipart(body: string, attachments: readonly MailAttachment[]): string[] {
+function toHtmlPart(html: string): string[] {
+  const type = 'Content-Type: text/html; charset=UTF-8';
+  return [type, 'Content-Transfer-Encoding: base64', '', toBase64Lines(Buffer.from(html))];
+}
+
+function toMultipart(kind: 'mixed' | 'alternative', parts: readonly string[][]): string[] {
   const boundary = randomUUID();
   return [
-    `Content-Type: multipart/mixed; boundary="${boundary}"`,
+    `Content-Type: multipart/${kind}; boundary="${boundary}"`,
     '',
-    `--${boundary}`,
-    ...toTextPart(body),
-    ...attachments.flatMap((attachment) => [`--${boundary}`, ...toAttachmentPart(attachment)]),
+    ...parts.flatMap((part) => [`--${boundary}`, ...part]),
     `--${boundary}--`,
   ];
 }
 
-function toAttachmentPart({ filename, mimeType, content }: MailAttachment): string[] {
+function toAttachmentPart({ filename, mimeType, content, contentId }: MailAttachment): string[] {
   const safeName = filename.replaceAll(/["\\\p{Cc}]/gu, '_');
   const fullName = encodeURIComponent(safeName).replaceAll(/['()*!]/g, (character) => {
     return `%${character.codePointAt(0)!.toString(16)}`;
@@ -83,6 +95,7 @@ function toAttachmentPart({ filename, mimeType, content }: MailAttachment): stri
     // Older programs read the name from the type.
     `Content-Type: ${type}; name="${encodeHeaderText(safeName)}"`,
     `Content-Disposition: attachment; filename*=UTF-8''${fullName}`,
+    ...(contentId ? [header('Content-ID', contentId)] : []),
     'Content-Transfer-Encoding: base64',
     '',
     toBase64Lines(content),

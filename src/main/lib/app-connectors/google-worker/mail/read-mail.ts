@@ -7,11 +7,11 @@ import {
   buildMessageLink,
   inlinePrefix,
   listAttachments,
-  readBodies,
+  htmlToReadableText,
   readBodyText,
+  readDistinctBodies,
   readHeaders,
   readInlineAttachment,
-  readPlainText,
 } from './message.ts';
 
 const concurrentReads = 5;
@@ -81,15 +81,14 @@ export async function getGmailMessage(
 ): Promise<string> {
   const message = await fetchMessage(google, messageId);
   const { id, threadId, labelIds, snippet } = message;
-  const { plain, html } = readBodies(message);
+  const { plain, html } = await readDistinctBodies(message);
   return toReply({
     id,
     threadId,
     labelIds,
     ...readHeaders(message),
     snippet,
-    // The HTML form repeats the plain one at many times its length.
-    body: { plain: cut(plain, offset), html: plain ? '' : cut(compactHtml(html), offset) },
+    body: { plain: cut(plain, offset), html: cut(compactHtml(html), offset) },
     attachments: listAttachments(message),
     link: buildMessageLink(id),
   });
@@ -111,13 +110,13 @@ export async function getGmailThread(
   const thread = await google.json<Gmail.Schema$Thread>(url, 'Gmail get thread error');
   const found = thread.messages ?? [];
   const length = shareLength(found.length);
-  const messages = found.map((message) => ({
+  const messages = found.map(async (message) => ({
     id: message.id,
     labelIds: message.labelIds,
     ...readHeaders(message),
-    body: cut(readBodyText(message), 0, length),
+    body: cut(await readBodyText(message), 0, length),
   }));
-  return toReply({ threadId, messageCount: messages.length, messages });
+  return toReply({ threadId, messageCount: found.length, messages: await Promise.all(messages) });
 }
 
 /** Reads up to 20 messages. One that cannot be read has an `error`. */
@@ -134,7 +133,7 @@ export async function getGmailMessagesBatch(
       const message = (await response.json()) as Gmail.Schema$Message;
       const { threadId, labelIds } = message;
       const { date, from, replyTo, to, subject } = readHeaders(message);
-      const body = cut(readBodyText(message), 0, length);
+      const body = cut(await readBodyText(message), 0, length);
       const link = buildMessageLink(message.id);
       return { id, threadId, labelIds, date, from, replyTo, to, subject, body, link };
     } catch (error) {
@@ -161,11 +160,12 @@ export async function readGmailThreads(
     const thread = (await response.json()) as Gmail.Schema$Thread;
     const messages = (thread.messages ?? []).map(async (message) => {
       const { date, from, to, subject } = readHeaders(message);
-      const body = readBodies(message).plain.slice(0, maxThreadBodyLength);
+      const { plain, html } = await readDistinctBodies(message);
+      const body = plain.slice(0, maxThreadBodyLength);
       // Many companies write their mail only in HTML.
-      const htmlText = body
-        ? undefined
-        : (await readPlainText(message)).slice(0, maxThreadBodyLength) || undefined;
+      const htmlText = html
+        ? (await htmlToReadableText(html)).slice(0, maxThreadBodyLength) || undefined
+        : undefined;
       const link = buildMessageLink(message.id);
       return { id: message.id, date, from, to, subject, body, htmlText, link };
     });

@@ -1,5 +1,6 @@
 import type { gmail_v1 as Gmail } from '@googleapis/gmail';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
+import { escapeHtml } from '#shared/escape-html.ts';
 import {
   clamp,
   type GoogleApi,
@@ -10,7 +11,7 @@ import {
 import { assertSuccess } from '../error-text.ts';
 import { readLocalFile } from '../local-file.ts';
 import { toMultipartUpload } from '../multipart-upload.ts';
-import { listAttachments, readHeader, readHeaders, readPlainText } from './message.ts';
+import { listAttachments, readBodies, readHeader, readHeaders, readPlainText } from './message.ts';
 import { buildMimeMessage, type MailAttachment, type MailFields } from './mime-message.ts';
 import { fetchAttachment, fetchMessage, fetchMessageMetadata } from './read-mail.ts';
 
@@ -201,7 +202,7 @@ async function describeReply(google: GoogleApi, messageId: string): Promise<Comp
 async function composeForward(google: GoogleApi, id: string, note: string): Promise<MailFields> {
   const original = await fetchMessage(google, id);
   const { date, from, to, cc, subject } = readHeaders(original);
-  const lines = [
+  const introduction = [
     ...(note ? [note, ''] : []),
     '---------- Forwarded message ---------',
     `From: ${from}`,
@@ -210,11 +211,13 @@ async function composeForward(google: GoogleApi, id: string, note: string): Prom
     `To: ${to}`,
     ...(cc ? [`Cc: ${cc}`] : []),
     '',
-    await readPlainText(original),
   ];
+  const { html } = readBodies(original);
   return {
     subject: /^(?:fwd?|转发)\s*[:：]/i.test(subject) ? subject : `Fwd: ${subject}`,
-    body: lines.join('\n'),
+    body: [...introduction, await readPlainText(original)].join('\n'),
+    html:
+      html && `<div>${escapeHtml(introduction.join('\n')).replaceAll('\n', '<br>')}</div>${html}`,
     attachments: await fetchAttachments(google, original),
   };
 }
@@ -224,9 +227,9 @@ async function fetchAttachments(
   message: Gmail.Schema$Message,
 ): Promise<MailAttachment[]> {
   const attachments: MailAttachment[] = [];
-  for (const { attachmentId, filename, mimeType } of listAttachments(message)) {
+  for (const { attachmentId, ...attachment } of listAttachments(message)) {
     const { content } = await fetchAttachment(google, message.id ?? '', attachmentId);
-    attachments.push({ filename, mimeType, content });
+    attachments.push({ ...attachment, content });
   }
   return attachments;
 }
