@@ -109,6 +109,30 @@ test('changes only what is named, and keeps the answers of the other guests', as
   );
 });
 
+test.each([
+  [
+    { dateTime: '2026-12-28T10:00:00+08:00' },
+    { dateTime: '2026-12-28T11:30:00+08:00' },
+    '2026-12-29T08:00',
+    { dateTime: '2026-12-29T01:30:00.000Z', timeZone: 'Asia/Shanghai', date: null },
+  ],
+  [
+    { date: '2026-12-28' },
+    { date: '2026-12-30' },
+    '2027-01-04',
+    { date: '2027-01-06', dateTime: null },
+  ],
+])('keeps the length of an event that moves from %j', async (start, end, next, expected) => {
+  const { google, call } = await startTestWorker();
+  google.answer(`GET ${events}/e1`, () => ({ body: { start, end } }));
+  google.answer(`PATCH ${events}/e1`, ({ body }) => ({ body }));
+  await call('calendar_update_event', { eventId: 'e1', start: next });
+  expect(google.received(`PATCH ${events}/e1`)[0]?.body.end).toEqual(expected);
+  const other = next.length > 10 ? '2027-01-04' : '2027-01-04T08:00';
+  const change = call('calendar_update_event', { eventId: 'e1', start: other });
+  await expect(change).rejects.toThrow("Name the 'end' too");
+});
+
 test('finds the times in the working day at which everybody is free', async () => {
   let now = Date.parse('2026-12-25T00:00:00Z');
   const { google, call } = await startTestWorker({ now: () => now });

@@ -4,6 +4,7 @@ import { readErrorText } from '../error-text.ts';
 import { type GoogleApi, type GoogleRequest, toCompactReply, withQuery } from '../google-api.ts';
 import { toSearchSummary } from './event-summary.ts';
 import { eventsUrl, eventUrl, fetchEvent } from './read-events.ts';
+import { parseZonedTime } from './zoned-time.ts';
 
 type Event = Calendar.Schema$Event;
 
@@ -63,6 +64,10 @@ export async function updateCalendarEvent(
   const { eventId, calendarId, addAttendees = [], removeAttendees = [] } = input;
   if (!eventId) throw new Error("Missing 'eventId' for update_event");
   const event = toEvent(google, input);
+  if (input.start && !input.end) {
+    const current = await fetchEvent(google, eventId, calendarId);
+    event.end = keepLength(current, input.start, input.timeZone ?? google.timeZone);
+  }
   if (addAttendees.length > 0 || removeAttendees.length > 0) {
     const { attendees = [] } = await fetchEvent(google, eventId, calendarId);
     const leaving = new Set([...removeAttendees, ...addAttendees].map(toKey));
@@ -144,9 +149,32 @@ function toEvent(google: GoogleApi, input: EventFields): Event {
   return Object.fromEntries(given) as Event;
 }
 
+/** Returns the end of an event that moves to another start. Google would keep the old end. */
+function keepLength(
+  { start: oldStart, end: oldEnd }: Event,
+  start: string,
+  timeZone: string,
+): Calendar.Schema$EventDateTime {
+  const isAllDay = isDay(start);
+  if (isAllDay !== Boolean(oldStart?.date)) {
+    throw new Error("Name the 'end' too to change between a time and whole days");
+  }
+  const length = toTime(oldEnd) - toTime(oldStart);
+  const end = new Date(parseZonedTime(start, isAllDay ? 'UTC' : timeZone).getTime() + length);
+  return toEventTime(isAllDay ? end.toISOString().slice(0, 10) : end.toISOString(), timeZone);
+}
+
+function toTime(time: Calendar.Schema$EventDateTime | undefined): number {
+  return Date.parse(time?.dateTime ?? time?.date ?? '');
+}
+
+function isDay(text: string): boolean {
+  return /^\d{4}-\d\d-\d\d$/.test(text);
+}
+
 function toEventTime(text: string, timeZone: string): Calendar.Schema$EventDateTime {
   // When a timed event becomes an all-day event, the other member must be cleared.
-  if (/^\d{4}-\d\d-\d\d$/.test(text)) return { date: text, dateTime: null };
+  if (isDay(text)) return { date: text, dateTime: null };
   if (!/^\d{4}-\d\d-\d\dT\d\d:\d\d/.test(text)) {
     throw new Error(`Write the time as 2026-03-02T14:00 or the day as 2026-03-02, not "${text}"`);
   }
