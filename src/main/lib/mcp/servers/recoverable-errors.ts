@@ -35,7 +35,8 @@ const uninitializedTexts = [
   'before initialization',
   'initialization was complete',
   'request before initialization',
-  'not initialized',
+  // A tool may say the same of something else, after it has done a part of its work.
+  'server not initialized',
 ];
 const expiredTexts = ['401', 'unauthorized', 'authentication required'];
 const expiredTokenTexts = [
