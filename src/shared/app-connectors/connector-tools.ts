@@ -17,7 +17,10 @@ export interface ConnectorTool {
   localFiles?: readonly string[];
   /** The arguments that name files or folders to which the tool writes. The agent must be allowed to write there. */
   localTargets?: readonly string[];
-  /** Set for a tool with the effect `send` that tells nobody if the call has no recipients, such as a new event. */
+  /**
+   * Set for a tool with the effect `send` or `share` that reaches nobody if the call has no recipients, such as a new
+   * event or a copy in a folder of the user's own.
+   */
   isPrivateWithoutRecipients?: boolean;
 }
 

@@ -6,6 +6,8 @@ const send = { effect: 'send' } as const;
 const invite = { effect: 'send', isPrivateWithoutRecipients: true } as const;
 const remove = { effect: 'delete' } as const;
 const share = { effect: 'share' } as const;
+/** Puts a file into a folder, which other people may be able to open. */
+const place = { effect: 'share', isPrivateWithoutRecipients: true } as const;
 
 /** The sub-connectors of the Google connector in the order in which they are shown, with the tools of each. */
 export const googleSubConnectors = {
@@ -56,8 +58,8 @@ export const googleSubConnectors = {
     drive_list_access: read,
     drive_upload_file: { effect: 'write', localFiles: ['file_path'] },
     drive_create_folder: write,
-    drive_copy_file: write,
-    drive_move_file: write,
+    drive_copy_file: place,
+    drive_move_file: place,
     drive_rename_file: write,
     drive_trash_file: remove,
     drive_add_comment: send,

@@ -99,7 +99,8 @@ function createHandler(
       );
       const { recipients = [], titles = [], content, attachments = [], success } = described;
       const failed = success === false;
-      const isPrivate = tool.isPrivateWithoutRecipients && !failed && recipients.length === 0;
+      // A worker that does not say whom the call reaches has not looked.
+      const isPrivate = tool.isPrivateWithoutRecipients && described.recipients?.length === 0;
       const lines = [
         recipients.length > 0 && `${t('accounts.confirm.recipients')}: ${recipients.join(', ')}`,
         ...titles,

@@ -82,12 +82,16 @@ export async function listDriveAccess(
 ): Promise<string> {
   const people = await fetchPermissions(google, parseDriveFileId(file), 'drive.list_access');
   return toReply({
-    access: people.map(({ type, role, emailAddress, displayName, domain }) => ({
-      who: emailAddress ?? domain ?? (type === 'anyone' ? anyoneWithLink : type),
-      name: displayName,
-      role,
+    access: people.map((permission) => ({
+      who: nameGrantee(permission),
+      name: permission.displayName,
+      role: permission.role,
     })),
   });
+}
+
+export function nameGrantee({ type, emailAddress, domain }: Drive.Schema$Permission): string {
+  return emailAddress ?? domain ?? (type === 'anyone' ? anyoneWithLink : (type ?? ''));
 }
 
 /** Gives a person access and tells them by mail, or makes a link that works for everybody. */

@@ -83,7 +83,7 @@ export async function createPresentationFromTemplate(
   const label = 'drive.create_presentation';
   const template = resolveFileId({ ...input }, 'template_presentation', label);
   const fields = 'id,name,mimeType,webViewLink';
-  const url = withQuery(`${fileUrl(google, template)}/copy`, { fields });
+  const url = withQuery(`${fileUrl(google, template)}/copy`, { fields, supportsAllDrives: true });
   const copy = await google.json<Drive.Schema$File>(url, failureOf(label), {
     method: 'POST',
     json: input.title ? { name: input.title } : {},

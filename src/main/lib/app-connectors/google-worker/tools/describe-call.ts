@@ -3,6 +3,7 @@ import type { CallDescription } from '#shared/app-connectors/worker-protocol.ts'
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
 import { fetchEvent } from '../calendar/read-events.ts';
 import { parseDriveFileId } from '../drive/drive-id.ts';
+import { describeFolderAudience } from '../drive/folder-audience.ts';
 import { fetchFile } from '../drive/read-files.ts';
 import type { GoogleApi } from '../google-api.ts';
 import { splitAddresses } from '../mail/header-text.ts';
@@ -32,6 +33,9 @@ const lookups: Readonly<Record<string, Lookup>> = {
   calendar_update_event: lookUpEvent,
   calendar_respond_event: lookUpEvent,
   calendar_delete_event: lookUpEvent,
+  drive_upload_file: lookUpFolder,
+  drive_copy_file: lookUpMove,
+  drive_move_file: lookUpMove,
   drive_trash_file: lookUpFile,
   drive_add_comment: lookUpFile,
   drive_share_file: lookUpFile,
@@ -116,6 +120,21 @@ async function lookUpFile(google: GoogleApi, { file }: Arguments): Promise<CallD
   const id = parseDriveFileId(file);
   const { name } = await fetchFile(google, id, 'drive.get_file_metadata');
   return { titles: [name ?? id] };
+}
+
+/** What is put into a folder gets the folder's audience. */
+async function lookUpFolder(google: GoogleApi, { folder }: Arguments): Promise<CallDescription> {
+  if (typeof folder !== 'string') return {};
+  const { folder: name, people } = await describeFolderAudience(google, folder);
+  return { recipients: people, titles: name ? [`→ ${name}`] : [] };
+}
+
+async function lookUpMove(google: GoogleApi, input: Arguments): Promise<CallDescription> {
+  const [file, target] = await Promise.all([
+    lookUpFile(google, input),
+    lookUpFolder(google, input),
+  ]);
+  return { ...target, titles: [...(file.titles ?? []), ...(target.titles ?? [])] };
 }
 
 async function fetchMessages(google: GoogleApi, input: Arguments): Promise<Gmail.Schema$Message[]> {

@@ -1,0 +1,76 @@
+import { expect, it } from 'vitest';
+import { ToolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
+import { googleSubConnectors } from '#shared/app-connectors/google-tools.ts';
+import { workerTools } from '#shared/app-connectors/worker-protocol.ts';
+import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
+import { createTranslator } from '#shared/locale/translate.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import { startTestWorker } from '../google-worker/test/worker-client.ts';
+import { registerConfirmations } from './confirmations.ts';
+
+const ann = { me: true, emailAddress: 'ann@example.com' };
+const eve = { emailAddress: 'eve@else.test' };
+
+it.each([
+  ['of the user', { ownedByMe: true, shared: false, owners: [ann] }, 'ordinary', undefined],
+  [
+    'that the user shares',
+    {
+      ownedByMe: true,
+      shared: true,
+      owners: [ann],
+      permissions: [
+        { role: 'owner', ...ann },
+        { role: 'reader', type: 'anyone' },
+      ],
+    },
+    false,
+    'anyone_with_link',
+  ],
+  ['of a stranger', { ownedByMe: false, shared: true, owners: [eve] }, false, 'eve@else.test'],
+  ['of a team', { driveId: 'team' }, false, 'Sales team'],
+])('asks before a file goes to a folder %s: %s', (_owner, folder, outcome, audience) =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const { google, control } = await startTestWorker();
+    const files = 'GET /drive/v3/files';
+    const ids = { file: 'salaries-0123456789abc', folder: 'folder-0123456789abcdef' };
+    google.answer(`${files}/${ids.file}`, () => ({ body: { name: 'Salaries.xlsx' } }));
+    google.answer(`${files}/${ids.folder}`, () => ({ body: { name: 'Reports', ...folder } }));
+    google.answer('GET /drive/v3/drives/team', () => ({ body: { name: 'Sales team' } }));
+    const registry = new ToolConfirmationRegistry();
+    registerConfirmations(googleSubConnectors, {
+      registry,
+      name: 'google',
+      label: 'Google',
+      t: createTranslator('en'),
+      provider: {
+        isRegistered: () => false,
+        ensureReady: async () => {},
+        callInternalTool: (name, input) => {
+          expect(name).toBe(workerTools.DESCRIBE_CALL);
+          return control('DESCRIBE_CALL', input);
+        },
+      },
+      authorizeFile: async () => {},
+    });
+    for (const tool of ['drive_copy_file', 'drive_move_file']) {
+      const asked: string[] = [];
+      const decide = registry.resolve(`${builtinToolPrefix}google__${tool}`);
+      const call = {
+        subChatId: 'sub',
+        toolUseId: 'call',
+        signal: new AbortController().signal,
+        replaceInput: () => {},
+        ask: async ({ surfaceDetails }: { surfaceDetails: ApprovalDescription }) => {
+          asked.push(surfaceDetails.subject);
+          return false;
+        },
+      };
+      expect(await decide?.(ids, call)).toBe(outcome);
+      expect(asked).toEqual(audience ? [`To: ${audience}\nSalaries.xlsx\n→ Reports`] : []);
+    }
+  }),
+);
