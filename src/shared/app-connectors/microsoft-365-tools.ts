@@ -6,6 +6,8 @@ const send = { effect: 'send' } as const;
 const invite = { effect: 'send', isPrivateWithoutRecipients: true } as const;
 const remove = { effect: 'delete' } as const;
 const share = { effect: 'share' } as const;
+/** Puts a file into a folder, which other people may be able to open. */
+const place = { effect: 'share', isPrivateWithoutRecipients: true } as const;
 const writeWithAttachments = { effect: 'write', localFiles: ['attachments'] } as const;
 const sendWithAttachments = { effect: 'send', localFiles: ['attachments'] } as const;
 const saveAttachments = { effect: 'read', localTargets: ['output_dir'] } as const;
@@ -77,8 +79,8 @@ export const microsoft365SubConnectors = {
     ms_files_list_access: read,
     ms_files_upload: upload,
     ms_files_create_folder: write,
-    ms_files_move: write,
-    ms_files_copy: write,
+    ms_files_move: place,
+    ms_files_copy: place,
     ms_files_delete: remove,
     ms_files_share: share,
     ms_files_remove_access: share,

@@ -341,6 +341,48 @@ describe('files', () => {
   });
 
   it.each([
+    ['offer.docx', 1000, 'rename'],
+    ['offer.docx', 1000, 'replace'],
+    ['film.mp4', 10_500_000, 'rename'],
+  ])(
+    'uploads %s of %d bytes once although the last answer is lost (%s)',
+    async (name, size, mode) => {
+      const file = path.join(directory, name);
+      await writeFile(file, Buffer.alloc(size));
+      const names = () => standIn.graph.files.map((item) => item.name);
+      let isLost = false;
+      standIn.intercept = (request) => {
+        const isLast = (request.headers['content-range'] ?? '-999/').includes(`-${size - 1}/`);
+        // The address of a finished upload is gone.
+        if (isLost && request.path.startsWith('/transfer/')) return { status: 404 };
+        if (isLost || request.method !== 'PUT' || !isLast) return undefined;
+        isLost = true;
+        standIn.graph.answer(request);
+        // SharePoint adds its own properties to Office documents.
+        standIn.graph.files[0]!.size = size + 100;
+        return { status: 504 };
+      };
+      const input = { file_path: file, if_exists: mode };
+      expect(await callOk('ms_files_upload', input)).toContain(`uploaded as ${name}.`);
+      expect(names()).toEqual([name]);
+
+      // A second upload is a new file, unless it replaces the first.
+      standIn.intercept = () => undefined;
+      if (mode !== 'rename') return;
+      await callOk('ms_files_upload', input);
+      expect(names()).toEqual([name, name.replace('.', ' 1.')]);
+      const refused = await worker.call('ms_files_upload', { ...input, if_exists: 'fail' });
+      expect(refused).toMatchObject({
+        isError: true,
+        text: expect.stringContaining('409') as string,
+      });
+      expect(names()).toHaveLength(2);
+      standIn.intercept = ({ method }) => (method === 'PUT' ? { status: 409 } : undefined);
+      expect(await worker.call('ms_files_upload', input)).toMatchObject({ isError: true });
+    },
+  );
+
+  it.each([
     ['预算', Buffer.from([0xd4, 0xa4, 0xcb, 0xe3])],
     ['Grüße aus München', Buffer.from('Grüße aus München', 'latin1')],
   ])('reads "%s" in an older encoding', async (text, content) => {

@@ -6,9 +6,11 @@ import { assertUnmoved, readJudgedFile } from '#platform/system/judged-path.ts';
 import type { GraphClient } from '../graph/graph-client.ts';
 import { field, lines } from '../tools/text.ts';
 import { parseRangeEnd } from '../tools/time.ts';
-import { rooted } from '../tools/tool.ts';
+import { rooted, type ToolCall } from '../tools/tool.ts';
 import { buildDriveUploadPath, itemHint, resolveItem, toItemReference } from './drive-paths.ts';
+import { listFolderAudience } from './folder-audience.ts';
 import { formatPermission, itemInput } from './read-files.ts';
+import { uploadOnce } from './upload-once.ts';
 import { drivePartSize, uploadInParts } from './upload-session.ts';
 
 const maxSimpleSize = 4 * 1024 ** 2;
@@ -34,7 +36,9 @@ export const uploadFile = rooted({
       localPath,
       conflictBehavior: conflict,
     };
-    const item = await upload(graph, target, stats.size);
+    const { size } = stats;
+    const options = { size, isRepeatable: size <= maxSimpleSize };
+    const item = await uploadOnce(graph, target, options, (place) => upload(graph, place, size));
     return lines(
       `The file was uploaded as ${item?.name ?? name ?? path.basename(localPath)}.`,
       item && field('id', toItemReference(item)),
@@ -44,7 +48,11 @@ export const uploadFile = rooted({
   describe: async ({ file_path: localPath, folder, name }, { graph }, root) => {
     const parent = await graph.get<DriveItem>(resolveItem(folder, root));
     const fileName = name ?? path.basename(localPath);
-    return { titles: [`${parent.name} › ${fileName}`], attachments: [path.basename(localPath)] };
+    return {
+      recipients: await listFolderAudience(graph, parent),
+      titles: [`${parent.name} › ${fileName}`],
+      attachments: [path.basename(localPath)],
+    };
   },
 });
 
@@ -101,6 +109,7 @@ export const moveFile = rooted({
     });
     return lines(`${moved.name} was changed.`, field('id', toItemReference(moved)));
   },
+  describe: describePlacing,
 });
 
 export const copyFile = rooted({
@@ -111,7 +120,23 @@ export const copyFile = rooted({
     await graph.post(`${resolveItem(item, root)}/copy`, { parentReference, name });
     return 'The copy is being made. List the folder to see it.';
   },
+  describe: describePlacing,
 });
+
+/** Names the recipients of a file that moves to another folder or is copied into one. */
+async function describePlacing(
+  { item, folder, name }: { item: string; folder?: string; name?: string },
+  { graph }: ToolCall,
+  root: string,
+) {
+  const title = [await readName(graph, item, root), name && `→ ${name}`].filter(Boolean).join(' ');
+  if (!folder) return { recipients: [], titles: [title] };
+  const target = await graph.get<DriveItem>(resolveItem(folder, root));
+  return {
+    recipients: await listFolderAudience(graph, target),
+    titles: [title, `→ ${target.name}`],
+  };
+}
 
 async function readPlace(graph: GraphClient, folder: string) {
   const { id, parentReference } = await graph.get<DriveItem>(folder);

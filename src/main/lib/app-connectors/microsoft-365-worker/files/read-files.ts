@@ -138,14 +138,18 @@ export function formatItem(item: DriveItem): string {
 }
 
 export function formatPermission(permission: Permission): string {
-  const { id, roles, link, grantedToV2, grantedToIdentitiesV2, invitation } = permission;
+  const { id, roles } = permission;
+  return lines(`${nameGrantees(permission)} (${roles?.join(', ')})`, field('permission_id', id));
+}
+
+export function nameGrantees(permission: Permission): string {
+  const { link, grantedToV2, grantedToIdentitiesV2, invitation } = permission;
   const people = [grantedToV2, ...(grantedToIdentitiesV2 ?? [])]
     .map((identity) => (identity?.user ?? identity?.group ?? identity?.siteUser)?.displayName)
     .filter(Boolean);
-  const audience = link
+  return link
     ? `Link for ${link.scope === 'anonymous' ? 'anybody' : link.scope}: ${link.webUrl}`
     : people.join(', ') || invitation?.email || 'Somebody';
-  return lines(`${audience} (${roles?.join(', ')})`, field('permission_id', id));
 }
 
 function isText({ name, file }: DriveItem): boolean {

@@ -67,6 +67,12 @@ async function sendParts<Item>(
       start = await readNextStart(graph, uploadUrl, errorMessage(error));
       continue;
     }
+    // The part had arrived before, and only the answer was lost.
+    if (response.status === 416 && ++interruptions <= maxInterruptions) {
+      await response.body?.cancel();
+      start = await readNextStart(graph, uploadUrl, 'the service refused a part');
+      continue;
+    }
     if (!response.ok) throw await readGraphError(response);
     const text = await response.text();
     const answer = (text ? JSON.parse(text) : undefined) as (Item & UploadSession) | undefined;

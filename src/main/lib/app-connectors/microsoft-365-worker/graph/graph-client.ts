@@ -1,4 +1,4 @@
-import type { delay } from '#shared/async/abort.ts';
+import { delay } from '#shared/async/abort.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { sendWithThrottling } from '../../worker-kit/retry-after.ts';
 import { reportWhileWaiting } from '../../worker-kit/transfer-progress.ts';
@@ -63,6 +63,10 @@ export class GraphClient {
   forCleanUp(): GraphClient {
     const { signal } = new AbortController();
     return new GraphClient(this.#deps, { signal, reportProgress: this.reportProgress });
+  }
+
+  async pause(milliseconds: number): Promise<void> {
+    await (this.#deps.wait ?? delay)(milliseconds, this.#signal);
   }
 
   get<Answer>(path: string, query?: GraphQuery, options?: GraphRequest): Promise<Answer> {
@@ -190,8 +194,8 @@ export class GraphClient {
           ? this.#signal
           : AbortSignal.any([this.#signal, AbortSignal.timeout(requestTimeoutMs)]),
       });
-    // Sending the same part or the same content again does no harm.
-    const isRepeatable = method === 'GET' || method === 'PUT';
+    // The address of an upload session takes each part once. Other content might be stored under a second name.
+    const isRepeatable = method === 'GET' || (method === 'PUT' && token === undefined);
     const transfer = (): Promise<Response> => reportWhileWaiting(this.reportProgress, send);
     const options = { log, signal: this.#signal, wait };
     return sendWithThrottling(isTransfer ? transfer : send, isRepeatable, options);

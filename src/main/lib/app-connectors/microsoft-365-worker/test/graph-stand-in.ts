@@ -180,8 +180,12 @@ export class GraphStandIn {
   }
 
   #driveRoutes(): [string, RegExp, Handler][] {
-    const upload = (name: string, content: Buffer): Answer => {
-      const file = { id: randomUUID(), name, size: content.length, file: {}, content };
+    const upload = (name: string, content: Buffer, conflict: string | null): Answer => {
+      if (conflict === 'fail' && this.files.some((file) => file.name === name)) {
+        return refuse(409, 'nameAlreadyExists', 'An item with the same name already exists');
+      }
+      const id = randomUUID();
+      const file = { id, cTag: id, name, size: content.length, file: {}, content };
       this.files.push(file);
       return { status: 201, body: this.#describeFile(file) };
     };
@@ -189,7 +193,9 @@ export class GraphStandIn {
       [
         'GET',
         /^\/me\/drive\/root$/,
-        () => ({ body: { id: 'root-id', name: 'root', folder: {}, parentReference: { driveId } } }),
+        () => ({
+          body: { id: 'root-id', name: 'root', root: {}, folder: {}, parentReference: { driveId } },
+        }),
       ],
       [
         'GET',
@@ -202,14 +208,29 @@ export class GraphStandIn {
         },
       ],
       [
+        'GET',
+        /^\/drives\/[^/]+\/items\/root-id:\/([^/]+):$/,
+        ([, name]) => {
+          const file = this.files.find((candidate) => candidate.name === name);
+          return file
+            ? { body: this.#describeFile(file) }
+            : refuse(404, 'itemNotFound', 'Not found');
+        },
+      ],
+      [
         'PUT',
         /^\/drives\/[^/]+\/items\/root-id:\/([^/]+):\/content$/,
-        ([, name = ''], { content }) => upload(name, content),
+        ([, name = ''], { content, query }) =>
+          upload(name, content, query.get('@microsoft.graph.conflictBehavior')),
       ],
       [
         'POST',
         /^\/drives\/[^/]+\/items\/root-id:\/([^/]+):\/createUploadSession$/,
-        ([, name = '']) => this.#openUpload(undefined, (content) => upload(name, content)),
+        ([, name = ''], request) => {
+          const { item } = readJson<{ item: Record<string, string> }>(request);
+          const conflict = item['@microsoft.graph.conflictBehavior'] ?? null;
+          return this.#openUpload(undefined, (content) => upload(name, content, conflict));
+        },
       ],
     ];
   }
