@@ -194,12 +194,16 @@ function describeEvent(event: Event, added: string[]) {
 /** The text of an online meeting ends with its link. Without that part, the service would end the meeting. */
 async function keepMeetingLink(graph: GraphClient, id: string, text: string): Promise<ItemBody> {
   const event = await graph.get<Event>(graphPath`/me/events/${id}`, {
-    $select: 'isOnlineMeeting,body',
+    $select: 'isOnlineMeeting,onlineMeeting,body',
   });
   const old = event.body?.content;
   if (!event.isOnlineMeeting || !old) return { contentType: 'text', content: text };
-  // A line of underscores separates the two.
-  const invitation = old.slice(Math.max(old.search(/_{20}/), 0));
+  // A line of underscores separates the two. The user's text may have such lines too.
+  const [address] = event.onlineMeeting?.joinUrl?.split('?') ?? [];
+  const link = address ? old.lastIndexOf(address) : -1;
+  const separators = Array.from(old.matchAll(/_{20,}/g), ({ index }) => index);
+  const start = link === -1 ? separators[0] : separators.findLast((index) => index < link);
+  const invitation = old.slice(start ?? 0);
   return { contentType: 'html', content: `<div>${textToHtml(text)}</div><br>${invitation}` };
 }
 

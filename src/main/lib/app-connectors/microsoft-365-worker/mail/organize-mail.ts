@@ -52,11 +52,20 @@ export const moveMail = rooted({
   },
 });
 
+/** Tells whether the folder is the trash or inside it. A folder has several ids, so the service's answers are compared. */
 async function isTrash(graph: GraphClient, root: string, folder: string): Promise<boolean> {
   if (/^(?:deleted|recoverable)items/i.test(folder)) return true;
   if (isFolderName(folder)) return false;
-  const path = `${root}/mailFolders/deleteditems`;
-  return (await graph.get<MailFolder>(path, { $select: 'id' })).id === folder;
+  const read = (id: string): Promise<MailFolder> =>
+    graph.get(root + graphPath`/mailFolders/${id}`, { $select: 'id,parentFolderId' });
+  const [trash, top] = await Promise.all(['deleteditems', 'msgfolderroot'].map(read));
+  for (let id = folder; id !== top?.id;) {
+    const found = await read(id);
+    if (found.id === trash?.id) return true;
+    if (!found.parentFolderId || found.id === top?.id) return false;
+    id = found.parentFolderId;
+  }
+  return false;
 }
 
 export const deleteMail = rooted({

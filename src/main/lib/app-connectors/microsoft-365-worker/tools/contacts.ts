@@ -76,9 +76,21 @@ export const contactTools = [
 
   createTool('ms_contacts_update', {
     description: 'Change a contact. What you leave out stays as it is.',
-    shape: { contact_id: z.string(), ...contactInput, name: contactInput.name.optional() },
+    shape: {
+      contact_id: z.string(),
+      ...contactInput,
+      name: contactInput.name.optional(),
+      business_phone: contactInput.business_phone.describe('Replaces the first one'),
+    },
     run: async ({ contact_id: id, ...values }, { graph }) => {
-      await graph.patch(graphPath`/me/contacts/${id}`, toContact(values));
+      const path = graphPath`/me/contacts/${id}`;
+      const change = toContact(values);
+      if (change.businessPhones) {
+        // The service replaces the whole list.
+        const { businessPhones } = await graph.get<Contact>(path, { $select: 'businessPhones' });
+        change.businessPhones.push(...(businessPhones ?? []).slice(1));
+      }
+      await graph.patch(path, change);
       return 'The contact was changed.';
     },
   }),

@@ -20,16 +20,23 @@ const answers: Record<string, unknown> = {
   },
   'GET /me/events/online': {
     isOnlineMeeting: true,
+    onlineMeeting: { joinUrl: 'https://teams.example?a=1&b=2' },
     body: {
       contentType: 'html',
-      content: `<html><body><p>旧</p><div>${'_'.repeat(80)}</div><a href="https://teams.example">Join</a></body></html>`,
+      content: `<html><body><p>旧</p><p>${'_'.repeat(40)}</p><p>旧</p><div>${'_'.repeat(80)}</div><a href="https://teams.example">Join</a></body></html>`,
     },
   },
   'GET /me/messages/picture': { subject: '截图', body: { content: '[cid:a.png@01]' } },
   'GET /me/messages/picture/attachments': {
     value: [{ id: 'a1', name: 'a.png', size: 2048, isInline: true }],
   },
-  'GET /me/mailFolders/deleteditems': { id: 'trash-id' },
+  'GET /me/mailFolders/deleteditems': { id: 'trash-id', parentFolderId: 'top' },
+  'GET /me/mailFolders/msgfolderroot': { id: 'top', parentFolderId: 'hidden' },
+  'GET /me/mailFolders/trash-id': { id: 'trash-id', parentFolderId: 'top' },
+  'GET /me/mailFolders/other-id-of-trash': { id: 'trash-id', parentFolderId: 'top' },
+  'GET /me/mailFolders/folder-in-trash': { id: 'folder-in-trash', parentFolderId: 'trash-id' },
+  'GET /me/mailFolders/projects': { id: 'projects', parentFolderId: 'top' },
+  'GET /me/contacts/c2': { businessPhones: ['+49 30 1', '+49 30 2'] },
   'GET /me/todo/lists': { value: [{ id: 'tasks', wellknownListName: 'defaultList' }] },
   'GET /me/todo/lists/tasks/tasks': {
     value: [
@@ -52,6 +59,32 @@ const answers: Record<string, unknown> = {
     ],
   },
   'GET /me/drive/items/f1': { id: 'f1', name: '合同.docx' },
+  'GET /me/drive': { id: 'b!own' },
+  'GET /me/drive/root:/Private:': {
+    id: 'private',
+    name: 'Private',
+    parentReference: { driveId: 'b!own' },
+  },
+  'GET /drives/b!own/items/private/permissions': {
+    value: [{ roles: ['owner'], grantedToV2: { user: { displayName: '李伟' } } }],
+  },
+  'GET /me/drive/root:/Shared:': {
+    id: 'shared',
+    name: 'Shared',
+    parentReference: { driveId: 'b!own' },
+  },
+  'GET /drives/b!own/items/shared/permissions': {
+    value: [{ roles: ['read'], grantedToV2: { user: { displayName: '王芳' } } }],
+  },
+  'GET /drives/b!team/items/reports': {
+    id: 'reports',
+    name: 'Reports',
+    parentReference: { driveId: 'b!team' },
+  },
+  'GET /drives/b!team': { name: 'Documents', owner: { group: { displayName: 'Sales team' } } },
+  [`GET /shares/u!${Buffer.from('https://1drv.example/f/stranger').toString('base64url')}/driveItem`]:
+    { id: 'upload', name: 'Upload here', parentReference: { driveId: 'b!stranger' } },
+  'GET /drives/b!stranger': undefined,
   'GET /sites/s1/lists/l1/items': {
     value: [{ fields: { Title: '采购', Amount: 5, _UIVersionString: '1.0', AuthorLookupId: '7' } }],
   },
@@ -121,6 +154,16 @@ describe('changing', () => {
       'PATCH /me/contacts/c1 {"displayName":"王芳","givenName":"王芳","surname":""}',
     ],
     [
+      'ms_contacts_update',
+      { contact_id: 'c2', business_phone: '+49 30 3' },
+      'PATCH /me/contacts/c2 {"businessPhones":["+49 30 3","+49 30 2"]}',
+    ],
+    [
+      'ms_mail_move',
+      { message_ids: ['m1'], folder: 'projects' },
+      '"url":"/me/messages/m1/move","body":{"destinationId":"projects"}',
+    ],
+    [
       'ms_todo_update_task',
       { task_id: 't1', is_done: true },
       'PATCH /me/todo/lists/tasks/tasks/t1 {"status":"completed"}',
@@ -150,7 +193,7 @@ describe('changing', () => {
     expect(describeRequest(standIn.requests.at(-1)!)).toContain(request);
   });
 
-  it.each(['trash', 'DeletedItems', 'trash-id'])(
+  it.each(['trash', 'DeletedItems', 'trash-id', 'other-id-of-trash', 'folder-in-trash'])(
     'moves no mail to the trash, named %s, because that asks the user nothing',
     async (folder) => {
       const result = await worker.call('ms_mail_move', { message_ids: ['m1'], folder });
@@ -202,6 +245,31 @@ describe('the question to the user', () => {
       'ms_files_share',
       { item: 'f1', link_for: 'anonymous' },
       { recipients: ['Anybody with the link'], titles: ['合同.docx'], content: 'Can view' },
+    ],
+    [
+      'ms_files_copy',
+      { item: 'f1', folder: '/Private' },
+      { recipients: [], titles: ['合同.docx', '→ Private'] },
+    ],
+    [
+      'ms_files_copy',
+      { item: 'f1', folder: '/Shared' },
+      { recipients: ['王芳'], titles: ['合同.docx', '→ Shared'] },
+    ],
+    [
+      'ms_files_move',
+      { item: 'f1', folder: 'b!team:reports' },
+      { recipients: ['Documents (Sales team)'], titles: ['合同.docx', '→ Reports'] },
+    ],
+    [
+      'ms_files_move',
+      { item: 'f1', folder: 'https://1drv.example/f/stranger' },
+      { recipients: ["Other people's drive"], titles: ['合同.docx', '→ Upload here'] },
+    ],
+    [
+      'ms_files_move',
+      { item: 'f1', name: '新.docx' },
+      { recipients: [], titles: ['合同.docx → 新.docx'] },
     ],
   ])('%s', async (tool, input, description) => {
     const call = { tool, arguments: input };
