@@ -1,2 +1,3 @@
 export function build(): void;
 export const nodeOptions: readonly string[];
+export function runAptGet(args: string[], pauseMs?: number): boolean;

@@ -117,14 +117,30 @@ export function installPrograms(programs) {
   const isRootOnDebian = existsSync('/etc/debian_version') && process.getuid?.() === 0;
   if (missing.length === 0 || !isRootOnDebian) return missing;
   say(`Installing ${missing.join(', ')}. This takes a minute or two.`);
-  const options = {
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    stdio: ['ignore', 'ignore', 'inherit'],
-  };
-  const packages = missing.flatMap(debianPackages);
-  run('apt-get', ['-qq', 'update'], options);
-  run('apt-get', ['-qq', 'install', '--no-install-recommends', ...packages], options);
+  runAptGet(['update']);
+  runAptGet(['install', '--no-install-recommends', ...missing.flatMap(debianPackages)]);
   return missing.filter((program) => !findProgram(program));
+}
+
+/** Runs apt-get, and waits while another installation runs. The system's own updates start with a new computer. */
+export function runAptGet(args, pauseMs = 3000) {
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C' };
+  const stdio = ['ignore', 'ignore', 'pipe'];
+  const deadline = Date.now() + 10 * 60_000;
+  for (let isFirst = true; ; isFirst = false) {
+    const { status, stderr } = spawnSync('apt-get', ['-qq', ...args], {
+      env,
+      stdio,
+      encoding: 'utf8',
+    });
+    if (status === 0) return true;
+    if (!/Could not get lock/.test(stderr) || Date.now() > deadline) {
+      console.error(stderr);
+      return false;
+    }
+    if (isFirst) say('Waiting until another installation on this computer has finished.');
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pauseMs);
+  }
 }
 
 export function howToInstall(programs) {
