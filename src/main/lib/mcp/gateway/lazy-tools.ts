@@ -59,12 +59,13 @@ export const lazyToolDescriptions: Readonly<Partial<Record<string, ToolDescripti
  * describes what can be reached through them.
  */
 export function describeLazyTools(deferred: readonly CatalogEntry[], applications = ''): Tool[] {
-  const names = deferred.map(({ adaptorToolName }) => adaptorToolName);
+  // The session's first message names the tools themselves, which need not take up the context twice.
+  const services = [...new Set(deferred.map(({ upstreamName }) => upstreamName))];
   return [
     {
       name: listToolName,
       description:
-        appendToolDescriptions('Searches the tools of the connected services.', names) +
+        appendToolDescriptions('Searches the tools of the connected services.', services) +
         applications,
       inputSchema: toInputSchema(listSchema),
       annotations: { readOnlyHint: true },
