@@ -41,7 +41,8 @@ test.each([
 });
 
 test('a client authenticates as its server expects, and keeps a refresh token that was not replaced', async () => {
-  const { client, requests } = openClient([Response.json(granted), Response.json(granted)]);
+  const unreadable = { ...granted, expires_in: 'soon', scope: ['files'] };
+  const { client, requests } = openClient([Response.json(unreadable), Response.json(granted)]);
   const result = await client.refreshAccessToken(
     'old',
     'me',
@@ -50,6 +51,7 @@ test('a client authenticates as its server expects, and keeps a refresh token th
     'client_secret_basic',
   );
   expect(result).toMatchObject({
+    accessToken: 'new',
     refreshToken: 'old',
     refreshTokenReturned: false,
     refreshTokenRotated: false,

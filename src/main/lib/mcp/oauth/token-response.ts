@@ -18,9 +18,10 @@ const tokenResponseSchema = z.object({
   access_token: z.string().min(1),
   // Some servers send null for an absent field, or the number as a text.
   refresh_token: z.string().nullish(),
-  expires_in: z.coerce.number().nullish(),
-  token_type: z.string().nullish(),
-  scope: z.string().nullish(),
+  // What is unreadable here must not cost the tokens, since the server may have revoked the old ones already.
+  expires_in: z.coerce.number().nullish().catch(undefined),
+  token_type: z.string().nullish().catch(undefined),
+  scope: z.string().nullish().catch(undefined),
 });
 
 export async function readTokenResponse(response: Response): Promise<OAuthTokenResult> {

@@ -12,6 +12,8 @@ interface Options {
 
 const maxErrorLength = 2048;
 const defaultTimeoutMs = 15_000;
+/** A background process that the program has started may hold its error stream open for as long as it runs. */
+const lastOutputMs = 500;
 
 /** Runs an installed program once and returns whether it exits with 0. Never throws. */
 export function runHealthCheck(
@@ -45,13 +47,17 @@ export function runHealthCheck(
         clearTimeout(timer);
         cannotStart(error);
       });
-      child.once('close', (code, signal) => {
+      child.once('exit', (code, signal) => {
         clearTimeout(timer);
-        if (code === 0) return resolve({ ok: true });
-        const end = signal ? `signal ${signal}` : `code ${code}`;
-        const output = tail.trim();
-        const error = `health check exited with ${end}${output && `: ${output}`}`;
-        return resolve({ ok: false, error });
+        const outputTimer = setTimeout(() => child.stderr.destroy(), code === 0 ? 0 : lastOutputMs);
+        child.once('close', () => {
+          clearTimeout(outputTimer);
+          if (code === 0) return resolve({ ok: true });
+          const end = signal ? `signal ${signal}` : `code ${code}`;
+          const output = tail.trim();
+          const error = `health check exited with ${end}${output && `: ${output}`}`;
+          return resolve({ ok: false, error });
+        });
       });
     } catch (error) {
       cannotStart(error);

@@ -160,6 +160,8 @@ test.each([
     /signal SIGTERM"}$/,
   ],
   ['/no/such/program', [], /"health check could not start: /],
+  // A service that the program starts outlives the check.
+  ['sh', ['-c', 'setsid sleep 60 & exit 0'], /^{"ok":true}$/],
 ])('the health check of %s %j', async (command, args, expected) => {
   expect(JSON.stringify(await runHealthCheck(command, args))).toMatch(expected);
 });
