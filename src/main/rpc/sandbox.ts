@@ -44,6 +44,8 @@ export const sandboxProcedures = router({
   setHostProgramRouting: identityProcedure
     .input(switchSchema)
     .mutation(({ input }) => hostProgramSettings.update(() => input)),
+  /** Starts over with unreadable preferences. */
+  resetHostPrograms: identityProcedure.mutation(() => hostProgramSettings.reset()),
   addHostProgram: identityProcedure.mutation(() => pickHostProgram()),
   setHostProgramEnabled: identityProcedure
     .input(switchSchema.extend({ id: z.string() }))

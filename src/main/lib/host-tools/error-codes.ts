@@ -7,6 +7,7 @@ declare module '#shared/errors.ts' {
     sandbox:
       | VzxLinuxErrorCode
       | 'EXECUTION_ENVIRONMENT_CHANGED'
+      | 'HOST_PROGRAM_UNTRUSTED'
       | 'LOCAL_OVERRIDE_CONFLICT'
       | 'MCP_RUNTIME_BINDING_MISMATCH'
       | 'SANDBOX_LOCAL_ADDRESS'

@@ -53,4 +53,13 @@ export const securityTexts = {
   },
   'securityCenter.hostPrograms.add': { en: 'Add a program', zh: '添加程序' },
   'securityCenter.hostPrograms.remove': { en: 'Remove {name}', zh: '移除 {name}' },
+  'securityCenter.hostPrograms.untrusted': {
+    en: 'This program cannot run outside the sandbox. Windows programs must be in “Program Files”, where only administrators can change them.',
+    zh: '此程序无法在沙箱外运行。Windows 程序必须位于只有管理员才能更改的“Program Files”中。',
+  },
+  'securityCenter.hostPrograms.unreadable': {
+    en: 'This list is damaged or comes from a newer version, so no program runs outside the sandbox.',
+    zh: '此列表已损坏或来自更新的版本，因此没有程序会在沙箱外运行。',
+  },
+  'securityCenter.hostPrograms.reset': { en: 'Reset the list', zh: '重置列表' },
 } satisfies Texts;

@@ -5,12 +5,14 @@ import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
+import { writeStoredSetting } from '#main/lib/data/settings/settings.ts';
 import type { RunProgram } from '#main/lib/system/run-program.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { SandboxRequest } from '../sandbox-backend.ts';
 import { startHostProgramBroker } from './broker.ts';
 import { resolveExecutable, resolveMacHostProgramSelection } from './executables.ts';
+import { addHostProgram, listHostPrograms } from './host-programs.ts';
 import { isTrustedWindowsHostProgramTarget, matchHostPrograms } from './matching.ts';
 import { type HostProgramEntry, hostProgramSettings } from './preferences.ts';
 import { HostProgramRouting } from './routing.ts';
@@ -47,6 +49,38 @@ test('invalid preferences are rejected whole, and built-in programs can be switc
   expect(matchHostPrograms(entries, 'win32', 'C:\\x\\MSEdge.exe')).toMatchObject([
     { id: 'edge-windows' },
   ]);
+});
+
+test('unreadable preferences keep every program in the sandbox until they are reset', async () => {
+  openTestDatabase();
+  const entries = [{ ...byName('app'), platform: 'beos' }];
+  writeStoredSetting('__vzxHostPrograms', { ...hostProgramSettings.parse(null), entries });
+  const routing = new HostProgramRouting({
+    platform: 'darwin',
+    environments: { get: () => 'vzx' },
+    isAllowedByPolicy: () => true,
+    settings: hostProgramSettings,
+  });
+  const launch = vi.fn<() => Promise<{ exitCode: number }>>().mockResolvedValue({ exitCode: 0 });
+  await routing.run({ command: 'ls' } as SandboxRequest, launch);
+  expect(launch).toHaveBeenCalledOnce();
+  expect(listHostPrograms('darwin')).toMatchObject({ enabled: false, isUnreadable: true });
+  hostProgramSettings.reset();
+  hostProgramSettings.update(() => ({ enabled: true }));
+  expect(listHostPrograms('darwin')).toMatchObject({ enabled: true, isUnreadable: false });
+});
+
+test('a Windows program that users can change is refused', () => {
+  openTestDatabase();
+  vi.stubEnv('ProgramFiles', 'C:\\Program Files');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const own = 'C:\\Users\\Ann\\app.exe';
+  expect(() => addHostProgram('win32', own)).toThrow('HOST_PROGRAM_UNTRUSTED');
+  addHostProgram('win32', 'C:\\Program Files\\App\\app.exe');
+  // An earlier version took any program.
+  hostProgramSettings.update(({ entries }) => ({ entries: [...entries, byPath(own)] }));
+  const added = listHostPrograms('win32')?.programs.filter(({ isBuiltin }) => !isBuiltin);
+  expect(added?.map(({ isRefused }) => isRefused)).toEqual([false, true]);
 });
 
 test.each([

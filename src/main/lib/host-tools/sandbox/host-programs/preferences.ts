@@ -35,7 +35,7 @@ const documentSchema = z.object({
   disabledBuiltinIds: z.array(z.string()),
 });
 
-type UserEntry = z.infer<typeof entrySchema>;
+export type UserEntry = z.infer<typeof entrySchema>;
 type Preferences = Omit<z.infer<typeof documentSchema>, 'entries'> & { entries: UserEntry[] };
 
 export type HostProgramPlatform = UserEntry['platform'];
@@ -67,9 +67,23 @@ export const hostProgramSettings = {
     return { ...document, entries };
   },
 
-  /** Returns the master switch and all entries, including the built-in ones. */
+  /** Returns the stored preferences, or undefined if they are damaged or come from a newer version. */
+  read(): Preferences | undefined {
+    try {
+      return this.parse(readStoredSetting(settingKey));
+    } catch {
+      return undefined;
+    }
+  },
+
+  /**
+   * Returns the master switch and all entries, including the built-in ones. With unreadable preferences no program
+   * may leave the sandbox.
+   */
   snapshot(): { enabled: boolean; entries: HostProgramEntry[] } {
-    const { enabled, entries, disabledBuiltinIds } = this.parse(readStoredSetting(settingKey));
+    const preferences = this.read();
+    if (!preferences) return { enabled: false, entries: [] };
+    const { enabled, entries, disabledBuiltinIds } = preferences;
     const builtins = Object.entries(builtinNames).map(([id, executableName]): HostProgramEntry => ({
       id,
       source: 'builtin',
@@ -87,6 +101,11 @@ export const hostProgramSettings = {
       const next = { ...current, ...change(current), revision: current.revision + 1 };
       writeStoredSetting(settingKey, this.parse(next));
     });
+  },
+
+  /** Replaces unreadable preferences by the defaults, with routing off. */
+  reset(): void {
+    writeStoredSetting(settingKey, { ...this.parse(undefined), enabled: false });
   },
 
   setEntryEnabled(id: string, enabled: boolean): void {
