@@ -10,6 +10,7 @@ declare module '#shared/errors.ts' {
       | 'PERMISSION_MODE_DISABLED'
       | 'PERMISSION_MODE_UNAVAILABLE'
       | 'CLIENT_APPROVAL_REFUSED'
+      | 'POLICY_LOAD_TIMEOUT'
       | 'PROMPT_REFUSED';
   }
 }

@@ -45,6 +45,27 @@ test("a broken document falls back to the same identity's last good one", () => 
   expect(gateOf('full_access', 'nc a').decision).toBe('prompt');
 });
 
+test('a document that loads too slowly is tried again later', () => {
+  const runtime = createPolicyRuntime();
+  let now = 0;
+  let deadlineMs = 1e-9;
+  const policy = new SecurityPolicy({
+    documents: () => ({
+      ...SECURITY_POLICY_MODE_DOCUMENTS,
+      full_access: { enabled: true, rules: forbidNc },
+    }),
+    runtime: { ...runtime, load: (source) => runtime.load(source, { deadlineMs }) },
+    now: () => now,
+    log: silentLogger,
+  });
+  const judge = () => policy.judge('full_access', 'nc a')?.decision;
+  expect(judge()).toBe('prompt');
+  deadlineMs = 10_000;
+  expect(judge()).toBe('prompt');
+  now = 60_000;
+  expect(judge()).toBe('forbidden');
+});
+
 test.each([
   ['bash -c "nohup /opt/lark-cli-core-x64 send"', 'Direct lark-cli-core'],
   ['env -i lark-cli send', 'cannot be overridden'],

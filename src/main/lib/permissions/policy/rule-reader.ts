@@ -1,3 +1,5 @@
+import { CodedError } from '#shared/errors.ts';
+
 /** One step of a condition. It receives the result of the previous step. */
 export type RuleStage = (input: unknown) => unknown;
 
@@ -22,11 +24,11 @@ export class RuleReader {
     this.#functions = functions;
   }
 
-  /** Throws once the performance clock has passed `deadline`. */
+  /** Throws `POLICY_LOAD_TIMEOUT` once the performance clock has passed `deadline`. */
   read(deadline: number): Record<string, unknown>[] {
     const rules: Record<string, unknown>[] = [];
     while (this.#tokens.length > 0) {
-      if (performance.now() > deadline) throw new Error('The policy takes too long to load');
+      if (performance.now() > deadline) throw new CodedError('POLICY_LOAD_TIMEOUT');
       const name = this.#next();
       if (name === 'action_rule') {
         this.#expect('(');

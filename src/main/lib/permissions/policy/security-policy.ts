@@ -1,6 +1,6 @@
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
-import { errorMessage } from '#shared/errors.ts';
+import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import {
   getSecurityPolicyMode,
@@ -9,11 +9,13 @@ import {
   type SecurityPolicyMode,
 } from '#shared/profile/security-policy.ts';
 import type { PolicyRequest, PolicyVerdict } from './policy-rules.ts';
-import { createPolicyRuntime, type LoadedPolicy } from './policy-runtime.ts';
+import { createPolicyRuntime, type LoadedPolicy, type PolicyRuntime } from './policy-runtime.ts';
 
 interface Deps {
   documents: () => Readonly<Record<SecurityPolicyMode, SecurityPolicyDocument>>;
   getIdentityKey?: () => string | undefined;
+  runtime?: PolicyRuntime;
+  now?: () => number;
   log: CategoryLogger;
 }
 
@@ -23,12 +25,17 @@ interface Candidate {
   fallback: boolean;
 }
 
+/** A busy computer can miss the time limit of a good document. */
+const retryAfterTimeoutMs = 60_000;
+
 /** Applies the organisation's rules for shell commands, which override the user's approvals. */
 export class SecurityPolicy {
   readonly #deps: Deps;
-  readonly #runtime = createPolicyRuntime();
+  readonly #runtime: PolicyRuntime;
+  readonly #now: () => number;
   readonly #loaded = new Map<string, LoadedPolicy>();
-  readonly #failedKeys = new Set<string>();
+  /** When each document that did not load may be tried again. */
+  readonly #retryTimes = new Map<string, number>();
   readonly #lastGood = new Map<
     SecurityPolicyMode,
     Candidate & { identityKey: string | undefined }
@@ -36,6 +43,8 @@ export class SecurityPolicy {
 
   constructor(deps: Deps) {
     this.#deps = deps;
+    this.#runtime = deps.runtime ?? createPolicyRuntime();
+    this.#now = deps.now ?? Date.now;
   }
 
   /** Returns the verdict for a command, or undefined to leave it to the permission mode. */
@@ -60,7 +69,8 @@ export class SecurityPolicy {
       )
       .filter(
         ({ key }, index, all) =>
-          !this.#failedKeys.has(key) && all.findIndex((other) => other.key === key) === index,
+          (this.#retryTimes.get(key) ?? 0) <= this.#now() &&
+          all.findIndex((other) => other.key === key) === index,
       );
   }
 
@@ -86,7 +96,8 @@ export class SecurityPolicy {
       if (!this.#loaded.has(key)) this.#loaded.set(key, this.#runtime.load(rules));
       return true;
     } catch (error) {
-      this.#failedKeys.add(key);
+      const isTimeout = hasErrorCode(error, 'POLICY_LOAD_TIMEOUT');
+      this.#retryTimes.set(key, isTimeout ? this.#now() + retryAfterTimeoutMs : Infinity);
       this.#deps.log.error('Failed to read the security policy; every command needs approval', {
         error: errorMessage(error),
       });
