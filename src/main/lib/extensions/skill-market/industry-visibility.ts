@@ -76,6 +76,11 @@ type Installed = Partial<
   Pick<InstalledSkill, 'installSource' | 'installMethod' | 'marketSkillId'>
 > & { source?: string; ecosystemResourceId?: string };
 
+/** Returns whether a skill was installed from the public market, even if its id there is unknown. */
+export function hasPublicSource({ installSource = '' }: Pick<Installed, 'installSource'>): boolean {
+  return publicSources.includes(installSource);
+}
+
 /** Returns whether an installed skill comes from the public market. */
 export function isPublicMarketSkill({
   source,
@@ -101,7 +106,7 @@ export async function filterIndustryVisibleSkills<Skill extends Installed>(
       const { source, installSource, installMethod, marketSkillId, ecosystemResourceId } = skill;
       const isFromMarket =
         source !== 'project' &&
-        (!installSource || publicSources.includes(installSource)) &&
+        (!installSource || hasPublicSource(skill)) &&
         installMethod !== 'create';
       if (!marketSkillId || ecosystemResourceId || !isFromMarket) return skill;
       const record = await findCachedSkill(marketSkillId).catch(() => undefined);

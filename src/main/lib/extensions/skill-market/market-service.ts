@@ -13,7 +13,7 @@ import {
 } from './cache/market-cache.ts';
 import { MetadataRefresh, type ReadToken } from './cache/metadata-refresh.ts';
 import type { MarketContext } from '../skill-hub/hub-market-reader.ts';
-import { isPublicMarketSkill } from './industry-visibility.ts';
+import { hasPublicSource, isPublicMarketSkill } from './industry-visibility.ts';
 import type { MarketSkillRecord } from './market-skill.ts';
 import type { SkillApiClientImpl } from './skill-api-client.ts';
 import type { SkillCacheManagerImpl } from './skill-cache.ts';
@@ -251,7 +251,10 @@ export class MarketServiceImpl {
     const byMarketId = new Map(
       installed.flatMap((skill) => (skill.marketSkillId ? [[skill.marketSkillId, skill]] : [])),
     );
-    const byFolder = new Map(installed.map((skill) => [skill.folderName, skill]));
+    // A skill of the user's own can have the name of a market skill.
+    const byFolder = new Map(
+      installed.filter(hasPublicSource).map((skill) => [skill.folderName, skill]),
+    );
     return records.map((record) => {
       const { id, marketResourceId, legacySkillId, version } = record;
       const own =
@@ -264,7 +267,7 @@ export class MarketServiceImpl {
         folderName: own?.folderName ?? record.folderName,
         installed: own !== undefined,
         installedVersion: own?.version,
-        // A skill that only has the same folder name is the user's own.
+        // An update needs the id that the market has given the skill.
         isUpdateAvailable:
           !!own?.marketSkillId && !!own.version && compareVersions(version, own.version) > 0,
       };

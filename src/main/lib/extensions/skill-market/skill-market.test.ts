@@ -70,7 +70,7 @@ test('a user finds a skill, installs it, keeps it switched off through an update
   mkdirSync(path.join(userRoot, 'own'));
   writeFileSync(path.join(userRoot, 'own/SKILL.md'), document('own'));
   const [written] = await market.enrichWithLocalStatus([await market.getDetail('own')]);
-  expect(written).toMatchObject({ installed: true, isUpdateAvailable: false });
+  expect(written).toMatchObject({ installed: false, isUpdateAvailable: false });
 
   await installer.uninstall('own');
   await installer.uninstall('own');
