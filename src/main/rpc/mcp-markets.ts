@@ -81,6 +81,19 @@ export const mcpMarketProcedures = {
       });
     }),
 
+  /** Returns the program that the connector needs and this computer lacks, or null. */
+  getMissingProgram: identityProcedure
+    .input(
+      z.object({ serverId: serverName, marketSource: z.enum(['market', 'enterprise']).optional() }),
+    )
+    .query(async ({ input: { serverId, marketSource = 'market' } }) => {
+      const { installs, programs } = getConnectorMarkets();
+      const { defaultConfig } = await installs.readDefinition(serverId, marketSource);
+      return programs.findMissing(defaultConfig);
+    }),
+
+  installUv: identityProcedure.mutation(() => getConnectorMarkets().programs.installUv()),
+
   getMarketServerParameters: identityProcedure
     .input(z.object({ serverName }))
     .query(({ input }) =>

@@ -1,5 +1,8 @@
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
+import { getHostRuntimes } from '#main/lib/host-tools/runtimes/host-runtimes.ts';
+import { connectorProgramFolder } from '#main/lib/mcp/markets/service/connector-programs.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 
@@ -10,6 +13,14 @@ const installDirectories = [
   '/usr/local/bin',
 ];
 
+/** Returns the directories of the programs that the application has installed itself. */
+function listOwnDirectories(): string[] {
+  return [
+    ...getHostRuntimes().getPreparedHostRuntimePaths(),
+    getDevizovevPath(connectorProgramFolder, 'bin'),
+  ];
+}
+
 /** Lets connectors start the programs that the user can start in a terminal. */
 export function followUserPath(): Dispose {
   return getMcpRuntime().service.extensions.register({
@@ -19,7 +30,7 @@ export function followUserPath(): Dispose {
       const { PATH = '' } = await shell
         .getCliShellEnvironmentAsync()
         .catch(() => shell.buildPlatformEnvironment());
-      return [PATH, ...installDirectories].join(path.delimiter);
+      return [PATH, ...installDirectories, ...listOwnDirectories()].join(path.delimiter);
     },
   });
 }

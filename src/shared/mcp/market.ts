@@ -11,6 +11,8 @@ export const marketParameterSchema = z.looseObject({
   required: z.boolean().optional(),
   sensitive: z.boolean().optional(),
   omitEmpty: z.boolean().optional(),
+  /** Set for the path of a folder on this computer. */
+  kind: z.literal('folder').optional().catch(undefined),
 });
 
 /** A connector that a market offers. */

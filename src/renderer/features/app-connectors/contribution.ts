@@ -6,6 +6,7 @@ import {
   googleProviderName,
   microsoft365ProviderName,
 } from '#shared/app-connectors/worker-protocol.ts';
+import { useGoogleMarketEntry, useMicrosoftMarketEntry } from './accounts/market-entries.ts';
 import { useBrowserTabItems } from './browser/browser-tab-items.ts';
 import { BrowserTabRequests } from './browser/browser-tab-requests.tsx';
 
@@ -24,8 +25,16 @@ export const appConnectorsContribution: WorkbenchContribution = {
     },
   ],
   connectorPages: [
-    { id: 'google', component: lazyWithTexts(() => import('./accounts/google-page.tsx')) },
-    { id: 'ms365', component: lazyWithTexts(() => import('./accounts/microsoft-page.tsx')) },
+    {
+      id: 'google',
+      component: lazyWithTexts(() => import('./accounts/google-page.tsx')),
+      useMarketEntry: useGoogleMarketEntry,
+    },
+    {
+      id: 'ms365',
+      component: lazyWithTexts(() => import('./accounts/microsoft-page.tsx')),
+      useMarketEntry: useMicrosoftMarketEntry,
+    },
   ],
   composerSections: [
     {

@@ -27,6 +27,7 @@ const refusals: FailureTexts = {
   MCP_OAUTH_DENIED: 'connectors.refused.signInDenied',
   MCP_OAUTH_DISCOVERY_FAILED: 'connectors.refused.signInUnsupported',
   MCP_PARAMETER_REQUIRED: 'connectors.refused.valueMissing',
+  MCP_PROGRAM_INSTALL_FAILED: 'connectors.refused.programFailed',
   MCP_REFRESH_FAILED: 'connectors.refused.refreshFailed',
   MCP_SERVER_MANAGED: 'connectors.refused.IDENTITY_CONNECTOR_PROTECTED_FIELD',
   MCP_SERVER_NOT_FOUND: 'connectors.refused.IDENTITY_CONNECTOR_NOT_FOUND',

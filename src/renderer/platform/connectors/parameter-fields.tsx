@@ -1,4 +1,8 @@
+import { useMutation } from '@tanstack/react-query';
+import { FolderOpen } from 'lucide-react';
+import { Button } from '#renderer/platform/design/button.tsx';
 import { TextField } from '#renderer/platform/design/field.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import type { MarketParameter } from '#shared/mcp/market.ts';
@@ -19,12 +23,13 @@ export function ParameterFields(props: ParameterFieldsProps) {
   const localized = useLocalized();
   const missing = findMissingParameters(parameters, values, savedKeys);
   return parameters.map((parameter, index) => {
-    const { key, placeholder, sensitive, required } = parameter;
+    const { key, placeholder, sensitive, required, kind } = parameter;
     const isSaved = savedKeys.includes(key);
     const label = localized(parameter.label, parameter.label_zh) || key;
     const hint = localized(parameter.description, parameter.description_zh);
     const isMissing = isChecked && missing.includes(key);
-    return (
+    const change = (value: string): void => onChange({ ...values, [key]: value });
+    const field = (
       <TextField
         key={key}
         // Otherwise the link to the provider, which comes first, would get the focus.
@@ -38,10 +43,38 @@ export function ParameterFields(props: ParameterFieldsProps) {
         // The error takes the place of the hint, which is needed most when the value is missing.
         error={isMissing ? `${t('connectors.parameter.missing')} ${hint}`.trim() : undefined}
         value={values[key] ?? ''}
-        onChange={({ target }) => onChange({ ...values, [key]: target.value })}
+        onChange={({ target }) => change(target.value)}
       />
     );
+    if (kind !== 'folder') return field;
+    return (
+      <div key={key} className="flex flex-col items-start gap-2 *:first:w-full">
+        {field}
+        <ChooseFolderButton title={label} onChoose={change} />
+      </div>
+    );
   });
+}
+
+interface ChooseFolderButtonProps {
+  title: string;
+  onChoose: (folder: string) => void;
+}
+
+function ChooseFolderButton({ title, onChoose }: ChooseFolderButtonProps) {
+  const choose = useMutation({
+    ...useRpc().files.selectFilesAndFolders.mutationOptions(),
+    onSuccess: ({ paths: [chosen] }) => chosen && onChoose(chosen.path),
+  });
+  return (
+    <Button
+      icon={FolderOpen}
+      isBusy={choose.isPending}
+      onClick={() => choose.mutate({ type: 'folders', title, multiSelect: false })}
+    >
+      {t('connectors.parameter.chooseFolder')}
+    </Button>
+  );
 }
 
 export function findMissingParameters(

@@ -2,7 +2,7 @@ import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { cardFrame } from '../design/card.tsx';
 import { classNames } from '../design/class-names.ts';
-import { MarketIcon } from './market-icon.tsx';
+import { MarketIcon, type MarketMark } from './market-icon.tsx';
 
 interface MarketCardProps {
   title: string;
@@ -12,6 +12,7 @@ interface MarketCardProps {
   icon: LucideIcon;
   /** Shows the title's first letter instead of the icon if there is no picture. */
   showsInitial?: boolean;
+  mark?: MarketMark;
   /** A short remark below the text, such as the provider. */
   badge?: ReactNode;
   /** Opens the details. The card is not clickable without it. */
@@ -22,7 +23,7 @@ interface MarketCardProps {
 
 /** An item of a market in a `CardGrid`. A click anywhere outside its button opens it. */
 export function MarketCard(props: MarketCardProps) {
-  const { title, text, iconUrl, icon, showsInitial, badge, onOpen, children } = props;
+  const { title, text, iconUrl, icon, showsInitial, mark, badge, onOpen, children } = props;
   return (
     <li
       className={classNames(
@@ -32,7 +33,12 @@ export function MarketCard(props: MarketCardProps) {
       )}
     >
       <div className="flex items-center gap-3">
-        <MarketIcon url={iconUrl} fallback={icon} name={showsInitial ? title : undefined} />
+        <MarketIcon
+          url={iconUrl}
+          fallback={icon}
+          name={showsInitial ? title : undefined}
+          mark={mark}
+        />
         <span className="min-w-0 flex-1">
           {onOpen ? (
             <button

@@ -80,6 +80,15 @@ interface ConnectorSection {
 interface ConnectorPage {
   id: string;
   component: ComponentType<{ onBack: () => void }>;
+  /** Offers the page in the market, unless it returns nothing. It is a React hook. */
+  useMarketEntry?: () => ConnectorMarketEntry | undefined;
+}
+
+export interface ConnectorMarketEntry {
+  title: string;
+  text: string;
+  /** Further words by which a search finds it, separated by spaces. */
+  keywords: string;
 }
 
 /** A card that replaces the ordinary approval for a tool's own confirmation. */

@@ -94,6 +94,14 @@ export const connectorScreenTexts = {
     en: 'After the installation, you sign in to {name} in your browser.',
     zh: '安装后，请在浏览器中登录 {name}。',
   },
+  'connectors.market.bringsProgram': {
+    en: 'It needs {program}, which this computer does not have yet. It will be installed too.',
+    zh: '它需要 {program}，本机尚未安装，将一并安装。',
+  },
+  'connectors.market.needsProgram': {
+    en: 'It needs {program}, which this computer does not have yet. Install that first.',
+    zh: '它需要 {program}，但本机尚未安装。请先安装。',
+  },
   'connectors.market.connecting': {
     en: 'The first time, this can take a minute.',
     zh: '首次连接可能需要一分钟。',
@@ -343,6 +351,7 @@ export const connectorScreenTexts = {
     en: 'Saved arguments are hidden because they may contain passwords. To change them, enter the full command.',
     zh: '已保存的参数可能包含密码，因此已隐藏。如需更改，请输入完整命令。',
   },
+  'connectors.form.keepArguments': { en: 'Keep the saved arguments', zh: '保留已保存的参数' },
   'connectors.form.commandMissing': { en: 'Enter a command.', zh: '请输入命令。' },
   'connectors.form.quoteOpen': { en: 'A closing quote is missing.', zh: '缺少右引号。' },
   'connectors.form.url': { en: 'URL', zh: 'URL' },
@@ -420,6 +429,7 @@ export const connectorScreenTexts = {
     en: 'It needs {program}, which is not installed on this computer. Install it, and then reconnect.',
     zh: '它需要 {program}，但本机尚未安装。请安装后重新连接。',
   },
+  'connectors.failure.installProgram': { en: 'Install {program}', zh: '安装 {program}' },
   'connectors.failure.getProgram': { en: 'Get {program}', zh: '下载 {program}' },
   'connectors.failure.unknown': {
     en: 'The connection failed with this message:',

@@ -10,6 +10,7 @@ export const connectorTexts = {
     zh: '您输入的内容会加密保存在本机。',
   },
   'connectors.parameter.optional': { en: '{label} (optional)', zh: '{label}（选填）' },
+  'connectors.parameter.chooseFolder': { en: 'Choose a folder', zh: '选择文件夹' },
   'connectors.parameter.missing': { en: 'Enter a value.', zh: '请填写此项。' },
   'connectors.form.saved': { en: 'Saved', zh: '已保存' },
   'connectors.refused.keyRejected': {
@@ -27,6 +28,10 @@ export const connectorTexts = {
   'connectors.refused.unavailable': {
     en: 'This version cannot run this connector.',
     zh: '当前版本无法运行此连接器。',
+  },
+  'connectors.refused.programFailed': {
+    en: 'The program could not be installed. Check your connection, or download it from its website.',
+    zh: '无法安装该程序。请检查网络连接，或从其网站下载。',
   },
   'connectors.refused.changed': {
     en: 'The connector has changed in the meantime. Try again.',

@@ -27,6 +27,7 @@ import { ManagedCliConnectors } from './managed-cli/managed-cli-connectors.ts';
 import { MarketError } from './market-error.ts';
 import { ConnectorMarketService } from './registry/connector-market-service.ts';
 import { CompanionSkills, type ConnectorSkillInstaller } from './service/companion-skills.ts';
+import { connectorProgramFolder, ConnectorPrograms } from './service/connector-programs.ts';
 import { MarketAccess } from './service/market-access.ts';
 import { MarketInstalls } from './service/market-installs.ts';
 import { type EnterpriseConnectorMarket, MarketLists } from './service/market-lists.ts';
@@ -201,6 +202,10 @@ export function createConnectorMarkets(deps: Deps) {
     lists,
     installs,
     managedCli,
+    programs: new ConnectorPrograms({
+      findUserPath: async () => service.extensions.current.findUserPath?.(),
+      directory: deps.dataPath(connectorProgramFolder),
+    }),
     refresh: new MarketRefresh({ ...shared, catalog, hub, lists }),
     presets: new PresetConnectors({
       ...shared,

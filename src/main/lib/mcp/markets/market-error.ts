@@ -10,6 +10,7 @@ export type MarketErrorCode =
   /** The market's answers contradict each other or the installed connector. */
   | 'MCP_MARKET_RESOURCE_CONFLICT'
   | 'MCP_MARKET_SERVER_NOT_FOUND'
+  | 'MCP_PROGRAM_INSTALL_FAILED'
   | 'MCP_PRESET_RESOURCE_CONFLICT'
   | 'MCP_PRESET_INSTALLATION_REQUIRED'
   /** The market's content was replaced while it was being read. */

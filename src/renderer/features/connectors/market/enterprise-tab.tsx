@@ -4,14 +4,16 @@ import { useDeferredValue, useState } from 'react';
 import { CardGrid } from '#renderer/platform/design/card.tsx';
 import { SearchField } from '#renderer/platform/design/search-field.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
+import { useConnectors } from '#renderer/platform/connectors/use-connectors.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { InstallButton } from '#renderer/platform/market/install-button.tsx';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketCard } from '#renderer/platform/market/market-card.tsx';
 import { ConnectorMarketFrame } from '#renderer/platform/market-frames/connector-market-frame.tsx';
 import type { MarketServer } from '#shared/mcp/market.ts';
 import { ConnectorListSkeleton } from '../installed/connector-status.tsx';
+import { InstalledMark } from './installed-mark.tsx';
+import { findConnectorMark } from './connector-marks.ts';
 import { EnterpriseDetailDialog } from './market-detail-dialog.tsx';
 import { refreshConnectorMarkets } from '#renderer/platform/connectors/refresh-markets.ts';
 
@@ -35,6 +37,7 @@ export function EnterpriseTab({ label }: { label: string }) {
 function EnterpriseList() {
   const { mcp } = useRpc();
   const localized = useLocalized();
+  const { connectors } = useConnectors();
   const [search, setSearch] = useState('');
   const [opened, setOpened] = useState<MarketServer>();
   const keyword = useDeferredValue(search.trim()) || undefined;
@@ -66,12 +69,11 @@ function EnterpriseList() {
               iconUrl={server.iconUrl}
               icon={Plug}
               showsInitial
+              mark={findConnectorMark(server.id, server.category)}
               badge={server.providerName}
               onOpen={() => setOpened(server)}
             >
-              {server.installed && (
-                <InstallButton name={server.name} state="installed" onInstall={() => undefined} />
-              )}
+              {server.installed && <InstalledMark server={server} connectors={connectors} />}
             </MarketCard>
           ))}
         </CardGrid>

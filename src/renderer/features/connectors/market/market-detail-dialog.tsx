@@ -19,6 +19,8 @@ import { InstallButton } from '#renderer/platform/market/install-button.tsx';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketIcon } from '#renderer/platform/market/market-icon.tsx';
 import type { MarketServer, PublicConnectorDetail } from '#shared/mcp/market.ts';
+import { findConnectorMark } from './connector-marks.ts';
+import { ProgramNotice } from './program-notice.tsx';
 import { InstalledStep } from './installed-step.tsx';
 import { refreshConnectorMarkets } from '#renderer/platform/connectors/refresh-markets.ts';
 
@@ -81,9 +83,24 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
   const localized = useLocalized();
   const [values, setValues] = useState<Record<string, string>>({});
   const [isChecked, setIsChecked] = useState(false);
-  const install = useMutation({
-    ...mcp.installMarketMcpServer.mutationOptions(),
+  const { serverId, marketSource } = target;
+  const program = useQuery({
+    ...mcp.getMissingProgram.queryOptions({ serverId, marketSource }),
+    enabled: offer?.installed === false,
+    // The user may install it while the dialog is open.
+    refetchOnWindowFocus: 'always',
+    gcTime: 0,
+  }).data;
+  const installProgram = useMutation({
+    ...mcp.installUv.mutationOptions(),
     meta: { showsFailure: true },
+  });
+  const install = useMutation({
+    meta: { showsFailure: true },
+    mutationFn: async (parameters: Record<string, string>) => {
+      if (program?.isInstallable) await installProgram.mutateAsync();
+      return mcp.installMarketMcpServer.mutate({ ...target, parameters });
+    },
     onSuccess: () => refreshConnectorMarkets(queryClient, mcp),
   });
   if (!offer) {
@@ -101,7 +118,7 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
   const handleInstall = (): void => {
     setIsChecked(true);
     if (findMissingParameters(parameters, values).length > 0) return;
-    install.mutate({ ...target, parameters: toFilledValues(values) });
+    install.mutate(toFilledValues(values));
   };
   return (
     <Dialog
@@ -124,7 +141,12 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
     >
       <div className="flex flex-col gap-4">
         <div className="flex items-start gap-3">
-          <MarketIcon url={offer.iconUrl} fallback={Plug} name={name} />
+          <MarketIcon
+            url={offer.iconUrl}
+            fallback={Plug}
+            name={name}
+            mark={findConnectorMark(serverKey, offer.category?.code)}
+          />
           <div className="min-w-0">
             <p>{localized(offer.description, offer.descriptionZh)}</p>
             {homepageUrl && (
@@ -141,6 +163,9 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
           </div>
         </div>
         {isInstalled && <InstalledStep serverName={serverKey} />}
+        {!isInstalled && program && (
+          <ProgramNotice program={program} hasFailed={installProgram.isError} />
+        )}
         {!isInstalled && authType === 'oauth' && (
           <p className="text-small text-muted">{t('connectors.market.signsIn', { name })}</p>
         )}

@@ -5,15 +5,19 @@ import { useDeferredValue, useState } from 'react';
 import { CardGrid } from '#renderer/platform/design/card.tsx';
 import { SearchField } from '#renderer/platform/design/search-field.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
+import { useConnectors } from '#renderer/platform/connectors/use-connectors.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { allCategories, CategoryFilter } from '#renderer/platform/market/category-filter.tsx';
-import { InstallButton } from '#renderer/platform/market/install-button.tsx';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketCard } from '#renderer/platform/market/market-card.tsx';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { CliConnectorCard, MarketServer } from '#shared/mcp/market.ts';
 import { ConnectorListSkeleton } from '../installed/connector-status.tsx';
+import { findConnectorMark } from './connector-marks.ts';
+import { InstalledMark } from './installed-mark.tsx';
+import { useMarketPages } from './market-pages.ts';
 import { MarketDetailDialog } from './market-detail-dialog.tsx';
 import {
   enrichConnectorMarketItem,
@@ -26,17 +30,20 @@ export function MarketTab() {
   const { mcp } = useRpc();
   const language = useAtomValue(languageAtom);
   const localized = useLocalized();
+  const { connectors } = useConnectors();
   const [search, setSearch] = useState('');
   const [category, setCategory] = useState(allCategories);
   const [openedId, setOpenedId] = useState<string>();
   const keyword = useDeferredValue(search.trim()) || undefined;
   const query = { keyword, category: category || undefined };
+  const pages = useMarketPages(keyword);
   const categories = useQuery(mcp.listConnectorCategories.queryOptions());
   const catalog = useQuery({
     ...mcp.listPublicConnectorCatalog.queryOptions({ query }),
     placeholderData: keepPreviousData,
   });
   const strategy = { prefersApi: catalog.data?.source === 'biz' };
+  const ownConnectors = category === allCategories && !catalog.isPending ? pages : [];
   const servers: MarketServer[] = [
     ...(catalog.data?.servers ?? []),
     ...(catalog.data?.cliCards ?? []).map(toServer),
@@ -60,11 +67,23 @@ export function MarketTab() {
       {catalog.isError && (
         <ErrorState error={catalog.error} onRetry={() => void catalog.refetch()} />
       )}
-      {catalog.data && items.length === 0 && (
+      {catalog.data && items.length + ownConnectors.length === 0 && (
         <EmptyState icon={SearchX} title={t('market.noMatch')} text={t('market.noMatch.text')} />
       )}
-      {items.length > 0 && (
+      {items.length + ownConnectors.length > 0 && (
         <CardGrid label={t('connector.subTabs.market')}>
+          {ownConnectors.map(({ id, title, text }) => (
+            <MarketCard
+              key={id}
+              title={title}
+              text={text}
+              icon={Plug}
+              mark={findConnectorMark(id)}
+              onOpen={() =>
+                mainNavigation.navigate({ type: 'connectors', tab: 'market', detail: id })
+              }
+            />
+          ))}
           {items.map((item) => (
             <MarketCard
               key={item.marketResourceId ?? item.id}
@@ -73,12 +92,11 @@ export function MarketTab() {
               iconUrl={item.iconUrl}
               icon={Plug}
               showsInitial
+              mark={findConnectorMark(item.id, item.category)}
               badge={item.providerName === item.name ? undefined : item.providerName}
               onOpen={() => setOpenedId(item.marketResourceId ?? item.id)}
             >
-              {item.installed && (
-                <InstallButton name={item.name} state="installed" onInstall={() => undefined} />
-              )}
+              {item.installed && <InstalledMark server={item} connectors={connectors} />}
             </MarketCard>
           ))}
         </CardGrid>

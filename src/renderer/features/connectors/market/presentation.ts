@@ -35,8 +35,41 @@ const defaultCategory = 'tools';
 
 /** The connectors that most people look for come first, those of the user's region before the others. */
 export const presentationDictionary: PresentationDictionary = {
-  connectors: {},
-  categories: [],
+  connectors: {
+    amap: { category: 'travel' },
+    atlassian: { category: 'projects' },
+    'baidu-map': { category: 'travel' },
+    'brave-search': { category: 'search' },
+    canva: { category: 'design' },
+    context7: { category: 'search' },
+    deepwiki: { category: 'search' },
+    excel: { category: 'documents' },
+    feishu: { category: 'communication' },
+    filesystem: { category: 'documents' },
+    firecrawl: { category: 'search' },
+    github: { category: 'projects' },
+    google: { category: 'documents' },
+    intercom: { category: 'communication' },
+    linear: { category: 'projects' },
+    markitdown: { category: 'documents' },
+    'microsoft-learn': { category: 'search' },
+    monday: { category: 'projects' },
+    ms365: { category: 'documents' },
+    notion: { category: 'documents' },
+    paypal: { category: 'finance' },
+    stripe: { category: 'finance' },
+    todoist: { category: 'projects' },
+  },
+  categories: [
+    { id: 'documents', label: 'Documents and files' },
+    { id: 'projects', label: 'Projects and tasks' },
+    { id: 'communication', label: 'Communication' },
+    { id: 'design', label: 'Design' },
+    { id: 'finance', label: 'Payments and finance' },
+    { id: 'search', label: 'Search and research' },
+    { id: 'travel', label: 'Maps and travel' },
+    { id: defaultCategory, label: 'Everyday tools' },
+  ],
   sortOrders: {
     en: ['notion', 'github', 'atlassian', 'linear', 'canva', 'todoist', 'filesystem', 'excel'],
     zh: ['feishu', 'amap', 'baidu-map', 'notion', 'github', 'filesystem', 'excel', 'canva'],
@@ -62,9 +95,7 @@ export function enrichConnectorMarketItem<Item extends ConnectorMarketItem>(
   if (prefersApi && item.marketDataSource === 'api') {
     return { ...own, categoryLabel: item.categoryLabel ?? labelOf(own.category) };
   }
-  const entry = Object.hasOwn(dictionary.connectors, displayId)
-    ? dictionary.connectors[displayId]
-    : undefined;
+  const entry = findPresentation(displayId, dictionary);
   const category = entry?.category || own.category;
   return {
     ...own,
@@ -89,6 +120,14 @@ export function sortConnectorMarketItems<Item extends ConnectorMarketItem>(
     return place === -1 ? order.length : place;
   };
   return items.toSorted((a, b) => rankOf(a) - rankOf(b));
+}
+
+export function findPresentation(
+  id: string,
+  { connectors }: PresentationDictionary = presentationDictionary,
+): PresentationDictionary['connectors'][string] | undefined {
+  const displayId = displayIdOf({ id });
+  return Object.hasOwn(connectors, displayId) ? connectors[displayId] : undefined;
 }
 
 /** The key under which the dictionary lists a connector. */

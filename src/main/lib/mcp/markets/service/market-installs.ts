@@ -88,7 +88,7 @@ export class MarketInstalls {
     assertCurrent();
     if (isInstalled(before)) return alreadyInstalled;
     const definition =
-      options.resolvedDefinition ?? (await this.#readDefinition(name, source, assertCurrent));
+      options.resolvedDefinition ?? (await this.readDefinition(name, source, assertCurrent));
     assertCurrent();
     const isExpected = expectedMarketId === undefined || definition.marketId === expectedMarketId;
     if (definition.id !== name || !isExpected || !access.isMarketDefinitionSupported(definition)) {
@@ -251,30 +251,11 @@ export class MarketInstalls {
     });
   }
 
-  async #findSummary(
-    serverId: string,
-    marketResourceId: string,
-    { code, assertCurrent }: Pick<PublicConnectorMarketContext, 'code' | 'assertCurrent'>,
-  ): Promise<MarketServer> {
-    const options = { assertCurrent, prefersApi: true, isSummary: true };
-    const { servers } = await this.#deps.lists.listAllPublicConnectorMarketPages(
-      {},
-      [],
-      code,
-      options,
-    );
-    const found = servers.find(
-      (server) => server.id === serverId && server.marketResourceId === marketResourceId,
-    );
-    if (!found) throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
-    return found;
-  }
-
-  /** Summaries have no configuration, so the full definition of a hub connector is read first. */
-  async #readDefinition(
+  /** Returns a connector's full definition. Lists hold only summaries of the hub's connectors. */
+  async readDefinition(
     name: string,
     source: ConnectorMarketSource,
-    assertCurrent: () => void,
+    assertCurrent: () => void = () => {},
   ): Promise<MarketServer> {
     const { connectorMarketService, catalog, captureContext, organizationId } = this.#deps;
     const find = () => connectorMarketService.getLoadedServer(name, source, organizationId());
@@ -299,6 +280,25 @@ export class MarketInstalls {
       loaded ?? (source === 'market' ? catalog.getMarketMcpServerByIdSync(name) : undefined);
     if (definition) return definition;
     throw new MarketError('MCP_MARKET_SERVER_NOT_FOUND');
+  }
+
+  async #findSummary(
+    serverId: string,
+    marketResourceId: string,
+    { code, assertCurrent }: Pick<PublicConnectorMarketContext, 'code' | 'assertCurrent'>,
+  ): Promise<MarketServer> {
+    const options = { assertCurrent, prefersApi: true, isSummary: true };
+    const { servers } = await this.#deps.lists.listAllPublicConnectorMarketPages(
+      {},
+      [],
+      code,
+      options,
+    );
+    const found = servers.find(
+      (server) => server.id === serverId && server.marketResourceId === marketResourceId,
+    );
+    if (!found) throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
+    return found;
   }
 
   #requireEntry(document: CustomMcpConfig, name: string): StoredServerConfig {
