@@ -99,6 +99,8 @@ export interface ConnectorToolState {
 export interface ShownServerConfig {
   type: 'stdio' | 'http' | 'sse';
   command?: string;
+  /** The arguments themselves may hold passwords. */
+  hasArguments?: boolean;
   /** Omitted when the URL holds credentials, a query or a fragment. */
   url?: string;
   timeout?: number;

@@ -7,6 +7,7 @@ import { languageChoiceAtom } from '#renderer/platform/locale/language.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { ConnectorState } from '#shared/mcp/connector.ts';
 import { ConnectorDialog } from './form/connector-dialog.tsx';
+import { ConnectorCard } from './installed/connector-card.tsx';
 import { ImportDialog } from './import/import-dialog.tsx';
 
 it('says which connectors of a file cannot be added, and why', async () => {
@@ -46,6 +47,45 @@ it('names installed connectors in the language of the interface', async () => {
   const names = await screen.findAllByRole('listitem');
   expect(names.map(({ textContent }) => textContent)).toEqual(['地图', 'CRM']);
 });
+
+it.each([true, false])(
+  'switches a connector without its values off or sets it up: %s',
+  async (enabled) => {
+    const connector = {
+      name: 'crm',
+      displayName: 'CRM',
+      status: 'needs-setup',
+      source: 'custom',
+      config: { type: 'http' },
+      tools: [],
+      configurable: true,
+      enabled,
+    } as unknown as ConnectorState;
+    const calls: string[] = [];
+    const handler = (name: string) => () => void calls.push(name);
+    const { user } = await renderScreen(
+      <ConnectorCard
+        connector={connector}
+        handlers={{
+          onEdit: handler('edit'),
+          onSetUp: handler('set up'),
+          onDiagnose: handler('diagnose'),
+          onSwitchedOn: handler('switched on'),
+        }}
+      />,
+      {
+        'mcp.setServerEnabled': ({ enabled: next }) => {
+          calls.push(`enabled: ${next}`);
+          return { success: true };
+        },
+      },
+    );
+    const control = screen.getByRole('switch', { name: 'CRM' });
+    expect(control.getAttribute('aria-checked')).toBe(String(enabled));
+    await user.click(control);
+    await expect.poll(() => calls).toEqual([enabled ? 'enabled: false' : 'edit']);
+  },
+);
 
 it('says that a header is saved only while the change keeps it', async () => {
   const config = { type: 'http', url: 'http://crm.test/mcp', secretNames: ['Authorization'] };

@@ -5,8 +5,9 @@ import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 export function toShownConfig(config: StoredServerConfig): ShownServerConfig {
   const { timeout } = config;
   if (config.url === undefined) {
-    const { command, env = {} } = config;
-    return { type: 'stdio', command, timeout, secretNames: Object.keys(env) };
+    const { command, args = [], env = {} } = config;
+    const secretNames = Object.keys(env);
+    return { type: 'stdio', command, hasArguments: args.length > 0, timeout, secretNames };
   }
   return {
     type: config.type === 'sse' ? 'sse' : 'http',

@@ -2,6 +2,7 @@ import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
+import { Switch } from '#renderer/platform/design/switch.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -10,6 +11,7 @@ import { mcpServerConfigSchema } from '#shared/mcp/server-config.ts';
 import { connectorFailureText } from '#renderer/platform/connectors/connector-texts.ts';
 import {
   type ConnectorFormErrors,
+  canKeepArguments,
   type CustomServerFormValues,
   findFormErrors,
   toCustomServerFormValues,
@@ -99,7 +101,7 @@ interface FieldsProps {
 }
 
 function ProgramFields({ connector, form, errors, change }: FieldsProps) {
-  const isSaved = connector?.config.command !== undefined;
+  const hasSaved = connector?.config.hasArguments === true;
   return (
     <div className="flex flex-col gap-4">
       <TextField
@@ -107,11 +109,21 @@ function ProgramFields({ connector, form, errors, change }: FieldsProps) {
         className="font-mono text-small"
         placeholder="npx -y some-server"
         spellCheck={false}
-        hint={t(isSaved ? 'connectors.form.argumentsKept' : 'connectors.form.command.hint')}
+        hint={t(hasSaved ? 'connectors.form.argumentsKept' : 'connectors.form.command.hint')}
         value={form.commandLine}
         error={errors.commandLine && t(errors.commandLine)}
         onChange={({ target }) => change({ commandLine: target.value })}
       />
+      {canKeepArguments(form, connector) && (
+        <label className="flex items-center gap-2">
+          <Switch
+            label={t('connectors.form.keepArguments')}
+            isOn={form.keepsArguments}
+            onChange={(keepsArguments) => change({ keepsArguments })}
+          />
+          {t('connectors.form.keepArguments')}
+        </label>
+      )}
       <SecretFields
         label={t('connectors.form.variables')}
         fields={form.envVars}

@@ -1,6 +1,11 @@
 import { expect, it } from 'vitest';
 import type { ConnectorState, ShownServerConfig } from '#shared/mcp/connector.ts';
-import { findFormErrors, toCustomServerFormValues, toServerConfig } from './connector-form.ts';
+import {
+  canKeepArguments,
+  findFormErrors,
+  toCustomServerFormValues,
+  toServerConfig,
+} from './connector-form.ts';
 import { isLocalConnectorUrl } from './local-url.ts';
 
 function connector(config: ShownServerConfig): ConnectorState {
@@ -25,6 +30,7 @@ function connector(config: ShownServerConfig): ConnectorState {
 const program = connector({
   type: 'stdio',
   command: '/My tools/server',
+  hasArguments: true,
   timeout: 5000,
   secretNames: ['TOKEN', 'MODE'],
 });
@@ -34,10 +40,15 @@ it('leaves alone what an edit does not touch', () => {
   const config = { command: '/My tools/server', timeout: 5000 };
   expect(toServerConfig(form, program)).toEqual({ ...config, env: { TOKEN: null, MODE: null } });
 
-  form.commandLine += ' ';
-  expect(toServerConfig(form, program)).not.toHaveProperty('args');
+  const anotherPlace = { ...form, commandLine: '/opt/server ' };
+  expect(toServerConfig(anotherPlace, program)).not.toHaveProperty('args');
+  expect(canKeepArguments(anotherPlace, program)).toBe(true);
+  expect(toServerConfig({ ...anotherPlace, keepsArguments: false }, program)).toMatchObject({
+    args: [],
+  });
 
-  form.commandLine += '"/My files"';
+  form.commandLine += ' "/My files"';
+  expect(canKeepArguments(form, program)).toBe(false);
   form.envVars = [{ id: 1, key: 'MODE', value: 'fast' }];
   const edited = { ...config, args: ['/My files'], env: { MODE: 'fast' } };
   expect(toServerConfig(form, program)).toEqual(edited);
@@ -52,10 +63,10 @@ it('keeps an address that may not be shown', () => {
   expect(findFormErrors(form)).toEqual({ url: 'connectors.form.urlWrong' });
 });
 
-it('forgets the protocol of the previous address', () => {
-  const web = connector({ type: 'sse', url: 'https://example.com/sse', secretNames: [] });
+it.each(['http', 'sse'] as const)('forgets the protocol of the previous %s address', (type) => {
+  const web = connector({ type, url: 'https://example.com/events', secretNames: [] });
   const form = toCustomServerFormValues(web);
-  expect(toServerConfig(form, web).type).toBe('sse');
+  expect(toServerConfig(form, web)).not.toHaveProperty('type', undefined);
   form.url = 'https://example.com/mcp';
   const edit = toServerConfig(form, web);
   // Without the field, the stored type would be kept.

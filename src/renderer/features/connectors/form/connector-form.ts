@@ -19,6 +19,8 @@ export interface CustomServerFormValues {
   /** A local program, or a web service. */
   serverType: 'stdio' | 'http' | 'sse';
   commandLine: string;
+  /** Whether a command without arguments runs with the stored ones, which are never sent to a page. */
+  keepsArguments: boolean;
   url: string;
   envVars: SecretField[];
   headers: SecretField[];
@@ -54,6 +56,7 @@ export function toCustomServerFormValues(connector?: ConnectorState): CustomServ
     name: connector?.name ?? '',
     serverType: type,
     commandLine: command ? quoteWord(command) : '',
+    keepsArguments: true,
     url,
     envVars: type === 'stdio' ? secrets : [],
     headers: type === 'stdio' ? [] : secrets,
@@ -92,20 +95,28 @@ export function toServerConfig(
   const timeout = form.timeout.trim() ? Number(form.timeout) * 1000 : undefined;
   if (form.serverType === 'stdio') {
     const [command = '', ...args] = parseCommandLine(form.commandLine) ?? [];
-    const isSameCommand = args.length === 0 && command === before?.config.command;
     const env = toRecord(form.envVars);
-    return { command, env, timeout, ...(!isSameCommand && { args }) };
+    // Omitted arguments keep the stored ones.
+    return { command, env, timeout, ...((args.length > 0 || !form.keepsArguments) && { args }) };
   }
   const url = form.url.trim() || undefined;
-  // Another address may speak another protocol. Without a type, all of them are tried.
   const isMoved = before?.config.url !== url;
   return {
     url,
     headers: toRecord(form.headers),
     oauthClientId: form.clientId.trim() || undefined,
     timeout,
-    ...(form.serverType === 'sse' && { type: isMoved ? undefined : 'sse' }),
+    // Another address may speak another protocol. Without a type, all of them are tried.
+    ...(isMoved ? { type: undefined } : form.serverType === 'sse' && { type: 'sse' }),
   };
+}
+
+/** Returns whether the connector has stored arguments that the command line does not replace. */
+export function canKeepArguments(
+  { commandLine }: CustomServerFormValues,
+  before?: ConnectorState,
+): boolean {
+  return before?.config.hasArguments === true && (parseCommandLine(commandLine)?.length ?? 0) <= 1;
 }
 
 function toRecord(fields: readonly SecretField[]): Record<string, string | null> {

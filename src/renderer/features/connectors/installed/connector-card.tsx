@@ -20,6 +20,7 @@ import { Switch } from '#renderer/platform/design/switch.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { MarketIcon } from '#renderer/platform/market/market-icon.tsx';
 import type { ConnectorState } from '#shared/mcp/connector.ts';
+import { findConnectorMark } from '../market/connector-marks.ts';
 import { handleCustomServerToggle } from './configuration-action.ts';
 import { ConnectorFailureLine } from './connector-failure-line.tsx';
 import { ConnectorStatusLine } from './connector-status.tsx';
@@ -47,7 +48,8 @@ export function ConnectorCard({ connector, handlers }: ConnectorCardProps) {
   const { name, displayName, status, tools, iconUrl, enabled } = connector;
   const actions = useConnectorActions(connector);
   const { setEnabled } = actions;
-  const isOn = setEnabled.isPending ? setEnabled.variables.enabled : status !== 'disabled';
+  const isEnabled = status === 'needs-setup' ? enabled : status !== 'disabled';
+  const isOn = setEnabled.isPending ? setEnabled.variables.enabled : isEnabled;
 
   const act = (isWanted: boolean): void =>
     handleCustomServerToggle(connector, isWanted, {
@@ -75,7 +77,12 @@ export function ConnectorCard({ connector, handlers }: ConnectorCardProps) {
             className="shrink-0 text-muted transition-transform group-disabled:invisible group-data-[state=open]:rotate-90"
             aria-hidden
           />
-          <MarketIcon url={iconUrl} fallback={Plug} name={displayName} />
+          <MarketIcon
+            url={iconUrl}
+            fallback={Plug}
+            name={displayName}
+            mark={findConnectorMark(name)}
+          />
           <span className="ml-1 min-w-0">
             <span className="block truncate">{displayName}</span>
             <ConnectorStatusLine connector={connector} />
@@ -88,14 +95,7 @@ export function ConnectorCard({ connector, handlers }: ConnectorCardProps) {
         />
         <ConnectorMenu connector={connector} actions={actions} handlers={handlers} />
         <div className="ml-2 flex">
-          <Switch
-            label={displayName}
-            isOn={isOn}
-            onChange={(isWanted) =>
-              // A connector that lacks its values is not running, so the switch sets it up.
-              act(status === 'needs-setup' && enabled ? true : isWanted)
-            }
-          />
+          <Switch label={displayName} isOn={isOn} onChange={act} />
         </div>
       </div>
       <ConnectorFailureLine

@@ -1,6 +1,10 @@
+import { useMutation } from '@tanstack/react-query';
 import { Download, KeyRound, RotateCw, SearchCheck } from 'lucide-react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { connectorFailureText } from '#renderer/platform/connectors/connector-texts.ts';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { ConnectorState } from '#shared/mcp/connector.ts';
 import { findMissingProgram } from './missing-program.ts';
@@ -13,13 +17,18 @@ interface ConnectorFailureLineProps {
   onSetUp?: () => void;
 }
 
+interface InstallProgramButtonProps {
+  program: string;
+  onInstalled: () => void;
+}
+
 /** Says why a connector does not work and what the user can do. The server's own words come second. */
 export function ConnectorFailureLine(props: ConnectorFailureLineProps) {
   const { connector, onReconnect, onDiagnose, onSetUp } = props;
   const { status, failure } = connector;
   if (['disabled', 'discovering', 'connected', 'needs-setup'].includes(status)) return null;
   if (!failure && status !== 'needs-auth') return null;
-  const { name: program, url } = findMissingProgram(failure) ?? {};
+  const { name: program, url, isInstallable } = findMissingProgram(failure) ?? {};
   const detail = program ? undefined : readDetail(connector);
   return (
     <div className="selectable px-9 pb-3 text-small wrap-anywhere">
@@ -29,6 +38,9 @@ export function ConnectorFailureLine(props: ConnectorFailureLineProps) {
       {detail && <p className="line-clamp-3 font-mono text-muted">{detail}</p>}
       {status === 'failed' && (
         <div className="mt-2 flex flex-wrap gap-2">
+          {program && isInstallable && (
+            <InstallProgramButton program={program} onInstalled={onReconnect} />
+          )}
           {program && url && (
             <Button size="small" icon={Download} onClick={() => void openExternal(url)}>
               {t('connectors.failure.getProgram', { program })}
@@ -48,6 +60,20 @@ export function ConnectorFailureLine(props: ConnectorFailureLineProps) {
         </div>
       )}
     </div>
+  );
+}
+
+function InstallProgramButton({ program, onInstalled }: InstallProgramButtonProps) {
+  const install = useMutation({
+    ...useRpc().mcp.installUv.mutationOptions(),
+    meta: { showsFailure: true },
+    onSuccess: onInstalled,
+    onError: (error) => toast.error(connectorFailureText(error)),
+  });
+  return (
+    <Button size="small" kind="primary" isBusy={install.isPending} onClick={() => install.mutate()}>
+      {t('connectors.failure.installProgram', { program })}
+    </Button>
   );
 }
 

@@ -73,6 +73,15 @@ export function InstalledTab(props: InstalledTabProps) {
   return (
     <>
       {isEmpty && query && <EmptyState icon={SearchX} title={t('market.noMatch')} />}
+      {isEmpty && !query && (
+        <EmptyState icon={Plug} title={t('connectors.none')} text={t('connectors.none.text')}>
+          {onBrowse && (
+            <Button kind="primary" onClick={onBrowse}>
+              {t('connectors.browse')}
+            </Button>
+          )}
+        </EmptyState>
+      )}
       <ul className="flex flex-col gap-2 empty:hidden">
         {found.map((connector) => (
           <li key={connector.connectorId} ref={connector.name === addedName ? reveal : undefined}>
@@ -89,15 +98,6 @@ export function InstalledTab(props: InstalledTabProps) {
       ))}
       <BuiltinSection onOpen={onOpenBuiltin} />
       <ComputerUseSection />
-      {isEmpty && !query && (
-        <EmptyState icon={Plug} title={t('connectors.none')} text={t('connectors.none.text')}>
-          {onBrowse && (
-            <Button kind="primary" onClick={onBrowse}>
-              {t('connectors.browse')}
-            </Button>
-          )}
-        </EmptyState>
-      )}
       {opened?.kind === 'edit' && <ConnectorDialog connector={opened.connector} onClose={close} />}
       {opened?.kind === 'parameters' && (
         <ParametersDialog connector={opened.connector} onClose={close} />
