@@ -17,9 +17,17 @@ import {
 
 /** A parsed document takes about fifty times the size of its text. */
 const maxXmlBytes = 30 * megabyte;
+/** One that is read piece by piece takes about ten times the size of its text. */
+const piecewiseShare = 1 / 4;
 const contentTypesPart = '[Content_Types].xml';
 const emptyRelationships =
   '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"/>';
+
+// Files in the format "Strict Open XML" differ from the usual ones mainly in their namespaces.
+const strictSchemas = 'http://purl.oclc.org/ooxml';
+const strictSchema =
+  /(\s(?:xmlns(?::[\w.-]+)?|Type|uri)\s*=\s*["'])http:\/\/purl\.oclc\.org\/ooxml\/(\w+)\/([\w/]+)/g;
+const strictConformance = /(<[^<>]*)\sconformance\s*=\s*["']strict["']/;
 
 export interface Relationship {
   id: string;
@@ -40,7 +48,7 @@ export class OfficePackage {
 
   constructor(content: Buffer, name = 'The new document') {
     this.#name = name;
-    this.#parts = unpack(content, name);
+    this.#parts = convertStrictParts(unpack(content, name));
   }
 
   static open(file: string): OfficePackage {
@@ -76,7 +84,22 @@ export class OfficePackage {
     read: (element: Element) => Item,
     readPlain: (text: string) => Item | undefined,
   ): { root: Element; items: Item[] } {
-    return this.#parse(part, (xml) => readEach(xml, name, read, readPlain));
+    const pieces = this.#parse(part, (xml) => readEach(xml, name, read, readPlain), piecewiseShare);
+    if (pieces) return pieces;
+    const root = this.#parse(part, parseXml).documentElement!;
+    return { root, items: descendants(root, name).map(read) };
+  }
+
+  /** Throws if the parts are too large to be parsed together. Finding out by parsing them takes a minute. */
+  assertParsable(parts: string[]): void {
+    this.#assertSize(parts.reduce((total, part) => total + this.bytes(part).length, 0));
+  }
+
+  #assertSize(xmlBytes: number): void {
+    if (xmlBytes <= maxXmlBytes) return;
+    throw new InputError(
+      `${this.#name} is too large: it holds more than ${maxXmlBytes / megabyte} MB of XML. Ask for a smaller part of it, or for CSV if it is a table.`,
+    );
   }
 
   #parseDocument(part: string): Document {
@@ -85,14 +108,10 @@ export class OfficePackage {
     return document;
   }
 
-  #parse<Result>(part: string, parse: (xml: string) => Result): Result {
+  #parse<Result>(part: string, parse: (xml: string) => Result, share = 1): Result {
     const bytes = this.bytes(part);
-    this.#parsedBytes += bytes.length;
-    if (this.#parsedBytes > maxXmlBytes) {
-      throw new InputError(
-        `${this.#name} is too large: it holds more than ${maxXmlBytes / megabyte} MB of XML. Ask for a smaller part of it, or for CSV if it is a table.`,
-      );
-    }
+    this.#parsedBytes += bytes.length * share;
+    this.#assertSize(this.#parsedBytes);
     try {
       return parse(new TextDecoder().decode(bytes));
     } catch {
@@ -224,4 +243,28 @@ function appendEntry(root: Element, name: string, attributes: Record<string, str
 
 function serialize(document: Document): string {
   return new XMLSerializer().serializeToString(document);
+}
+
+/**
+ * Converts the parts of a strict file to the usual format, which allows all that the strict one does. The opposite is
+ * not true, so content that is added here would not fit into a strict file.
+ */
+function convertStrictParts(parts: Map<string, Uint8Array>): Map<string, Uint8Array> {
+  const root = Buffer.from(parts.get('_rels/.rels') ?? []);
+  if (!root.includes(strictSchemas)) return parts;
+  return new Map(Array.from(parts, ([name, bytes]) => [name, convertPart(name, bytes)]));
+}
+
+function convertPart(name: string, bytes: Uint8Array): Uint8Array {
+  if (!/\.(?:xml|rels|vml)$/i.test(name)) return bytes;
+  // This encoding keeps every byte, and the names to replace are ASCII.
+  const xml = Buffer.from(bytes).toString('latin1');
+  if (!xml.includes(strictSchemas)) return bytes;
+  const converted = xml
+    .replace(strictSchema, (_, start: string, area: string, schema: string) => {
+      const usual = schema.replace(/(?<=^|\/)(extended|custom)Properties$/, '$1-properties');
+      return `${start}http://schemas.openxmlformats.org/${area}/2006/${usual}`;
+    })
+    .replace(strictConformance, '$1');
+  return Buffer.from(converted, 'latin1');
 }

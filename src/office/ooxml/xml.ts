@@ -24,6 +24,8 @@ const declarations = Array.from(
   ([prefix, uri]) => `xmlns${prefix && ':'}${prefix}="${uri}"`,
 ).join(' ');
 
+const maxPieceLength = 2 ** 22;
+
 /** Parses XML. Throws if it is not well-formed. Entities of a document type are never expanded. */
 export function parseXml(xml: string): Document {
   return new DOMParser({
@@ -38,20 +40,22 @@ export function parseXml(xml: string): Document {
 /**
  * Reads the elements with one name, such as the rows of a sheet, one after the other, because a document of them all
  * takes gigabytes. `readPlain` may read the text of a simple one, up to its end tag, without parsing it. The returned
- * root lacks most of these elements.
+ * root lacks most of these elements. Returns undefined if the XML cannot be divided into small pieces.
  */
 export function readEach<Item>(
   xml: string,
   name: string,
   read: (element: Element) => Item,
   readPlain: (text: string) => Item | undefined,
-): { root: Element; items: Item[] } {
+): { root: Element; items: Item[] } | undefined {
   const endTag = `</${name}>`;
   const start = xml.search(new RegExp(`<${name}[\\s/>]`));
   const end = xml.lastIndexOf(endTag);
   if (start !== -1 && start < end) {
     try {
-      const root = parseXml(xml.slice(0, start) + xml.slice(end + endTag.length)).documentElement!;
+      const rest = xml.slice(0, start) + xml.slice(end + endTag.length);
+      if (rest.length > maxPieceLength) return undefined;
+      const root = parseXml(rest).documentElement!;
       const wrapper = new XMLSerializer().serializeToString(root.cloneNode(false));
       const startTag = wrapper.replace(/\/>$/, '>');
       const parse = (text: string) =>
@@ -59,6 +63,7 @@ export function readEach<Item>(
       const items: Item[] = [];
       for (const text of xml.slice(start, end).split(endTag)) {
         const item = readPlain(text);
+        if (item === undefined && text.length > maxPieceLength) return undefined;
         if (item === undefined) items.push(...children(parse(text), name).map(read));
         else items.push(item);
       }
@@ -68,8 +73,7 @@ export function readEach<Item>(
       // An end tag in a comment or a CDATA section splits the text in the wrong place.
     }
   }
-  const root = parseXml(xml).documentElement!;
-  return { root, items: descendants(root, name).map(read) };
+  return undefined;
 }
 
 /** Parses one element that uses the prefixes of `namespaces`, for insertion into the document of `owner`. */
