@@ -53,8 +53,10 @@ const solid = (color: string): ExcelJS.Fill => ({
 export async function createWorkbook(plans: SheetPlan[], accent: string): Promise<Output> {
   const draft = new ExcelJS.Workbook();
   const operations: Operation[][] = [];
+  const csvNotes: string[] = [];
   for (const plan of plans) {
-    const rows = plan.rows ?? (await readCsv(plan.csv!));
+    const { rows, notes } = plan.rows ? { rows: plan.rows, notes: [] } : await readCsv(plan.csv!);
+    csvNotes.push(...notes);
     const formulas = writeSheet(draft.addWorksheet(plan.name), plan, rows, accent);
     const sheet = plan.name;
     operations.push(
@@ -65,7 +67,12 @@ export async function createWorkbook(plans: SheetPlan[], accent: string): Promis
     );
   }
   const archive = new OfficePackage(Buffer.from(await draft.xlsx.writeBuffer()));
-  return editWorkbook(new Workbook(archive), operations.flat(), accent);
+  const { content, notes = [] } = await editWorkbook(
+    new Workbook(archive),
+    operations.flat(),
+    accent,
+  );
+  return { content, notes: [...csvNotes, ...notes] };
 }
 
 /** Writes values and formats, and returns the operations that enter the formulas. */
