@@ -10,10 +10,13 @@ await runCommandLine({
   read: {
     usage: 'FILE [--sheet NAME] [--rows 1-200] [--formulas]',
     run: ({ file, options, flags }) =>
-      readWorkbook(new Workbook(OfficePackage.open(file), { isReadOnly: true }), {
-        ...options,
-        showsFormulas: flags.has('formulas'),
-      }),
+      readWorkbook(
+        new Workbook(OfficePackage.open(file), { isReadOnly: true, only: options.sheet }),
+        {
+          ...options,
+          showsFormulas: flags.has('formulas'),
+        },
+      ),
   },
   create: createCommand(
     '.xlsx',

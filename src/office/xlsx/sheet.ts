@@ -28,6 +28,8 @@ export interface Cell {
   column: number;
   element: Element;
   formula?: string;
+  /** Whether the formula applies its operators to whole ranges. */
+  isArrayFormula?: boolean;
   /** Undefined for a formula that has not been calculated. */
   value: Scalar | undefined;
   isChanged: boolean;
@@ -37,6 +39,9 @@ interface Row {
   element: Element;
   cells: Map<number, Cell>;
 }
+
+/** The cells whose formulas were written by this program, which may still choose how they are stored. */
+const newFormulas = new WeakSet<Element>();
 
 /** The cells of a worksheet. Every change is made to its XML at once. */
 export class Sheet {
@@ -48,8 +53,6 @@ export class Sheet {
   /** Rows without cells can follow `lastRow`. */
   #lastRowElement: number;
   readonly #rows = new Map<number, Row>();
-  /** These formulas were written by this program, which may still choose how they are stored. */
-  readonly #newFormulas = new Set<Cell>();
 
   constructor(name: string, part: string, root: Element, rows: StoredRow[]) {
     this.name = name;
@@ -61,9 +64,9 @@ export class Sheet {
       row = Number(number ?? row + 1);
       this.#rows.set(row, { element: rowElement, cells: new Map() });
       let column = 0;
-      for (const { address, formulaGroup, element, value, formula } of cells) {
+      for (const { address, formulaGroup, ...stored } of cells) {
         column = address ? parseArea(address).left : column + 1;
-        const cell = { row, column, element, value, formula, isChanged: false };
+        const cell = { row, column, ...stored, isChanged: false };
         this.#register(cell);
         if (formulaGroup !== undefined) expandFormula(cell, formulaGroup, origins);
       }
@@ -162,7 +165,7 @@ export class Sheet {
       throw new InputError(`${range} holds one array formula, which cannot be changed here.`);
     remove(...children(cell.element));
     for (const name of ['t', 'cm', 'vm']) cell.element.removeAttribute(name);
-    Object.assign(cell, { value, formula: undefined, isChanged: true });
+    Object.assign(cell, { value, formula: undefined, isArrayFormula: false, isChanged: true });
     if (typeof value === 'string') {
       cell.element.setAttribute('t', 'inlineStr');
       append(cell.element, `<is><t xml:space="preserve">${escapeXml(value)}</t></is>`);
@@ -174,15 +177,17 @@ export class Sheet {
     cell.formula = addFunctionPrefixes(formula);
     append(cell.element, `<f>${escapeXml(cell.formula)}</f>`);
     this.storeResult(cell, undefined);
-    this.#newFormulas.add(cell);
+    newFormulas.add(cell.element);
   }
 
-  /** Makes a new formula apply its operators to whole ranges, as it was calculated here. */
-  markAsArrayFormula(cell: Cell): void {
+  /** Makes a new formula apply its operators to whole ranges. Returns whether it does so. */
+  markAsArrayFormula(cell: Cell): boolean {
+    if (cell.isArrayFormula) return true;
+    if (!newFormulas.has(cell.element)) return false;
     const formula = child(cell.element, 'f')!;
-    if (!this.#newFormulas.has(cell)) return;
     formula.setAttribute('t', 'array');
     formula.setAttribute('ref', cellAddress(cell.row, cell.column));
+    return true;
   }
 
   storeResult(cell: Cell, value: Scalar | undefined): void {
@@ -194,6 +199,11 @@ export class Sheet {
     if (type) cell.element.setAttribute('t', type);
     append(cell.element, `<v>${escapeXml(text)}</v>`);
   }
+}
+
+/** Returns whether the cell has a formula that has not been calculated. */
+export function lacksValue({ formula, value }: Cell): boolean {
+  return formula !== undefined && value === undefined;
 }
 
 /** Gives a cell the formula that it shares with the first cell of its group. */

@@ -1,6 +1,6 @@
 import type { Element } from '@xmldom/xmldom';
 import { attribute, child, children, descendants } from '../ooxml/xml.ts';
-import { parseIsoDate, type Scalar, toError } from './formulas/values.ts';
+import { parseIsoDate, parseTime, type Scalar, toError } from './formulas/values.ts';
 import type { Cell } from './sheet.ts';
 
 /** Spreadsheet programs write most rows and cells like this. */
@@ -14,7 +14,7 @@ export interface StoredRow {
   cells: StoredCell[];
 }
 
-interface StoredCell extends Pick<Cell, 'element' | 'value' | 'formula'> {
+interface StoredCell extends Pick<Cell, 'element' | 'value' | 'formula' | 'isArrayFormula'> {
   address: string | undefined;
   /** The cells with the same number share a formula, which has its text in the first cell only. */
   formulaGroup: string | undefined;
@@ -52,6 +52,7 @@ export function readRow(
       value: readValue(element, sharedStrings),
       formula: formula?.textContent ?? undefined,
       formulaGroup: attribute(formula, 'si'),
+      isArrayFormula: attribute(formula, 't') === 'array',
     };
   });
   return { element: keep(row), number: attribute(row, 'r'), cells };
@@ -96,7 +97,13 @@ function decodeValue(
   if (type === 'str' && text !== undefined) return text;
   if (!text) return hasFormula ? undefined : null;
   if (type === 's') return sharedStrings[Number(text)] ?? '';
-  if (type === 'd') return parseIsoDate(text.slice(0, 19)) ?? text;
+  if (type === 'd') return parseIsoDate(text.slice(0, 19)) ?? parseStoredTime(text) ?? text;
   if (type === 'e') return toError(text);
   return type === 'b' ? text === '1' : Number(text);
+}
+
+/** A time of day is stored alone or with the day before the first one. */
+function parseStoredTime(text: string): number | undefined {
+  const [, time = ''] = /^(?:1899-12-3[01]T)?(\d\d:\d\d(?::\d\d)?)/.exec(text) ?? [];
+  return parseTime(time);
 }

@@ -18,7 +18,7 @@ import {
 } from '../ooxml/xml.ts';
 import { type Area, maxColumn, maxRow } from './address.ts';
 import { Calculator } from './formulas/calculator.ts';
-import { Sheet } from './sheet.ts';
+import { lacksValue, Sheet } from './sheet.ts';
 import { readPlainRow, readPlainString, readRow, readString } from './stored-rows.ts';
 import { Styles } from './styles.ts';
 
@@ -36,12 +36,17 @@ export class Workbook {
   readonly sheets: Sheet[];
   /** Added to a stored date, this gives the usual serial number. */
   readonly dateOffset: number;
+  /** What the user should check after the edits. */
+  readonly notes: string[] = [];
   readonly #part: string;
   readonly #strings: string[];
   readonly #edited = new Set<Sheet>();
 
-  /** A workbook that is only read opens many times faster. */
-  constructor(archive: OfficePackage, { isReadOnly = false } = {}) {
+  /** A workbook that is only read opens many times faster, and faster still if one sheet is enough. */
+  constructor(
+    archive: OfficePackage,
+    { isReadOnly = false, only }: { isReadOnly?: boolean; only?: string } = {},
+  ) {
     this.archive = archive;
     this.#part = archive.mainPart('workbook', 'Excel (.xlsx)');
     this.root = archive.xml(this.#part);
@@ -49,13 +54,16 @@ export class Workbook {
     this.#strings = archive
       .related(this.#part, 'sharedStrings')
       .flatMap((part) => archive.readEach(part, 'si', readString, readPlainString).items);
-    this.sheets = this.#listEntries().flatMap((entry) => {
-      const part = archive.targetOf(this.#part, entry);
-      if (!part) return [];
-      const name = attribute(entry, 'name') ?? '';
-      const sheet = isReadOnly ? this.#loadForReading(name, part) : this.#load(name, part);
-      return is(sheet.root, 'worksheet') ? sheet : [];
-    });
+    if (!isReadOnly) {
+      const parts = this.#listEntries().map((entry) => archive.targetOf(this.#part, entry));
+      archive.assertParsable(parts.filter((part) => part !== undefined));
+    }
+    const load = (entries: Element[]) =>
+      entries.flatMap((entry) => this.#loadEntry(entry, isReadOnly));
+    const wanted = load(this.#listEntries().filter((entry) => isNamed(entry, only)));
+    // A formula without a value may have to read any other sheet.
+    const isEnough = wanted.length > 0 && !wanted[0]!.listCells().some(lacksValue);
+    this.sheets = isEnough ? wanted : load(this.#listEntries());
     const uses1904 = /^(?:1|true)$/.test(
       attribute(child(this.root, 'workbookPr'), 'date1904') ?? '',
     );
@@ -68,6 +76,14 @@ export class Workbook {
 
   #listEntries(): Element[] {
     return children(child(this.root, 'sheets'));
+  }
+
+  #loadEntry(entry: Element, isReadOnly: boolean): Sheet[] {
+    const part = this.archive.targetOf(this.#part, entry);
+    if (!part) return [];
+    const name = attribute(entry, 'name') ?? '';
+    const sheet = isReadOnly ? this.#loadForReading(name, part) : this.#load(name, part);
+    return is(sheet.root, 'worksheet') ? [sheet] : [];
   }
 
   #load(name: string, part: string): Sheet {
@@ -101,6 +117,12 @@ export class Workbook {
 
   findSheet(name: string): Sheet | undefined {
     return this.sheets.find((sheet) => sheet.name.toLowerCase() === name.toLowerCase());
+  }
+
+  /** Returns the sheets that a reference names, such as "Jan" or "Jan:Mar". */
+  findSheets(name: string): Sheet[] {
+    const ends = name.split(':').map((end) => this.sheets.indexOf(this.findSheet(end)!));
+    return ends.includes(-1) ? [] : this.sheets.slice(Math.min(...ends), Math.max(...ends) + 1);
   }
 
   /** Returns whether the user does not see the sheet. */
@@ -190,7 +212,7 @@ export class Workbook {
     };
   }
 
-  /** Stores the values of the formulas, and returns the problems that came up. */
+  /** Stores the values of the formulas, and returns what the user should check. */
   calculate(): string[] {
     const problems = new Calculator(this).run();
     // The chain lists the cells that had formulas, and Excel reports a stale one as damage.
@@ -202,6 +224,10 @@ export class Workbook {
       child(this.root, 'calcPr') ??
       insertInOrder(this.root, build(this.root, '<calcPr/>'), afterCalculationSettings);
     settings.setAttribute('fullCalcOnLoad', '1');
-    return problems;
+    return [...this.notes, ...problems];
   }
+}
+
+function isNamed(entry: Element, name: string | undefined): boolean {
+  return attribute(entry, 'name')?.toLowerCase() === name?.toLowerCase();
 }

@@ -1,7 +1,7 @@
 import { type Area, cellAddress, parseArea, sequence } from '../address.ts';
-import type { Cell, Sheet } from '../sheet.ts';
+import { type Cell, lacksValue, type Sheet } from '../sheet.ts';
 import type { Workbook } from '../workbook.ts';
-import { callFunction, isElementwise } from './functions.ts';
+import { callFunction, distinguishesCells, listElementwise } from './functions.ts';
 import { type Expression, parseFormula } from './syntax.ts';
 import { tokenize } from './tokens.ts';
 import {
@@ -19,10 +19,14 @@ const maxReported = 15;
 /** Deeper chains of formulas would exceed the stack. */
 const maxDepth = 50;
 
+const lineFunctions = new Set(['ROW', 'COLUMN', 'ROWS', 'COLUMNS']);
+
+type Reference = Extract<Expression, { kind: 'reference' }>;
+
 interface Evaluation {
   sheet: Sheet;
   cell: Cell;
-  /** Set when an operator was applied to each cell of a range. */
+  /** Set when an operator or function was applied to each cell of a range. */
   usesArrays: boolean;
 }
 
@@ -60,11 +64,9 @@ export class Calculator {
     const { sheets, isEdited } = this.#workbook;
     // Most files have all their values. Looking for changes in them would take minutes for a long running total.
     if (!isEdited && !sheets.some((sheet) => sheet.listCells().some(lacksValue))) return [];
-    withoutTimeZone(() => {
-      for (const sheet of sheets) {
-        for (const cell of sheet.listCells()) this.#updateChain(sheet, cell);
-      }
-    });
+    for (const sheet of sheets) {
+      for (const cell of sheet.listCells()) this.#updateChain(sheet, cell);
+    }
     const more = this.#problems.length - maxReported;
     return [...this.#problems.slice(0, maxReported), ...(more > 0 ? [`…and ${more} more.`] : [])];
   }
@@ -121,7 +123,8 @@ export class Calculator {
     const evaluation = { sheet, cell, usesArrays: false };
     const [value, ...more] = toGrid(this.#evaluate(parseFormula(formula), evaluation)).flat();
     if (more.length > 0) throw new Uncalculable('its result fills several cells');
-    if (evaluation.usesArrays) sheet.markAsArrayFormula(cell);
+    if (evaluation.usesArrays && !sheet.markAsArrayFormula(cell))
+      throw new Uncalculable('it takes one cell of a range, because it is no array formula');
     sheet.storeResult(cell, value ?? 0);
     return value ?? 0;
   }
@@ -130,8 +133,9 @@ export class Calculator {
     return tokenize(formula).some(({ kind, text, sheet: sheetName, area }) => {
       if (kind === 'name')
         return this.#readsChangedCell(home, this.#workbook.findName(text, home) ?? '');
-      const sheet = sheetName ? this.#workbook.findSheet(sheetName) : home;
-      return area && sheet ? this.#isRangeChanged(sheet, parseArea(area)) : false;
+      if (!area) return false;
+      const sheets = sheetName ? this.#workbook.findSheets(sheetName) : [home];
+      return sheets.some((sheet) => this.#isRangeChanged(sheet, parseArea(area)));
     });
   }
 
@@ -186,14 +190,10 @@ export class Calculator {
         return this.#evaluate(parseFormula(formula), evaluation);
       }
       case 'reference': {
-        const sheet = expression.sheet
-          ? this.#workbook.findSheet(expression.sheet)
-          : evaluation.sheet;
-        if (!sheet) throw new Uncalculable(`there is no sheet "${expression.sheet}"`);
-        const grid = remember(this.#grids, `${sheet.name}!${expression.area}`, () =>
-          this.#map(sheet, parseArea(expression.area), (cell) => this.#readValue(cell)),
-        );
-        return expression.area.includes(':') ? grid : grid[0]![0]!;
+        const cells = this.#readCells(expression, evaluation.sheet);
+        if (expression.sheet?.includes(':'))
+          throw new Uncalculable('it reads several sheets where one is expected');
+        return expression.area.includes(':') ? cells : cells[0]![0]!;
       }
       case 'call':
         return this.#call(expression.name, expression.args, evaluation);
@@ -207,28 +207,54 @@ export class Calculator {
     }
     if (name === 'NOW') return this.#now;
     if (name === 'TODAY') return Math.floor(this.#now);
-    // SUMPRODUCT evaluates its arguments as arrays in any formula.
-    const scope = name === 'SUMPRODUCT' ? { ...evaluation } : evaluation;
-    const args = operands.map((operand) => this.#evaluate(operand, scope));
-    if (isElementwise(name) && args.some(Array.isArray)) evaluation.usesArrays = true;
+    if (first?.kind === 'reference' && lineFunctions.has(name)) return this.#locate(name, first);
+    // These evaluate their arguments as arrays in any formula.
+    const scope = /^(?:SUMPRODUCT|LOOKUP|INDEX)$/.test(name) ? { ...evaluation } : evaluation;
+    const readsCells = distinguishesCells(name);
+    const args = operands.map((operand) => {
+      if (!readsCells) return this.#evaluate(operand, scope);
+      if (operand.kind === 'reference') return this.#readCells(operand, scope.sheet);
+      const value = this.#evaluate(operand, scope);
+      return mayReturnCells(operand) ? toGrid(value) : value;
+    });
+    // Constants such as {1,2} are used as a whole in any formula.
+    if (listElementwise(name, args).some((position) => mayReturnCells(operands[position]!)))
+      evaluation.usesArrays = true;
     return callFunction(name, args);
   }
-}
 
-function lacksValue({ formula, value }: Cell): boolean {
-  return formula !== undefined && value === undefined;
-}
-
-/** The function library mixes local time with UTC, which would move dates by a day. Cells have no time zone. */
-function withoutTimeZone(work: () => void): void {
-  const { TZ: zone } = process.env;
-  process.env.TZ = 'UTC';
-  try {
-    work();
-  } finally {
-    if (zone === undefined) delete process.env.TZ;
-    else process.env.TZ = zone;
+  /** Reads the cells of a reference. Those of several sheets are put below each other. */
+  #readCells({ sheet: name, area }: Reference, home: Sheet): Grid {
+    const sheets = name ? this.#workbook.findSheets(name) : [home];
+    if (sheets.length === 0) throw new Uncalculable(`there is no sheet "${name}"`);
+    const grids = sheets.map((sheet) =>
+      remember(this.#grids, `${sheet.name}!${area}`, () =>
+        this.#map(sheet, parseArea(area), (cell) => this.#readValue(cell)),
+      ),
+    );
+    return grids.length === 1 ? grids[0]! : grids.flat();
   }
+
+  /** Returns the numbers of the rows or columns of a reference, or how many there are. */
+  #locate(name: string, reference: Reference): Value {
+    const { top, left, bottom, right } = parseArea(reference.area);
+    if (name === 'ROWS') return bottom - top + 1;
+    if (name === 'COLUMNS') return right - left + 1;
+    const [first, last] = name === 'ROW' ? [top, bottom] : [left, right];
+    if (first === last) return first;
+    if (last - first >= maxRangeCells / 10) throw new Uncalculable('a range is too large');
+    const numbers = sequence(first, last);
+    return name === 'ROW' ? numbers.map((number) => [number]) : [numbers];
+  }
+}
+
+/** Returns whether the result may be a cell rather than a value. */
+function mayReturnCells(operand: Expression): boolean {
+  return (
+    operand.kind === 'reference' ||
+    operand.kind === 'name' ||
+    (operand.kind === 'call' && /^(?:IF|IFS|SWITCH|CHOOSE|INDEX|XLOOKUP)$/.test(operand.name))
+  );
 }
 
 /** Returns whether the formula reads cells that its text does not name by address. */

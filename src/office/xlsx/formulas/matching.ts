@@ -11,6 +11,7 @@ import {
   Uncalculable,
   type Value,
 } from './values.ts';
+import { matchesPattern, parsePattern } from './wildcards.ts';
 
 type Test = (value: Scalar) => boolean;
 type Total = (numbers: number[]) => Scalar;
@@ -43,16 +44,12 @@ function single(value: Value | undefined): Scalar {
 }
 
 function equalTo(wanted: Scalar, hasWildcards = true): Test {
-  if (typeof wanted !== 'string' || !hasWildcards) {
+  if (typeof wanted !== 'string' || !hasWildcards || !/[*?~]/.test(wanted)) {
     return (value) =>
       typeof value === typeof wanted && value !== null && compare(value, wanted) === 0;
   }
-  const source = wanted.replace(/~[*?~]|[^]/gu, (part) => {
-    if (part === '*' || part === '?') return part === '*' ? '.*' : '.';
-    return part.replace(/^~(?=.)/, '').replace(/[\\^$.*+?()[\]{}|]/, '\\$&');
-  });
-  const pattern = new RegExp(`^${source}$`, 'isu');
-  return (value) => typeof value === 'string' && pattern.test(value);
+  const pattern = parsePattern(wanted);
+  return (value) => typeof value === 'string' && matchesPattern(pattern, value);
 }
 
 function parseCriterion(criterion: Scalar): Test {
@@ -66,7 +63,11 @@ function parseCriterion(criterion: Scalar): Test {
       typeof value === typeof wanted && comparisons[operator]!(compare(value, wanted));
   }
   const isEqual = equalTo(wanted);
-  return (value) => (isEqual(value) || (value ?? '') === operand) === (operator === '=');
+  const isMatch: Test = (value) =>
+    value instanceof Error
+      ? value.message === operand.toUpperCase()
+      : isEqual(value) || (value ?? '') === operand;
+  return (value) => isMatch(value) === (operator === '=');
 }
 
 /** Returns, for each position, whether all pairs of a range and a criterion hold there. */
@@ -93,6 +94,11 @@ function totalWhere(total: Total) {
   };
 }
 
+const totalIf =
+  (total: Total) =>
+  (range: Value, criterion: Value, values = range) =>
+    totalWhere(total)(values, range, criterion);
+
 /** Finds an equal value for mode 0. Otherwise finds the last that is not above (1) or not below (-1) the key. */
 function findPosition(key: Scalar, values: Scalar[], mode: number): number {
   const isCandidate: Test = (value) =>
@@ -100,6 +106,16 @@ function findPosition(key: Scalar, values: Scalar[], mode: number): number {
   const position = mode === 0 ? values.findIndex(equalTo(key)) : values.findLastIndex(isCandidate);
   if (position < 0) throw errors.na;
   return position;
+}
+
+/** Looks in a sorted row or column. Values that are errors are skipped, which many formulas rely on. */
+function LOOKUP(key: Value, table: Value, results?: Value): Scalar {
+  const grid = toGrid(table);
+  // A table is searched in its first line, and the result comes from its last.
+  const lines = grid.length >= (grid[0]?.length ?? 0) ? transpose(grid) : grid;
+  const position = findPosition(single(key), results ? flatten(table) : lines[0]!, 1);
+  const value = (results ? flatten(results) : lines.at(-1)!)[position];
+  return value === undefined ? errors.na : value;
 }
 
 function lookUp(key: Value, table: Value, column: Value, isSorted: Value = true): Scalar {
@@ -151,12 +167,16 @@ export const matchingFunctions: Record<string, (...args: Value[]) => Value> = {
   AVERAGEIFS: totalWhere(average),
   MAXIFS: totalWhere(extreme(Math.max)),
   MINIFS: totalWhere(extreme(Math.min)),
-  SUMIF: (range, criterion, values = range) => totalWhere(sum)(values, range, criterion),
-  AVERAGEIF: (range, criterion, values = range) => totalWhere(average)(values, range, criterion),
+  SUMIF: totalIf(sum),
+  AVERAGEIF: totalIf(average),
   MATCH: (key, values, mode = 1) =>
     findPosition(single(key), flatten(values), toNumber(single(mode))) + 1,
   VLOOKUP: lookUp,
   HLOOKUP: (key, table, row, isSorted) => lookUp(key, transpose(toGrid(table)), row, isSorted),
   INDEX,
+  LOOKUP,
+  ROWS: (table) => toGrid(table).length,
+  COLUMNS: (table) => toGrid(table)[0]!.length,
+  TRANSPOSE: (table) => transpose(toGrid(table)),
   XLOOKUP,
 };

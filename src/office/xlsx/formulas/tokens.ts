@@ -1,11 +1,13 @@
+import { InputError } from '../../common/input-error.ts';
 import { columnLetters, columnNumber, maxRow, unquoteSheetName } from '../address.ts';
 
 const cell = String.raw`\$?[A-Za-z]{1,3}\$?[1-9]\d*`;
 const area = String.raw`${cell}(?::${cell})?|\$?[A-Za-z]{1,3}:\$?[A-Za-z]{1,3}|\$?\d+:\$?\d+`;
-const sheet = String.raw`'(?:[^']|'')+'|(?:\[\d+\])?[\p{L}\p{N}_.]+`;
+/** "Jan:Mar" stands for these sheets and all between them. */
+const sheet = String.raw`'(?:[^']|'')+'|(?:\[\d+\])?[\p{L}\p{N}_.]+(?::[\p{L}\p{N}_.]+)?`;
 const patterns = {
   text: '"(?:[^"]|"")*"',
-  reference: String.raw`(?:(?<sheet>${sheet})!)?(?<area>${area})(?![\p{L}\p{N}_.(\[])`,
+  reference: String.raw`(?:(?<sheet>${sheet})!)?(?<area>${area})(?![\p{L}\p{N}_.(\[!])`,
   error: String.raw`#(?:N/A|[A-Z/0]+[!?])`,
   number: String.raw`(?:\d+\.?\d*|\.\d+)(?:[eE][-+]?\d+)?`,
   call: String.raw`[A-Za-z_][\w.]*\(`,
@@ -33,6 +35,8 @@ const newerFunctions = new Set(
   UNICHAR UNICODE UNIQUE VAR.P VAR.S VSTACK WEIBULL.DIST XLOOKUP XMATCH XOR Z.TEST`.split(/\s+/),
 );
 
+const maxFormulaLength = 16_384;
+
 export interface Token {
   kind: keyof typeof patterns;
   text: string;
@@ -46,8 +50,10 @@ export interface RowShift {
   count: number;
 }
 
-/** Splits a formula without losing a character. */
+/** Splits a formula without losing a character. Throws for one that is much longer than Excel allows. */
 export function tokenize(formula: string): Token[] {
+  if (formula.length > maxFormulaLength)
+    throw new InputError('A formula has more than 16,384 characters. Excel allows half as many.');
   return Array.from(formula.matchAll(tokenPattern), ({ 0: text, groups = {} }) => ({
     kind: kinds.find((kind) => groups[kind] !== undefined)!,
     text,

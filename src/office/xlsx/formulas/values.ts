@@ -4,6 +4,8 @@ import { utils } from '@formulajs/formulajs';
 export type Scalar = number | string | boolean | null | Error;
 export type Grid = Scalar[][];
 export type Value = Scalar | Grid;
+/** A function of single values. It applies to each cell of a range. */
+export type ScalarFunction = (...args: Scalar[]) => Scalar;
 
 /** The function library recognises errors by identity, so these instances are used throughout. */
 export const errors = utils.errors;
@@ -13,6 +15,9 @@ export class Uncalculable extends Error {}
 
 const millisecondsPerDay = 86_400_000;
 const unixEpochSerial = 25_569;
+const plainNumber = /^[-+]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[-+]?\d+)?$/i;
+const timeOfDay = /^(\d{1,4}):([0-5]\d)(?::([0-5]\d(?:\.\d+)?))?(?: ?([ap])m)?$/i;
+const monthName = /\b(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)/i;
 
 export function toError(code: string): Error {
   return Object.values<Error>(errors).find(({ message }) => message === code) ?? new Error(code);
@@ -49,13 +54,43 @@ export function roundDigits(number: number): number {
   return Number(number.toPrecision(15));
 }
 
+/** Returns the part of a day that a text such as "17:00" or "5:30 PM" stands for. */
+export function parseTime(text: string): number | undefined {
+  const [, hours, minutes, seconds = 0, half] = timeOfDay.exec(text) ?? [];
+  if (!hours || (half && (Number(hours) < 1 || Number(hours) > 12))) return undefined;
+  const hour = half ? (Number(hours) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hours);
+  return (hour * 3600 + Number(minutes) * 60 + Number(seconds)) / 86_400;
+}
+
+/** Parses a number that is written with the given separators. Returns NaN if it is none. */
+export function parseRegionalNumber(text: string, decimal: string, group: string): number {
+  const [whole = '', ...fractions] = text.replace(/\s/g, '').split(decimal);
+  const digits = [group ? whole.replaceAll(group, '') : whole, ...fractions].join('.');
+  const [number = '', ...rest] = digits.split('%');
+  const isNumber = plainNumber.test(number) && rest.every((part) => part === '');
+  return isNumber ? Number(number) / 100 ** rest.length : NaN;
+}
+
 /** Converts a value as arithmetic does. Throws the error value if that fails. */
 export function toNumber(value: Scalar): number {
   if (value instanceof Error) throw value;
   if (typeof value !== 'string') return Number(value);
-  const number = parseIsoDate(value) ?? (value.trim() ? Number(value) : NaN);
-  if (Number.isNaN(number)) throw errors.value;
-  return number;
+  const text = value.trim();
+  const number = parseRegionalNumber(text, '.', '');
+  if (!Number.isNaN(number)) return number;
+  const date = parseIsoDate(text) ?? parseTime(text);
+  if (date !== undefined) return date;
+  // Numbers with separators or currencies, and most ways to write dates.
+  if (/\d/.test(text) && (!/\p{L}/u.test(text) || monthName.test(text)))
+    throw new Uncalculable(`what number the text "${text.slice(0, 30)}" is depends on the region`);
+  throw errors.value;
+}
+
+/** Converts a value to the condition that it stands for. */
+export function toTruth(value: Scalar): boolean {
+  if (typeof value !== 'string') return toNumber(value) !== 0;
+  if (/^(?:true|false)$/i.test(value)) return /^t/i.test(value);
+  throw errors.value;
 }
 
 export function toText(value: Scalar): string {
