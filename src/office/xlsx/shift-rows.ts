@@ -1,12 +1,19 @@
 import type { Element } from '@xmldom/xmldom';
 import { InputError } from '../common/input-error.ts';
 import { attribute, child, children, descendants, is, remove } from '../ooxml/xml.ts';
-import { formatArea, parseArea, sequence } from './address.ts';
+import { cellAddress, formatArea, parseArea, sequence } from './address.ts';
 import { listCharts } from './drawings.ts';
-import { mapReferences, type RowShift, shiftArea } from './formulas/tokens.ts';
+import {
+  mapReferences,
+  type RowShift,
+  shiftArea,
+  type Token,
+  tokenize,
+} from './formulas/tokens.ts';
 import type { Sheet } from './sheet.ts';
 import type { Workbook } from './workbook.ts';
 
+const maxReported = 5;
 const formulaElements = ['f', 'formula', 'formula1', 'formula2', 'xm:f'];
 
 /** Inserts or deletes rows, and moves everything that refers to the rows below. New rows look like the one above. */
@@ -22,12 +29,14 @@ export function shiftRows(
   const comments = archive
     .related(sheet.part, 'comments', 'threadedComment')
     .map((part) => archive.xml(part));
+  reportSheetRanges(workbook, sheet.name, shift);
   shiftFormulas(workbook, sheet.name, shift);
   for (const root of [sheet.root, ...tables, ...comments]) shiftRanges(root, shift);
   for (const source of workbook.listPivotSources(sheet.name)) {
     const moved = shiftArea(attribute(source, 'ref')!, shift);
     if (moved) source.setAttribute('ref', moved);
   }
+  shiftPageBreaks(sheet, shift);
   shiftCells(sheet, shift);
   shiftAnchors(workbook, sheet, shift);
 
@@ -77,10 +86,34 @@ function shiftRanges(root: Element, shift: RowShift): void {
     if (is(element, 'selection') || is(element, 'dimension')) continue;
     for (const name of ['ref', 'sqref'].filter((each) => element.hasAttribute(each))) {
       const moved = move(attribute(element, name)!);
-      if (moved) element.setAttribute(name, moved);
+      // One cell cannot be merged, and programs report a file that says so as damaged.
+      if (moved && !(is(element, 'mergeCell') && isSingleCell(moved)))
+        element.setAttribute(name, moved);
       else removeFromList(element);
     }
   }
+}
+
+function isSingleCell(area: string): boolean {
+  const { top, left, bottom, right } = parseArea(area);
+  return top === bottom && left === right;
+}
+
+/** Moves the page breaks, which stand below the row that they name. */
+function shiftPageBreaks(sheet: Sheet, { at, count }: RowShift): void {
+  const list = child(sheet.root, 'rowBreaks');
+  const rows = new Set<number>();
+  for (const element of children(list)) {
+    const row = Number(attribute(element, 'id'));
+    const moved = row < at ? row : Math.max(row + count, at - 1);
+    if (moved > 0 && !rows.has(moved)) element.setAttribute('id', String(moved));
+    else removeFromList(element);
+    rows.add(moved);
+  }
+  const manual = children(list).filter((element) =>
+    /^(?:1|true)$/.test(attribute(element, 'man') ?? ''),
+  );
+  if (list?.parentNode) list.setAttribute('manualBreakCount', String(manual.length));
 }
 
 function removeFromList(element: Element): void {
@@ -109,9 +142,41 @@ function shiftAnchors({ archive }: Workbook, sheet: Sheet, { at, count }: RowShi
     for (const element of descendants(archive.xml(part))) {
       const row = Number(element.textContent);
       if (element.localName?.toLowerCase() !== 'row' || row < at - 1) continue;
-      element.textContent = String(Math.max(row + count, at - 1));
+      const moved = Math.max(row + count, at - 1);
+      element.textContent = String(moved);
+      moveCommentBox(element, moved - row);
     }
   }
+}
+
+/** Moves the box of a comment as far as its cell. The third and the seventh number of its place are rows. */
+function moveCommentBox(row: Element, distance: number): void {
+  const box = children(row.parentNode as Element).find(({ localName }) => localName === 'Anchor');
+  const place = box?.textContent?.split(',').map(Number);
+  if (!box || place?.length !== 8) return;
+  const shift = Math.max(distance, -place[2]!);
+  box.textContent = place
+    .map((number, index) => (index === 2 || index === 6 ? number + shift : number))
+    .join(', ');
+}
+
+/** A reference to several sheets stays as it is, because the rows moved on one of them only. */
+function reportSheetRanges(workbook: Workbook, name: string, shift: RowShift): void {
+  const isAffected = ({ sheet, area }: Token) =>
+    sheet?.includes(':') &&
+    workbook.findSheets(sheet).some((each) => each.name === name) &&
+    shiftArea(area!, shift) !== area;
+  const affected = workbook.sheets.flatMap((sheet) =>
+    sheet
+      .listCells()
+      .filter(({ formula }) => formula?.includes(':') && tokenize(formula).some(isAffected))
+      .map(({ row, column }) => `${sheet.name}!${cellAddress(row, column)}`),
+  );
+  if (affected.length === 0) return;
+  const more = affected.length > maxReported ? ` and ${affected.length - maxReported} more` : '';
+  workbook.notes.push(
+    `The rows moved on "${name}" only, but these formulas read the same cells of several sheets: ${affected.slice(0, maxReported).join(', ')}${more}. Move the rows on the other sheets too, or correct the formulas.`,
+  );
 }
 
 function shiftFormulas(workbook: Workbook, name: string, shift: RowShift): void {

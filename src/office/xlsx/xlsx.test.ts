@@ -1,6 +1,12 @@
+import * as library from '@formulajs/formulajs';
 import ExcelJS from 'exceljs';
 import { expect, test, vi } from 'vitest';
+import { OfficePackage } from '../ooxml/office-package.ts';
+import { formulaCases, formulaData } from '../test/formula-cases.ts';
 import { useOfficeSkills } from '../test/workspace.ts';
+import { callFunction } from './formulas/functions.ts';
+import type { Scalar } from './formulas/values.ts';
+import { Workbook } from './workbook.ts';
 
 const setUp = useOfficeSkills();
 
@@ -53,6 +59,42 @@ test('formulas have the values that LibreOffice calculates', async (context) => 
   expect(await run(`read ${await convert('a.xlsx', 'xlsx')} --sheet F`)).toBe(ours);
 });
 
+test('each function that is calculated gives what LibreOffice gives', async (context) => {
+  const { run, locate, convert, changePart } = setUp(context);
+  const rows = [['Result'], ...formulaCases.map((formula) => [`=${formula}`])];
+  await run('create a.xlsx', { sheets: [...formulaData, { name: 'F', rows }] });
+  const readResults = (file: string) => {
+    const sheet = new Workbook(OfficePackage.open(locate(file))).getSheet('F');
+    return formulaCases.map((_, index) => sheet.find(index + 2, 1)?.value);
+  };
+  const ours = readResults('a.xlsx');
+  changePart('a.xlsx', 'xl/worksheets/sheet3.xml', (xml) =>
+    xml.replace(/<\/f><v>.*?<\/v>/gs, '</f>').replace(/ t="(?:str|b|e)"/g, ''),
+  );
+  const theirs = readResults(await convert('a.xlsx', 'xlsx'));
+  const isSame = (a: Scalar | undefined, b: Scalar | undefined) => {
+    if (typeof a === 'number' && typeof b === 'number')
+      return Math.abs(a - b) <= 1e-9 * Math.max(1, Math.abs(a));
+    // LibreOffice stores most of its errors as #VALUE!.
+    return a instanceof Error ? b instanceof Error : a === b;
+  };
+  const different = formulaCases.flatMap((formula, index) =>
+    isSame(ours[index], theirs[index]) ? [] : [[formula, ours[index], theirs[index]]],
+  );
+  expect(different).toEqual([]);
+  const compared = new Set(formulaCases.flatMap((text) => text.match(/[A-Z][\w.]*(?=\()/g) ?? []));
+  const isCalculated = (name: string) => {
+    try {
+      callFunction(name, []);
+      return true;
+    } catch (error) {
+      return !String(error).endsWith('is not calculated here');
+    }
+  };
+  const others = Object.keys(library).filter((name) => !compared.has(name) && isCalculated(name));
+  expect(others, 'only random numbers cannot be compared').toEqual(['RAND', 'RANDBETWEEN']);
+});
+
 test('a formula that cannot be calculated is reported and gets no value', async (context) => {
   const { run } = setUp(context);
   const create = (...row: string[]) =>
@@ -62,6 +104,29 @@ test('a formula that cannot be calculated is reported and gets no value', async 
   );
   expect(await run('read a.xlsx')).toContain(',=A1+1,=C1');
   await expect(create('=SUM(1;2)')).rejects.toThrow('commas');
+});
+
+test('a formula leaves the cells that it reads as they are', async (context) => {
+  const { run } = setUp(context);
+  const rows = [
+    ['=IRR(B1:B4)', -1000],
+    ['=CONCAT(C2:C3,".")', 400, 'a'],
+    ['=COUNTA(C2:C3)', 500, 'b'],
+    ['=SUMPRODUCT((B1:B4>400)*B1:B4)', 600],
+  ];
+  await run('create a.xlsx', { sheets: [{ name: 'S', rows }] });
+  expect(await run('read a.xlsx')).toMatch(/2,ab\.,.*\n3,2,.*\n4,1100,/);
+});
+
+test('a formula for one cell of a range is not calculated for all of them', async (context) => {
+  const { run, locate } = setUp(context);
+  const book = new ExcelJS.Workbook();
+  book.addWorksheet('S').addRows([
+    [1, { formula: 'SUM(A1:A2*2)' }],
+    [2, { formula: 'A1*2' }],
+  ]);
+  await book.xlsx.writeFile(locate('a.xlsx'));
+  expect(await run('read a.xlsx')).toContain('1,1,=SUM(A1:A2*2)\n2,2,2');
 });
 
 test('a balance that adds up from the last row is calculated', async (context) => {
@@ -137,16 +202,96 @@ test('references, shared formulas, merged cells and comments follow inserted and
   expect(await show('a.xlsx')).toMatch(/618\.00.*5%/);
 });
 
+test('totals over several sheets follow changes and keep their place', async (context) => {
+  const { run, locate } = setUp(context);
+  const book = new ExcelJS.Workbook();
+  for (const month of ['Jan', 'Feb', 'Mar'])
+    book.addWorksheet(month).addRows([
+      ['Rent', 100],
+      ['Food', 50],
+    ]);
+  book.addWorksheet('Year').addRow(['Rent', { formula: 'SUM(Jan:Mar!B1)', result: 300 }]);
+  await book.xlsx.writeFile(locate('a.xlsx'));
+  const change = { op: 'set', sheet: 'Feb', at: 'B1', rows: [[1000]] };
+  const insert = (sheet: string) => ({ op: 'insertRows', sheet, row: 1 });
+  expect(await run('edit a.xlsx', [change, insert('Year')])).toBe('Saved a.xlsx');
+  expect(await run('read a.xlsx --sheet Year')).toContain('2,Rent,1200');
+  expect(await run('read a.xlsx --sheet Year --formulas')).toContain('2,Rent,=SUM(Jan:Mar!B1)');
+  expect(await run('edit a.xlsx', [insert('Jan')])).toMatch(/"Jan" only.*Year!B2/);
+});
+
+test('merged cells, page breaks and the boxes of comments follow the rows', async (context) => {
+  const { run, locate, readParts } = setUp(context);
+  const book = new ExcelJS.Workbook();
+  const sheet = book.addWorksheet('S');
+  sheet.addRows(Array.from({ length: 12 }, (_, index) => [index + 1]));
+  sheet.mergeCells('A5:A6');
+  sheet.mergeCells('A8:A10');
+  sheet.getCell('A7').note = 'Check';
+  sheet.getRow(10).addPageBreak();
+  await book.xlsx.writeFile(locate('a.xlsx'));
+  const describe = () => {
+    const parts = readParts('a.xlsx');
+    const find = (part: string, pattern: RegExp) =>
+      Array.from(parts[part]!.matchAll(pattern), ([, text]) => text);
+    const [box = ''] = find('xl/drawings/vmlDrawing1.vml', /<x:Anchor>(.*?)</g);
+    return [
+      ...find('xl/worksheets/sheet1.xml', /<(?:mergeCell ref|brk id)="(.*?)"/g),
+      ...box.split(',').flatMap((text, index) => (index % 4 === 2 ? Number(text) : [])),
+    ];
+  };
+  expect(describe()).toEqual(['A5:A6', 'A8:A10', '10', 5, 9]);
+  await run('edit a.xlsx', [{ op: 'insertRows', row: 3, count: 5 }]);
+  expect(describe()).toEqual(['A10:A11', 'A13:A15', '15', 10, 14]);
+  await run('edit a.xlsx', [{ op: 'deleteRows', row: 11 }]);
+  expect(describe(), 'one cell cannot be merged').toEqual(['A12:A14', '14', 9, 13]);
+});
+
+test('one sheet of a very long workbook can be read', async (context) => {
+  const { run, changePart } = setUp(context);
+  await run('create a.xlsx', {
+    sheets: ['Summary', '2025'].map((name) => ({ name, rows: [['Total', 5]] })),
+  });
+  const row = `<row><c t="str"><v>${'x'.repeat(32_000)}</v></c></row>`;
+  changePart('a.xlsx', 'xl/worksheets/sheet2.xml', (xml) =>
+    xml.replace(/<row.*<\/row>/s, row.repeat(1000)),
+  );
+  expect(await run('read a.xlsx --sheet Summary')).toContain('Total,5');
+  const change = { op: 'set', sheet: 'Summary', at: 'B1', rows: [[6]] };
+  await expect(run('edit a.xlsx', [change])).rejects.toThrow('too large');
+});
+
+test.for([
+  ['English', 'Day,Amount\n1,84.50\n2,"2,310.00"\n3,950\n', 3344.5],
+  ['German', 'Tag;Betrag\n1;84,50\n2;2.310,00\n3;"950"\n', 3344.5],
+  ['computed', 'Day,Amount\n1,0.30000000000000004\n2,1.5E+3\n3,2e-1\n', 1500.5],
+  ['French', 'Jour;Montant\n1;84,50\n2;2\u202F310,00\n3;950\n', 3344.5],
+  ['mixed', 'Day,Amount\n1,84.50\n2,$3\n3,950\n', 1034.5, 'B3 is "$3", which is text'],
+  ['ambiguous', 'Tag;Menge\n1;1.250\n2;3\n3;4\n', 1257, 'B2 is "1.250" and was read as 1250'],
+] as const)('the total of a CSV file with %s numbers', async (row, context) => {
+  const [, csv, total, note] = row;
+  const { run, write } = setUp(context);
+  write('a.csv', csv);
+  const sheet = { name: 'S', csv: 'a.csv', total: [null, '=SUM(B2:B4)'] };
+  const output = await run('create a.xlsx', { sheets: [sheet] });
+  expect(output).toMatch(note ? /^Saved a.xlsx\na.csv: / : /^Saved a.xlsx$/);
+  expect(output).toContain(note ?? '');
+  expect(await run('read a.xlsx')).toContain(`\n5,,${total}`);
+});
+
 test('CSV is imported as data', async (context) => {
   const { run, write } = setUp(context);
   const chinese = Buffer.from('b1b1bea9', 'hex');
   write(
     'a.csv',
-    Buffer.concat([chinese, Buffer.from(';B\n"a; b";1200.5;5%;2024-13-01;007;=1+1\u0001\n')]),
+    Buffer.concat([
+      chinese,
+      Buffer.from(';B\n"a; b";1200.5;5%;2024-13-01;007;600 123 456;=1+1\u0001\n'),
+    ]),
   );
   await run('create a.xlsx', { sheets: [{ name: 'S', csv: 'a.csv' }] });
   expect(await run('read a.xlsx')).toContain(
-    '1,北京,B,,,,\n2,a; b,1200.5,0.05,2024-13-01,007,=1+1',
+    '1,北京,B,,,,,\n2,a; b,1200.5,0.05,2024-13-01,007,600 123 456,=1+1',
   );
 });
 
