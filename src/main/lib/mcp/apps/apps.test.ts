@@ -56,19 +56,47 @@ test('builds the policy from well-formed sources only', () => {
   const csp = {
     resourceDomains: ['https://cdn.example/lib/', 'https://cdn.example/lib/', 'x; script-src *'],
     scriptSrcExtras: ["'wasm-unsafe-eval'", "'oops", "'sha256-AbC+/9=='"],
-    connectDomains: ['wss://*.example:8443', 'https://a.example\r\nset-cookie: a', 'a b', 7],
+    connectDomains: [
+      'wss://*.example:8443',
+      'https://a.example\r\nset-cookie: a',
+      'a b',
+      7,
+      'a.eu',
+    ],
     frameDomains: 'https://a.example',
     imageDomains: ['https:'],
   };
   expect(buildLegacyMcpAppCsp({ ui: { csp } }).split('; ')).toEqual([
     "default-src 'unsafe-inline' data: blob:",
     "script-src 'unsafe-inline' 'wasm-unsafe-eval' 'sha256-AbC+/9==' https://cdn.example/lib/",
-    'connect-src wss://*.example:8443',
+    'connect-src wss://*.example:8443 https://a.eu wss://a.eu',
     "media-src 'self' data: blob: https://cdn.example/lib/",
     "img-src 'self' data: blob: https://cdn.example/lib/ https:",
     'font-src https://cdn.example/lib/ data:',
     "style-src 'unsafe-inline' https://cdn.example/lib/;",
   ]);
+});
+
+test.each([
+  '*',
+  'https://*',
+  'http:',
+  'ws:',
+  'http://a.example',
+  'https://localhost:8080',
+  'https://*.localhost',
+  'https://app.localhost',
+  'https://127.0.0.1:1',
+  'https://0x7f.1',
+  'https://2130706433',
+  'https://192.168.1.1/admin',
+  '10.0.0.1:*',
+  'https://[::1]:80',
+])('keeps a view from the services of this computer and its network: %s', (source) => {
+  const names = ['resource', 'connect', 'frame', 'media', 'image'].map((name) => `${name}Domains`);
+  const lists = [...names, 'scriptSrcExtras'].map((name) => [name, [source]]);
+  const csp = Object.fromEntries(lists) as unknown;
+  expect(buildLegacyMcpAppCsp({ ui: { csp } })).toBe(buildLegacyMcpAppCsp(undefined));
 });
 
 test('answers failures and reads bodies within their limit', async () => {

@@ -1,17 +1,30 @@
+import { isAddressPrivate, isLoopbackHost } from '#main/lib/network/private-address.ts';
 import { isRecord } from '#shared/json.ts';
 
-const schemeSource = /^[a-z][a-z0-9+.-]*:$/i;
+const schemeSource = /^(?:https|wss|data|blob):$/i;
 const hostSource =
-  /^(?:[a-z][a-z0-9+.-]*:\/\/)?(?:\*|(?:\*\.)?[a-z0-9-]+(?:\.[a-z0-9-]+)*|\[[0-9a-f:.]+\])(?::(?:\d{1,5}|\*))?(?:\/[\w!$&()*+./:=@~%-]*)?$/i;
+  /^(?:(?<scheme>https|wss):\/\/)?(?<host>(?:\*\.)?[a-z0-9-]+(?:\.[a-z0-9-]+)*)(?::(?:\d{1,5}|\*))?(?:\/[\w!$&()*+./:=@~%-]*)?$/i;
 const quotedSource =
   /^'(?:self|none|unsafe-inline|unsafe-eval|wasm-unsafe-eval|strict-dynamic|(?:nonce|sha256|sha384|sha512)-[\w+/-]+={0,2})'$/i;
 
-/** Returns whether the text is one source expression, which cannot add a directive or break the header. */
-function isSourceExpression(value: unknown): value is string {
-  return (
-    typeof value === 'string' &&
-    [schemeSource, hostSource, quotedSource].some((pattern) => pattern.test(value))
-  );
+/**
+ * Returns the value as source expressions, none of which can add a directive or break the header. Services of this
+ * computer and its network obey requests without a sign-in, so a view reaches none of them. Any name can lead to them,
+ * but only without encryption, because they have no certificate for it.
+ */
+function toSourceExpressions(value: unknown): string[] {
+  if (typeof value !== 'string') return [];
+  if (schemeSource.test(value) || quotedSource.test(value)) return [value];
+  const { scheme, host } = hostSource.exec(value)?.groups ?? {};
+  if (host === undefined || isLocalHost(host)) return [];
+  return scheme === undefined ? [`https://${value}`, `wss://${value}`] : [value];
+}
+
+function isLocalHost(host: string): boolean {
+  // The browser also takes numbers such as 2130706433 and 0x7f.1 for addresses.
+  const name = URL.parse(`https://${host.replace('*.', '')}`)?.hostname;
+  if (name === undefined || isLoopbackHost(name)) return true;
+  return /^[\d.]+$/.test(name) && isAddressPrivate(name);
 }
 
 /** Returns the Content-Security-Policy for a view. `meta` is the metadata of its resource, written by the server. */
@@ -20,7 +33,7 @@ export function buildLegacyMcpAppCsp(meta: unknown): string {
   const csp = isRecord(ui) && isRecord(ui.csp) ? ui.csp : {};
   const read = (name: string): string[] => {
     const list = csp[name];
-    return Array.isArray(list) ? list.filter(isSourceExpression) : [];
+    return Array.isArray(list) ? list.flatMap(toSourceExpressions) : [];
   };
   const resources = read('resourceDomains');
   const connections = read('connectDomains');
