@@ -4,6 +4,8 @@ import { validateFolderName } from './skill-records.ts';
 export function toFolderName(name: string): string {
   const folderName = name
     .trim()
+    // Rows of hyphens take time by the square of their length.
+    .slice(0, 1000)
     .replaceAll(/[^\p{L}\p{Nd}._-]+/gu, '-')
     .replaceAll(/\.{2,}/g, '.')
     .replaceAll(/^[.-]+|[.-]+$/g, '')

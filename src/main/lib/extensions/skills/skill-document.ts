@@ -19,6 +19,8 @@ export interface SkillDocument {
 }
 
 const documentLimit = 1024 * 1024;
+/** The YAML library needs seconds for a longer text that is crafted, and ends the process for one nested too deeply. */
+const yamlLimits = { characters: 16 * 1024, brackets: 250, indentation: 250 };
 const marker = '---';
 const log = createCategoryLogger('Skills');
 
@@ -32,7 +34,7 @@ export function parseFrontmatter(text: string, { throwOnError = false } = {}): P
   const { frontmatter, body } = splitDocument(text);
   if (frontmatter === undefined) return { data: {}, content: text };
   try {
-    const data: unknown = parse(frontmatter, { logLevel: 'error' });
+    const data = parseShortYaml(frontmatter);
     return { data: isRecord(data) ? data : {}, content: body };
   } catch (error) {
     if (throwOnError) throw error;
@@ -103,6 +105,7 @@ export async function updateSkillMd(
   const file = skillDocumentPath(directory);
   const text = await readSkillText(file);
   const { frontmatter, body } = splitDocument(text);
+  if (frontmatter !== undefined) assertShort(frontmatter);
   const document = frontmatter === undefined ? new Document({}) : parseDocument(frontmatter);
   if (document.errors.length > 0) throw new CodedError('SKILL_MD_YAML_PARSE_ERROR');
   for (const [key, value] of Object.entries(changes)) {
@@ -127,6 +130,22 @@ function splitDocument(text: string): { frontmatter?: string; body: string } {
   // A carriage return that no line feed follows is an error in YAML.
   const frontmatter = lines.slice(1, end).map((line) => line.replace(/\r$/, ''));
   return { frontmatter: frontmatter.join('\n'), body: lines.slice(end + 1).join('\n') };
+}
+
+/** Parses a text of a few kilobytes. Throws if it is longer, nested too deeply or invalid. */
+export function parseShortYaml(text: string): unknown {
+  assertShort(text);
+  return parse(text, { logLevel: 'error', prettyErrors: false });
+}
+
+function assertShort(text: string): void {
+  const { characters, brackets, indentation } = yamlLimits;
+  // Nesting needs brackets or indentation.
+  const isShort =
+    text.length <= characters &&
+    text.split(/[[{]/).length <= brackets &&
+    text.split('\n').every((line) => line.search(/[^\s?:-]|$/) <= indentation);
+  if (!isShort) throw new CodedError('SKILL_MD_YAML_PARSE_ERROR');
 }
 
 function readStrictly(text: string): ParsedText {

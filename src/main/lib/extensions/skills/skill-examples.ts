@@ -1,9 +1,9 @@
 import path from 'node:path';
-import { parse } from 'yaml';
 import * as z from 'zod';
 import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
 import { translate } from '#shared/locale/translate.ts';
 import { FALLBACK_EXAMPLE_ID, type SkillExample } from '#shared/skills/skill-records.ts';
+import { parseShortYaml } from './skill-document.ts';
 
 export interface SkillExamples {
   examples: SkillExample[];
@@ -41,7 +41,7 @@ export async function readSkillExamples(
   };
   try {
     const content = await readBoundedFile(path.join(directory, '.skill-metadata.yaml'));
-    const { examples } = examplesSchema.parse(parse(content.toString('utf8')));
+    const { examples } = examplesSchema.parse(parseShortYaml(content.toString('utf8')));
     return {
       examples: examples.slice(0, maxExamples).map(({ id, title, description, prompt }) => ({
         id,

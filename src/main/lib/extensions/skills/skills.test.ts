@@ -99,6 +99,10 @@ test('the strict parse reads the header and reports invalid documents by code', 
     ['---\nname: a\n', 'SKILL_MD_NO_FRONTMATTER'],
     ['---\n  \n---\n', 'SKILL_MD_NO_FRONTMATTER'],
     ['---\nname: [\n---\n', 'SKILL_MD_YAML_PARSE_ERROR'],
+    // These would keep the parser busy for minutes, or end the process.
+    [`---\nname: a\nlicense: ${'!a '.repeat(70_000)}\n---\n`, 'SKILL_MD_YAML_PARSE_ERROR'],
+    [`---\nname: ${'['.repeat(10_000)}\n---\n`, 'SKILL_MD_YAML_PARSE_ERROR'],
+    [`---\n${'- '.repeat(5000)}\n---\n`, 'SKILL_MD_YAML_PARSE_ERROR'],
     ['---\nname: 7\n---\n', 'SKILL_MD_MISSING_NAME'],
     ['---\nname: "  "\n---\n', 'SKILL_MD_MISSING_NAME'],
   ] as const) {
