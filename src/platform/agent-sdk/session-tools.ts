@@ -141,7 +141,7 @@ export class SessionTools {
       ...writeTools(files),
       ...searchTools(files),
       ...shellTools({ cwd, env, runShellCommand, tasks, outputs, ...options.shellReporting }),
-      webFetchTool(transport.fetch),
+      webFetchTool(transport),
       askUserQuestionTool(),
       todoWriteTool(),
       ...(this.#skills.length > 0 ? [skillTool(this.#skills, files)] : []),

@@ -1,12 +1,16 @@
 import * as z from 'zod';
 import { htmlToText } from '#shared/html-text.ts';
+import type { AgentTransport } from '../options.ts';
 import { type Tool, ToolError, defineTool } from './tool.ts';
 
 const timeout = 30_000;
 const maxBytes = 5 * 1024 * 1024;
 const maxRedirects = 5;
 
-export function webFetchTool(fetch: typeof globalThis.fetch): Tool {
+export function webFetchTool({
+  fetch,
+  convertPage = ({ html, url }) => htmlToText(html, url),
+}: Pick<AgentTransport, 'fetch' | 'convertPage'>): Tool {
   return defineTool({
     name: 'WebFetch',
     description: 'Reads a public web page or text file and returns its text.',
@@ -21,7 +25,8 @@ export function webFetchTool(fetch: typeof globalThis.fetch): Tool {
         throw new ToolError(`The page is no text but ${type || 'of an unknown type'}`);
       }
       const text = await readText(response);
-      const content = type.includes('html') ? await htmlToText(text, response.url || url) : text;
+      const page = { html: text, url: response.url || url };
+      const content = type.includes('html') ? await convertPage(page) : text;
       if (!response.ok) throw new ToolError(`HTTP ${response.status}\n${content.slice(0, 2000)}`);
       return { content: content || 'The page has no text.' };
     },

@@ -2,6 +2,7 @@ import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { AuthError } from '#main/auth/auth-error.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { isIdentityPaused, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { convertWebPage } from '#main/lib/host-tools/web-pages/page-text.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import type { CredentialOwner, GatewayCredentials } from './gateway-credentials.ts';
@@ -64,6 +65,7 @@ export class ModelGateway {
       auth,
       transport: {
         baseUrl: this.origin,
+        convertPage: convertWebPage,
         // The agent also fetches web pages through this transport, so only a request that carried our key is
         // retried.
         fetch: async (input, init) => {
