@@ -7,6 +7,8 @@ import {
 import { eventually } from '#test/eventually.ts';
 import { holdCommand } from '#test/held-command.ts';
 import { Person } from './person.ts';
+import { createReport } from './sample-documents.ts';
+import { TaskFiles } from './task-files.ts';
 
 // Works on a real X11 desktop, with a tray and a notification service.
 
@@ -115,6 +117,34 @@ it('says nothing of the conversation in view, but tells when it needs an answer 
   await person.page.getByRole('radio', { name: 'Red' }).click();
   await person.button('Answer').click();
   await person.sees('Painted.');
+});
+
+it('keeps the browser from answering the keys in a document, and the links dropped beside it', async () => {
+  const { page } = person;
+  const files = new TaskFiles(person);
+  await files.open('report.docx', await createReport(3, 'Sales rose'));
+  const frame = files.panel.locator('iframe[title="report.docx"][aria-busy=false]');
+  await frame.click();
+  await eventually(() => page.evaluate(() => document.activeElement?.tagName)).toBe('IFRAME');
+  const chatId = readChatId();
+  const windows = page.context().pages().length;
+  await page.evaluate(() => Reflect.set(window, 'isMarked', true));
+  await desktop.pressKeys('ctrl+t', 'ctrl+shift+n', 'ctrl+u', 'ctrl+h', 'F1', 'F5');
+
+  const session = await page.context().newCDPSession(page);
+  const address = 'http://127.0.0.1:9/';
+  const items = ['text/uri-list', 'text/plain'].map((mimeType) => ({ mimeType, data: address }));
+  const data = { items, files: [], dragOperationsMask: 19 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await session.send('Input.dispatchDragEvent', { type, x: 400, y: 300, data });
+  }
+  // The application's own shortcut for a new task.
+  await desktop.pressKeys('ctrl+n');
+  await eventually(readChatId).toBeNull();
+  expect(page.context().pages()).toHaveLength(windows);
+  expect(await page.evaluate(() => Reflect.get(window, 'isMarked'))).toBe(true);
+  await page.goBack();
+  await eventually(readChatId).toBe(chatId);
 });
 
 it('brings a closed window back from the tray, and opens nothing for another identity', async () => {

@@ -1,8 +1,12 @@
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
+import { type AddressInfo, createServer } from 'node:net';
+import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { unzipSync, zipSync } from 'fflate';
 import sharp from 'sharp';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { ZipFile } from 'yazl';
 import { meetPerson } from './meet-person.ts';
 import {
@@ -65,6 +69,43 @@ it('marks a sentence in a report, sends it, and sees the change', async () => {
   await (await files.find('report.docx')).waitFor();
   await sent.getByRole('button').click();
   await person.page.getByRole('tab', { name: 'report.docx', selected: true }).waitFor();
+});
+
+it('takes neither shortcuts nor files from a user who has clicked into a document', async () => {
+  const { page } = person;
+  const frame = files.panel.locator('iframe');
+  await frame.click();
+  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('IFRAME');
+  await page.keyboard.press('Control+k');
+  await page.getByRole('dialog', { name: 'Search' }).waitFor();
+  // Under the dialog, the shortcut for a new task has no effect.
+  await page.keyboard.press('Control+n');
+  await page.keyboard.press('Escape');
+  await frame.waitFor();
+
+  const session = await page.context().newCDPSession(page);
+  const { x, y, width, height } = (await frame.boundingBox())!;
+  const place = { x: x + width / 2, y: y + height / 2 };
+  const note = path.join(person.device.home, 'note.txt');
+  writeFileSync(note, 'Call Ann');
+  const drag = (type: 'dragEnter' | 'dragOver' | 'drop') =>
+    session.send('Input.dispatchDragEvent', {
+      type,
+      ...place,
+      data: { items: [], files: [note], dragOperationsMask: 1 },
+    });
+  // The first event makes the frame let go of the files, which takes a moment.
+  const isAttached = async (): Promise<boolean> => {
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) await drag(type);
+    return person.button('Remove note.txt').isVisible();
+  };
+  await expect.poll(isAttached, { interval: 500 }).toBe(true);
+  expect(page.context().pages()).toHaveLength(1);
+  await person.button('Remove note.txt').click();
+
+  await frame.click();
+  await page.keyboard.press('Control+w');
+  await frame.waitFor({ state: 'detached' });
 });
 
 it('shows workbooks, slides and PDFs with their pages and zoom', async () => {
@@ -140,11 +181,21 @@ it('shows pictures, Markdown, tables, changes to text, and sound', async () => {
 it('runs a web page without the bridge, the network or the hidden files beside it', async () => {
   await files.write('data.json', '"local data"');
   await files.write('.secret.json', '"secret"');
+  let connections = 0;
+  const outside = createServer((socket) => {
+    connections += 1;
+    socket.destroy();
+  });
+  await once(outside.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void outside.close());
+  const address = `http://127.0.0.1:${(outside.address() as AddressInfo).port}/`;
   const script = `
     const read = (url) => fetch(url).then((response) => response.json()).catch(() => 'refused');
-    const results = await Promise.all(['data.json', '.secret.json', 'http://127.0.0.1:9/'].map(read));
+    const results = await Promise.all(['data.json', '.secret.json', '${address}'].map(read));
     document.body.append([typeof shell, ...results].join());`;
-  await files.open('page.html', `<!doctype html><body><script type="module">${script}</script>`);
+  // No content policy covers the hint, so the browser itself has to ignore it.
+  const hint = `<link rel="preconnect" href="${address}">`;
+  await files.open('page.html', `<!doctype html>${hint}<script type="module">${script}</script>`);
   const page = files.frame.frameLocator('iframe');
   const results = 'undefined,local data,refused,refused';
   await expect.poll(() => page.getByText('local data').innerText()).toBe(results);
@@ -155,6 +206,7 @@ it('runs a web page without the bridge, the network or the hidden files beside i
   // The driver gives up waiting in a frame that is replaced.
   await expect.poll(() => page.getByText('newer data').count()).toBe(1);
   expect(await countSteps()).toBe(steps);
+  expect(connections).toBe(0);
 });
 
 it('shows a document with macros, and says that they do not run', async () => {

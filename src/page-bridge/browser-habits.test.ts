@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished } from 'vitest';
-import { isBrowserKey, suppressBrowserHabits } from './browser-habits.ts';
+import { isBrowserKey, suppressBrowserHabits } from '#shared/browser-habits.ts';
 
 it.each([
   ['a new window', { key: 'n', ctrlKey: true }, true, false],
@@ -26,7 +26,7 @@ it.each([
 });
 
 it('leaves the browser nothing to do, but only after the page', () => {
-  suppressBrowserHabits({ isMac: false });
+  suppressBrowserHabits({ isMac: false, isBrowserKey });
   const dispatch = (event: Event, target: EventTarget = document.body): boolean => {
     target.dispatchEvent(event);
     return event.defaultPrevented;
@@ -43,16 +43,18 @@ it('leaves the browser nothing to do, but only after the page', () => {
   press();
   expect(wasTaken).toEqual([false, false]);
 
-  const drag = (type: string) => {
+  const drag = (type: string, target?: Element) => {
     const dataTransfer = { types: [type], dropEffect: 'copy' };
     const event = Object.assign(new Event('dragover', bubbling), { dataTransfer });
-    return [dispatch(event), dataTransfer.dropEffect];
+    return [dispatch(event, target), dataTransfer.dropEffect];
   };
   expect(drag('Files')).toEqual([true, 'none']);
+  expect(drag('text/uri-list')).toEqual([true, 'none']);
   expect(drag('text/plain')).toEqual([false, 'copy']);
 
   const field = document.body.appendChild(document.createElement('input'));
   onTestFinished(() => field.remove());
+  expect(drag('text/uri-list', field)).toEqual([false, 'copy']);
   expect(dispatch(new MouseEvent('contextmenu', bubbling))).toBe(true);
   expect(dispatch(new MouseEvent('contextmenu', bubbling), field)).toBe(true);
 });

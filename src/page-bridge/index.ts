@@ -1,5 +1,5 @@
+import { isBrowserKey, suppressBrowserHabits } from '#shared/browser-habits.ts';
 import { Bridge } from './bridge.ts';
-import { suppressBrowserHabits } from './browser-habits.ts';
 import { createDesktopApi } from './desktop-api.ts';
 import { exposeDesktopApi } from './expose.ts';
 
@@ -9,5 +9,5 @@ if (window.shell) {
 
 // A tab in the user's own browser keeps its usual behaviour.
 if (matchMedia('(display-mode: standalone)').matches) {
-  suppressBrowserHabits({ isMac: /mac/i.test(navigator.platform) });
+  suppressBrowserHabits({ isMac: /mac/i.test(navigator.platform), isBrowserKey });
 }

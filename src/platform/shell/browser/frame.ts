@@ -87,6 +87,7 @@ export class BrowserFrame {
     this.#windowId = ids.windowId;
     this.#innerFrames = new InnerFrames(pipe, ids);
     this.onFrameNavigated = this.#innerFrames.onNavigated;
+    this.#innerFrames.onInput((script) => void this.evaluate(script).catch(ignoreGone));
     const stop = pipe.onEvent((event) => this.#receive(event));
     this.onClosed(stop);
     pipe.onClosed(stop);

@@ -1,4 +1,10 @@
 import { Emitter } from '#shared/async/emitter.ts';
+import {
+  frameInputBinding,
+  frameInputScript,
+  frameInputWorld,
+  repeatedInputScript,
+} from '../page/frame-input.ts';
 import { type BrowserEvent, type BrowserPipe, ignoreGone } from './pipe.ts';
 
 interface FrameFacts {
@@ -14,6 +20,9 @@ interface FrameEvent {
   frame?: FrameFacts;
   frameId?: string;
   reason?: string;
+  /** The binding that a script has called, and what it was given. */
+  name?: string;
+  payload?: string;
 }
 
 /** Removes WebRTC from the pages that we serve, because no content policy keeps it from connecting to any server. */
@@ -30,6 +39,10 @@ export class InnerFrames {
   readonly #documents = new Map<string, FrameFacts>();
   readonly #navigated = new Emitter<{ previousUrl: string; url: string }>();
 
+  readonly #input = new Emitter<string>();
+
+  /** Fires with a script that repeats in the page what a frame has no use for, such as a shortcut. */
+  readonly onInput = this.#input.on;
   /** Fires when a frame shows another document than before. */
   readonly onNavigated = this.#navigated.on;
 
@@ -51,7 +64,7 @@ export class InnerFrames {
 
   receive({ method, params, sessionId = '' }: BrowserEvent): void {
     if (!this.#sessions.has(sessionId)) return;
-    const { sessionId: inner = '', frame, frameId = '', reason } = params as FrameEvent;
+    const { sessionId: inner = '', frame, frameId = '', reason, ...call } = params as FrameEvent;
     switch (method) {
       case 'Target.attachedToTarget':
         void this.#join(inner).catch(ignoreGone);
@@ -67,6 +80,11 @@ export class InnerFrames {
         // A frame that moves to another process stays the same frame.
         if (reason !== 'swap') this.#documents.delete(frameId);
         return;
+      case 'Runtime.bindingCalled':
+        if (call.name === frameInputBinding) {
+          this.#input.emit(repeatedInputScript(call.payload ?? ''));
+        }
+        return;
       default:
     }
   }
@@ -79,6 +97,18 @@ export class InnerFrames {
       this.#pipe.send(
         'Page.addScriptToEvaluateOnNewDocument',
         { source: removeWebRtc, runImmediately: true },
+        sessionId,
+      ),
+      // Without it the browser does not deliver the calls of a binding.
+      this.#pipe.send('Runtime.enable', {}, sessionId),
+      this.#pipe.send(
+        'Runtime.addBinding',
+        { name: frameInputBinding, executionContextName: frameInputWorld },
+        sessionId,
+      ),
+      this.#pipe.send(
+        'Page.addScriptToEvaluateOnNewDocument',
+        { source: frameInputScript(), worldName: frameInputWorld, runImmediately: true },
         sessionId,
       ),
       this.#pipe.send('Runtime.runIfWaitingForDebugger', {}, sessionId),

@@ -79,6 +79,7 @@ function SidebarDrawer() {
         <Dialog.Overlay className="fixed inset-0 z-30 animate-appear bg-scrim" />
         <DialogContent
           aria-describedby={undefined}
+          data-keeps-shortcuts
           // Do not focus the first button, because its tooltip would cover the list.
           onOpenAutoFocus={(event) => {
             event.preventDefault();

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 
-/** Accepts files dropped anywhere in the window. Returns true while files are dragged over it. */
+/** Accepts files dropped anywhere in the window, also on a frame. Returns true while files are dragged over it. */
 export function useFileDrop(onDrop: (files: File[]) => void): boolean {
   const [isHovering, setIsHovering] = useState(false);
   const drop = useEffectEvent(onDrop);
@@ -12,6 +12,10 @@ export function useFileDrop(onDrop: (files: File[]) => void): boolean {
       event.preventDefault();
       setIsHovering(true);
     };
+    // The shell reports files that are dragged into a frame, without naming them.
+    const enter = (event: DragEvent): void => {
+      if (isFile(event) || !event.dataTransfer) setIsHovering(true);
+    };
     const leave = (event: DragEvent): void => {
       // "dragleave" also fires between elements; only leaving the window has no related target.
       if (event.relatedTarget === null) setIsHovering(false);
@@ -22,14 +26,29 @@ export function useFileDrop(onDrop: (files: File[]) => void): boolean {
       event.preventDefault();
       drop([...(event.dataTransfer?.files ?? [])]);
     };
+    window.addEventListener('dragenter', enter);
     window.addEventListener('dragover', hover);
     window.addEventListener('dragleave', leave);
     window.addEventListener('drop', take);
     return () => {
+      window.removeEventListener('dragenter', enter);
       window.removeEventListener('dragover', hover);
       window.removeEventListener('dragleave', leave);
       window.removeEventListener('drop', take);
     };
   }, []);
+  useEffect(() => {
+    if (!isHovering) return undefined;
+    const { documentElement: root } = document;
+    // Frames would take the files.
+    root.dataset.dragsFiles = '';
+    // No pointer moves during a drag, so this one has ended elsewhere.
+    const stop = (): void => setIsHovering(false);
+    window.addEventListener('pointermove', stop);
+    return () => {
+      delete root.dataset.dragsFiles;
+      window.removeEventListener('pointermove', stop);
+    };
+  }, [isHovering]);
   return isHovering;
 }

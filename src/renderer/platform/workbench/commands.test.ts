@@ -2,7 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { CommandRegistry, RENDERER_COMMANDS } from './commands.ts';
 import { listenForShortcuts, matchesShortcut } from './shortcuts.ts';
 
-it('runs the latest handler of a command, from anywhere', async () => {
+it('runs the latest handler of a command, from anywhere but under a dialog', async () => {
   const commands = new CommandRegistry();
   const { SETTINGS_OPEN } = RENDERER_COMMANDS;
   await expect(commands.execute(SETTINGS_OPEN)).rejects.toThrow('COMMAND_UNKNOWN');
@@ -18,8 +18,20 @@ it('runs the latest handler of a command, from anywhere', async () => {
   onTestFinished(
     listenForShortcuts({ commands, onFailure: () => expect.unreachable(), isMac: false }),
   );
-  window.dispatchEvent(new KeyboardEvent('keydown', { key: ',', ctrlKey: true }));
+  const press = (init: KeyboardEventInit): boolean =>
+    window.dispatchEvent(new KeyboardEvent('keydown', { ...init, cancelable: true }));
+  press({ key: ',', ctrlKey: true });
   expect(second).toHaveBeenCalledTimes(2);
+  const goesBack = (): boolean => press({ key: 'ArrowLeft', altKey: true });
+  expect(goesBack()).toBe(true);
+
+  // A form that is open keeps the window as it is.
+  const dialog = document.body.appendChild(document.createElement('div'));
+  onTestFinished(() => dialog.remove());
+  dialog.role = 'dialog';
+  dialog.dataset.state = 'open';
+  press({ key: ',', ctrlKey: true });
+  expect([second.mock.calls.length, goesBack()]).toEqual([2, false]);
   removeSecond();
   expect(commands.has(SETTINGS_OPEN)).toBe(false);
   expect(first).not.toHaveBeenCalled();

@@ -9,20 +9,49 @@ interface Deps {
   isMac: boolean;
 }
 
-/** Runs commands when their shortcuts are pressed, wherever the focus is. */
-export function listenForShortcuts({ commands, onFailure, isMac }: Deps): Dispose {
+/** Matches open dialogs, but neither popovers nor the sidebar, which is a dialog in a narrow window. */
+const openDialog =
+  '[role=alertdialog][data-state=open], [role=dialog][data-state=open]:not([data-side]):not([data-keeps-shortcuts])';
+
+/**
+ * Calls `handle` for each key that is pressed in the window and that nothing else has used. Under an open dialog no key
+ * has an effect. The shell also reports the keys that are pressed in a frame; their target is the frame's element.
+ */
+export function listenForKeys(handle: (event: KeyboardEvent) => void): Dispose {
   const listen = (event: KeyboardEvent): void => {
     if (event.defaultPrevented || event.isComposing || event.repeat) return;
-    const found = commands
-      .list()
-      .find(({ command }) =>
-        Object.values(hotkeysOf(command, undefined, commands)).some((hotkey) =>
-          matchesShortcut(event, hotkey, isMac),
-        ),
-      );
-    if (!found) return;
-    event.preventDefault();
-    commands.execute(found.command).catch(onFailure);
+    if (!document.querySelector(openDialog)) handle(event);
+  };
+  window.addEventListener('keydown', listen);
+  return () => window.removeEventListener('keydown', listen);
+}
+
+/** Runs commands when their shortcuts are pressed, wherever the focus is. */
+export function listenForShortcuts({ commands, onFailure, isMac }: Deps): Dispose {
+  const ends = [
+    listenForKeys((event) => {
+      const found = commands
+        .list()
+        .find(({ command }) =>
+          Object.values(hotkeysOf(command, undefined, commands)).some((hotkey) =>
+            matchesShortcut(event, hotkey, isMac),
+          ),
+        );
+      if (!found) return;
+      event.preventDefault();
+      commands.execute(found.command).catch(onFailure);
+    }),
+    keepHistoryUnderDialogs(isMac),
+  ];
+  return () => ends.forEach((end) => end());
+}
+
+/** The browser's keys for going back and forward would close an open dialog. */
+function keepHistoryUnderDialogs(isMac: boolean): Dispose {
+  const keys = isMac ? ['mod+[', 'mod+]'] : ['alt+arrowleft', 'alt+arrowright'];
+  const listen = (event: KeyboardEvent): void => {
+    const isHistoryKey = keys.some((keys) => matchesShortcut(event, keys, isMac));
+    if (isHistoryKey && document.querySelector(openDialog)) event.preventDefault();
   };
   window.addEventListener('keydown', listen);
   return () => window.removeEventListener('keydown', listen);
