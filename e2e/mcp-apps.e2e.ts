@@ -19,14 +19,22 @@ it('shows the view of a connector in the conversation and lets it talk back', as
     if (pictures) await page.screenshot({ path: `${pictures}/mcp-app-${theme}.png` });
   };
 
+  /** The test itself counts as a user in each frame that it looks into, so it waits for this first. */
+  const untilRefusal = () =>
+    page.waitForEvent('console', (entry) => entry.text().includes('Refused a message'));
+
   const config = { command: 'node', args: [server] };
   await device.rpc.mcp.createCustomMcpServer.mutate({ serverName: 'Fruit', config });
 
   const call = { name: 'mcp__nk-builtin__Fruit__show_basket', input: {} };
   await device.control('answers', [{ toolCalls: [call] }, { text: 'Here is your basket' }]);
   await person.startTask('Show me the basket');
+  const refusal = untilRefusal();
   await person.button('Approve').click();
   await person.sees('Here is your basket');
+  // A view that nobody has touched cannot speak for the user.
+  await refusal;
+  expect(await person.composer.inputValue()).toBe('');
   await view.getByRole('heading', { name: 'A basket of plums' }).waitFor();
   await useTheme('light');
   await useTheme('dark');
@@ -46,16 +54,21 @@ it('shows the view of a connector in the conversation and lets it talk back', as
   if (pictures) await page.screenshot({ path: `${pictures}/mcp-app-large.png` });
   await person.button('Back to the conversation').click();
 
+  const nextRefusal = untilRefusal();
   await page.reload();
+  await nextRefusal;
   await view.getByRole('heading', { name: 'A basket of plums' }).waitFor();
 
+  // After a click it fills the message box, and the user sends.
   await device.control('answers', [{ text: 'Three plums are on their way' }]);
   await view.getByRole('button', { name: 'Order plums' }).click();
+  await expect.poll(() => person.composer.inputValue()).toBe('Order three plums');
+  await person.composer.press('Enter');
   await person.sees('Three plums are on their way');
   const requests = (await device.control('requests', { path: '/v1/messages' })) as unknown[];
   const last = JSON.stringify(requests.at(-1));
   expect(last).toContain('Order three plums');
-  expect(last).toContain('The basket holds 3 plums.');
+  expect(last).toMatch(/<connector-view connector=.*The basket holds 3 plums\./);
 });
 
 it('says so when a view cannot be loaded', async () => {

@@ -39,8 +39,6 @@ export const submitMessageSchema = z
     userSelectedDirectories: z.array(z.string()).optional(),
     /** The directory for the files that the user keeps. */
     outputDirectory: z.string().optional(),
-    /** Set if an embedded app sends the message, and not the user. */
-    isFromApp: z.literal(true).optional(),
     mcpAppModelContext: mcpAppModelContextSchema.optional(),
     workbenchTracking: workbenchTrackingSchema.optional(),
     builtinWorkbenchTracking: workbenchTrackingSchema.optional(),

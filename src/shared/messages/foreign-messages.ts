@@ -3,7 +3,7 @@
 /** An agent has sent the message to another task. */
 export const delegatedMessage = { source: 'task' } as const;
 
-/** An embedded app has sent the message from its frame. */
+/** An embedded app has sent the message from its frame, as earlier versions allowed. */
 export const embeddedAppMessage = { source: 'embedded-app' } as const;
 
 /** Somebody has written the message on a chat platform. The field `isOwner` is true if it was the user. */

@@ -1,6 +1,6 @@
 /** Matches the start of the tags that the host adds to a user message. */
 const hostTag =
-  /<(?=\/?\s*(?:system-reminder|nk-agent-content|nuvikwork-annotation-context|user-pasted-text|user-pasted-image|user-attached-file|user-selected-text|user-selected-code|selected-profile-reference)\b)/gi;
+  /<(?=\/?\s*(?:system-reminder|nk-agent-content|nuvikwork-annotation-context|user-pasted-text|user-pasted-image|user-attached-file|user-selected-text|user-selected-code|selected-profile-reference|connector-view)\b)/gi;
 
 /** Escapes the host's tags in untrusted text, so that it cannot pose as the host. */
 export function neutralizeHostTags(text: string): string {

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import type { SubmitMessageInput, SubmittedMessage } from '#shared/chat-session/submit-message.ts';
-import { embeddedAppMessage } from '#shared/messages/foreign-messages.ts';
 import { buildMcpAppModelContextReminder } from '../prompt/turn-reminders.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 import { createComposerCheck, submitWithAnnotationCheck } from './annotation-check.ts';
@@ -26,18 +25,11 @@ export async function submitMessage(
 }
 
 export function toTurnInputParams(input: SubmitMessageInput): TurnInputParams {
-  const {
-    userMessageId = randomUUID(),
-    pageVisitId,
-    isFromApp,
-    mcpAppModelContext,
-    ...message
-  } = input;
+  const { userMessageId = randomUUID(), pageVisitId, mcpAppModelContext, ...message } = input;
   const appReminder = buildMcpAppModelContextReminder(mcpAppModelContext);
   return {
     ...message,
     userMessageId,
-    ...(isFromApp && { userMessageMetadata: embeddedAppMessage }),
     ...(appReminder && { runtimeReminders: [appReminder] }),
     callerContext: { source: 'desktop', pageVisitId },
   };

@@ -6,7 +6,7 @@ const policy = "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsaf
 /**
  * Passes messages on, and reports that the page wanted to leave. It takes on the colour scheme that a message names,
  * because the browser paints a frame opaque when its document has another one than the page around it. The views of
- * connectors learn the scheme from their host context.
+ * connectors learn the scheme from their host context. The window also learns whether the user has just used the page.
  */
 const script = `{
   const page = document.querySelector('iframe').contentWindow;
@@ -16,7 +16,9 @@ const script = `{
       const scheme = theme?.['color-scheme'] ?? params?.theme ?? result?.hostContext?.theme;
       if (scheme) document.documentElement.style.colorScheme = scheme;
       page.postMessage(data, '*');
-    } else if (source === page) parent.postMessage(data, '*');
+    } else if (source === page) {
+      parent.postMessage(data, { targetOrigin: '*', includeUserActivation: true });
+    }
   });
   addEventListener('securitypolicyviolation', () =>
     parent.postMessage({ type: 'notice', notice: 'offline' }, '*'));

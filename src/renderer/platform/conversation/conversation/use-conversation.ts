@@ -6,6 +6,7 @@ import {
   useSyncExternalStore,
   type RefObject,
 } from 'react';
+import { useDraft } from '#renderer/platform/composer/draft.ts';
 import type { VirtualListHandle } from '#renderer/platform/design/virtual-list.tsx';
 import type { InteractionResponse } from '#shared/chat-session/interactions.ts';
 import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
@@ -57,6 +58,20 @@ export function useConversationContext(): ConversationContextValue {
   const place = use(ConversationContext);
   if (!place) throw new Error('This component must be rendered inside of a conversation');
   return place;
+}
+
+/** Returns a function that adds a text to the message box, where the user reads it before sending. */
+export function useSuggestText(): (text: string) => void {
+  const { draftName, composer } = useConversationContext();
+  const [, setDraft] = useDraft(draftName);
+  return (text) => {
+    setDraft((now) => ({
+      ...now,
+      text: [now.text, text].filter(Boolean).join('\n'),
+      userMessageId: undefined,
+    }));
+    composer.current?.focus();
+  };
 }
 
 export function useConversation(): Conversation {

@@ -1,33 +1,23 @@
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
-import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
-import { errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
-import { mcpAppModelContextStore } from './model-context-store.ts';
 
 type ContentBlock = Readonly<Record<string, unknown>>;
-
-interface Turn {
-  prompt: string;
-  userMessageParts: { type: 'text'; text: string; literal: true }[];
-}
 
 interface ViewMessage {
   serverName: string;
   subChatId: string;
   content: readonly ContentBlock[];
-  /** Throws if the view has been closed. */
-  assertCurrent?: () => void;
+  /** Whether the user has just clicked in the view. */
+  isUserAction: boolean;
 }
 
-/** A mention of a skill gives the agent instructions, which only the user may select. */
-const skillMention = '@[skill:';
+/** A longer text could hide a part of itself in the message box. */
+const maxLength = 4000;
 
-/** Builds a message from the blocks that a view has sent. Being literal, it cannot hold the host's own markup. */
-export function buildTurnOfMessage(content: readonly ContentBlock[]): Turn {
+/** Builds a text from the blocks that a view has sent. */
+export function buildTextOfMessage(content: readonly ContentBlock[]): string {
   const texts = content.map(describeBlock).filter((text) => text !== '');
-  if (texts.length === 0) texts.push('[MCP App message]');
-  const prompt = texts.join('\n\n');
-  return { prompt, userMessageParts: [{ type: 'text', text: prompt, literal: true }] };
+  return texts.join('\n\n') || '[MCP App message]';
 }
 
 function describeBlock(block: ContentBlock, index: number): string {
@@ -44,46 +34,20 @@ function describeBlock(block: ContentBlock, index: number): string {
 }
 
 /**
- * Sends a view's message as the user's next one. The result tells the view whether it was sent; the reason of a
- * failure is only logged.
+ * Puts a view's message into the message box, so that nothing is sent that the user has not read. The result tells the
+ * view whether it was taken; the reason of a refusal is only logged.
  */
-export async function forwardMcpAppMessageToChat(
-  { serverName, subChatId, content, assertCurrent }: ViewMessage,
-  { chats, agent }: Pick<RpcApi, 'chats' | 'agent'>,
-): Promise<{ isError?: true }> {
-  const log = createPageLogger('McpApp');
-  const subChat = subChatId.slice(-8);
-  try {
-    assertCurrent?.();
-    const turn = buildTurnOfMessage(content);
-    if (turn.userMessageParts.some(({ text }) => text.includes(skillMention))) {
-      throw new Error('MCP App text cannot select privileged skills');
-    }
-    const target = await chats.getSubChat.query({ id: subChatId });
-    if (!target) throw new Error(`Sub-chat not found: ${subChatId}`);
-    assertCurrent?.();
-    const { chat, chatId, mode } = target;
-    const { worktreePath, additionalDirectories, outputDirectory } = chat;
-    const mcpAppModelContext = mcpAppModelContextStore.get(subChatId);
-    await agent.submitMessage.mutate({
-      ...turn,
-      isFromApp: true,
-      subChatId,
-      chatId,
-      cwd: worktreePath ?? '',
-      mode: mode === 'plan' ? 'plan' : 'agent',
-      ...(additionalDirectories.length > 0 && { userSelectedDirectories: additionalDirectories }),
-      ...(typeof outputDirectory === 'string' && { outputDirectory }),
-      ...(mcpAppModelContext && { mcpAppModelContext }),
-    });
-    // The message is sent, so nothing below may report a failure: the view would send it again.
-    if (mcpAppModelContext) mcpAppModelContextStore.clearSent(subChatId, mcpAppModelContext);
-    const partCount = turn.userMessageParts.length;
-    log.info('MCP App ui/message forwarded to chat', { serverName, subChat, partCount });
+export function forwardMcpAppMessageToChat(
+  { serverName, subChatId, content, isUserAction }: ViewMessage,
+  suggestText: (text: string) => void,
+): { isError?: true } {
+  const text = buildTextOfMessage(content);
+  if (isUserAction && text.length <= maxLength) {
+    suggestText(text);
     return {};
-  } catch (error) {
-    const fields = { serverName, subChat, error: errorMessage(error) };
-    log.error('Failed to forward MCP App ui/message', fields);
-    return { isError: true };
   }
+  const error = isUserAction ? 'The message is too long' : 'The user has not clicked in the view';
+  const fields = { serverName, subChat: subChatId.slice(-8), error };
+  createPageLogger('McpApp').warn('Refused a message of an MCP App', fields);
+  return { isError: true };
 }

@@ -2,6 +2,7 @@ import type { CallToolResult } from '@modelcontextprotocol/client';
 import { AppHostConnection } from '#renderer/platform/embedded-apps/app-connection/app-host-connection.ts';
 import type { HostContext } from '#renderer/platform/embedded-apps/host-context/host-context.ts';
 import { DirectWindowTransport } from '#renderer/platform/embedded-apps/transports/direct-window-transport.ts';
+import { isUserAction } from '#renderer/platform/embedded-apps/user-action.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import type { McpAppModelContext } from '#shared/chat-session/submit-message.ts';
@@ -31,6 +32,8 @@ interface Options {
   /** The view has broken off its connection, or never made one. */
   onLost: () => void;
   onResize: (height: number) => void;
+  /** Adds a text to the message box. */
+  suggestText: (text: string) => void;
   setDisplayMode: (mode: DisplayMode) => DisplayMode;
 }
 
@@ -45,10 +48,14 @@ export class FrameConnection {
   readonly #log = createPageLogger('McpApp');
   readonly #connecting: Promise<void>;
   #isReleased = false;
+  /** Whether the user had just clicked in the view when it sent its latest message. */
+  #isUserAction = false;
+  #displayMode: unknown;
 
   constructor(options: Options) {
     const { iframe, frame, hostContext, onReady, onLost } = options;
     this.#options = options;
+    this.#displayMode = hostContext.displayMode;
     const capabilities = {
       openLinks: {},
       serverTools: {},
@@ -85,6 +92,7 @@ export class FrameConnection {
   }
 
   setHostContext(context: HostContext): void {
+    this.#displayMode = context.displayMode;
     // The view may just be closing.
     this.#connection.setHostContext(context).catch(() => undefined);
   }
@@ -134,11 +142,13 @@ export class FrameConnection {
       peerOrigin,
       connectionNonce: createNonce(),
       wireVersion: 1,
-      consumeControl: ({ data }) => {
+      consumeControl: (event) => {
+        const { data } = event;
+        this.#isUserAction = isUserAction(event, iframe);
         if (!isRecord(data) || 'jsonrpc' in data) return false;
         if (data.type === MCP_APP_FAILED_MESSAGE) onFailed();
         const answer = (message: object): void => peerWindow.postMessage(message, peerOrigin);
-        void answerPageClient(data, subChatId, answer);
+        void answerPageClient(data, { subChatId, isUserAction: this.#isUserAction, answer });
         // Whatever else a document posts to its parent is not meant for the connection.
         return true;
       },
@@ -146,24 +156,26 @@ export class FrameConnection {
   }
 
   #serve(): void {
-    const { frame, subChatId, rpc, setDisplayMode, onResize } = this.#options;
+    const { frame, subChatId, rpc, setDisplayMode, onResize, suggestText } = this.#options;
     const { routeId, serverName } = frame;
     const { embed } = rpc;
     const handlers: Record<string, (params: never, options: { signal: AbortSignal }) => unknown> = {
       'ui/message': ({ content }: { content: Record<string, unknown>[] }) =>
         forwardMcpAppMessageToChat(
-          { serverName, subChatId, content, assertCurrent: () => this.#assertCurrent() },
-          rpc,
+          { serverName, subChatId, content, isUserAction: this.#isUserAction },
+          suggestText,
         ),
       'ui/update-model-context': (context: Omit<McpAppModelContext, 'serverName'>) => {
         mcpAppModelContextStore.set(subChatId, { ...context, serverName });
         return {};
       },
       'ui/open-link': async ({ url }: { url: string }) =>
-        (await openViewLink(url)) ? {} : { isError: true },
-      'ui/request-display-mode': ({ mode }: { mode: string }) => ({
-        mode: setDisplayMode(mode === 'fullscreen' ? mode : 'inline'),
-      }),
+        (await openViewLink(url, this.#isUserAction)) ? {} : { isError: true },
+      'ui/request-display-mode': ({ mode }: { mode: string }) => {
+        if (mode !== 'fullscreen') return { mode: setDisplayMode('inline') };
+        // A view that fills the window covers the application, so only the user can want that.
+        return { mode: this.#isUserAction ? setDisplayMode(mode) : this.#displayMode };
+      },
       'tools/list': async () => ({ tools: await embed.listMcpAppTools.query({ routeId }) }),
       'tools/call': (
         call: { name: string; arguments?: Record<string, unknown> },
@@ -195,9 +207,5 @@ export class FrameConnection {
       const fields = { error: errorMessage(error) };
       this.#log.warn('Failed to send the tool result to the MCP App', fields);
     }
-  }
-
-  #assertCurrent(): void {
-    if (this.#isReleased) throw new Error('The view has been closed');
   }
 }

@@ -1,17 +1,14 @@
 import { render } from '@testing-library/react';
 import { createRef } from 'react';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { createRpcApi } from '#renderer/platform/rpc/rpc-api.ts';
-import { connectTestProcedures } from '#renderer/test/main-process.ts';
 import { installWindowOpenCompat } from '#shared/embedded-apps/page-client.ts';
-import { buildTurnOfMessage, forwardMcpAppMessageToChat } from './forward-message.ts';
+import { buildTextOfMessage, forwardMcpAppMessageToChat } from './forward-message.ts';
 import { buildFrameContext } from './frame-context.ts';
 import {
   initialMcpAppFrameState,
   type McpAppFrameAction,
   reduceMcpAppFrameState,
 } from './frame-state.ts';
-import { mcpAppModelContextStore } from './model-context-store.ts';
 import { openLinkInSidebar } from './page-client-calls.ts';
 import { useMcpAppReadySignal } from './use-ready-signal.ts';
 
@@ -38,67 +35,23 @@ test.each([
   [[{ type: 'text', text: '\n' }], '[MCP App message]'],
   [[{ type: 'image', data: 'x' }], '[image block]\n{\n  "type": "image",\n  "data": "x"\n}'],
   [[{ type: 'text', text: 'a' }, { n: 10n }], 'a\n\n[unknown-2 block]'],
-])('builds a message of content blocks (%#)', (content, prompt) => {
-  expect(buildTurnOfMessage(content)).toEqual({
-    prompt,
-    userMessageParts: [{ type: 'text', text: prompt, literal: true }],
-  });
+])('builds a text of content blocks (%#)', (content, text) => {
+  expect(buildTextOfMessage(content)).toBe(text);
 });
 
-function createChat({ submit = async (): Promise<void> => undefined } = {}) {
-  const sent: unknown[] = [];
-  const chat = { worktreePath: '/work', additionalDirectories: [], outputDirectory: null };
-  const { raw } = connectTestProcedures({
-    'chats.getSubChat': ({ id }: { id: string }) =>
-      (id === 'sub-chat' ? { id, chatId: 'chat', mode: 'agent', chat } : null) as never,
-    'agent.submitMessage': async (input: unknown) => {
-      await submit();
-      sent.push(input);
-      return { queued: false, queueItemId: 'a' };
-    },
-  });
-  const send = (text: string, subChatId = 'sub-chat', assertCurrent = () => undefined as void) =>
-    forwardMcpAppMessageToChat(
-      { serverName: 'fruit', subChatId, content: [{ type: 'text', text }], assertCurrent },
-      createRpcApi(raw, ''),
-    );
-  return { send, sent };
-}
-
-test('sends a message of a view with the context that the view has prepared', async () => {
-  const context = { serverName: 'fruit', content: [] };
-  const newer = { serverName: 'fruit', structuredContent: {} };
-  mcpAppModelContextStore.set('sub-chat', context);
-  const { send, sent } = createChat({
-    submit: async () => mcpAppModelContextStore.set('sub-chat', newer),
-  });
-  let isClosed = false;
-  const assertCurrent = (): void => {
-    if (isClosed) throw new Error('Closed');
-    // The view is closed while its message is on the way.
-    isClosed = sent.length > 0;
-  };
-  expect(await send('Hello', 'sub-chat', assertCurrent)).toEqual({});
-  expect(sent).toEqual([
-    {
-      chatId: 'chat',
-      subChatId: 'sub-chat',
-      prompt: 'Hello',
-      userMessageParts: [{ type: 'text', text: 'Hello', literal: true }],
-      isFromApp: true,
-      cwd: '/work',
-      mode: 'agent',
-      mcpAppModelContext: context,
-    },
-  ]);
-  expect(mcpAppModelContextStore.get('sub-chat')).toBe(newer);
-});
-
-test('refuses a message that selects a skill or has nowhere to go', async () => {
-  const { send, sent } = createChat();
-  expect(await send('Use @[skill:host:create-skill]')).toEqual({ isError: true });
-  expect(await send('Hello', 'unknown')).toEqual({ isError: true });
-  expect(sent).toEqual([]);
+test.each([
+  ['a message after a click', 'Order plums', true, ['Order plums']],
+  ['a message that nobody has asked for', 'I approve', false, []],
+  ['a message that is too long to be read', 'x'.repeat(5000), true, []],
+])('%s', (_what, text, isUserAction, expected) => {
+  const suggested: string[] = [];
+  const message = { serverName: 'fruit', subChatId: 'sub-chat', isUserAction };
+  const result = forwardMcpAppMessageToChat(
+    { ...message, content: [{ type: 'text', text }] },
+    (suggestion) => suggested.push(suggestion),
+  );
+  expect(suggested).toEqual(expected);
+  expect(result).toEqual(expected.length > 0 ? {} : { isError: true });
 });
 
 test('reports each document of a frame as ready once', () => {

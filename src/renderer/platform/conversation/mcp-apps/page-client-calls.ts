@@ -38,25 +38,31 @@ export async function openLinkInSidebar(
   throw new Error(message || 'Sidebar browser is unavailable');
 }
 
-/** Opens a view's link in the browser. Returns false unless the user has just clicked and it is a web address. */
-export async function openViewLink(text: string): Promise<boolean> {
+/** Opens a view's link in the browser. Returns false unless the user has just clicked there and it is a web address. */
+export async function openViewLink(text: string, isUserAction: boolean): Promise<boolean> {
   const url = URL.parse(text);
-  const isAllowed = navigator.userActivation.isActive && /^https?:$/.test(url?.protocol ?? '');
+  const isAllowed = isUserAction && /^https?:$/.test(url?.protocol ?? '');
   if (url && isAllowed) await openExternal(url.href);
   return isAllowed;
+}
+
+interface ClientCall {
+  subChatId: string;
+  /** Whether the user has just clicked in the view. */
+  isUserAction: boolean;
+  answer: (message: object) => void;
 }
 
 /** Carries out a call of the document's `nuvikwork` object. Other messages are ignored. */
 export async function answerPageClient(
   data: Record<string, unknown>,
-  subChatId: string,
-  answer: (message: object) => void,
+  { subChatId, isUserAction, answer }: ClientCall,
 ): Promise<void> {
   const isClient = data.namespace === PAGE_CLIENT_NAMESPACE;
   const [first] = Array.isArray(data.arguments) ? (data.arguments as unknown[]) : [data.url];
   const url = typeof first === 'string' ? first : '';
   if (isClient && data.name === 'openLink') {
-    await openViewLink(url);
+    await openViewLink(url, isUserAction);
     return;
   }
   const isCall = isClient && data.name === 'openLinkInSidebar';
@@ -66,6 +72,8 @@ export async function answerPageClient(
     if (isCall) answer({ namespace: PAGE_CLIENT_NAMESPACE, id: data.id, ...result });
   };
   try {
+    // An address can carry data out of the view.
+    if (!isUserAction) throw new Error('Sidebar links require a click');
     await openLinkInSidebar(url, {
       subChatId,
       allowLocalHttp: false,

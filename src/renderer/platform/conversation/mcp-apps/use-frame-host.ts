@@ -13,7 +13,7 @@ import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { resolvedThemeAtom } from '#renderer/platform/theme/theme.ts';
 import type { McpAppFrame } from '#shared/embedded-apps/mcp-app-frames.ts';
-import { useConversationState } from '../conversation/use-conversation.ts';
+import { useConversationState, useSuggestText } from '../conversation/use-conversation.ts';
 import { FrameConnection } from './frame-connection.ts';
 import { buildFrameContext, type DisplayMode } from './frame-context.ts';
 import {
@@ -55,6 +55,7 @@ export function useMcpAppFrameHost(
   const readContext = useEffectEvent((iframe: HTMLIFrameElement) =>
     buildFrameContext({ theme, locale, displayMode, frame: iframe }),
   );
+  const suggestText = useEffectEvent(useSuggestText());
   const markReady = useCallback(() => dispatch({ type: 'bridge-ready' }), []);
   // A document without a bridge is shown too: it has nothing to say, but much to show.
   useMcpAppReadySignal(frameRef, markReady, true, frame.routeId);
@@ -73,6 +74,7 @@ export function useMcpAppFrameHost(
       onFailed: () => dispatch({ type: 'unavailable', message: t('chat.mcpApp.timeout') }),
       onLost: () => dispatch({ type: 'unavailable', message: t('chat.mcpApp.stopped') }),
       onResize: (wanted) => setHeight(Math.min(maxHeight, Math.max(1, wanted))),
+      suggestText: (text) => suggestText(text),
       setDisplayMode: (mode) => {
         setDisplayMode(mode);
         return mode;

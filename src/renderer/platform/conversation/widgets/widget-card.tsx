@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import * as z from 'zod';
-import { useDraft } from '#renderer/platform/composer/draft.ts';
+import { isUserAction } from '#renderer/platform/embedded-apps/user-action.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
-import { useConversationContext } from '../conversation/use-conversation.ts';
+import { useSuggestText } from '../conversation/use-conversation.ts';
 import { readWidget } from './read-widget.ts';
 
 const maxHeight = 720;
@@ -16,8 +16,7 @@ const reportSchema = z.discriminatedUnion('type', [
 
 /** Runs a widget in a frame without the bridge or the network. It can fill the message box, but never send. */
 export function WidgetCard({ part }: { part: MessagePart }) {
-  const { draftName, composer } = useConversationContext();
-  const [, setDraft] = useDraft(draftName);
+  const suggestText = useSuggestText();
   const frame = useRef<HTMLIFrameElement>(null);
   const [height, setHeight] = useState(160);
   const widget = readWidget(part);
@@ -28,19 +27,11 @@ export function WidgetCard({ part }: { part: MessagePart }) {
     frame.current?.contentWindow?.postMessage(message, '*');
   };
   const redraw = useEffectEvent(draw);
-  const receive = useEffectEvent(({ source, data }: MessageEvent) => {
-    if (source !== frame.current?.contentWindow) return;
-    const report = reportSchema.safeParse(data).data;
+  const receive = useEffectEvent((event: MessageEvent) => {
+    if (event.source !== frame.current?.contentWindow) return;
+    const report = reportSchema.safeParse(event.data).data;
     if (report?.type === 'height') setHeight(Math.min(maxHeight, report.height));
-    const isUsersDoing =
-      document.activeElement === frame.current && navigator.userActivation.isActive;
-    if (report?.type !== 'prompt' || !isUsersDoing) return;
-    setDraft((now) => ({
-      ...now,
-      text: [now.text, report.text].filter(Boolean).join('\n'),
-      userMessageId: undefined,
-    }));
-    composer.current?.focus();
+    if (report?.type === 'prompt' && isUserAction(event, frame.current)) suggestText(report.text);
   });
   useEffect(() => {
     const listening = new AbortController();
