@@ -6,6 +6,7 @@ import { listRelationshipIds } from '../ooxml/office-package.ts';
 import { replacementFields, replaceText } from '../ooxml/replace-text.ts';
 import {
   append,
+  attribute,
   build,
   child,
   children,
@@ -14,6 +15,7 @@ import {
   descendants,
   escapeXml,
   insertAfter,
+  insertInOrder,
   is,
   remove,
 } from '../ooxml/xml.ts';
@@ -80,9 +82,12 @@ class Editor {
   readonly #lastInserted = new Map<number, Element>();
   /** Deleted blocks stay until the end, so that later operations can still insert after them. */
   readonly #deleted = new Set<Element>();
+  /** The tables that the author has put directly before another one. */
+  readonly #joinedTables: Map<Element, Element>;
 
   constructor(document: WordDocument) {
     this.#document = document;
+    this.#joinedTables = findJoinedTables(document.body);
   }
 
   async apply(operation: Operation): Promise<void> {
@@ -130,10 +135,18 @@ class Editor {
   }
 
   finish(): void {
+    for (const [number, last] of this.#lastInserted) {
+      if (number > 0) moveSectionEnd(this.#getBlock(number), last);
+    }
+    keepFieldMarks(this.#document.body, this.#deleted);
     for (const element of this.#deleted) {
       // The last paragraph of a section carries that section's page layout.
       const endsSection = child(element, 'w:pPr', 'w:sectPr');
       remove(...(endsSection ? children(element).slice(1) : [element]));
+    }
+    // Word joins tables that have no paragraph between them.
+    for (const [table, next] of findJoinedTables(this.#document.body)) {
+      if (this.#joinedTables.get(table) !== next) insertAfter(table, build(table, '<w:p/>'));
     }
   }
 
@@ -167,6 +180,68 @@ class Editor {
       this.#lastInserted.set(after, element);
     }
   }
+}
+
+/** Returns each table that is directly followed by another one, with that one. */
+function findJoinedTables(body: Element): Map<Element, Element> {
+  const blocks = listContent(body, 'w:p', 'w:tbl');
+  const pairs = blocks.map((block, index) => [block, blocks[index + 1]] as const);
+  return new Map(
+    pairs.filter(
+      (pair): pair is readonly [Element, Element] =>
+        is(pair[0], 'w:tbl') && pair[1] !== undefined && is(pair[1], 'w:tbl'),
+    ),
+  );
+}
+
+/** Keeps what was inserted after the last paragraph of a section in that section, whose layout this paragraph holds. */
+function moveSectionEnd(paragraph: Element, last: Element): void {
+  const section = child(paragraph, 'w:pPr', 'w:sectPr');
+  if (!section) return;
+  let end = last;
+  if (!is(last, 'w:p')) insertAfter(last, (end = build(last, '<w:p/>')));
+  const properties = child(end, 'w:pPr') ?? build(end, '<w:pPr/>');
+  end.insertBefore(properties, end.firstChild);
+  insertInOrder(properties, section, ['pPrChange']);
+}
+
+/**
+ * Moves the marks of fields that reach beyond the deleted blocks into what remains. Without its last line, a table of
+ * contents would otherwise include the rest of the document.
+ */
+function keepFieldMarks(body: Element, deleted: ReadonlySet<Element>): void {
+  const isDeleted = (node: Element): boolean =>
+    deleted.has(node) || (node.parentNode !== null && isDeleted(node.parentNode as Element));
+  const paragraphs = descendants(body, 'w:p');
+  const kept = paragraphs.map((paragraph) => !isDeleted(paragraph));
+  for (const marks of listFields(body)) {
+    const lost = marks.filter(isDeleted);
+    if (lost.length === marks.length) continue;
+    for (const mark of lost) {
+      const position = paragraphs.indexOf(closest(mark, 'w:p')!);
+      if (mark === marks.at(-1)) paragraphs[kept.lastIndexOf(true, position)]?.appendChild(mark);
+      else {
+        const next = paragraphs[kept.indexOf(true, position)];
+        next?.insertBefore(
+          mark,
+          children(next).find((each) => !is(each, 'w:pPr') && !lost.includes(each)) ?? null,
+        );
+      }
+    }
+  }
+}
+
+/** Returns the runs that hold each field's beginning, code and end, in this order. */
+function listFields(body: Element): Element[][] {
+  const fields: Element[][] = [];
+  const open: Element[][] = [];
+  for (const run of descendants(body, 'w:r')) {
+    const type = attribute(child(run, 'w:fldChar'), 'w:fldCharType');
+    if (type === 'begin') open.push([]);
+    if (type || child(run, 'w:instrText')) open.at(-1)?.push(run);
+    if (type === 'end') fields.push(open.pop() ?? []);
+  }
+  return fields;
 }
 
 /** Returns a new paragraph with the format of `model` and of its longest run. */
