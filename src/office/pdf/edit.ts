@@ -88,10 +88,12 @@ export async function mergePdfs(sources: string[]): Promise<Output> {
 async function open(file: string): Promise<PDFDocument> {
   const bytes = readPdfFile(file);
   try {
-    const pdf = await PDFDocument.load(bytes, { updateMetadata: false });
+    // Many forms and statements are encrypted, but open without a password.
+    const pdf = await PDFDocument.load(bytes, { updateMetadata: false, password: '' });
     if (pdf.getPageCount() > 0) return pdf;
   } catch (error) {
-    if (error instanceof Error && /encrypt/i.test(error.message)) throw encryptedError(file);
+    if (error instanceof Error && /encrypt|password/i.test(error.message))
+      throw encryptedError(file);
   }
   throw damagedError(file);
 }

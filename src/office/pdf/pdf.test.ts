@@ -75,3 +75,21 @@ test('text in a field of several lines has a usual size', async (context) => {
   const appearance = filled.getForm().getTextField('Remarks').acroField.getDefaultAppearance();
   expect(appearance).toContain(' 12 Tf');
 });
+
+test('a form that opens without a password is joined and filled in, although it is encrypted', async (context) => {
+  const { run, write } = setUp(context);
+  const save = async (file: string, userPassword: string) => {
+    const form = await PDFDocument.create();
+    form.addPage().drawText('Application');
+    form.getForm().createTextField('Name').addToPage(form.getPage(0), { x: 50, y: 50 });
+    form.encrypt({ ownerPassword: 'bank', userPassword, permissions: { fillingForms: true } });
+    write(file, await form.save());
+  };
+  await save('form.pdf', '');
+  await run('merge all.pdf form.pdf form.pdf');
+  expect(await run('read all.pdf')).toMatch(/Application[^]*Application/);
+  await run('edit form.pdf --to filled.pdf', [{ op: 'fill', fields: { Name: 'Li Wei' } }]);
+  expect(await run('read filled.pdf')).toMatch(/Application[^]*"Li Wei"/);
+  await save('secret.pdf', 'bank');
+  await expect(run('merge more.pdf secret.pdf')).rejects.toThrow('without a password');
+});
