@@ -64,10 +64,11 @@ export function shellTools(options: ShellTools): Tool[] {
       const moved = options.resolveBackgroundCommand?.(input.command);
       const command = moved ?? input.command;
       const inBackground = input.run_in_background === true || moved !== undefined;
-      const { parentToolUseId } = call;
+      const { id: toolUseId, parentToolUseId } = call;
+      const request = { command, cwd, env, toolUseId, parentToolUseId };
       if (inBackground) {
         const task = tasks.start(call.id, command, (signal, onOutput) =>
-          runShellCommand({ command, cwd, env, parentToolUseId, inBackground, signal, onOutput }),
+          runShellCommand({ ...request, inBackground, signal, onOutput }),
         );
         const receive = findNoticeReceiver?.();
         const name = description ?? command.slice(0, 200);
@@ -80,10 +81,7 @@ export function shellTools(options: ShellTools): Tool[] {
       const output = new BoundedText();
       const limit = new TimeLimit(timeout);
       const { exitCode } = await runShellCommand({
-        command,
-        cwd,
-        env,
-        parentToolUseId,
+        ...request,
         signal: AbortSignal.any([call.signal, limit.signal]),
         suspendTimeLimit: (wait) => limit.suspend(wait),
         onOutput: (text) => output.add(text),
@@ -95,13 +93,12 @@ export function shellTools(options: ShellTools): Tool[] {
         : exitCode === 0
           ? ''
           : `Exit code ${exitCode ?? 'unknown: the command was killed'}`;
-      const { id: toolUseId, signal } = call;
       const summary = await condenseOutput?.({
         command,
         output: text,
         exitCode,
         toolUseId,
-        signal,
+        signal: call.signal,
       });
       const outputFile = summary && (await outputs.save(`${call.id}-output`, '.txt', text));
       const shown = summary ? `${summary}\n[The whole output is in ${outputFile}]` : text.trimEnd();

@@ -18,6 +18,8 @@ export interface ShellRequest {
   command: string;
   cwd: string;
   env?: Record<string, string>;
+  /** The tool call that runs the command. */
+  toolUseId?: string;
   /** The tool call that started the requesting sub-agent, or null for the main agent. */
   parentToolUseId?: string | null;
   /** True if the agent continues while the command runs. */

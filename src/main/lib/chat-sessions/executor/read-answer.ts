@@ -19,7 +19,8 @@ export async function readAnswer(
   mediaStore: Pick<RuntimeMediaAssetStore, 'persist'>,
 ): Promise<void> {
   const fileCards = new TurnFileCards({
-    takeDirectories: (command) => shellExecutionService.takeDirectories(turn.subChatId, command),
+    takeDirectories: (toolCallId) =>
+      shellExecutionService.takeDirectories(turn.subChatId, toolCallId),
     toHostPath: (path) => toHostPath({ subChatId: turn.subChatId, path }),
     startedAt: Date.now(),
   });

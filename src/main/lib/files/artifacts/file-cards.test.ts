@@ -70,7 +70,7 @@ test('a report in a subfolder gets a card, and the next command starts in that f
   const adapter = new SdkMessageToSessionEventAdapter();
   const message = new MessagePartProjectionAccumulator();
   const cards = new TurnFileCards({
-    takeDirectories: (command) => shell.takeDirectories('sub-chat', command),
+    takeDirectories: (toolCallId) => shell.takeDirectories('sub-chat', toolCallId),
     startedAt: Date.now(),
   });
   for await (const piece of turn.output) {

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { projectBashResult } from '#shared/artifacts/shell-results.ts';
+import { isCheckFile } from '#shared/files/check-folder.ts';
 import { isRecord } from '#shared/json.ts';
 import type { Artifact } from '#shared/messages/assistant-parts.ts';
 import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
@@ -7,8 +8,8 @@ import { listNamedDocuments } from './shell-files.ts';
 import { extractToolResultArtifacts, toToolArtifact } from './tool-result-artifacts.ts';
 
 interface Deps {
-  /** Returns the directories in which a command started and ended. */
-  takeDirectories: (command: string) => string[];
+  /** Returns the directories in which a call's command started and ended. */
+  takeDirectories: (toolCallId: string) => string[];
   /** Translates a path of the virtual machine. */
   toHostPath?: (file: string) => string;
   /** The turn's start time, in milliseconds since the epoch. */
@@ -89,10 +90,13 @@ export class TurnFileCards {
     const earlierFiles = [...this.#pathsByIdentity.values()];
     const { takeDirectories, toHostPath } = this.#deps;
     const texts = { command, output: resultText, earlierFiles, toHostPath };
-    return listNamedDocuments(texts, takeDirectories(command)).flatMap(
-      (reference, position) =>
-        toToolArtifact({ reference, disposition: 'unknown' }, toolCallId, position) ?? [],
-    );
+    const named = listNamedDocuments(texts, takeDirectories(toolCallId));
+    return named
+      .filter((file) => !isCheckFile(file))
+      .flatMap(
+        (reference, position) =>
+          toToolArtifact({ reference, disposition: 'unknown' }, toolCallId, position) ?? [],
+      );
   }
 
   async #followFile(identity: string, file: string): Promise<void> {

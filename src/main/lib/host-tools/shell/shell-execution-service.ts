@@ -31,7 +31,7 @@ interface ShellSession {
   /** Each agent has its own shell, keyed by the tool call that started it. */
   shells: Map<string | null, AgentShell>;
   running: Set<(reason: unknown) => void>;
-  /** Holds each command's start and end directories until `takeDirectories` reads them. */
+  /** Holds the start and end directories of each tool call until `takeDirectories` reads them. */
   directories: Map<string, string[]>;
 }
 
@@ -71,18 +71,20 @@ export class ShellExecutionService {
     subChatId: string,
     request: ShellExecutionRequest,
   ): Promise<ShellExecutionResult> {
-    const { parentToolUseId = null, inBackground = false, onOutput } = request;
+    const { toolUseId, parentToolUseId = null, inBackground = false, onOutput } = request;
     const session = this.#sessionOf(subChatId);
     const shell = this.#shellOf(session, parentToolUseId, request.cwd);
     const { signal, abort } = linkedAbort(request.signal);
     session.running.add(abort);
+    // The answer nests a sub-agent's calls under the call that started it.
+    const callId = parentToolUseId === null ? toolUseId : `${parentToolUseId}:${toolUseId}`;
     try {
       const cwd = await shell.findStartDirectory();
-      session.directories.set(request.command, [cwd]);
+      if (callId) session.directories.set(callId, [cwd]);
       const result = await this.#execute(subChatId, shell, { ...request, cwd, signal });
       if (inBackground) return result;
       const next = await shell.findStartDirectory();
-      session.directories.set(request.command, [cwd, next]);
+      if (callId) session.directories.set(callId, [cwd, next]);
       if (next !== cwd) onOutput?.(`\n[The next command starts in ${next}]\n`);
       return result;
     } finally {
@@ -196,11 +198,11 @@ export class ShellExecutionService {
     for (const abort of session.running) abort(new Error(reason));
   }
 
-  /** Returns and forgets the directories in which the command's last run started and ended. */
-  takeDirectories(subChatId: string, command: string): string[] {
+  /** Returns and forgets the directories in which a tool call's command started and ended. */
+  takeDirectories(subChatId: string, toolCallId: string): string[] {
     const session = this.#sessions.get(subChatId);
-    const directories = session?.directories.get(command) ?? [];
-    session?.directories.delete(command);
+    const directories = session?.directories.get(toolCallId) ?? [];
+    session?.directories.delete(toolCallId);
     return directories;
   }
 
