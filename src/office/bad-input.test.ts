@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { readFileSync, renameSync, truncateSync } from 'node:fs';
+import { readFileSync, renameSync, symlinkSync, truncateSync } from 'node:fs';
 import { deflateSync } from 'node:zlib';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import { zipSync } from 'fflate';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { useOfficeSkills } from './test/workspace.ts';
 
 const setUp = useOfficeSkills();
@@ -71,6 +71,22 @@ test('"read" takes no second file, which its approval would not cover', async (c
   const { run } = setUp(context);
   await run('create a.docx', 'Hello');
   await expect(run('read a.docx a.docx')).rejects.toThrow('Unexpected argument');
+});
+
+test('a call that was approved for one folder uses no file outside of it', async (context) => {
+  const [{ locate, run }, other] = [setUp(context), setUp(context)];
+  await other.run('create secret.docx', 'Secret');
+  vi.stubEnv('NUVIKWORK_ONLY_FOLDER', locate('.'));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  // The agent could have made these links after the approval.
+  symlinkSync(other.locate('.'), locate('out'));
+  symlinkSync(other.locate('dot.png'), locate('link.png'));
+  await run('create new/a.docx', '![](dot.png)');
+  const isRefused = 'which the user has not allowed';
+  await expect(run('read out/secret.docx')).rejects.toThrow(isRefused);
+  await expect(run('create out/a.docx', 'Hello')).rejects.toThrow(isRefused);
+  await expect(run('create b.docx', '![](link.png)')).rejects.toThrow(isRefused);
+  await expect(run('edit new/a.docx --to out/b.docx', [])).rejects.toThrow(isRefused);
 });
 
 test.for([

@@ -1,5 +1,8 @@
+import { readFileSync } from 'node:fs';
 import * as docx from 'docx';
 import { expect, test } from 'vitest';
+import { checkFolderMark } from '#shared/files/check-folder.ts';
+import { requireSystemProgram } from '#test/programs.ts';
 import { chartBlock, useOfficeSkills } from '../test/workspace.ts';
 
 const setUp = useOfficeSkills();
@@ -200,3 +203,82 @@ test('a failed edit names its operation and saves nothing', async (context) => {
   await expect(run('create a.docx', 'New')).rejects.toThrow('--overwrite');
   expect(await run('read a.docx')).toBe('2 blocks\n[1] One day\n[2] Another day');
 });
+
+test('pages become pictures in a folder that says what it is for', async (context) => {
+  requireSystemProgram('soffice', context);
+  const { run, write, locate } = setUp(context);
+  await run('create a.docx', 'One\n\n---\n\nTwo');
+  const pictures = (await run('render a.docx --pages 2')).split('\n');
+  expect(pictures).toEqual([locate('.check/a-page-2.png')]);
+  expect(readFileSync(pictures[0]!).subarray(1, 4).toString()).toBe('PNG');
+  expect(readFileSync(locate('.check/.gitignore'), 'utf8')).toBe(checkFolderMark);
+  // LibreOffice would open this as a web page, and load what it links to.
+  write('page.docx', '<html><body>Hello</body></html>');
+  await expect(run('render page.docx')).rejects.toThrow('is damaged');
+});
+
+test('an inserted table stays apart from the tables beside it', async (context) => {
+  const { run, readParts } = setUp(context);
+  const table = (cell: string) => `| Item | Price |\n|---|---|\n| ${cell} | 10 |`;
+  await run('create a.docx', `${table('Bolt')}\n\nBetween\n\n${table('Nut')}`);
+  await run('edit a.docx', [
+    { op: 'insert', after: 1, markdown: table('Screw') },
+    { op: 'delete', block: 2 },
+  ]);
+  const xml = readParts('a.docx')['word/document.xml']!;
+  expect(xml.match(/<w:tbl>/g)).toHaveLength(3);
+  // Word joins tables that have no paragraph between them.
+  expect(xml).not.toMatch(/<\/w:tbl>\s*<w:tbl>/);
+});
+
+test('what is inserted after the last paragraph of a section stays in that section', async (context) => {
+  const { run, changePart, convert } = setUp(context);
+  await run('create a.docx', 'Upright page.\n\nWide page.');
+  changePart('a.docx', 'word/document.xml', (xml) => {
+    const section = /<w:sectPr(?:(?!<w:sectPr).)*<\/w:sectPr>/s.exec(xml)![0];
+    return xml.replace(
+      /(<w:p>)(?:<w:pPr>.*?<\/w:pPr>)?(<w:r>(?:(?!<\/w:r>).)*Upright)/s,
+      `$1<w:pPr>${section}</w:pPr>$2`,
+    );
+  });
+  await run('edit a.docx', [
+    { op: 'insertLike', block: 1, text: 'One more sentence.' },
+    { op: 'insert', after: 1, markdown: '| Item |\n|---|\n| Bolt |' },
+  ]);
+  const pages = (await run(`read ${await convert('a.docx', 'pdf')}`)).split('## Page ');
+  expect(pages[1]).toMatch(/One more sentence\.[^]*Bolt/);
+  expect(pages[2]).toContain('Wide page.');
+});
+
+test.for([
+  [2, 3],
+  [4, 4],
+  [2, 4],
+] as const)(
+  'a table of contents without its blocks %i to %i is complete',
+  async ([block, to], context) => {
+    const { run, changePart, readParts } = setUp(context);
+    await run('create a.docx', 'Before\n\nOne 1\n\nTwo 2\n\nThree 3\n\nAfter');
+    const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
+    const code = '<w:r><w:instrText>TOC</w:instrText></w:r>';
+    changePart('a.docx', 'word/document.xml', (xml) =>
+      xml
+        .replace(
+          /<w:r>(?=(?:(?!<w:r>).)*One 1)/s,
+          `${mark('begin')}${code}${mark('separate')}<w:r>`,
+        )
+        .replace(/(Three 3<\/w:t><\/w:r>)/, `$1${mark('end')}`),
+    );
+    await run('edit a.docx', [{ op: 'delete', block, to }]);
+    const xml = readParts('a.docx')['word/document.xml']!;
+    const marks = Array.from(
+      xml.matchAll(/fldCharType="(\w+)"|(TOC|\d)</g),
+      ([, type, text]) => type ?? text,
+    );
+    const left = ['1', '2', '3'].filter(
+      (line) => Number(line) + 1 < block || Number(line) + 1 > to,
+    );
+    expect(marks).toEqual(left.length > 0 ? ['begin', 'TOC', 'separate', ...left, 'end'] : []);
+    expect(await run('read a.docx')).toMatch(/Before[^]*After/);
+  },
+);

@@ -1,8 +1,10 @@
 import { createCommand, editCommand, runCommandLine } from '../common/command-line.ts';
 import { parseMarkdown } from '../common/markdown.ts';
+import { renderCommand } from '../common/render.ts';
 import { parseAccent } from '../common/theme.ts';
 import { createPresentation } from './create.ts';
 import { editPresentation, operationSchema } from './edit.ts';
+import { Presentation } from './presentation.ts';
 import { readPresentation } from './read.ts';
 
 await runCommandLine({
@@ -10,6 +12,7 @@ await runCommandLine({
     usage: 'FILE [--slides 1-10]',
     run: ({ file, options }) => readPresentation(file, options.slides),
   },
+  render: renderCommand((file) => new Presentation(file)),
   create: createCommand(
     '.pptx',
     'FILE [--footer TEXT] [--accent RRGGBB] < slides.md',
