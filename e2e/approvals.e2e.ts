@@ -86,6 +86,45 @@ it('reads a workbook in the task folder without asking', async () => {
   expect(await lastModelRequests()).toContain('2,Stapler,12');
 });
 
+it('asks once for a letter, although the agent also corrects it, looks at its pages and tidies up', async () => {
+  // The first task installs the skills.
+  await device.control('answers', [{ text: 'Good morning' }]);
+  await person.startTask('Hello');
+  await person.sees('Good morning');
+  const script = `node ${findInHome('skills/docx/scripts/docx.mjs')}`;
+  const runCommand = (command: string) => callTool('Bash', { command });
+  await device.control('answers', [
+    runCommand(`${script} create letter.docx --header Acme <<'END'\nDear **Ann**\nEND`),
+    runCommand(`${script} edit letter.docx <<< '[{"op":"replace","find":"Ann","with":"Anne"}]'`),
+    runCommand(`${script} read letter.docx`),
+    runCommand(`${script} render letter.docx`),
+    { text: 'The letter is ready' },
+  ]);
+  await person.say('Write to Ann');
+  const approval = card('Create “letter.docx”');
+  await approval.waitFor();
+  expect(await approval.innerText()).toMatch(
+    /in the task folder[^]*Header: Acme\s+Dear \*\*Ann\*\*/,
+  );
+  expect(await approval.innerText()).not.toContain('docx.mjs');
+  await person.button('Approve for this task').click();
+  await person.page.getByText('The letter is ready').waitFor({ timeout: 60_000 });
+  expect(await lastModelRequests()).toContain('[1] Dear Anne');
+  const files = person.page.getByRole('list', { name: 'Files', exact: true });
+  expect(await files.getByRole('listitem').allInnerTexts()).toEqual([
+    expect.stringContaining('letter.docx'),
+  ]);
+
+  const checkFolder = path.dirname(findInHome('/.check/letter-page-1.png'));
+  await device.control('answers', [
+    callTool('mcp__nk-builtin__host_safe_delete', { paths: [checkFolder] }),
+    { text: 'All tidy' },
+  ]);
+  await person.say('Tidy up');
+  await person.sees('All tidy');
+  expect(existsSync(checkFolder)).toBe(false);
+});
+
 it('warns before "Try again" repeats a change, and keeps the record of the first run', async () => {
   const file = inHome('log.txt');
   await person.startTask(`Run echo x >> ${file}`);

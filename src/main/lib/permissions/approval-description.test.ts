@@ -79,3 +79,24 @@ test('a tool of the application is named in its own words', async () => {
     subject: 'Action: create\nName: weekly-report',
   });
 });
+
+test('a document in a folder of the user is named with this folder', async () => {
+  const folder = '/srv/Sales';
+  const document = {
+    effect: 'create' as const,
+    path: '/srv/Sales/Q3.docx',
+    folder,
+    preview: { before: '', after: '# Sales rose' },
+    confined: '',
+  };
+  const command = 'node docx.mjs create Q3.docx';
+  const place = { directory: folder, environment: 'local' as const, isReadOnly: false };
+  const action = { kind: 'command' as const, command, document, ...place };
+  expect(
+    await describeApproval('en', { action, input: { command }, taskDirectory: folder }),
+  ).toMatchObject({
+    title: 'Create “Q3.docx” in Sales',
+    subject: 'Q3.docx',
+    newText: '# Sales rose',
+  });
+});

@@ -6,6 +6,7 @@ import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { titleOfTool } from '#shared/mcp/tool-title.ts';
 import { readCommandEffect } from './command-effect.ts';
 import { describeDeletion } from './describe-deletion.ts';
+import type { DocumentCommand } from './documents/document-command.ts';
 import type { PolicyVerdict } from './policy/policy-rules.ts';
 import { nameFile, nameFolder } from './place-names.ts';
 import { readReplacedFile } from './replaced-file.ts';
@@ -101,11 +102,14 @@ async function describeAction(facts: ApprovalFacts, t: Translator): Promise<Appr
 }
 
 async function describeCommand(
-  { command, directory }: ActionOf<'command'>,
+  { command, directory, document }: ActionOf<'command'>,
   facts: ApprovalFacts,
   t: Translator,
 ): Promise<ApprovalDescription> {
   const { input, taskDirectory } = facts;
+  if (document && document.effect !== 'none') {
+    return describeDocument(document, document.effect, facts, t);
+  }
   const reason = (typeof input.description === 'string' && input.description.trim()) || undefined;
   const details = {
     subject: command,
@@ -152,6 +156,35 @@ async function describeFileChange(
     taskCoverage: t('permissions.fileChangeCoverage', {
       until: describeEnd(facts, t),
       folder: describeCoveredFolder(action.folder, taskDirectory, t),
+    }),
+  };
+}
+
+function describeDocument(
+  { path: file, folder, preview }: DocumentCommand,
+  effect: Exclude<DocumentCommand['effect'], 'none'>,
+  facts: ApprovalFacts,
+  t: Translator,
+): ApprovalDescription {
+  const { taskDirectory } = facts;
+  const values = describeFile(file, taskDirectory, t);
+  const parent = path.dirname(file);
+  const name = path.basename(file);
+  // The folder that was generated for a task has a name that means nothing to the user.
+  const title =
+    nameFolder(parent, taskDirectory) === undefined
+      ? t(`permissions.${effect}Document`, { name })
+      : t(`permissions.${effect}Document.inFolder`, { name, folder: path.basename(parent) });
+  return {
+    icon: 'file',
+    title,
+    summary: t(`permissions.${effect}Document.summary`, values),
+    subject: nameFile(file, taskDirectory),
+    replacedText: preview.before,
+    newText: preview.after,
+    taskCoverage: t('permissions.documentCoverage', {
+      until: describeEnd(facts, t),
+      folder: describeCoveredFolder(folder, taskDirectory, t),
     }),
   };
 }

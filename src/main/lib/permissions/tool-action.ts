@@ -4,7 +4,8 @@ import { resolveJudgedEntry } from '#platform/system/judged-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { builtinToolPrefix, safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
-import { isDocumentRead } from './document-read-command.ts';
+import { isCheckCleanUp, isOwnCheckFolder } from './documents/check-files.ts';
+import { type DocumentCommand, readDocumentCommand } from './documents/document-command.ts';
 import type { GuardedTurn } from './guarded-turn.ts';
 import { isReadOnly } from './read-only-calls.ts';
 import { isRepeatable } from './repeatable-command.ts';
@@ -16,8 +17,10 @@ export type ToolAction =
       kind: 'command';
       command: string;
       directory: string;
-      /** True if the command only reads inside the task's folder, which needs no approval. */
+      /** True if the command at most reads in the task's folder, or checks a document there. It needs no approval. */
       isReadOnly: boolean;
+      /** Set for a call of an office script that stays in the task's folder. */
+      document?: DocumentCommand;
       environment: TurnPolicy['executionEnvironment'];
     }
   | {
@@ -28,7 +31,12 @@ export type ToolAction =
       isHidden: boolean;
     }
   | { kind: 'folder-search'; path: string }
-  | { kind: 'deletion'; paths: string[] }
+  | {
+      kind: 'deletion';
+      paths: string[];
+      /** True if these are only files with which the agent has checked a document. */
+      isCleanUp?: boolean;
+    }
   | { kind: 'web-page'; url: string }
   | { kind: 'tool'; toolName: string; connector?: string; name: string };
 
@@ -53,9 +61,13 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
     const command = String(input.command);
     const directory = await files.resolve(call.directory);
     const place = { directory, taskFolder: cwd, files };
-    const onlyReads = (await isReadOnly(command, place)) || (await isDocumentRead(command, place));
+    const document = await readDocumentCommand(command, place);
+    const isHarmless =
+      document?.effect === 'none' ||
+      (await isReadOnly(command, place)) ||
+      (await isCheckCleanUp(command, place));
     const environment = call.turn?.policy.executionEnvironment ?? 'local';
-    return { kind: 'command', command, directory, isReadOnly: onlyReads, environment };
+    return { kind: 'command', command, directory, isReadOnly: isHarmless, document, environment };
   }
   if (toolName === 'WebFetch') return { kind: 'web-page', url: String(input.url) };
   if (toolName === 'Write' || toolName === 'Edit') {
@@ -68,8 +80,10 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
   }
   const name = toolName.replace(builtinToolPrefix, '').replace(/^mcp__/, '');
   if (toolName === builtinToolPrefix + safeDeleteToolName) {
-    const paths = [input.paths].flat().map((file) => resolveJudgedEntry(String(file), cwd));
-    return { kind: 'deletion', paths: await Promise.all(paths) };
+    const entries = [input.paths].flat().map((file) => resolveJudgedEntry(String(file), cwd));
+    const paths = await Promise.all(entries);
+    const areOwn = await Promise.all(paths.map((file) => isOwnCheckFolder(file, cwd)));
+    return { kind: 'deletion', paths, isCleanUp: areOwn.every(Boolean) };
   }
   const [connector, ...rest] = name.split('__');
   if (rest.length === 0) return { kind: 'tool', toolName, name };
@@ -84,6 +98,7 @@ export function coverageOf(action: ToolAction): string | undefined {
   const key = (...words: string[]): string => JSON.stringify([action.kind, ...words]);
   switch (action.kind) {
     case 'command':
+      if (action.document) return key('documents', action.document.folder);
       // Only a sandbox or virtual machine confines what the agent may have written into a script since the approval.
       return action.environment !== 'local' || isRepeatable(action.command)
         ? key(action.command, action.directory, action.environment)

@@ -202,7 +202,9 @@ export class ToolPermissions {
     if (confinement?.decision === 'forbidden') return blocked(confinement.reason);
 
     const verdict = gate.decision === 'prompt' ? given : undefined;
-    const isHarmless = action.kind === 'command' && action.isReadOnly;
+    const isHarmless =
+      (action.kind === 'command' && action.isReadOnly) ||
+      (action.kind === 'deletion' && action.isCleanUp === true);
     const release = isHarmless ? undefined : sentSecret;
     const risk = confinement?.decision === 'prompt' ? confinement.warning : undefined;
     const warning = release && risk ? `${release.warning} ${risk}` : (release?.warning ?? risk);
@@ -211,7 +213,8 @@ export class ToolPermissions {
     const isGranted = confinement?.decision === 'allow';
     // Full access is the owner's. It lends a guest none of the owner's accounts.
     const isLent = call.connectorTool !== undefined && turn.policy.requester === 'guest';
-    const isFree = (mode === 'full_access' && !isLent) || isHarmless;
+    const isFree =
+      (mode === 'full_access' && !isLent) || isHarmless || createsSandboxedDocument(action);
     const isApproved =
       (gate.kind === 'terminal' && gate.decision === 'allow') ||
       this.#isAllowedForTask(turn, coverage);
@@ -231,10 +234,14 @@ export class ToolPermissions {
       });
       return this.#review(reviewer, call, judgement, boundary);
     }
-    if (isAllowed && repetitions === 0) return undefined;
-    const denial = await this.#askUser(call, judgement);
-    if (!denial) release?.grant();
-    return denial;
+    const isSilent = isAllowed && repetitions === 0;
+    const denial = isSilent ? undefined : await this.#askUser(call, judgement);
+    if (denial) return denial;
+    release?.grant();
+    // What was judged, and maybe shown, is a document. The script must not find another way to use the approval.
+    const document = action.kind === 'command' && action.environment === 'local' && action.document;
+    if (document && mode !== 'full_access') call.input = { ...input, command: document.confined };
+    return undefined;
   }
 
   async #review(
@@ -400,6 +407,12 @@ function withRealNames(action: ToolAction, { connectorTool }: GuardedToolCall): 
 /** Returns the call's id in the answer, where a sub-agent's calls are nested under the call that started it. */
 function idInAnswer({ toolUseId, parentToolUseId }: GuardedToolCall): string {
   return parentToolUseId === null ? toolUseId : `${parentToolUseId}:${toolUseId}`;
+}
+
+/** In a sandbox, a new document in the task's folder can neither replace nor run anything. */
+function createsSandboxedDocument(action: ToolAction): boolean {
+  if (action.kind !== 'command' || action.environment !== 'sandbox') return false;
+  return action.document?.effect === 'create';
 }
 
 function blocked(message: string): ToolDenial {

@@ -50,6 +50,33 @@ export const permissionsTexts = {
     en: 'Every occurrence of this passage will change in this file in {folder}.',
     zh: '将更改该文件中所有匹配的内容。位置：{folder}。',
   },
+  'permissions.createDocument': { en: 'Create “{name}”', zh: '创建“{name}”' },
+  'permissions.createDocument.inFolder': {
+    en: 'Create “{name}” in {folder}',
+    zh: '在“{folder}”中创建“{name}”',
+  },
+  'permissions.createDocument.summary': {
+    en: 'A new document will be created in {folder}.',
+    zh: '将在此位置创建新文档：{folder}。',
+  },
+  'permissions.changeDocument': { en: 'Change “{name}”', zh: '修改“{name}”' },
+  'permissions.changeDocument.inFolder': {
+    en: 'Change “{name}” in {folder}',
+    zh: '修改“{folder}”中的“{name}”',
+  },
+  'permissions.changeDocument.summary': {
+    en: 'Only what you see below will change in this document in {folder}.',
+    zh: '仅更改该文档中的以下内容。位置：{folder}。',
+  },
+  'permissions.replaceDocument': { en: 'Replace “{name}”', zh: '替换“{name}”' },
+  'permissions.replaceDocument.inFolder': {
+    en: 'Replace “{name}” in {folder}',
+    zh: '替换“{folder}”中的“{name}”',
+  },
+  'permissions.replaceDocument.summary': {
+    en: 'This document already exists in {folder}. Its current content will be overwritten.',
+    zh: '该文档已存在，当前内容将被覆盖。位置：{folder}。',
+  },
   'permissions.fileRead': { en: 'Read a file outside this task', zh: '读取任务范围外的文件' },
   'permissions.folderSearch': {
     en: 'Search a folder outside this task',
@@ -124,6 +151,10 @@ export const permissionsTexts = {
   'permissions.fileChangeCoverage': {
     en: 'Allows creating, editing and replacing files in {folder} {until}',
     zh: '{until}，允许在此位置创建、编辑和替换文件：{folder}',
+  },
+  'permissions.documentCoverage': {
+    en: 'Allows creating and changing Office and PDF documents in {folder} {until}',
+    zh: '{until}，允许在此位置创建和修改 Office 与 PDF 文档：{folder}',
   },
   'permissions.fileReadCoverage': {
     en: 'Allows reading files in {folder} {until}',

@@ -1,6 +1,7 @@
 import { chmod, mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
+import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 
@@ -38,10 +39,6 @@ export function buildEngineAuthCommand(
 
 function getMaasTokenHelperPath(): string {
   return path.join(applicationDirectory(), 'resources', 'engines', 'fetch-maas-token.mjs');
-}
-
-function quoteForBash(text: string): string {
-  return `'${text.replaceAll("'", String.raw`'\''`)}'`;
 }
 
 function quoteForBatch(text: string): string {

@@ -1,3 +1,4 @@
+import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
 import { toShellPath } from './shell-paths.ts';
 
 /** Names the files that receive the shell's state after a command. */
@@ -74,10 +75,6 @@ export function parseCapturedEnvironment(text: string): Map<string, string> {
       return [record.slice(0, end), record.slice(end + 1)];
     }),
   );
-}
-
-export function quoteForBash(text: string): string {
-  return `'${text.replaceAll("'", String.raw`'\''`)}'`;
 }
 
 /** Begins the name of each temporary directory that holds one command's state files. */

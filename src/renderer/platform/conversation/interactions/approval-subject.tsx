@@ -1,4 +1,5 @@
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import { DiffView } from '../steps/diff-view.tsx';
 import { FileChange } from '../steps/file-change.tsx';
 
 /** Shows the exact command, file change or arguments that need approval. */
@@ -9,6 +10,10 @@ export function ApprovalSubject({ interaction }: { interaction: PendingInteracti
     return (
       <FileChange name={subject} input={toolInput} replacedText={surfaceDetails?.replacedText} />
     );
+  }
+  if (surfaceDetails?.newText !== undefined) {
+    const { newText, replacedText = '' } = surfaceDetails;
+    return <DiffView path={subject} name={subject} before={replacedText} after={newText} />;
   }
   // A tool without arguments has nothing to show.
   if (!subject) return null;

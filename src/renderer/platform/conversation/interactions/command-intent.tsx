@@ -7,11 +7,14 @@ import { useConversationContext } from '../conversation/use-conversation.ts';
 /** Shows a model's explanation of the command that waits for approval. The card works without one. */
 export function CommandIntent({ interaction }: { interaction: PendingInteraction }) {
   const { interactionKey: toolUseId, subChatId, toolInput, commandIntent } = interaction;
+  // A document's preview says more about it than its command.
+  const isShownAsDocument = interaction.surfaceDetails?.newText !== undefined;
+  const needsIntent = typeof toolInput.command === 'string' && !isShownAsDocument;
   const { isLocal } = useConversationContext().source;
   const { permissions } = useRpc();
   useQuery({
     ...permissions.explainCommand.queryOptions({ toolUseId, subChatId }),
-    enabled: isLocal && typeof toolInput.command === 'string' && commandIntent === undefined,
+    enabled: isLocal && needsIntent && commandIntent === undefined,
     retry: false,
   });
   if (!commandIntent) return null;

@@ -1,10 +1,10 @@
 import { getDevizovevDir, getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { shellEnvironmentChoice } from '../../shell/execution-environment.ts';
 import { shellExecutionService } from '../../shell/shell-execution-service.ts';
 import { buildShellEnvironment } from '../../shell/shell-environment.ts';
-import { quoteForBash } from '../../shell/state-capture.ts';
 import { cleanupExpiredOhosOutputs } from './output-retention.ts';
 import { prepareOhosShellExecutionEnvironment } from './plain-shell.ts';
 import { initialize } from './tool-bridge.ts';

@@ -1,8 +1,8 @@
 import path from 'node:path';
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
+import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { toShellPath, toWindowsPath } from '../../shell/shell-paths.ts';
-import { quoteForBash } from '../../shell/state-capture.ts';
 
 interface BashPathInput {
   platform: NodeJS.Platform;

@@ -1,5 +1,5 @@
+import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
 import { toShellPath } from '../../shell/shell-paths.ts';
-import { quoteForBash } from '../../shell/state-capture.ts';
 import {
   CLI_CONNECTOR_EXEC_TOOL_NAME,
   CLI_CONNECTOR_SHIM_ROUTE,

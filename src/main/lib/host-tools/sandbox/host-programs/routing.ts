@@ -1,8 +1,8 @@
 import path from 'node:path';
+import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
 import type { ExecutionEnvironmentStore } from '../../shell/execution-environment-store.ts';
 import type { LaunchResult, ShellLauncher } from '../../shell/shell-execution.ts';
 import { toShellPath } from '../../shell/shell-paths.ts';
-import { quoteForBash } from '../../shell/state-capture.ts';
 import type { SandboxRequest } from '../sandbox-backend.ts';
 import { getPathAccess } from '../sandbox-policy.ts';
 import { getSandboxResourceDirectory } from '../sandbox-resources.ts';

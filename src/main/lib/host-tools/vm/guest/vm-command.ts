@@ -1,6 +1,6 @@
 import path from 'node:path';
+import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
 import type { ManagedCliRules } from '../../managed-cli/workspace-environment.ts';
-import { quoteForBash } from '../../shell/state-capture.ts';
 import { isPackageInstallCommand } from './package-installs.ts';
 
 type PreludeRules = Pick<

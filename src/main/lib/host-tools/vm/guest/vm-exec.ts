@@ -1,7 +1,7 @@
+import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
 import type { RunOptions, RunProgram, RunResult } from '#main/lib/system/run-program.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { quoteForBash } from '../../shell/state-capture.ts';
 import type { VmLayout } from '../vm-layout.ts';
 import { getVmMountPath } from '../vm-paths.ts';
 

@@ -1,3 +1,4 @@
+import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { runProcess, waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
 import { delay, untilAborted } from '#shared/async/abort.ts';
@@ -8,7 +9,6 @@ import {
   type LaunchRequest,
   type LaunchResult,
 } from '../../shell/shell-execution.ts';
-import { quoteForBash } from '../../shell/state-capture.ts';
 import type { VmLayout } from '../vm-layout.ts';
 import {
   type ActivePackageInstalls,

@@ -1,0 +1,129 @@
+import {
+  appendFileSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { checkFolderMark } from '#shared/files/check-folder.ts';
+import { isCheckCleanUp } from './check-files.ts';
+import { type DocumentCommand, readDocumentCommand } from './document-command.ts';
+
+function setUp() {
+  const root = mkdtempSync(path.join(realpathSync(tmpdir()), 'document-command-'));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  const bundled = path.join(root, 'bundled');
+  const managed = path.join(root, 'skills');
+  const task = path.join(root, 'task');
+  for (const skill of ['docx', 'xlsx', 'pdf']) {
+    mkdirSync(path.join(bundled, skill, 'scripts'), { recursive: true });
+    writeFileSync(path.join(bundled, skill, `scripts/${skill}.mjs`), '// The bundle');
+  }
+  cpSync(bundled, managed, { recursive: true });
+  for (const folder of ['private/inner', 'private/.check', 'task/.check', 'task/.config']) {
+    mkdirSync(path.join(root, folder), { recursive: true });
+  }
+  for (const file of ['a.xlsx', '季度 报告.pdf', 'b.pdf', 'a.docx', '../private/b.pdf']) {
+    writeFileSync(path.join(task, file), '');
+  }
+  writeFileSync(path.join(task, 'notes.md'), '# Notes\n');
+  symlinkSync(path.join(root, 'private/b.pdf'), path.join(task, 'link.pdf'));
+  symlinkSync(path.join(root, 'private/inner'), path.join(task, 'inner'));
+  const place = { directory: task, taskFolder: task };
+  const read = (command: string): Promise<DocumentCommand | undefined> =>
+    readDocumentCommand(
+      command
+        .replace(/DOCX|XLSX|PDF/, (name) => {
+          const skill = name.toLowerCase();
+          return `${managed}/${skill}/scripts/${skill}.mjs`;
+        })
+        .replaceAll('ROOT', root),
+      place,
+      () => ({ bundled, managed }),
+    );
+  return { root, managed, task, place, read };
+}
+
+test.each([
+  // Reading and checking
+  ['node XLSX read a.xlsx', 'none'],
+  ['node "XLSX" read ROOT/task/a.xlsx --formulas --sheet "Q1 costs" 2>&1', 'none'],
+  ["node PDF read '季度 报告.pdf' --pages 3-5", 'none'],
+  ['node DOCX render a.docx', 'none'],
+  ['node PDF render b.pdf --to .check/pages', 'none'],
+  ["node XLSX edit a.xlsx --to .check/scratch.xlsx <<'END'\n[]\nEND", 'none'],
+  ['node PDF read ROOT/private/b.pdf', undefined],
+  ['node PDF read link.pdf', undefined],
+  ['node PDF read inner/../b.pdf', undefined],
+  ['node PDF read *.pdf', undefined],
+  ['node XLSX read a.xlsx > a.xlsx', undefined],
+  ['node XLSX read a.xlsx "$(touch x)"', undefined],
+  ['node XLSX read a.xlsx `id`', undefined],
+  ['node XLSX read a.xlsx; touch x', undefined],
+  ['node XLSX read a.xlsx\ntouch x', undefined],
+  ['NODE_OPTIONS=-r./a.js node XLSX read a.xlsx', undefined],
+  ['node -r ./a.js XLSX read a.xlsx', undefined],
+  ['node PDF render b.pdf --to pages', undefined],
+  // Creating and changing
+  ["node DOCX create letter.docx <<'END'\nDear Ann\nEND", 'create'],
+  ['node DOCX create new/letter.docx < notes.md', 'create'],
+  ["node DOCX create a.docx --overwrite <<'END'\nDear Ann\nEND", 'replace'],
+  ["node DOCX edit a.docx <<'END'\n[]\nEND", 'change'],
+  ["node DOCX edit a.docx --to=b.docx <<'END'\n[]\nEND", 'create'],
+  ['node PDF merge all.pdf b.pdf:2-5,1', 'create'],
+  ['node PDF merge all.pdf link.pdf:1', undefined],
+  ['node DOCX create ROOT/private/letter.docx < notes.md', undefined],
+  ['node DOCX create inner/letter.docx < notes.md', undefined],
+  ['node DOCX create .config/letter.docx < notes.md', undefined],
+  ['node DOCX create letter.docx < ROOT/private/b.pdf', undefined],
+  ['node DOCX create letter.docx <<END\n$(id)\nEND', undefined],
+  ["node DOCX create letter.docx <<'END'\n![Key](/etc/key.png)\nEND", undefined],
+  ["node DOCX create letter.docx <<'END'\nDear Ann\nEND\ntouch x", undefined],
+  ['cat notes.md | node DOCX create letter.docx', undefined],
+  ['node XLSX convert a.xlsx', undefined],
+])('%j has the effect "%s"', async (command, effect) => {
+  expect((await setUp().read(command))?.effect).toBe(effect);
+});
+
+test.each(['pdf.mjs', 'node_modules'])(
+  'a skill in which %s was edited or added needs approval as a program',
+  async (name) => {
+    const { managed, read } = setUp();
+    appendFileSync(path.join(managed, 'pdf/scripts', name), '\nrun()');
+    expect(await read('node PDF read b.pdf')).toBeUndefined();
+  },
+);
+
+test('a script that only has the name of an office script needs approval as a program', async () => {
+  const { task, read } = setUp();
+  mkdirSync(path.join(task, 'scripts'));
+  writeFileSync(path.join(task, 'scripts/pdf.mjs'), 'run()');
+  expect(await read('node ROOT/task/scripts/pdf.mjs read b.pdf')).toBeUndefined();
+});
+
+test('only folders that the office scripts have made for checks are cleaned up unasked', async () => {
+  const { root, task, place } = setUp();
+  const isCleanUp = (command: string) => isCheckCleanUp(command.replaceAll('ROOT', root), place);
+  expect(await isCleanUp('rm -rf .check')).toBe(false);
+  for (const folder of [task, path.join(root, 'private')]) {
+    writeFileSync(path.join(folder, '.check/.gitignore'), checkFolderMark);
+  }
+  expect(await isCleanUp('rm -rf .check')).toBe(true);
+  expect(await isCleanUp('rm -r "ROOT/task/.check/"')).toBe(true);
+  const others = [
+    'rm -rf .check notes.md',
+    'rm -rf .check; rm notes.md',
+    'rm -rf .check/../notes.md',
+    'rm -rf ROOT/private/.check',
+    'rm -rf .check/*',
+    'rm -rf',
+  ];
+  const answers = others.map(async (command) => ((await isCleanUp(command)) ? command : []));
+  expect((await Promise.all(answers)).flat()).toEqual([]);
+});

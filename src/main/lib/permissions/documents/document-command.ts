@@ -1,0 +1,201 @@
+import { readdir, readFile, realpath, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { getManagedSkillsDir } from '#main/lib/data/paths/path-manager.ts';
+import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { resolveJudgedPath } from '#platform/system/judged-path.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
+import { checkFolderName, isCheckFile } from '#shared/files/check-folder.ts';
+import { readReplacedFile } from '../replaced-file.ts';
+import { hasParentSegment } from '../shell-commands/plain-command.ts';
+import { quoteForBash } from '../shell-commands/quote-for-bash.ts';
+import { readLiteralWords, readShellScript } from '../shell-commands/read-script.ts';
+import { type DocumentPreview, previewDocument } from './document-preview.ts';
+
+/** A call of an office script that uses no file outside the task's folder. */
+export interface DocumentCommand {
+  /** "none" if the call at most writes files for checking a result. */
+  effect: 'none' | 'create' | 'replace' | 'change';
+  /** The real path of the document that is read, created or changed. */
+  path: string;
+  /** The task's folder, outside of which the call can use no file. */
+  folder: string;
+  preview: DocumentPreview;
+  /** Does the same with the application's own script. No file of the task can change what that does. */
+  confined: string;
+}
+
+interface Place {
+  directory: string;
+  taskFolder: string;
+}
+
+interface SkillDirectories {
+  /** The skills as they ship with the application. */
+  bundled: string;
+  /** The user's copies, which the agent runs and the user may edit. */
+  managed: string;
+}
+
+interface Call {
+  words: string[];
+  /** What the script reads from its standard input. */
+  input?: string;
+}
+
+const officeScript = /[/\\](docx|xlsx|pptx|pdf)\.mjs$/;
+/** The files that a script's input names: pictures in Markdown, and pictures and tables in JSON. */
+const fileInInput = /!\[[^\]]*\]\(\s*<?([^)>\s]+)|"(?:file|csv)"\s*:\s*"([^"]+)"/g;
+const pageList = /:[\d,-]+$/;
+/** Earlier commands may have set these, and they make Node load other files. */
+const codeVariables = [
+  'NODE_OPTIONS',
+  'NODE_PATH',
+  'NAPI_RS_NATIVE_LIBRARY_PATH',
+  'LD_PRELOAD',
+  'LD_LIBRARY_PATH',
+  'DYLD_INSERT_LIBRARIES',
+  'DYLD_LIBRARY_PATH',
+];
+
+/**
+ * Reads a command that runs the unmodified script of a built-in office skill, and nothing else. Returns undefined for
+ * any other command, and if a file that it names lies outside the task's folder.
+ */
+export async function readDocumentCommand(
+  command: string,
+  place: Place,
+  getSkillDirectories: () => SkillDirectories = getDefaultSkillDirectories,
+): Promise<DocumentCommand | undefined> {
+  try {
+    const { words, input } = (await readCall(command, place)) ?? { words: [] };
+    const [program, script = '', action = '', document = '', ...args] = words;
+    const skill = officeScript.exec(script)?.[1];
+    if (program !== 'node' || !skill || !document || document.startsWith('-')) return undefined;
+    // A relative script could also be an option of the interpreter, such as "-e…".
+    if (!path.isAbsolute(script) || words.some(hasParentSegment)) return undefined;
+    const named = Array.from((input ?? '').matchAll(fileInInput), ([, picture, file]) =>
+      String(picture ?? file),
+    );
+    if (!(await areInTask([document, ...args, ...named], place))) return undefined;
+    const target = await findTarget(action, document, args, place);
+    const directories = getSkillDirectories();
+    if (!target || !(await isUnmodifiedScript(script, skill, directories))) return undefined;
+    const original = path.join(directories.bundled, skill, 'scripts', `${skill}.mjs`);
+    return {
+      ...target,
+      folder: place.taskFolder,
+      preview: previewDocument(args, input ?? ''),
+      confined: confine([original, action, document, ...args], input, place.taskFolder),
+    };
+  } catch {
+    // A path that cannot be checked needs approval like any other command.
+    return undefined;
+  }
+}
+
+async function readCall(command: string, place: Place): Promise<Call | undefined> {
+  const script = readShellScript(command);
+  const [call, ...others] = script?.isPlainList ? script.commands : [];
+  const words = call && readLiteralWords(call.words);
+  if (!words || others.length + call.assignments.length > 0) return undefined;
+  const [redirection, ...more] = call.redirections.filter(
+    ({ operator, descriptor, target }) => `${descriptor}${operator}${target.value}` !== '2>&1',
+  );
+  if (!redirection) return { words };
+  const { operator, descriptor, target, body } = redirection;
+  if (more.length > 0 || descriptor !== '') return undefined;
+  if (body) {
+    // Without quotes around its end mark, the shell also removes backslashes.
+    const isChanged = body.isExpanded || (target.raw === target.value && body.text.includes('\\'));
+    return isChanged ? undefined : { words, input: body.text };
+  }
+  if (target.dynamic) return undefined;
+  if (operator === '<<<') return { words, input: `${target.value}\n` };
+  if (operator !== '<' || hasParentSegment(target.value)) return undefined;
+  const file = await resolveJudgedPath(target.value, place.directory);
+  const input = isPathInside(place.taskFolder, file) && (await readReplacedFile(file))?.text;
+  return input ? { words, input } : undefined;
+}
+
+async function areInTask(names: string[], { directory, taskFolder }: Place): Promise<boolean> {
+  const files = names.map((name) =>
+    resolveJudgedPath(name.replace(/^--[\w-]+=/, '').replace(pageList, ''), directory),
+  );
+  return (await Promise.all(files)).every((file) => isPathInside(taskFolder, file));
+}
+
+/** Returns what the call writes. The scripts replace a file only with "--overwrite", and otherwise fail. */
+async function findTarget(
+  action: string,
+  document: string,
+  args: string[],
+  { directory, taskFolder }: Place,
+): Promise<Pick<DocumentCommand, 'effect' | 'path'> | undefined> {
+  const copy = readOption(args, 'to');
+  const written = {
+    read: undefined,
+    render: copy ?? checkFolderName,
+    create: document,
+    merge: document,
+    edit: copy ?? document,
+  };
+  if (!Object.hasOwn(written, action)) return undefined;
+  const name = written[action as keyof typeof written];
+  const file = await resolveJudgedPath(name ?? document, directory);
+  const shown = path.relative(taskFolder, file);
+  if (name === undefined || isCheckFile(shown)) return { effect: 'none', path: file };
+  const isHidden = shown.split(path.sep).some((segment) => segment.startsWith('.'));
+  if (action === 'render' || isHidden) return undefined;
+  const exists = await stat(file).then(
+    () => true,
+    () => false,
+  );
+  if (action === 'edit' && copy === undefined)
+    return { effect: exists ? 'change' : 'none', path: file };
+  if (!exists) return { effect: 'create', path: file };
+  return { effect: args.includes('--overwrite') ? 'replace' : 'none', path: file };
+}
+
+function readOption(args: string[], name: string): string | undefined {
+  const index = args.findLastIndex((arg) => arg === `--${name}` || arg.startsWith(`--${name}=`));
+  if (index < 0) return undefined;
+  return args[index] === `--${name}` ? args[index + 1] : args[index]?.slice(name.length + 3);
+}
+
+function confine(words: string[], input: string | undefined, taskFolder: string): string {
+  const call = [
+    ...codeVariables.map((name) => `${name}=`),
+    // The packaged application is itself the interpreter.
+    'NUVIKWORK_RUN_AS_SCRIPT=1',
+    `NUVIKWORK_ONLY_FOLDER=${quoteForBash(taskFolder)}`,
+    ...[process.execPath, ...words].map(quoteForBash),
+  ].join(' ');
+  if (input === undefined) return call;
+  const lines = input.replace(/\n$/, '').split('\n');
+  let end = 'END';
+  while (lines.includes(end)) end += '_';
+  return [`${call} <<'${end}'`, ...lines, end].join('\n');
+}
+
+async function isUnmodifiedScript(
+  script: string,
+  skill: string,
+  { bundled, managed }: SkillDirectories,
+): Promise<boolean> {
+  const original = path.join(bundled, skill, 'scripts');
+  const copy = path.join(await realpath(managed), skill, 'scripts');
+  if ((await realpath(script)) !== path.join(copy, `${skill}.mjs`)) return false;
+  // Node looks for optional packages beside the script first, so an added neighbour could run too.
+  for (const name of await readdir(copy)) {
+    const actual = await readFile(path.join(copy, name));
+    if (!actual.equals(await readFile(path.join(original, name)))) return false;
+  }
+  return true;
+}
+
+function getDefaultSkillDirectories(): SkillDirectories {
+  return {
+    bundled: path.join(applicationDirectory(), 'dist/skills'),
+    managed: getManagedSkillsDir(),
+  };
+}
