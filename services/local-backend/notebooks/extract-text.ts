@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import path from 'node:path';
 import { setImmediate } from 'node:timers/promises';
+import { decodeText } from '#shared/decode-text.ts';
 import { errorName } from '#shared/errors.ts';
 import { htmlToText } from '#shared/html-text.ts';
 import { importPdfReader } from '#shared/import-pdf-reader.ts';
@@ -58,25 +59,21 @@ function reasonOf({ message }: InputError): SourceFailure {
 }
 
 async function readText(file: string): Promise<Section[]> {
-  return splitAtHeadings(decode(await readFile(file)).split(/\r?\n/));
+  return splitAtHeadings((await readDecoded(file)).split(/\r?\n/));
 }
 
 async function readHtml(file: string): Promise<Section[]> {
-  const text = await htmlToText(decode(await readFile(file)), 'about:blank');
+  const text = await htmlToText(await readDecoded(file), 'about:blank');
   return splitAtHeadings(text.split('\n'));
 }
 
-/** Text files from Chinese versions of Windows are often encoded in GB 18030. */
-function decode(bytes: Uint8Array): string {
+async function readDecoded(file: string): Promise<string> {
+  const bytes = await readFile(file);
   const isWide =
     (bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes[0] === 0xfe && bytes[1] === 0xff);
   if (isWide) return new TextDecoder(bytes[0] === 0xff ? 'utf-16le' : 'utf-16be').decode(bytes);
   if (bytes.includes(0)) throw new UnreadableSource('damaged');
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder('gb18030').decode(bytes);
-  }
+  return decodeText(bytes);
 }
 
 /** Starts a section at each Markdown heading outside of code blocks. */

@@ -116,6 +116,8 @@ test('answers questions from the right place of every kind of file', async () =>
   await notebook.upload('offices.xlsx', await createWorkbook());
   await notebook.upload('party.pptx', await createSlides());
   await notebook.upload('wifi.md', '# Guests\nAsk at the desk.\n# Printers\nUse queue B4.');
+  // Spreadsheet programs still save lists like this on German and French computers.
+  await notebook.upload('preise.csv', Buffer.from('Preis für Händler;12,50\n', 'latin1'));
   await notebook.readSources();
 
   const cases: [string, Partial<Passage>][] = [
@@ -124,6 +126,7 @@ test('answers questions from the right place of every kind of file', async () =>
     ['住宿每晚可以报销多少钱？', { sourceTitle: '规定.docx', heading: '差旅' }],
     ['parking in Lisbon', { sourceTitle: 'offices.xlsx', heading: 'Offices' }],
     ['When does the gala start?', { sourceTitle: 'party.pptx', page: 2 }],
+    ['Händler', { sourceTitle: 'preise.csv', text: 'Preis für Händler;12,50' }],
     ['which printer queue', { sourceTitle: 'wifi.md', heading: 'Printers' }],
   ];
   for (const [question, passage] of cases) {

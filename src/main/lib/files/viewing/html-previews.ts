@@ -9,11 +9,11 @@ import {
 } from '#main/auth/identity/scope.ts';
 import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
 import { delay } from '#shared/async/abort.ts';
+import { decodeText } from '#shared/decode-text.ts';
 import { CodedError, errorCode, hasErrorCode } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { getFileService } from '../access/file-service.ts';
-import { decodeText } from './decode-text.ts';
 import { serveFrameAddress } from './enclosing-page.ts';
 
 const maxFileSize = 30 * 1024 * 1024;

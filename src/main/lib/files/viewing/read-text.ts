@@ -1,8 +1,8 @@
 import { createReadStream } from 'node:fs';
 import { buffer } from 'node:stream/consumers';
+import { decodeText } from '#shared/decode-text.ts';
 import type { FilePreview } from '#shared/files/file-records.ts';
 import { loadFilePreview } from '../access/text-preview.ts';
-import { decodeText } from './decode-text.ts';
 
 const maxBytes = 2 * 1024 * 1024;
 
@@ -11,6 +11,8 @@ export async function readViewedText(file: string): Promise<FilePreview> {
   const preview = await loadFilePreview(file, 'document');
   if (preview.state !== 'not-supported' || preview.reason !== 'text-encoding') return preview;
   const { fileSizeBytes } = preview;
-  const content = await decodeText(await buffer(createReadStream(file, { end: maxBytes - 1 })));
-  return { state: 'ready', content, isComplete: fileSizeBytes <= maxBytes, fileSizeBytes };
+  const isComplete = fileSizeBytes <= maxBytes;
+  const bytes = await buffer(createReadStream(file, { end: maxBytes - 1 }));
+  const content = await decodeText(bytes, { isCut: !isComplete });
+  return { state: 'ready', content, isComplete, fileSizeBytes };
 }

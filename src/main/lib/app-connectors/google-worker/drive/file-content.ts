@@ -1,7 +1,7 @@
 import type { drive_v3 as Drive } from '@googleapis/drive';
 import { extension } from 'mime-types';
-import { decodeText } from '#main/lib/files/viewing/decode-text.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
+import { decodeText } from '#shared/decode-text.ts';
 import { assertSuccess } from '../error-text.ts';
 import { cutText, type GoogleApi, toReply, withQuery } from '../google-api.ts';
 import { parseDriveFileId } from './drive-id.ts';

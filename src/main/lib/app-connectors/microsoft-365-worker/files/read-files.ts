@@ -1,8 +1,8 @@
 import type { DriveItem, Permission } from '@microsoft/microsoft-graph-types';
 import { lookup } from 'mime-types';
 import * as z from 'zod';
-import { decodeText } from '#main/lib/files/viewing/decode-text.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
+import { decodeText } from '#shared/decode-text.ts';
 import type { GraphClient } from '../graph/graph-client.ts';
 import { readGraphError } from '../graph/graph-error.ts';
 import { quote } from '../graph/graph-path.ts';
