@@ -10,6 +10,7 @@ import {
 import { errorMessage } from '#shared/errors.ts';
 import type { KnowledgeBase, Passage } from '#shared/knowledge-bases/records.ts';
 import { toPlainTitle } from '#shared/knowledge-bases/titles.ts';
+import { findNotebooksMentionedInTask } from './mention-reminder.ts';
 import type { KnowledgeBaseService } from './service/knowledge-base-service.ts';
 
 interface Deps {
@@ -28,7 +29,9 @@ const inputSchema = z.object({
   notebookIds: z
     .array(z.string())
     .optional()
-    .describe('Leave it out to search every knowledge base that is switched on'),
+    .describe(
+      'Only knowledge bases that the user has mentioned. Leave it out to search all that are switched on',
+    ),
   maxResults: z.int().min(1).max(maxResults).default(defaultResults),
 });
 
@@ -49,14 +52,13 @@ export function createKbSearchTool({ service, isVisible }: Deps): BuiltinTool {
       'Searches the documents in the user’s knowledge bases. Use it before you answer a question that these documents may cover, such as one about the user’s work, organisation or projects. Name the source of each fact that you take from them.',
     inputSchema: toInputSchema(inputSchema),
     isVisible: () => isVisible() && service.hasKnowledgeBases(),
-    async run(input) {
+    async run(input, { chatId }) {
       const { query, notebookIds, maxResults: limit } = parseArguments(inputSchema, input);
       const known = service.getLocalKnowledgeBases();
-      const notebooks = chooseNotebooks(known, notebookIds);
+      const notebooks = chooseNotebooks(known, notebookIds, chatId);
       if (notebooks.length === 0) {
         return textResult(
-          'No knowledge base is switched on for searching. Pass notebookIds to search one of these anyway:\n' +
-            known.map(({ id, title }) => `${id}: ${toPlainTitle(title)}`).join('\n'),
+          'The user has not switched on any of these knowledge bases. They can mention one with "@", or switch it on in their list.',
         );
       }
       const searches = await Promise.allSettled(
@@ -82,13 +84,20 @@ export function createKbSearchTool({ service, isVisible }: Deps): BuiltinTool {
   };
 }
 
-/** A notebook that the list here lacks may have been shared a moment ago, so its id is tried as it is. */
+/**
+ * Returns the notebooks that are switched on, and of the requested ones also those that the user has mentioned. A
+ * mentioned notebook that the list here lacks may have been shared a moment ago, so its id is tried as it is.
+ */
 function chooseNotebooks(
   known: readonly KnowledgeBase[],
   ids: readonly string[] | undefined,
+  chatId: string,
 ): Pick<KnowledgeBase, 'id' | 'title'>[] {
   if (!ids || ids.length === 0) return known.filter(({ autoSearch }) => autoSearch);
-  return [...new Set(ids)].map((id) => known.find((each) => each.id === id) ?? { id, title: '' });
+  const mentioned = findNotebooksMentionedInTask(chatId);
+  return [...new Set(ids)]
+    .map((id) => known.find((each) => each.id === id) ?? { id, title: '', autoSearch: false })
+    .filter(({ id, autoSearch }) => autoSearch || mentioned.has(id));
 }
 
 function describeFindings(findings: readonly Finding[], limit: number): string {

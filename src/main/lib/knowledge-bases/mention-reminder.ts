@@ -1,4 +1,7 @@
+import { prepared } from '#main/lib/data/db/database.ts';
+import { assertChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
+import { parseJson } from '#shared/json.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { toPlainTitle } from '#shared/knowledge-bases/titles.ts';
 import { isKnowledgeBaseVisible } from './kb-gate.ts';
@@ -30,4 +33,16 @@ export function findMentionedNotebooks(parts: readonly UserMessagePart[]): strin
     .map(({ body }) => body.split(':')[0] ?? '')
     .filter((id) => /^[\w.-]+$/.test(id) && id.length <= maxIdLength);
   return [...new Set(ids)];
+}
+
+/** Returns the ids of the notebooks that the user has mentioned in any message of the task. */
+export function findNotebooksMentionedInTask(chatId: string): Set<string> {
+  assertChatIdentityAccess(chatId);
+  const rows = prepared<{ parts: string }>(
+    `SELECT parts FROM messages
+     WHERE chat_id = $chatId AND role = 'user' AND parts LIKE '%[knowledge-base:%'`,
+  ).all({ chatId });
+  return new Set(
+    rows.flatMap(({ parts }) => findMentionedNotebooks(parseJson(parts) as UserMessagePart[])),
+  );
 }
