@@ -62,6 +62,14 @@ class IdentityMap<Value> {
     this.#values.set(keyOf(agentName), value);
   }
 
+  /** Returns the identity's own values with their agents. */
+  entries(): [agentName: string, value: Value][] {
+    const start = keyOf('');
+    return Array.from(this.#values)
+      .filter(([key]) => key.startsWith(start))
+      .map(([key, value]) => [key.slice(start.length), value]);
+  }
+
   delete(agentName: string): void {
     this.#values.delete(keyOf(agentName));
   }
@@ -81,7 +89,7 @@ function keyOf(agentName: string): string {
  */
 export const cloudMemory = {
   /** By agent: the local directory whose memory files are no longer used. */
-  legacyDirectories: new Map<string, string>(),
+  legacyDirectories: new IdentityMap<string>(),
   writableDirectories: new Set<WritableDirectory>(),
   projections: new IdentityMap<CloudMemoryProjection>(),
   /** By agent: the local copy that holds the memory files during a roll-out. */

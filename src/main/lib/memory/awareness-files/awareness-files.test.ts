@@ -90,6 +90,12 @@ test('a seed counts as a placeholder until the user touches it', () =>
     const isPlaceholder = (name = 'SOUL.md', expected = digest) =>
       isUnmodifiedAwarenessPlaceholder(directory, name, expected);
     const file = path.join(directory, 'SOUL.md');
+    let checks = 0;
+    const interrupted = createAwarenessSeed(directory, 'SOUL.md', 'Hello', () => {
+      checks += 1;
+      if (checks === 2) throw new Error('quit');
+    });
+    await expect(interrupted).rejects.toThrow('quit');
     expect([await seed(), await seed()]).toEqual([true, false]);
     expect([await isPlaceholder(), await isPlaceholder('SOUL.md', 'x')]).toEqual([true, false]);
     writeFileSync(file, 'Hello');

@@ -1,5 +1,6 @@
 import { mkdir, open, realpath } from 'node:fs/promises';
 import path from 'node:path';
+import { decodeText } from '#shared/decode-text.ts';
 import { errorCode } from '#shared/errors.ts';
 import { getAwarenessDir, getLocalMemoryDirectory } from '../store/awareness-paths.ts';
 import { commitAwarenessFile } from '../store/awareness-writer.ts';
@@ -54,7 +55,7 @@ export async function readAwarenessFile(file: string, agentName?: string): Promi
     assertAwarenessTargetWithin(await getCanonicalAwarenessDir(root), target);
     const handle = await open(target, 'r');
     try {
-      const content = await handle.readFile('utf8');
+      const content = await decodeText(await handle.readFile());
       return { content, path: resolved, sizeBytes: (await handle.stat()).size };
     } finally {
       await handle.close();

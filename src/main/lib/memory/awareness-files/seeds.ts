@@ -1,10 +1,10 @@
 import type { BigIntStats } from 'node:fs';
-import { type FileHandle, lstat, mkdir, open, readFile } from 'node:fs/promises';
+import { lstat, mkdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { getLanguage, t } from '#main/lib/desktop/language.ts';
+import { createFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
-import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { KNOWN_BOOTSTRAP_FILES } from '#shared/memory/memory-files.ts';
 import { getAwarenessDir } from '../store/awareness-paths.ts';
@@ -44,16 +44,17 @@ export async function createAwarenessSeed(
   assertCurrent: () => void,
 ): Promise<boolean> {
   assertCurrent();
-  const seed = await create(path.join(directory, fileName));
-  if (!seed) return false;
-  const fileFingerprint = await writeAndClose(seed, content);
+  const file = path.join(directory, fileName);
+  // A full disk or a crash must not leave an empty file, which later starts would take for the user's own.
+  if (!(await createFileAtomic(file, content, { beforePublish: assertCurrent }))) return false;
+  const record = {
+    version: 1,
+    name: fileName,
+    fingerprint: fingerprint(await lstat(file, { bigint: true })),
+    digest: sha256Hex(content),
+  };
   assertCurrent();
-  const proof = await create(path.join(directory, proofName(fileName)));
-  if (proof) {
-    const digest = sha256Hex(content);
-    const record = { version: 1, name: fileName, fingerprint: fileFingerprint, digest };
-    await writeAndClose(proof, JSON.stringify(record));
-  }
+  await createFileAtomic(path.join(directory, proofName(fileName)), JSON.stringify(record));
   return true;
 }
 
@@ -93,23 +94,4 @@ function fingerprint(stats: BigIntStats): string {
 
 function isPlainFile(stats: BigIntStats | undefined): stats is BigIntStats {
   return stats !== undefined && stats.isFile() && stats.nlink === 1n;
-}
-
-async function create(file: string): Promise<FileHandle | undefined> {
-  try {
-    return await open(file, 'wx', 0o600);
-  } catch (error) {
-    if (errorCode(error) === 'EEXIST') return undefined;
-    throw error;
-  }
-}
-
-async function writeAndClose(handle: FileHandle, content: string): Promise<string> {
-  try {
-    await handle.writeFile(content);
-    await handle.sync();
-    return fingerprint(await handle.stat({ bigint: true }));
-  } finally {
-    await handle.close();
-  }
 }

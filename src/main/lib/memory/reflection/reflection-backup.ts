@@ -9,7 +9,7 @@ import { joinEntries, normalizeMemoryEntryForDedup, splitEntries } from '../stor
 import { AwarenessIdentityContext } from '../store/identity-context.ts';
 import { MemoryStore } from '../store/memory-store.ts';
 import { memoryFileNames } from '../store/store-response.ts';
-import { readTextFile } from '../store/text-file.ts';
+import { readEditedTextFile } from '../store/text-file.ts';
 import type { CoreEntries } from './reflection-records.ts';
 
 const targets = memoryTargetSchema.options;
@@ -40,7 +40,7 @@ export async function removeFromBackups(
   try {
     for (const target of targets) {
       const backup = getBackupPath(agentName, target);
-      const saved = splitEntries(readTextFile(backup) ?? '');
+      const saved = splitEntries((await readEditedTextFile(backup)) ?? '');
       const kept = saved.filter((entry) => !entries.includes(entry));
       if (kept.length < saved.length) await writeAwarenessFile(backup, joinEntries(kept), identity);
     }
@@ -80,7 +80,7 @@ export async function recoverFromBackups(agentName: string): Promise<void> {
     targets.flatMap((target) => store.getEntries(target)).map(normalizeMemoryEntryForDedup),
   );
   for (const target of targets) {
-    const text = readTextFile(getBackupPath(agentName, target)) ?? '';
+    const text = (await readEditedTextFile(getBackupPath(agentName, target))) ?? '';
     const missing = splitEntries(text).filter(
       (entry) => !known.has(normalizeMemoryEntryForDedup(entry)),
     );

@@ -1,6 +1,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { decodeText } from '#shared/decode-text.ts';
 import { errorCode } from '#shared/errors.ts';
 import { KNOWN_BOOTSTRAP_FILES } from '#shared/memory/memory-files.ts';
 import { getLocalMemoryDirectory } from '../store/awareness-paths.ts';
@@ -117,7 +118,7 @@ async function readIfChanged(
     const { mtimeMs, size } = await stat(file);
     const mtime = Math.trunc(mtimeMs);
     if (indexed?.mtime === mtime && indexed.size === size) return undefined;
-    const content = await readFile(file, 'utf8');
+    const content = await decodeText(await readFile(file));
     return { content, hash: hashText(content), mtime, size };
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return 'missing';

@@ -3,7 +3,8 @@ const entrySign = '§';
 /** Separates the entries of a memory file: a line that holds only the section sign. */
 export const ENTRY_DELIMITER = `\n${entrySign}\n`;
 
-const lineMarkers = /^\s*(?:(?:[-+*]|\d+[.)]|#{1,6}|>)\s+)+/u;
+/** A number belongs to the text: "3. Oktober" is a date, and "> 500 €" a limit. */
+const lineMarkers = /^\s*(?:(?:[-+*]|#{1,6}|>)\s+(?![\s\d]))+/u;
 /** Starts only at the first mark of a row, because trying each one would take very long. */
 const finalMarks = /(?<![。．.!！?？;；:：,，])[。．.!！?？;；:：,，]+$/u;
 const emphasis = ['**', '__', '`', '*', '_'];
@@ -34,7 +35,7 @@ export function containsEntryDelimiter(text: string): boolean {
   return text.split(/\r\n|\r|\n/).some((line) => line.trim() === entrySign);
 }
 
-/** Returns the form in which two entries are compared. It ignores case, list markers and emphasis. */
+/** Returns the form in which two entries are compared. It ignores case, bullets and emphasis. */
 export function normalizeMemoryEntryForDedup(text: string): string {
   let result = text
     .normalize('NFKC')

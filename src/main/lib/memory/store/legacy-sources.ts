@@ -11,7 +11,7 @@ export function assertLegacyMemoryWritable(file: string): void {
     if (!owner) throw sourceChanged();
     owner.assertCurrent();
   }
-  for (const [agentName, directory] of cloudMemory.legacyDirectories) {
+  for (const [agentName, directory] of cloudMemory.legacyDirectories.entries()) {
     const relative = path.relative(directory, file).split(path.sep).join('/').toLowerCase();
     const isMemory = /^(?:memory|user)\.md$|^memory\/[^/]+\.md$/.test(relative);
     const isCloudPersona =

@@ -140,6 +140,8 @@ test('files that the cloud memory has replaced are not written', () =>
     const write = (name: string) =>
       writeAwarenessFile(path.join(directory, name), 'x', new AwarenessIdentityContext());
     legacyDirectories.set('default', directory);
+    // The cleanup of an identity that has signed out may come late.
+    await runWithTestIdentity(async () => legacyDirectories.delete('default'), 'earlier');
     await expect(store.add('memory', 'Lost')).rejects.toThrow('MEMORY_SOURCE_CHANGED');
     for (const name of ['Memory.MD', 'memory/2025-01-02.md', 'SOUL.md']) {
       await expect(write(name)).rejects.toThrow('MEMORY_SOURCE_CHANGED');
@@ -153,6 +155,22 @@ test('files that the cloud memory has replaced are not written', () =>
     expect(store.getEntries('memory')).toEqual(['Local']);
     expect(store.promptHeader('memory')).not.toContain('%');
   }, 'cloud'));
+
+test.each([
+  ['GBK', Buffer.from('cfb2bbb6bac8c2ccb2e8', 'hex'), '喜欢喝绿茶'],
+  ['UTF-16', Buffer.from('\uFEFFLives in Köln', 'utf16le'), 'Lives in Köln'],
+  ['Windows-1252', Buffer.from('Meets René at the café', 'latin1'), 'Meets René at the café'],
+  ['damaged UTF-8', Buffer.from('c3a4c3b6ffc3bc', 'hex'), 'äö\uFFFDü'],
+])('a file that an editor has saved as %s keeps its entries', (encoding, bytes, entry) =>
+  runWithTestIdentity(async () => {
+    const store = MemoryStore.getInstance();
+    const file = store.pathFor('memory');
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, bytes);
+    await store.add('memory', 'New');
+    expect(readMemory()).toEqual([entry, 'New']);
+  }, encoding),
+);
 
 test('damaged metadata is kept as a copy', () =>
   runWithTestIdentity(async () => {
@@ -190,7 +208,8 @@ test.each([
   ['- likes tea', 'likes tea'],
   ['**Likes tea**.', '**likes tea**'],
   ['#tag', '#tag'],
-  ['1) item', 'item'],
+  ['3. Oktober', '3. oktober'],
+  ['> 500 €', '> 500 €'],
   ['## - * Item!!', 'item'],
   ['喝绿茶。', '喝绿茶'],
 ])('%s is compared as %s', (text, form) => {

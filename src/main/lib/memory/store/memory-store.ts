@@ -34,7 +34,7 @@ import {
   type StoreResponse,
   successResponse,
 } from './store-response.ts';
-import { readTextFile } from './text-file.ts';
+import { readEditedTextFile } from './text-file.ts';
 
 const targets: readonly MemoryTarget[] = ['memory', 'user'];
 const rule = '═'.repeat(46);
@@ -71,7 +71,7 @@ export class MemoryStore {
   async loadFromDisk(): Promise<void> {
     this.identity.assertCurrent();
     this.loadedProjection = this.pathFor('memory');
-    for (const target of targets) this.#reloadTarget(target);
+    for (const target of targets) await this.#reloadTarget(target);
     if (hasCloudMemoryProjection(this.agentName)) return;
     await Promise.all(
       targets.map((target) =>
@@ -202,7 +202,7 @@ export class MemoryStore {
     change: (entries: readonly string[]) => readonly string[],
   ): Promise<void> {
     await withFileLock(this.pathFor(target), this.identity, async () => {
-      const entries = this.#reloadTarget(target);
+      const entries = await this.#reloadTarget(target);
       const next = deduplicate(change(entries));
       const removeRetiredMeta = await prepareEditedEntryMeta(
         this.agentName,
@@ -267,12 +267,13 @@ export class MemoryStore {
   ): Promise<StoreResponse> {
     this.#assertWritable();
     return withFileLock(this.pathFor(target), this.identity, async () =>
-      action(this.#reloadTarget(target)),
+      action(await this.#reloadTarget(target)),
     );
   }
 
-  #reloadTarget(target: MemoryTarget): readonly string[] {
-    const entries = deduplicate(readEntries(this.pathFor(target)));
+  async #reloadTarget(target: MemoryTarget): Promise<readonly string[]> {
+    const text = (await readEditedTextFile(this.pathFor(target))) ?? '';
+    const entries = deduplicate(splitEntries(text));
     this.#setEntries(target, entries);
     return entries;
   }
@@ -309,10 +310,6 @@ export class MemoryStore {
     });
     this.#setEntries(target, entries);
   }
-}
-
-function readEntries(file: string): string[] {
-  return splitEntries(readTextFile(file) ?? '');
 }
 
 function byteLength(entries: readonly string[]): number {

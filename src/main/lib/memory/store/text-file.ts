@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { decodeText } from '#shared/decode-text.ts';
 import { errorCode } from '#shared/errors.ts';
 
 /**
@@ -6,8 +7,21 @@ import { errorCode } from '#shared/errors.ts';
  * to the thread pool takes much longer than reading them.
  */
 export function readTextFile(file: string): string | undefined {
+  return readBytes(file)?.toString();
+}
+
+/**
+ * Reads a file that will be written back. An editor may have saved it in another encoding, which would otherwise be
+ * lost.
+ */
+export async function readEditedTextFile(file: string): Promise<string | undefined> {
+  const bytes = readBytes(file);
+  return bytes && decodeText(bytes);
+}
+
+function readBytes(file: string): Buffer | undefined {
   try {
-    return readFileSync(file, 'utf8');
+    return readFileSync(file);
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return undefined;
     throw error;

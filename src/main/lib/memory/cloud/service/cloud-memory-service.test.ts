@@ -66,6 +66,24 @@ it('edits an entry that another device changes at the same time', async () => {
   expect(await list()).toEqual(['Has two cats', 'Has a bird']);
 });
 
+it('keeps a strict rule strict when it is reworded below a new entry', async () => {
+  const { client, service, add } = await openService();
+  const rule = 'Never send a mail before I have approved it';
+  const draft = { scope: 'memory', memory: rule, metadata: { importance: 'critical' } } as const;
+  await client.write(createEditorStep(undefined, draft));
+  await add('The printer is on the second floor');
+  const before = [rule, 'The printer is on the second floor'];
+  const reworded = 'Never send a mail before I have read and approved it';
+  const after = ['Office plants are watered on Mondays', reworded, before[1]!];
+  await service.edit((snapshot) => planCoreEdit(snapshot, 'memory', before, after), 'memory');
+  const records = await client.list({ scope: 'memory' }, true);
+  expect(records.map(({ memory, metadata }) => [memory, metadata.importance ?? 'normal'])).toEqual([
+    [reworded, 'critical'],
+    [before[1], 'normal'],
+    [after[0], 'normal'],
+  ]);
+});
+
 it('keeps the personal memory apart from that of the organisation', async () => {
   const backend = await startTestBackend();
   onTestFinished(() => backend.close());

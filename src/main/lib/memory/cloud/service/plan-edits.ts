@@ -1,5 +1,6 @@
 import type { CloudRecord, RecordDraft } from '#shared/memory/cloud-records.ts';
 import type { MemoryTarget } from '#shared/memory/memory-records.ts';
+import { reconcileMemoryEntries } from '../../store/reconcile-entries.ts';
 import type { CloudSnapshot } from '../client/snapshot.ts';
 import { toDailyEntries } from '../migration/local-source.ts';
 import { createEditorStep, type EditorStep } from './editor-writes.ts';
@@ -22,10 +23,16 @@ export function planCoreEdit(
     memory,
     metadata: { importance: importanceOf(memory) ?? record?.metadata.importance ?? 'normal' },
   });
-  return Array.from({ length: Math.max(removed.length, added.length) }, (_, index) => {
-    const [record, memory] = [removed[index], added[index]];
-    return createEditorStep(record, memory === undefined ? undefined : draftOf(memory, record));
+  const continued = reconcileMemoryEntries(
+    removed.map(({ id, memory }) => ({ id, text: memory })),
+    added,
+  ).entries!;
+  const written = continued.map(({ id, text }) => {
+    const record = removed.find((each) => each.id === id);
+    return createEditorStep(record, draftOf(text, record));
   });
+  const deleted = removed.filter(({ id }) => continued.every((entry) => entry.id !== id));
+  return [...deleted.map((record) => createEditorStep(record, undefined)), ...written];
 }
 
 /** Returns the steps that make the notes of a day what the text says. */
