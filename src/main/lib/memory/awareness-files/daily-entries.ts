@@ -18,6 +18,8 @@ import { forgetTraces } from './forget-traces.ts';
 
 /** A note with the part of the file that it takes up. */
 interface StoredEntry extends Omit<DailyEntryView, 'taskName'> {
+  /** The id of its block. Handwritten text has none. */
+  blockId: string | null;
   stored: string;
 }
 
@@ -59,8 +61,8 @@ export async function updateDailyEntry(key: DailyEntryKey, newText: string): Pro
   if (text === '' || containsChatAnchor(text)) throw new CodedError('INVALID_INPUT');
   const refusal = scanMemoryContent(text);
   if (refusal !== null) throw new CodedError('MEMORY_REJECTED', { message: refusal });
-  await replaceEntry(key, ({ chatId, title }) =>
-    chatId === null ? text : buildChatBlock(chatId, title, text),
+  await replaceEntry(key, ({ blockId, title }) =>
+    blockId === null ? text : buildChatBlock(blockId, title, text),
   );
 }
 
@@ -85,22 +87,23 @@ async function replaceEntry(
   await forgetTraces([text]);
 }
 
-/** Splits the notes of a day into the blocks of its tasks and what was written by hand between them. */
+/** Splits the notes of a day into the blocks of its conversations and what was written by hand between them. */
 function parseDay(date: string, day: string): StoredEntry[] {
   const entries: StoredEntry[] = [];
   const addHandwritten = (part: string): void => {
     const text = part.trim();
-    if (text !== '') entries.push({ date, chatId: null, title: '', text, stored: text });
+    if (text === '') return;
+    entries.push({ date, blockId: null, chatId: null, title: '', text, stored: text });
   };
   let position = 0;
-  for (const { chatId, text: stored } of parseChatBlocks(day)) {
+  for (const { id: blockId, chatId, text: stored } of parseChatBlocks(day)) {
     const start = day.indexOf(stored, position);
     addHandwritten(day.slice(position, start));
     const lines = stored.split('\n').slice(1, -1);
     const heading = lines[0]?.startsWith(headingStart) ? lines.shift() : undefined;
     const title = heading?.slice(headingStart.length) ?? '';
     const text = lines.join('\n').trim();
-    entries.push({ date, chatId, title, text, stored });
+    entries.push({ date, blockId, chatId, title, text, stored });
     position = start + stored.length;
   }
   addHandwritten(day.slice(position));

@@ -97,6 +97,23 @@ it('undoes a run that loses facts', async () => {
   expect(await readEntries()).toEqual(facts);
 });
 
+it('leaves strict rules as they are', async () => {
+  const rule = 'Never send a mail before I have approved it';
+  const add = { action: 'add', target: 'memory', content: rule };
+  await engines.asUser(() =>
+    handleMemoryWrite({ ...add, importance: 'critical' }, { writer: 'agent' }),
+  );
+  const content = 'Send a mail before I have approved it';
+  answer(
+    { ...add, importance: 'normal' },
+    { action: 'remove', target: 'memory', old_text: 'Never send' },
+    { action: 'replace', target: 'memory', old_text: 'Never send', content },
+    { action: 'remove', target: 'memory', old_text: facts[0]! },
+  );
+  expect(await run()).toMatchObject({ status: 'completed' });
+  expect(await readEntries()).toEqual([...facts.slice(1), rule]);
+});
+
 it('gives way to a turn at once, and keeps what the turn has remembered', async () => {
   let resume: (() => void) | undefined;
   const { fetch } = engines.network;

@@ -22,9 +22,12 @@ export function trimContent(text: string, path: string, limitBytes: number): str
 }
 
 /** Shortens a block of a daily note and keeps its anchors. */
-export function truncateChatBlock({ chatId, text }: ChatBlock, maxBytes: number): string {
-  const opening = `<!-- memory-chat:${chatId} -->`;
-  const closing = `<!-- /memory-chat:${chatId} -->`;
+export function truncateChatBlock(
+  { id, text }: Pick<ChatBlock, 'id' | 'text'>,
+  maxBytes: number,
+): string {
+  const opening = `<!-- memory-chat:${id} -->`;
+  const closing = `<!-- /memory-chat:${id} -->`;
   const inner = text.slice(opening.length, -closing.length);
   const overhead = Buffer.byteLength(opening + closing) + markerAllowance;
   const budget = Math.max(minimumBlockBudget, maxBytes - overhead);

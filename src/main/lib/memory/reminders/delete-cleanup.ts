@@ -8,7 +8,7 @@ import { errorName } from '#shared/errors.ts';
 import { deleteDailyNudgeLogs } from '../nudges/nudge-log.ts';
 import { MemorySearchService } from '../search/memory-search-service.ts';
 import { DEFAULT_AGENT_NAME } from '../store/awareness-paths.ts';
-import { removeChatBlocks } from '../tools/daily-notes.ts';
+import { getDailyNoteId, removeChatBlocks } from '../tools/daily-notes.ts';
 import { removeSavedStates } from './bootstrap-hash-tracker.ts';
 import { forgetInCloudMemory } from './cloud-removals.ts';
 import { resetHostAwarenessRuntime } from './host-awareness.ts';
@@ -26,7 +26,7 @@ export async function cleanupHostAwarenessForDelete(subChatIds: readonly string[
   for (const subChatId of subChatIds) resetHostAwarenessRuntime(subChatId);
   try {
     const rows = getDatabase()
-      .select({ chatId: subChats.chatId, sessionId: subChats.sessionId })
+      .select({ id: subChats.id, chatId: subChats.chatId, sessionId: subChats.sessionId })
       .from(subChats)
       .where(inArray(subChats.id, [...subChatIds]))
       .all();
@@ -36,7 +36,7 @@ export async function cleanupHostAwarenessForDelete(subChatIds: readonly string[
       rows.flatMap(({ sessionId }) => sessionId ?? []),
     );
     if (chatIds.length > 0) {
-      forgetInCloudMemory(chatIds);
+      forgetInCloudMemory(rows.map(({ id, chatId }) => getDailyNoteId(chatId, id)));
       deleteDailyNudgeLogs(subChatIds);
       if (await removeChatBlocks(chatIds)) {
         const search = MemorySearchService.getInstance();

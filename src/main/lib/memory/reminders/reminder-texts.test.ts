@@ -14,7 +14,7 @@ it('shortens long texts at whole characters and says what is missing', () => {
 
   const inner = `\n## Session: Tea\n${'茶'.repeat(1000)}\n`;
   const block = `<!-- memory-chat:c1 -->${inner}<!-- /memory-chat:c1 -->`;
-  const shortened = truncateChatBlock({ chatId: 'c1', text: block }, 10);
+  const shortened = truncateChatBlock({ id: 'c1', text: block }, 10);
   const omitted = Number(/truncated, (\d+) bytes omitted/.exec(shortened)?.[1]);
   const kept = shortened.replace(/\n\n\[.*\]\n\n/, '');
   expect(Buffer.byteLength(kept) + omitted).toBe(Buffer.byteLength(block));

@@ -10,6 +10,7 @@ import { updateAwarenessSettings } from '../awareness-settings.ts';
 import { getNudgeLogs } from '../nudges/nudge-log.ts';
 import { MemoryStore } from '../store/memory-store.ts';
 import { useMemoryHome } from '../test/memory-home.ts';
+import { handleMemoryWrite } from '../tools/memory-write.ts';
 import { AwarenessSinkCoordinator } from './awareness-sink-coordinator.ts';
 import { captureAwarenessContextSnapshot } from './review-snapshots.ts';
 import { fileSuggestions } from './skill-review.ts';
@@ -130,10 +131,17 @@ it('reviews a conversation once enough was said, and remembers what the model sa
   ]);
   const finish = () => asUser(() => coordinator.noteTurnCompleted({ ...turn, inputIds: ['q'] }));
   const entries = () => asUser(() => MemoryStore.getInstance().getEntries('user'));
+  const note = { action: 'add', target: 'daily', content: 'Chose an Italian dinner' };
+  const writer = { writer: 'agent', subChatId: 'sub-chat', sourceChatId: 'chat' } as const;
+  await asUser(() => handleMemoryWrite(note, writer));
   await finish();
   expect(entries()).toEqual([]);
   await finish();
   expect(entries()).toEqual(['Allergic to peanuts']);
+  // A daily note replaces the earlier one, so the model has to know it.
+  expect(JSON.stringify(account.backend.faultInjector.received)).toContain(
+    'Chose an Italian dinner',
+  );
   const types = asUser(() => getNudgeLogs()).logs.map(({ type }) => type);
   expect(types).toEqual(expect.arrayContaining(['memory_reviewed', 'memory_saved']));
 

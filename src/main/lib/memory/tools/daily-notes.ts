@@ -1,5 +1,8 @@
-import { readdir, readFile, rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { eq, sql } from 'drizzle-orm';
+import { subChats } from '#main/lib/data/chats/schema.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { errorCode } from '#shared/errors.ts';
 import { DAILY_MEMORY_PATTERN } from '#shared/memory/memory-files.ts';
@@ -8,9 +11,12 @@ import { DEFAULT_AGENT_NAME, getLocalMemoryDirectory } from '../store/awareness-
 import { writeAwarenessFile } from '../store/awareness-writer.ts';
 import { withFileLock } from '../store/file-lock.ts';
 import { AwarenessIdentityContext } from '../store/identity-context.ts';
+import { readEditedTextFile } from '../store/text-file.ts';
 
-/** What one task has noted on a day. */
+/** What one conversation has noted on a day. */
 export interface ChatBlock {
+  /** Names the conversation in the anchor lines; see `getDailyNoteId`. */
+  id: string;
   chatId: string;
   /** The whole block with its two anchor lines. */
   text: string;
@@ -36,33 +42,52 @@ export function getDailyNotePath(date: string, agentName?: string): string {
   return path.join(getDailyNotesDirectory(agentName), `${date}.md`);
 }
 
-/** Returns whether the text would end its own block or begin another task's. */
+/**
+ * Returns the id under which the conversation writes its notes. The task's first conversation uses the task's id, and
+ * later ones, such as those after "/new" in a chat app, add their own.
+ */
+export function getDailyNoteId(chatId: string, subChatId: string | undefined): string {
+  if (subChatId === undefined) return chatId;
+  const first = getDatabase()
+    .select({ id: subChats.id })
+    .from(subChats)
+    .where(eq(subChats.chatId, chatId))
+    .orderBy(subChats.createdAt, sql`rowid`)
+    .get();
+  return first === undefined || first.id === subChatId ? chatId : `${chatId}.${subChatId}`;
+}
+
+/** Returns whether the text would end its own block or begin another one. */
 export function containsChatAnchor(text: string): boolean {
   return anchor.test(text);
 }
 
-export function buildChatBlock(chatId: string, title: string, content: string): string {
-  if (!/^[^\s<>]+$/.test(chatId)) throw new Error('Daily memory belongs to a task');
+export function buildChatBlock(id: string, title: string, content: string): string {
+  if (!/^[^\s<>]+$/.test(id)) throw new Error('Daily memory belongs to a task');
   const text = title
     .replaceAll(/<!--|-->/g, ' ')
     .replaceAll(/\p{C}|\s+/gu, ' ')
     .replaceAll(/ {2,}/g, ' ')
     .trim();
   return [
-    `<!-- memory-chat:${chatId} -->`,
+    `<!-- memory-chat:${id} -->`,
     `## Session: ${cutText(text, maxTitleLength)}`,
     content,
-    `<!-- /memory-chat:${chatId} -->`,
+    `<!-- /memory-chat:${id} -->`,
   ].join('\n');
 }
 
 export function parseChatBlocks(text: string): ChatBlock[] {
-  return Array.from(text.matchAll(blocks), ([block, chatId = '']) => ({ chatId, text: block }));
+  return Array.from(text.matchAll(blocks), ([block, id = '']) => ({
+    id,
+    chatId: chatIdOf(id),
+    text: block,
+  }));
 }
 
-/** Puts the block in the place of the task's earlier one, or at the end. */
-export function replaceOrAppend(text: string, chatId: string, block: string): string {
-  const existing = parseChatBlocks(text).find((each) => each.chatId === chatId);
+/** Puts the block in the place of the earlier one with this id, or at the end. */
+export function replaceOrAppend(text: string, id: string, block: string): string {
+  const existing = parseChatBlocks(text).find((each) => each.id === id);
   if (existing) return text.replace(existing.text, () => block);
   const before = text.trimEnd();
   return before === '' ? `${block}\n` : `${before}\n\n${block}\n`;
@@ -115,7 +140,7 @@ export async function removeChatBlocks(chatIds: readonly string[]): Promise<bool
     isChanged = true;
     await updateDailyNote(date, (text) =>
       text
-        .replaceAll(blocks, (block, chatId: string) => (removed.has(chatId) ? '' : block))
+        .replaceAll(blocks, (block, id: string) => (removed.has(chatIdOf(id)) ? '' : block))
         .replaceAll(/\n{3,}/g, '\n\n')
         .trimStart(),
     );
@@ -127,8 +152,22 @@ export async function readDailyNote(date: string): Promise<string> {
   return readNote(getDailyNotePath(date));
 }
 
+/** Returns the conversation's block of that day, or null. */
+export async function readConversationNote(
+  date: string,
+  chatId: string,
+  subChatId: string,
+): Promise<string | null> {
+  const id = getDailyNoteId(chatId, subChatId);
+  return parseChatBlocks(await readDailyNote(date)).find((block) => block.id === id)?.text ?? null;
+}
+
+function chatIdOf(blockId: string): string {
+  return blockId.split('.', 1)[0]!;
+}
+
 async function readNote(file: string): Promise<string> {
-  return (await readFile(file, 'utf8').catch(ignoreMissing)) ?? '';
+  return (await readEditedTextFile(file)) ?? '';
 }
 
 function ignoreMissing(error: unknown): undefined {

@@ -1,11 +1,13 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { createSubChatRecord } from '#main/lib/data/chats/create-chat.ts';
 import { updateAwarenessSettings } from '#main/lib/memory/awareness-settings.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
+import { listDailyEntries, updateDailyEntry } from '../awareness-files/daily-entries.ts';
 import { listMemoryEntries } from '../awareness-files/entry-list.ts';
 import { memoryChanged } from '../memory-events.ts';
 import { awarenessMutationJobLock } from '../mutation-lock.ts';
@@ -15,6 +17,8 @@ import {
   getDailyNotePath,
   getTodayDate,
   parseChatBlocks,
+  readConversationNote,
+  readDailyNote,
   removeChatBlocks,
 } from './daily-notes.ts';
 import { createAwarenessMemoryUtilityTool, createMemoryTools } from './memory-tools.ts';
@@ -119,6 +123,34 @@ test('tasks that write daily notes at once keep each other’s, and only their o
     expect(read().map(({ chatId }) => chatId)).not.toContain(first.chatId);
     expect(read()).toHaveLength(5);
   }, 'daily'));
+
+test('each conversation of a task has its own daily note, and all go with the task', () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const caller = createTestConversation({ owner: 'im', chatType: 'im' });
+    const { chatId, subChatId } = caller;
+    // What "/new" in a chat app does.
+    createSubChatRecord({ id: 'second', chatId, mode: 'agent' });
+    const write = (conversation: string, content: string) => {
+      const input = { action: 'add', target: 'daily', content, title: 'Slack' };
+      return call('memory', input, { chatId, subChatId: conversation });
+    };
+    await write(subChatId, 'Moved the Lisbon trip to May 12');
+    await write('second', 'Translated the menu');
+    await write('second', 'Translated the menu and the wine list');
+    const today = getTodayDate();
+    const { entries } = await listDailyEntries({ query: '', limit: 10 });
+    expect(entries.map((entry) => [entry.chatId, entry.text])).toEqual([
+      [chatId, 'Translated the menu and the wine list'],
+      [chatId, 'Moved the Lisbon trip to May 12'],
+    ]);
+    expect(await readConversationNote(today, chatId, subChatId)).toContain('Lisbon');
+    await updateDailyEntry(entries[0]!, 'Translated a menu');
+    await write('second', 'Booked a table');
+    expect(await readDailyNote(today)).not.toContain('menu');
+    await removeChatBlocks([chatId]);
+    expect(await readDailyNote(today)).toBe('');
+  }, 'im'));
 
 test('memory_get reads the agent’s notes in pages, and nothing else', () =>
   runWithTestIdentity(async () => {

@@ -6,8 +6,9 @@ import type { MemoryTarget } from '#shared/memory/memory-records.ts';
 import { agentWriteStarting } from '../memory-events.ts';
 import { awarenessMutationJobLock } from '../mutation-lock.ts';
 import { removeFromBackups } from '../reflection/reflection-backup.ts';
+import { findStrictRuleRefusal } from '../reflection/strict-rules.ts';
 import { DEFAULT_AGENT_NAME } from '../store/awareness-paths.ts';
-import { setEntryMeta } from '../store/entry-meta.ts';
+import { computeEntryMetaHash, getEntryMetaMap, setEntryMeta } from '../store/entry-meta.ts';
 import { AwarenessIdentityContext } from '../store/identity-context.ts';
 import { MemoryStore } from '../store/memory-store.ts';
 import { memoryFileNames, type StoreResponse } from '../store/store-response.ts';
@@ -15,6 +16,7 @@ import { scanMemoryContent } from '../store/threat-scan.ts';
 import {
   buildChatBlock,
   containsChatAnchor,
+  getDailyNoteId,
   getTodayDate,
   replaceOrAppend,
   updateDailyNote,
@@ -87,6 +89,10 @@ async function mutateStructuredMemory(
   const store = MemoryStore.getInstance();
   if (store.loadedProjection === '') await store.loadFromDisk();
   const { action, target, content } = mutation;
+  if (context.writer === 'reflection') {
+    const refusal = findStrictRuleRefusal(await readRatedEntries(store, target), mutation);
+    if (refusal) return rejected(target, refusal);
+  }
   const intent =
     context.writer === 'host-sink' && action !== 'remove'
       ? memoryCapacityIntent(mutation)
@@ -109,6 +115,16 @@ async function mutateStructuredMemory(
   }
   completeAppliedMutation(mutation, context, memoryFileNames[target]);
   return result;
+}
+
+async function readRatedEntries(store: MemoryStore, target: MemoryTarget) {
+  await store.loadFromDisk();
+  const entries = store.getEntries(target);
+  const meta = await getEntryMetaMap(store.agentName, entries, target);
+  return entries.map((text) => ({
+    text,
+    importance: meta.get(computeEntryMetaHash(text))?.importance,
+  }));
 }
 
 function applyToStore(
@@ -137,10 +153,11 @@ async function mutateDailyMemory(
   const refusal = findDailyRefusal(mutation.action, content, chatId);
   if (refusal) return rejected('daily', refusal);
   const date = getTodayDate();
-  const block = buildChatBlock(chatId, mutation.title ?? '', content);
+  const noteId = getDailyNoteId(chatId, context.subChatId);
+  const block = buildChatBlock(noteId, mutation.title ?? '', content);
   const isChanged = await updateDailyNote(
     date,
-    (text) => replaceOrAppend(text, chatId, block),
+    (text) => replaceOrAppend(text, noteId, block),
     identity,
   );
   const result = { success: true, target: 'daily', date } as const;

@@ -15,8 +15,8 @@ export const FACT_GUIDANCE = [
 ].join('\n');
 
 export const DAILY_GUIDANCE = [
-  'DAILY NOTES: target "daily" keeps a short log of this task for today: what was done, what was decided, what is open.',
-  "Each call replaces this task's whole note of the day, so write the complete note every time.",
+  'DAILY NOTES: target "daily" keeps a short log of this conversation for today: what was done, what was decided, what is open.',
+  "Each call replaces this conversation's whole note of the day, so write the complete note every time.",
 ].join('\n');
 
 const finalLines = [

@@ -7,6 +7,7 @@ import { useMemoryHome } from '../../test/memory-home.ts';
 import { createEntrySelection } from '../migration/select-entries.ts';
 import { openTestService } from '../test/cloud-device.ts';
 import { runCloudReflection } from './cloud-reflection.ts';
+import { createEditorStep } from './editor-writes.ts';
 
 useMemoryHome();
 
@@ -52,6 +53,21 @@ it('tidies the cloud memory in one step, unless that would lose facts', async ()
   expect(await reflect()).toMatchObject({ status: 'completed', preview: 'Merged the budget' });
   expect(await list()).toEqual(facts.slice(1));
   expect(asUser(() => cloudReflectionChecks.checked())).toMatchObject({ coreETag: service.etag });
+});
+
+it('leaves strict rules as they are', async () => {
+  const { answer, client, reflect, list } = await setUp();
+  const rule = 'Never send a mail before I have approved it';
+  const draft = { scope: 'memory', memory: rule, metadata: { importance: 'critical' } } as const;
+  await client.write(createEditorStep(undefined, draft));
+  const change = { target: 'memory', old_text: 'Never send' };
+  answer(
+    'memory',
+    { ...change, action: 'replace', content: 'Send a mail before I have approved it' },
+    { ...change, action: 'remove' },
+  );
+  expect(await reflect()).toMatchObject({ status: 'no_change' });
+  expect(await list()).toEqual([...facts, rule]);
 });
 
 it('leaves out local entries that the cloud has in other words', async () => {

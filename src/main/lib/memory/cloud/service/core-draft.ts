@@ -7,6 +7,7 @@ import type { UtilityTool } from '#main/lib/agent-engines/model-gateway/utility-
 import { errorMessage } from '#shared/errors.ts';
 import type { ReflectionChange } from '#shared/memory/cloud-records.ts';
 import { MEMORY_WRITE_TOOL_NAME, type MemoryTarget } from '#shared/memory/memory-records.ts';
+import { findStrictRuleRefusal } from '../../reflection/strict-rules.ts';
 import { scanMemoryContent } from '../../store/threat-scan.ts';
 import { memoryWriteSchema } from '../../tools/mutation.ts';
 import type { CoreRecord } from './cloud-memory-service.ts';
@@ -81,14 +82,18 @@ export class CoreDraft {
       const refusal = content === '' ? 'content is required.' : scanMemoryContent(content);
       if (refusal) return refusal;
     }
+    const own = this.#entries.filter(({ scope }) => scope === target);
+    const strictRuleRefusal = findStrictRuleRefusal(
+      own.map((entry) => ({ text: entry.content, importance: entry.importance })),
+      { content, oldText: rest.old_text },
+    );
+    if (strictRuleRefusal) return strictRuleRefusal;
     if (action === 'add') {
       this.#entries.push({ scope: target, content, importance: rest.importance });
       return undefined;
     }
     const needle = rest.old_text?.trim() ?? '';
-    const found = this.#entries.filter(
-      (entry) => needle !== '' && entry.scope === target && entry.content.includes(needle),
-    );
+    const found = own.filter((entry) => needle !== '' && entry.content.includes(needle));
     const [entry] = found;
     if (!entry || found.length > 1) return `old_text fits ${found.length} entries, not one.`;
     const next = { ...entry, content, importance: rest.importance ?? entry.importance };
