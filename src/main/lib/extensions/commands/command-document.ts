@@ -34,28 +34,16 @@ export function parseCommandDocument(text: string): CommandDocument {
   return { ...Object.fromEntries(fields), body: parsePublishedDocument(text).body.trim() };
 }
 
-const placeholder = /\$(?:ARGUMENTS\b|([1-9])(?!\d))/g;
+const placeholder = /\$ARGUMENTS\b/g;
 
 /**
- * Returns the prompt with the arguments in place of `$ARGUMENTS` and `$1` to `$9`. A prompt without
- * placeholders gets the arguments at its end, so that they are never lost.
+ * Returns the prompt with the arguments in place of `$ARGUMENTS`. A prompt without it gets them at its end, so that
+ * they are never lost. "$5" stays as it is, because prompts also speak of money.
  */
 export function expandCommandTemplate(body: string, argumentText: string): string {
   const given = argumentText.trim();
-  const words = splitArguments(given);
-  let isUsed = false;
-  // The replacement is a function, so that neither "$&" nor "$1" in an argument is expanded.
-  const prompt = body.replaceAll(placeholder, (_match, position?: string) => {
-    isUsed = true;
-    return position === undefined ? given : (words[Number(position) - 1] ?? '');
-  });
+  // The replacement is a function, so that "$&" in an argument is not expanded.
+  const prompt = body.replaceAll(placeholder, () => given);
+  const isUsed = body.search(placeholder) !== -1;
   return isUsed || given === '' ? prompt : `${prompt}\n\n${given}`;
-}
-
-/** Splits at blanks. Quotes keep an argument with blanks together. */
-function splitArguments(text: string): string[] {
-  return Array.from(
-    text.matchAll(/"([^"]*)"|'([^']*)'|\S+/g),
-    ([word, double, single]) => double ?? single ?? word,
-  );
 }

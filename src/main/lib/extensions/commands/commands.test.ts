@@ -66,7 +66,7 @@ test('new commands are enabled once, and never where identities are isolated', a
 
 test.for([
   ['Translate $ARGUMENTS.', ' "a b" $1 ', 'Translate "a b" $1.'],
-  ['From $1 to $2, $3, for $12', '"New York" Rome', 'From New York to Rome, , for $12'],
+  ['Flag invoices above $5,000.', 'march.xlsx', 'Flag invoices above $5,000.\n\nmarch.xlsx'],
   ['Summarise.', 'report.md', 'Summarise.\n\nreport.md'],
   ['Summarise.', ' ', 'Summarise.'],
   ['$ARGUMENTSX $&', 'x', '$ARGUMENTSX $&\n\nx'],

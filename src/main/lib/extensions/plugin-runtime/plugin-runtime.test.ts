@@ -93,8 +93,8 @@ test('documents that are not valid YAML are read as other applications read them
       skills: './skills/',
       commands: ['./more/b.md'],
     },
-    'commands/a.md': '---\nargument-hint: [number] [urgency]\n---\nReview $1',
-    'more/b.md': 'Close $1',
+    'commands/a.md': '---\nargument-hint: [number] [urgency]\n---\nReview $ARGUMENTS',
+    'more/b.md': 'Close $ARGUMENTS',
     'agents/critic.md':
       '---\ndescription: Reviews. Example: user: "Check"\ntools: Read\n---\nBe strict.',
     'skills/audit/SKILL.md': skillText('audit', 'Audits. Use when: asked to'),
