@@ -1,4 +1,5 @@
 import { DOMParser } from '@xmldom/xmldom';
+import sharp from 'sharp';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { provenance } from '#shared/files/image-provenance.ts';
 import { fetchWithSizeCap, sniffImageType } from './image-bytes.ts';
@@ -36,6 +37,13 @@ test('only an image that is made by AI and unmarked in every packet passes', asy
     false,
     false,
   ]);
+  // The library with which the main process writes images compresses the metadata of PNG files.
+  const png = async (mark: string) =>
+    sharp({ create: { width: 1, height: 1, channels: 3, background: 'red' } })
+      .png()
+      .withXmp(packet(mark).slice(2))
+      .toBuffer();
+  expect([await png('False'), await png('True')].map(checkImageProvenance)).toEqual([true, false]);
   await expect(reencodeImage(bytesOf(packet('True')), signal)).rejects.toThrow('metadata-mismatch');
 });
 

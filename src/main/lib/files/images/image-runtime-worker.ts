@@ -9,11 +9,17 @@ const limits = { limitInputPixels: 120_000_000 };
 const thumbnailWidth = 640;
 
 const operations: Record<string, (input: string, output: string) => Promise<unknown>> = {
-  'validate-image': (input) => sharp(input, { ...limits, animated: true }).metadata(),
-  'validate-gif': (input) =>
-    sharp(input, { ...limits, animated: true, pages: -1 })
+  'validate-image': (input) => sharp(input, limits).metadata(),
+
+  async 'validate-gif'(input) {
+    // The budget holds for one frame. The library would apply it to all of them together.
+    await sharp(input, limits).metadata();
+    // Scaling reads every pixel, but keeps only one frame in memory.
+    await sharp(input, { limitInputPixels: false, animated: true })
+      .resize({ width: 16 })
       .raw()
-      .toBuffer(),
+      .toBuffer();
+  },
   'convert-tiff': (input, output) =>
     sharp(input, { ...limits, page: 0 })
       .png()

@@ -71,6 +71,21 @@ test(
   },
 );
 
+test('accepts a long screen recording, but no damaged one', { timeout: 60_000 }, async () => {
+  const { images } = await setUp();
+  const create = { width: 1280, height: 720, channels: 3, background: 'red' } as const;
+  const still = await sharp({ create }).gif().toBuffer();
+  const framesStart = 13 + 3 * 2 ** ((still[10]! & 7) + 1);
+  const frames = Array<Buffer>(140).fill(still.subarray(framesStart, -1));
+  const recording = Buffer.concat([still.subarray(0, framesStart), ...frames, still.subarray(-1)]);
+  expect((await sharp(recording).metadata()).pages).toBe(140);
+  await images.validateImageDecodable(recording);
+  await images.validateAnimatedGif(recording);
+  const middle = recording.length / 2;
+  const damaged = Buffer.from(recording).fill(255, middle, middle + still.length);
+  await expect(images.validateAnimatedGif(damaged)).rejects.toThrow('Invalid frame data');
+});
+
 test('makes previews of PDF files and presentations', { timeout: 60_000 }, async () => {
   const { previews, put } = await setUp();
   const pdf = await PDFDocument.create();
