@@ -20,6 +20,7 @@ test('a tool is listed while it is registered and its predicate allows it', asyn
   });
   registry.registerTool(tool('first', async ({ sourceChatId }) => sourceChatId === 'mine'));
   const remove = registry.registerTool(tool('second'));
+  registry.registerTool(tool('broken', () => Promise.reject(new Error('disk'))));
   expect(() => registry.registerTool(tool('second'))).toThrow('HOST_TOOL_ALREADY_REGISTERED');
 
   const [mine, other] = ['mine', 'other'].map((sourceChatId) => ({

@@ -1,4 +1,5 @@
 import type { CallToolResult, Tool } from '@modelcontextprotocol/server';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -41,6 +42,8 @@ export interface BuiltinTool extends ToolDescription, Pick<Tool, 'inputSchema'> 
   /** Runs as the conversation's owner. Invalid arguments are returned as an `isError` result, not thrown. */
   run: (input: Record<string, unknown>, call: HostToolCall) => Promise<CallToolResult>;
 }
+
+const log = createCategoryLogger('HostTools');
 
 /** An agent misses a tool for a whole turn if it is registered after the listing. */
 const longestWaitMs = 5000;
@@ -166,7 +169,10 @@ export class BuiltinToolRegistry {
     this.prefetchModelDescription();
     const definitions = await Promise.all(
       Array.from(this.#tools.keys(), async (name) => {
-        const tool = await this.findTool(name, { visibility: context });
+        const tool = await this.findTool(name, { visibility: context }).catch((error: unknown) => {
+          // The agent still needs all the others.
+          log.warn('Failed to find out whether a tool is offered', { name, error });
+        });
         if (!tool) return [];
         const { description, inputSchema, needsApproval } = tool;
         const text =
