@@ -102,9 +102,9 @@ const marketProcedures = {
     ),
 
   updateMarket: identityProcedure
-    .input(skillFolderSchema)
-    .mutation(({ input }) =>
-      change(() => getSkillService().extensions.require('installer').update(input.folderName)),
+    .input(skillFolderSchema.extend({ replacesEdits: z.boolean().optional() }))
+    .mutation(({ input: { folderName, ...options } }) =>
+      change(() => getSkillService().extensions.require('installer').update(folderName, options)),
     ),
 
   installFromUrl: identityProcedure

@@ -52,8 +52,18 @@ export function startAgentTools(): Dispose {
     ask: askForShellSummary,
     log,
   });
+  const skills = getSkillService();
+  const skillFiles = new UserSkillFiles({
+    skills,
+    moveToSystemTrash: createTrash(),
+    now: Date.now,
+    log,
+  });
   const disposals = [
-    ...createTools().map((tool) => registry.registerTool(tool)),
+    skills.extensions.register({
+      moveToTrash: (directory, name) => skillFiles.moveToTrash(directory, name, () => {}),
+    }),
+    ...createTools(skillFiles).map((tool) => registry.registerTool(tool)),
     getAgentServices().onChanged(() => registry.announceVisibilityChange()),
     AppProfile.onRuntimeChange(() => registry.announceVisibilityChange()),
     historyEvidenceOffered.on(() => registry.announceVisibilityChange()),
@@ -75,15 +85,9 @@ async function canSearchWeb(): Promise<boolean> {
   return (await getAgentServices().getOffer()).search !== null;
 }
 
-function createTools(): BuiltinTool[] {
+function createTools(files: UserSkillFiles): BuiltinTool[] {
   const services = getAgentServices();
   const skills = getSkillService();
-  const files = new UserSkillFiles({
-    skills,
-    moveToSystemTrash: createTrash(),
-    now: Date.now,
-    log,
-  });
   return [
     createSkillManageTool({ files, skills, log }),
     createSignedSkillTool({

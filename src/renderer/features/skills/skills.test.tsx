@@ -223,6 +223,26 @@ describe('the screen', () => {
     expect(install).toHaveBeenCalledTimes(2);
   });
 
+  it('asks before an update replaces a skill that the user has changed', async () => {
+    const update = vi.fn<(input: unknown) => Promise<never>>(async (input) => {
+      if (!(input as { replacesEdits?: boolean }).replacesEdits) throw new Error('SKILL_EDITED');
+      return { success: true, version: '2.0.0' } as never;
+    });
+    const edited = { ...card, installed: true, hasUpdate: true, installFolderName: 'minutes' };
+    const { user } = await renderScreen(<SkillsView view={{ type: 'skills', tab: 'all' }} />, {
+      ...procedures,
+      'skills.listMarket': () => ({ skills: [edited], totalSize: 1, currentPage: 1, pageSize: 30 }),
+      'skills.updateMarket': update,
+    });
+    const updateButton = () => screen.findByRole('button', { name: 'Update minutes' });
+    await user.click(await updateButton());
+    await user.click(within(await screen.findByRole('alertdialog')).getByText('Cancel'));
+    expect(update).toHaveBeenCalledTimes(1);
+    await user.click(await updateButton());
+    await user.click(within(await screen.findByRole('alertdialog')).getByText('Replace'));
+    await screen.findByText('“minutes” is up to date');
+  });
+
   it('says that the installed skills could not be loaded, and tries again', async () => {
     let list = (): Promise<never> => Promise.reject(new Error('disk'));
     const { user } = await renderScreen(<SkillsView view={{ type: 'skills', tab: 'user' }} />, {

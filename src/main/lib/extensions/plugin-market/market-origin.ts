@@ -1,6 +1,7 @@
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { isRecord } from '#shared/json.ts';
-import { readPluginMcpFile } from '../plugins/package/connectors.ts';
+import { packageSignature } from '../plugins/fingerprints.ts';
+import { pluginMcpFileName, readPluginMcpFile } from '../plugins/package/connectors.ts';
 import {
   findPluginManifest,
   readPluginManifest,
@@ -15,7 +16,21 @@ export async function writeMarketOrigin(staged: string, pluginId: string): Promi
   const serverDigests = Object.fromEntries(
     Object.entries(servers).map(([name, entry]) => [name, canonicalJsonDigest(entry)]),
   );
-  await writeManifest(file!, { ...manifest, dovriMarket: { pluginId, serverDigests } }, '\n');
+  const contentDigest = await digestContent(staged);
+  const dovriMarket = { pluginId, serverDigests, contentDigest };
+  await writeManifest(file!, { ...manifest, dovriMarket }, '\n');
+}
+
+/** Returns whether the plugin's files are as they were installed. The manifest and the connectors do not count. */
+export async function isUnchangedMarketPlugin(installed: string): Promise<boolean> {
+  const { dovriMarket } = await readPluginManifest(installed).catch(() => ({ dovriMarket: null }));
+  const recorded = isRecord(dovriMarket) ? dovriMarket.contentDigest : undefined;
+  return recorded !== undefined && recorded === (await digestContent(installed));
+}
+
+/** The application rewrites manifests, and an update keeps the user's connector settings. */
+function digestContent(directory: string): Promise<string> {
+  return packageSignature(directory, ['plugin.json', pluginMcpFileName, '.DS_Store', 'Thumbs.db']);
 }
 
 /**

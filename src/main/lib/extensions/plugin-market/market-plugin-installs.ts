@@ -11,8 +11,10 @@ import { validateFolderName } from '#shared/skills/skill-records.ts';
 import type { PublicConnectorMarketContext } from '../skill-hub/market-context.ts';
 import { type PlaceOptions, placePlugin } from '../plugins/install-package.ts';
 import { readMarketPluginId } from '../plugins/installed-plugins.ts';
+import { pluginMcpFileName } from '../plugins/package/connectors.ts';
 import { readPluginManifest } from '../plugins/package/manifest.ts';
 import type { PluginDirectories } from '../plugins/plugin-roots.ts';
+import { copyToTrash, type MoveToTrash } from '../skills/replaced-versions.ts';
 import type { CloudPlugin } from './cloud-plugin.ts';
 import { openInstallDiagnostics, type PluginInstallDiagnostics } from './install-diagnostics.ts';
 import {
@@ -21,7 +23,7 @@ import {
   noteKitFailureStage,
   observeKitAcquisition,
 } from './kit-acquisition.ts';
-import { readChangedServers, writeMarketOrigin } from './market-origin.ts';
+import { isUnchangedMarketPlugin, readChangedServers, writeMarketOrigin } from './market-origin.ts';
 import type { MarketPluginLookup } from './market-plugin-lookup.ts';
 import type { PluginMarketServiceImpl } from './plugin-market-service.ts';
 import type { RemotePluginPackages } from './remote-packages.ts';
@@ -38,6 +40,7 @@ interface Deps extends Pick<PlaceOptions, 'approvals' | 'withSourceWrite'> {
   announceInstall: () => Promise<void>;
   /** Returns a function that reports the results to the signed-in user's account. */
   captureReport: typeof captureKitReport;
+  moveToTrash: MoveToTrash;
 }
 
 interface InstallOrigin {
@@ -198,7 +201,8 @@ export class MarketPluginInstalls {
     request: InstallOrigin & Pick<RemoteInstallRequest, 'assertCurrentScope' | 'isIdentityCurrent'>,
     diagnostics: PluginInstallDiagnostics,
   ): Promise<PluginInstallResult> {
-    const { directories, packages, approvals, withSourceWrite, announceInstall } = this.#deps;
+    const { directories, packages, approvals, withSourceWrite, announceInstall, moveToTrash } =
+      this.#deps;
     const { targetFolderName, conflictStrategy = 'upgrade', assertCurrentScope } = request;
     const scope: LocalIdentityScope | undefined = directories.captureScope();
     const { market: root } = await diagnostics.run(
@@ -215,11 +219,15 @@ export class MarketPluginInstalls {
       assertCurrentScope?.();
       await writeMarketOrigin(staged, plugin.marketPluginId);
       const exists = await isInstalledVersion(installed, plugin, targetFolderName !== undefined);
+      const replace = exists && conflictStrategy === 'upgrade';
+      if (replace && !(await isUnchangedMarketPlugin(installed))) {
+        await copyToTrash(installed, moveToTrash, { except: [pluginMcpFileName] });
+      }
       await placePlugin(staged, {
         root,
         scope,
         folderName,
-        replace: exists && conflictStrategy === 'upgrade',
+        replace,
         userServers: exists ? await readChangedServers(installed) : undefined,
         approvalSource: 'market',
         approvals,
@@ -227,6 +235,7 @@ export class MarketPluginInstalls {
         withSourceWrite,
       });
     });
+    await packages.removePackages(plugin.marketPluginId);
     if (request.isIdentityCurrent?.() !== false) await announceInstall();
     return { success: true, folderName };
   }
@@ -248,7 +257,10 @@ async function isInstalledVersion(
   const id = readMarketPluginId(manifest);
   const isSame =
     id === undefined ? isUpdate || manifest.name === pluginName : id === marketPluginId;
-  if (!isSame) throw new Error(`Plugin folder conflict: ${path.basename(directory)}`);
+  if (!isSame) {
+    const message = `Plugin folder conflict: ${path.basename(directory)}`;
+    throw new CodedError('PLUGIN_FOLDER_CONFLICT', { message });
+  }
   return true;
 }
 

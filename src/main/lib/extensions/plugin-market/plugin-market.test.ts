@@ -1,4 +1,12 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
@@ -78,6 +86,10 @@ async function openPluginMarket() {
       lookup: new MarketPluginLookup({ market, log }),
       captureContext,
       captureReport: () => undefined,
+      async moveToTrash(directory, name) {
+        mkdirSync(plugins.trash, { recursive: true });
+        renameSync(directory, path.join(plugins.trash, name));
+      },
     }),
     cards: new MarketPluginCards({
       market,
@@ -105,7 +117,7 @@ async function openPluginMarket() {
 }
 
 test('a plugin of the market is previewed, installed, updated with its settings, and shared', async () => {
-  const { cards, previews, installs, service, shares, publish, roots, changes } =
+  const { cards, previews, installs, service, shares, publish, roots, changes, trash, home } =
     await openPluginMarket();
   const preview = await previews.getRemoteMarketPreview({ pluginId: 'project-planner' });
   expect(preview).toMatchObject({
@@ -131,6 +143,8 @@ test('a plugin of the market is previewed, installed, updated with its settings,
   expect(await cards.get('kit')).toMatchObject({ installed: true, hasUpdate: true });
   await installs.installSelectedMarket({ ...selection, targetFolderName: 'kit' });
   expect(readServers()).toEqual({ crm: { command: 'mine' }, wiki: { command: 'two' } });
+  expect(readdirSync(path.join(home, 'Cache/plugins/packages'))).toEqual(['project-planner']);
+  expect(existsSync(trash)).toBe(false);
   expect(await service.listInstalled()).toMatchObject([{ version: '1.1.0' }]);
   const { plugins, totalSize } = await cards.listPaginated({});
   expect(plugins.map(({ hasUpdate }) => hasUpdate)).toEqual([false, false]);
@@ -147,6 +161,20 @@ test('a plugin of the market is previewed, installed, updated with its settings,
   expect(await shares.installSharedPlugin(shareId)).toEqual({ folderName: 'kit' });
   const again = shares.installSharedPlugin(shareId);
   await expect(again).rejects.toThrow('PLUGIN_ALREADY_INSTALLED');
+});
+
+test('what the user has changed in a plugin goes to the trash, without the keys', async () => {
+  const { installs, install, service, publish, roots, trash } = await openPluginMarket();
+  publish('kit', { version: '1.0.0' }, { crm: { command: 'one' } });
+  await installs.installSelectedMarket({ marketPluginId: 'kit' });
+  writeFileSync(path.join(roots.market, 'kit/notes.md'), 'Mine');
+  await installs.installSelectedMarket({ marketPluginId: 'kit', targetFolderName: 'kit' });
+  expect(readdirSync(path.join(trash, 'kit')).toSorted()).toEqual(['.claude-plugin', 'notes.md']);
+
+  install('own', { '.claude-plugin/plugin.json': { name: 'own' }, 'notes.md': '' }, roots.custom);
+  await service.uninstall({ folderName: 'own' });
+  expect(readdirSync(trash)).toEqual(['kit', 'own']);
+  expect(existsSync(path.join(roots.custom, 'own'))).toBe(false);
 });
 
 test('a shared plugin asks for the keys that its owner has entered', async () => {
@@ -188,7 +216,10 @@ test('neither another plugin nor a failed download replaces what is installed', 
     '.claude-plugin/plugin.json': { name: 'other', dovriMarket: { pluginId: 'x' } },
   });
   const installation = installs.installSelectedMarket({ marketPluginId: 'kit' });
-  await expect(installation).rejects.toThrow('Plugin folder conflict: kit');
+  await expect(installation).rejects.toMatchObject({
+    code: 'PLUGIN_FOLDER_CONFLICT',
+    message: 'Plugin folder conflict: kit',
+  });
   const missing = installs.installMarket({ folderName: 'none' });
   await expect(missing).rejects.toThrow('Market plugin not found: none');
   expect(readdirSync(roots.market)).toEqual(['kit']);

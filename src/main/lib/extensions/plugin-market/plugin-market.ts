@@ -22,6 +22,7 @@ import {
   getSelectedIndustry,
   getSkillMarket,
 } from '../skill-market/skill-market.ts';
+import { moveToUserTrash } from '../skills/skill-service.ts';
 import type { CloudPlugin } from './cloud-plugin.ts';
 import { captureKitReport } from './kit-acquisition.ts';
 import { MarketPluginCards } from './market-cards.ts';
@@ -109,6 +110,7 @@ function createPluginMarket() {
       packages,
       captureContext: capturePublicConnectorMarketContext,
       captureReport: captureKitReport,
+      moveToTrash: moveToUserTrash,
     }),
     cards: new MarketPluginCards({
       market,

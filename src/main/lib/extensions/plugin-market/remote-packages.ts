@@ -1,4 +1,4 @@
-import { cp, lstat, rm } from 'node:fs/promises';
+import { cp, lstat, readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
@@ -21,6 +21,8 @@ interface Deps {
 
 /** The largest package that may be installed, unpacked. */
 const packageLimits = { maxEntries: 5000, maxBytes: 128 * 1024 * 1024 };
+/** A user who has looked at a plugin usually installs it on the same day. */
+const keptMs = 24 * 60 * 60_000;
 const unsafeCharacters = /[\\/:"<>|?*\p{Cc}]+/gu;
 
 /** Downloads the packages of market plugins and keeps them, so that a preview and an installation share one. */
@@ -31,6 +33,10 @@ export class RemotePluginPackages {
     this.#deps = deps;
   }
 
+  get #packagesDirectory(): string {
+    return path.join(this.#deps.getUserDataDirectory(), 'Cache', 'plugins', 'packages');
+  }
+
   getRemotePluginPackageCachePath(plugin: CloudPlugin, keyByUrl = false): string {
     const { marketPluginId, fileHash, version, contentUpdatedAt, downloadUrl } = plugin;
     if (!marketPluginId || /[/\\\0]/.test(marketPluginId) || /^\.{1,2}$/.test(marketPluginId)) {
@@ -38,10 +44,7 @@ export class RemotePluginPackages {
     }
     const tag = fileHash || `${version || 'latest'}-${contentUpdatedAt || 'current'}`;
     return path.join(
-      this.#deps.getUserDataDirectory(),
-      'Cache',
-      'plugins',
-      'packages',
+      this.#packagesDirectory,
       marketPluginId,
       tag.replaceAll(unsafeCharacters, '-').replace(/^\.+$/, '-'),
       ...(keyByUrl && !fileHash ? [sha256Hex(downloadUrl ?? '')] : []),
@@ -68,6 +71,19 @@ export class RemotePluginPackages {
     return pluginRoot;
   }
 
+  /** Removes the plugin's packages, and those of others that have not been installed in time. */
+  async removePackages(pluginId: string): Promise<void> {
+    const root = this.#packagesDirectory;
+    for (const id of await readdir(root).catch(() => [])) {
+      const directory = path.join(root, id);
+      const stats = await lstat(directory).catch(() => undefined);
+      const isOld = stats !== undefined && Date.now() - stats.mtimeMs > keptMs;
+      if (id !== pluginId && !isOld) continue;
+      // Another installation may be reading a file, which Windows then refuses to delete.
+      await rm(directory, { recursive: true, force: true }).catch(() => {});
+    }
+  }
+
   async #obtain(plugin: CloudPlugin, signal: AbortSignal | undefined): Promise<string> {
     const { downloadUrl, fileHash } = plugin;
     const { fetch, log } = this.#deps;
@@ -78,6 +94,7 @@ export class RemotePluginPackages {
     );
     if (isCached) return file;
     if (!downloadUrl) throw new CodedError('PLUGIN_MARKET_NOT_FOUND');
+    await this.removePackages(plugin.marketPluginId);
     await downloadFile(downloadUrl, file, { fetch, log, sha256: fileHash, signal });
     return file;
   }

@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { findPluginManifest, pluginManifestLocations } from '../plugins/package/manifest.ts';
+import { invalidPackage } from '../plugins/package/invalid-package.ts';
 
 export interface PluginPackageRoot {
   pluginRoot: string;
@@ -20,11 +21,12 @@ export async function findPluginPackageRoot(directory: string): Promise<PluginPa
     const pluginJsonPath = await findPluginManifest(pluginRoot);
     if (pluginJsonPath) found.push({ pluginRoot, pluginJsonPath });
   }
-  if (found.length > 1) throw new Error('Multiple plugin roots found in zip file');
+  if (found.length > 1) throw invalidPackage('Multiple plugin roots found in zip file');
   const [root] = found;
   if (!root) {
     const expected = pluginManifestLocations.join(' or ');
-    throw new Error(`Missing plugin.json in zip file. Expected ${expected}`);
+    const message = `Missing plugin.json in zip file. Expected ${expected}`;
+    throw invalidPackage(message, 'PLUGIN_MANIFEST_MISSING');
   }
   return root;
 }

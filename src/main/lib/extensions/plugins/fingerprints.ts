@@ -15,12 +15,15 @@ interface TreeEntry {
 }
 
 /**
- * Returns a digest of the package's files and links. The `.mcp.json` files do not count, because they hold the user's
- * connector settings.
+ * Returns a digest of the package's files and links. Files of the ignored names do not count. By default these are the
+ * `.mcp.json` files, which hold the user's connector settings.
  */
-export async function packageSignature(directory: string): Promise<string> {
+export async function packageSignature(
+  directory: string,
+  ignored: readonly string[] = [pluginMcpFileName],
+): Promise<string> {
   const hash = createHash('sha256').update('suite-manifest-v2\0');
-  const entries = await listTree(directory, '');
+  const entries = await listTree(directory, '', ignored);
   for (let start = 0; start < entries.length; start += concurrentReads) {
     const batch = entries.slice(start, start + concurrentReads);
     const contents = await Promise.all(batch.map((entry) => readContent(directory, entry)));
@@ -102,14 +105,18 @@ export async function readOrdinarySkillEntryDigest(
   return sha256Hex(JSON.stringify(pairs));
 }
 
-async function listTree(root: string, parent: string): Promise<TreeEntry[]> {
+async function listTree(
+  root: string,
+  parent: string,
+  ignored: readonly string[],
+): Promise<TreeEntry[]> {
   const found = await readdir(path.join(root, parent), { withFileTypes: true });
   const tree: TreeEntry[] = [];
   for (const entry of found.toSorted((a, b) => a.name.localeCompare(b.name))) {
-    if (entry.name === pluginMcpFileName) continue;
+    if (ignored.includes(entry.name)) continue;
     const name = path.join(parent, entry.name);
     if (entry.isDirectory()) {
-      tree.push({ name, kind: 'directory' }, ...(await listTree(root, name)));
+      tree.push({ name, kind: 'directory' }, ...(await listTree(root, name, ignored)));
     } else {
       const other = entry.isSymbolicLink() ? 'link' : 'other';
       tree.push({ name, kind: entry.isFile() ? 'file' : other });

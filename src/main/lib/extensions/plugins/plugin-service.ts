@@ -16,12 +16,15 @@ import { openInstallDiagnostics } from '../plugin-market/install-diagnostics.ts'
 import { publishPluginCatalogChanged } from '../plugin-runtime/catalog-events.ts';
 import { withPluginRuntimeSourceWrite } from '../plugin-runtime/source-watchers/active-watchers.ts';
 import { capturePublicConnectorMarketContext } from '../skill-hub/market-context.ts';
+import { copyToTrash, type MoveToTrash } from '../skills/replaced-versions.ts';
+import { moveToUserTrash } from '../skills/skill-service.ts';
 import { copyPluginForCustomization } from './fork-plugin.ts';
 import { writeIdentityPluginState } from './identity-plugin-state.ts';
 import type { InstallDiagnostics, OpenInstallDiagnostics } from './install-diagnostics.ts';
 import { installPluginZip, type PlaceOptions } from './install-package.ts';
 import type { LocatedPlugin } from './installed-plugins.ts';
 import { normalizeManifestsForSdk } from './normalize-manifests.ts';
+import { pluginMcpFileName } from './package/connectors.ts';
 import { writeCustomizedPluginSetupState } from './origin-metadata.ts';
 import { type CatalogDeps, PluginCatalog, toShownSource } from './plugin-catalog.ts';
 import { withPluginMutationLock } from './plugin-mutation-lock.ts';
@@ -40,6 +43,7 @@ interface Deps extends CatalogDeps {
   openDiagnostics?: OpenInstallDiagnostics;
   showInFolder: (directory: string) => Promise<void>;
   publishChange: (reason: string) => Promise<void>;
+  moveToTrash: MoveToTrash;
 }
 
 interface ZipImport {
@@ -170,12 +174,17 @@ export class PluginService extends PluginCatalog {
     };
   }
 
+  /** Removes a plugin. What the user has made or customised goes to the trash, but not the keys of its connectors. */
   async uninstall(target: { folderName: string; source?: string }): Promise<{ success: true }> {
     const scope = this.#deps.directories.captureScope();
     const { directory, source } = await this.#require(target);
     if (source === 'enterprise') this.#assertMayRemove(target.folderName);
-    await this.#deps.withSourceWrite(path.dirname(directory), async () => {
+    const { withSourceWrite, moveToTrash } = this.#deps;
+    await withSourceWrite(path.dirname(directory), async () => {
       if (scope) assertLocalIdentityScope(scope);
+      if (toShownSource(source) === 'user') {
+        await copyToTrash(directory, moveToTrash, { except: [pluginMcpFileName] });
+      }
       await removePluginDirectory(directory);
     });
     const { folderName } = target;
@@ -264,6 +273,7 @@ export function getPluginService(): PluginService {
     openDiagnostics: openInstallDiagnostics,
     showInFolder: async (directory) => getShell().app.showInFolder(directory),
     publishChange: publishPluginCatalogChanged,
+    moveToTrash: moveToUserTrash,
     log: createCategoryLogger('Plugins'),
   });
   return service;

@@ -11,6 +11,7 @@ declare module '#shared/errors.ts' {
       | 'SHARE_DOWNLOAD_SIZE_LIMIT_EXCEEDED'
       | 'SHARE_SIZE_EXCEEDED'
       | 'SKILL_DIR_IN_USE'
+      | 'SKILL_EDITED'
       | 'SKILL_IDENTITY_NOT_CALIBRATED'
       | 'SKILL_INSTALL_FAILED'
       | 'SKILL_INSTALL_SOURCE_CHANGED'

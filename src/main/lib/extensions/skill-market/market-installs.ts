@@ -54,15 +54,26 @@ export class SkillMarketInstalls {
     return this.#install(context, { targetFolderName, assertCommit });
   }
 
-  /** Replaces an installed market skill with its current version. The user's settings stay. */
-  async updateMarket(folderName: string): Promise<MarketInstallResult> {
+  /**
+   * Replaces an installed market skill with its current version. The user's settings stay. Throws `SKILL_EDITED` if the
+   * user has changed the skill, unless they agree to replace it. The changed version then goes to the trash.
+   */
+  async updateMarket(
+    folderName: string,
+    { replacesEdits = false } = {},
+  ): Promise<MarketInstallResult> {
     const assertCommit = this.#captureIdentity();
     const installed = (await this.#deps.listInstalled()).find(
       (skill) => skill.folderName === folderName && skill.source === 'user',
     );
     if (!installed?.marketSkillId) throw new CodedError('SKILL_MARKET_NOT_FOUND');
     const context = await this.#deps.resolver.resolveMarketInstall(installed.marketSkillId);
-    return this.#install(context, { targetFolderName: folderName, replace: true, assertCommit });
+    return this.#install(context, {
+      targetFolderName: folderName,
+      replace: true,
+      keepsEdits: !replacesEdits,
+      assertCommit,
+    });
   }
 
   /** Installs a package from an address that the user has given. */

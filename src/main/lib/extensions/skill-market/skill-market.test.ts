@@ -44,7 +44,7 @@ function publish(id: string, files: Record<string, string | Buffer>): void {
 }
 
 test('a user finds a skill, installs it, keeps it switched off through an update, and removes it', async () => {
-  const { market, installs, installer, userRoot, listInstalled } = openSkillMarket(backend);
+  const { market, installs, installer, userRoot, trash, listInstalled } = openSkillMarket(backend);
   const { skills } = await market.listPaginated({ keyword: 'minutes', page: 1, pageSize: 20 });
   expect(skills).toMatchObject([{ id: 'meeting-minutes', nameCn: '会议纪要' }]);
   expect(skills[0]).toMatchObject({ category: { code: 'meetings' } });
@@ -63,6 +63,7 @@ test('a user finds a skill, installs it, keeps it switched off through an update
     { version: '1.10.0', disabled: true, installSource: 'official', marketSkillId: 'own' },
   ]);
   expect(readFileSync(path.join(userRoot, 'own/SKILL.md'), 'utf8')).toContain('Do it better.');
+  expect(existsSync(trash)).toBe(false);
 
   await installer.uninstall('own');
   expect(readdirSync(userRoot)).toEqual([]);
@@ -75,6 +76,28 @@ test('a user finds a skill, installs it, keeps it switched off through an update
   await installer.uninstall('own');
   await installer.uninstall('own');
   await expect(installer.uninstall('.')).rejects.toThrow('Invalid skill ID: .');
+});
+
+test('an update asks before it replaces what the user has changed, and keeps it in the trash', async () => {
+  const { installs, userRoot, trash } = openSkillMarket(backend);
+  const file = path.join(userRoot, 'own/SKILL.md');
+  publish('own', { 'SKILL.md': document('own'), 'notes.md': 'Old' });
+  await installs.installMarket('own');
+  writeFileSync(file, readFileSync(file, 'utf8').replace('Do it.', 'Use our template.'));
+  publish('own', { 'SKILL.md': document('own', '1.1.0', 'Do it better.') });
+  await expect(installs.updateMarket('own')).rejects.toThrow('SKILL_EDITED');
+  expect(readFileSync(file, 'utf8')).toContain('Use our template.');
+
+  await installs.updateMarket('own', { replacesEdits: true });
+  expect(readFileSync(file, 'utf8')).toContain('Do it better.');
+  expect(readFileSync(path.join(trash, 'own/SKILL.md'), 'utf8')).toContain('Use our template.');
+  expect(readdirSync(userRoot)).toEqual(['own']);
+
+  // Earlier versions of the application did not record what they had installed.
+  rmSync(trash, { recursive: true });
+  await updateSkillMd(path.join(userRoot, 'own'), { installed_digest: undefined });
+  await installs.updateMarket('own');
+  expect(readdirSync(trash)).toEqual(['own']);
 });
 
 test('a script of a skill stays executable', async () => {

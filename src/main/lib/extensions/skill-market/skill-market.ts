@@ -39,7 +39,7 @@ import {
 import { createNativeSkillHubReader } from '../skill-hub/skill-hub-reader.ts';
 import { getBuiltinSkillsSourceDirs } from '../skills/builtin-sources.ts';
 import { skillFolderPath } from '../skills/skill-directories.ts';
-import { getSkillService } from '../skills/skill-service.ts';
+import { getSkillService, moveToUserTrash } from '../skills/skill-service.ts';
 import { withSkillDirectoryWatcherPaused } from '../skills/watcher/skill-directory-watcher.ts';
 import { ConnectorSkills } from './connector-skills/connector-skills.ts';
 import { formatSkillOperationError } from './format-error.ts';
@@ -151,6 +151,7 @@ function createSkillMarket() {
     ],
     withRootWrite,
     fetch: fetchFromMarket,
+    moveToTrash: moveToUserTrash,
     log,
   });
   const resolver = new SkillInstallResolver({

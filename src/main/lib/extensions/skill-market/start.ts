@@ -49,7 +49,7 @@ export function startSkillMarket(): AsyncDispose {
         readPackageBody: async ({ id, downloadUrl, version, fileHash }) =>
           (await installer.getSkillDetail(id, downloadUrl, version, fileHash)).markdown,
         install: (skillId) => installs.installMarket(skillId, getSelectedIndustry()),
-        update: (folderName) => installs.updateMarket(folderName),
+        update: (folderName, options) => installs.updateMarket(folderName, options),
         installFromUrl: (request) => installs.installFromUrl(request),
       },
       icons: {

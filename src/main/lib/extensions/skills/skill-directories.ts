@@ -113,8 +113,17 @@ async function renameIfThere(source: string, destination: string): Promise<boole
   }
 }
 
+/** The key under which a skill's document records the digest of the installed version. */
+export const installedDigestKey = 'installed_digest';
+
 /** These keys record the installation and are ignored when skills are compared. */
-const installationKeys = new Set(['disabled', 'enabled_at', 'install_source', 'install_method']);
+const installationKeys = new Set([
+  'disabled',
+  'enabled_at',
+  'install_source',
+  'install_method',
+  installedDigestKey,
+]);
 
 /** Returns a text that is equal for documents that differ only in key order and installation keys. */
 export function toComparableDocument(document: SkillDocument): string {

@@ -37,6 +37,7 @@ import {
 } from './installed-skills.ts';
 import { MarketSkills } from './market/market-skills.ts';
 import { SkillExtensions } from './market/skill-extensions.ts';
+import type { MoveToTrash } from './replaced-versions.ts';
 import { injectMetadataToSkillMd, skillDocumentName } from './skill-document.ts';
 
 interface Deps extends InstalledSkillsDeps {
@@ -291,3 +292,7 @@ export function getExcludedBuiltinSkillIds(): readonly string[] {
   const excluded = AppProfile.policy.list('skills.builtinExcludedIds');
   return getBuiltinFindSkillsMode() === 'remove' ? [...excluded, 'find-skills'] : excluded;
 }
+
+/** Moves a folder to the system's trash, which is part of a higher layer. */
+export const moveToUserTrash: MoveToTrash = (directory, name) =>
+  getSkillService().extensions.require('moveToTrash')(directory, name);

@@ -13,9 +13,7 @@ import {
 import type { ExtensionLink } from '#renderer/platform/market/extension-link.ts';
 import { InstallPreviewDialog } from '#renderer/platform/market/install-preview-dialog.tsx';
 import { LinkDialog } from '#renderer/platform/market/link-dialog.tsx';
-import { errorMessage } from '#shared/errors.ts';
 import type { SelectedPluginPackage } from '#shared/extension-market/plugin-records.ts';
-import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { useRefreshPlugins } from '../use-plugins.ts';
 import { usePluginInstallErrorNotice } from './install-error-notice.tsx';
 
@@ -34,7 +32,7 @@ export function AddPluginMenu({ onInstalled, onShared }: AddPluginMenuProps) {
     meta: { showsFailure: true },
     mutationFn: (kind: 'file' | 'folder') => plugins.selectPackage.mutate({ kind }),
     onSuccess: (selected) => selected && setChosen(selected),
-    onError: (error) => showExtensionFailure(error, explainPackage(error)),
+    onError: (error) => showExtensionFailure(error, 'extensions.refused.invalid'),
   });
   const download = useMutation({
     meta: { showsFailure: true },
@@ -87,7 +85,7 @@ export function AddPluginMenu({ onInstalled, onShared }: AddPluginMenuProps) {
           isBusy={download.isPending}
           error={
             download.error
-              ? downloadFailureText(download.error, explainPackage(download.error))
+              ? downloadFailureText(download.error, 'extensions.refused.invalid')
               : undefined
           }
           onLink={follow}
@@ -112,13 +110,6 @@ export function AddPluginMenu({ onInstalled, onShared }: AddPluginMenuProps) {
       )}
     </>
   );
-}
-
-/** Tells a package of something else, such as a skill, from a damaged one. */
-function explainPackage(error: unknown): LabelKey {
-  return errorMessage(error).startsWith('Missing plugin.json')
-    ? 'extensions.refused.noPlugin'
-    : 'extensions.refused.invalid';
 }
 
 interface ChosenPackageDialogProps {

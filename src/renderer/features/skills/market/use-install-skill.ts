@@ -4,6 +4,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { showExtensionFailure } from '#renderer/platform/market/extension-failures.ts';
 import { trackedError, useMarketTracking } from '#renderer/platform/market/tracking.ts';
+import { updateMarketSkill } from '#renderer/platform/market/update-skill.ts';
 import { isCancelled } from '#renderer/platform/rpc/error-classifiers.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { MarketSkillCard, MarketSkillPage } from '#shared/extension-market/skill-records.ts';
@@ -83,8 +84,9 @@ export function useUpdateMarketSkill() {
   return useMutation({
     meta: { showsFailure: true },
     mutationFn: ({ folderName }: { folderName: string; name: string }) =>
-      skills.updateMarket.mutate({ folderName }),
-    onSuccess: (_result, { name }) => {
+      updateMarketSkill(skills, folderName),
+    onSuccess: (result, { name }) => {
+      if (!result) return undefined;
       toast.success(t('skills.updated', { name }));
       return refresh();
     },

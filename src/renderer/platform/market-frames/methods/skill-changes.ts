@@ -5,6 +5,7 @@ import {
 import { resolveCliError, resolveUploadError } from '#shared/market-bridge/skill-errors.ts';
 import { SKILL_BRIDGE_EVENTS } from '#shared/tracking-events/markets.ts';
 import type { BridgeParams } from '#shared/market-bridge/protocol.ts';
+import { updateMarketSkill } from '../../market/update-skill.ts';
 import type { BridgeHost } from '../bridge-host.ts';
 import { type BridgeHandlers, readText, requireText } from '../market-bridge.ts';
 import { refreshSkillQueries } from '../refresh-queries.ts';
@@ -44,7 +45,7 @@ export function createSkillChangeMethods(
     const result: { success?: unknown; version?: string; fromCache?: unknown } | undefined =
       action === 'install'
         ? await skills.installMarket.mutate({ folderName, ...entrySource })
-        : await skills.updateMarket.mutate({ folderName });
+        : await updateMarketSkill(skills, folderName);
     await refreshSkillQueries(host);
     const version = result?.version ?? '';
     if (isEnterprise && action === 'install') {

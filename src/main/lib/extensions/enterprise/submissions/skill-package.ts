@@ -3,6 +3,7 @@ import path from 'node:path';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import type { InstalledSkill } from '#shared/skills/skill-records.ts';
 import { packageSkillToZip } from '../../skill-market/sharing/skill-package.ts';
+import { installedDigestKey } from '../../skills/skill-directories.ts';
 import { readNamedSkillMd, skillDocumentPath, updateSkillMd } from '../../skills/skill-document.ts';
 import { getSkillService } from '../../skills/skill-service.ts';
 import { readText } from '../market/records.ts';
@@ -33,6 +34,7 @@ const installationFields = {
   enabled_at: undefined,
   install_source: undefined,
   install_method: undefined,
+  [installedDigestKey]: undefined,
   share_id: undefined,
   enterprise_collection_id: undefined,
   enterprise_org_id: undefined,

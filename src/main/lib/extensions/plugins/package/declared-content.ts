@@ -19,6 +19,7 @@ import {
   scanCommandFiles,
   scanPluginSkills,
 } from './package-content.ts';
+import { invalidPackage } from './invalid-package.ts';
 
 /** Returns the manifest of a package that may be installed. Throws if something that it declares is missing. */
 export async function validatePluginPackage(
@@ -37,10 +38,11 @@ export function validateAndCollectSkills(
 ): Promise<{ name: string }[]> {
   return collectDeclared(pluginDir, manifest, 'skills', async (fullPath, entry) => {
     if (!(await stat(fullPath)).isDirectory()) {
-      throw new Error(`Plugin skill path is not a directory: ${entry}`);
+      throw invalidPackage(`Plugin skill path is not a directory: ${entry}`);
     }
     const document = skillDocumentPath(fullPath);
-    if (!(await pathExists(document))) throw new Error(`Plugin skill SKILL.md not found: ${entry}`);
+    if (!(await pathExists(document)))
+      throw invalidPackage(`Plugin skill SKILL.md not found: ${entry}`);
     return { document, fallbackName: path.basename(fullPath) };
   });
 }
@@ -52,7 +54,7 @@ export function validateAndCollectCommands(
 ): Promise<{ name: string }[]> {
   return collectDeclared(pluginDir, manifest, 'commands', async (fullPath, entry) => {
     if (!(await stat(fullPath)).isFile()) {
-      throw new Error(`Plugin command path is not a file: ${entry}`);
+      throw invalidPackage(`Plugin command path is not a file: ${entry}`);
     }
     return { document: fullPath, fallbackName: path.parse(fullPath).name };
   });
@@ -90,10 +92,10 @@ async function collectDeclared(
   const collected: { name: string }[] = [];
   for (const entry of listEntries(manifest, kind)) {
     const found = findDeclaredPath(pluginDir, expandBareName(entry, kind));
-    if (!found) throw new Error('Plugin package contains invalid declared path');
+    if (!found) throw invalidPackage('Plugin package contains invalid declared path');
     if (!(await pathExists(found.fullPath))) {
       const noun = kind === 'skills' ? 'skill' : 'command';
-      throw new Error(`Plugin ${noun} path not found: ${entry}`);
+      throw invalidPackage(`Plugin ${noun} path not found: ${entry}`);
     }
     const { document, fallbackName } = await check(found.fullPath, entry);
     const text = await readFile(document, 'utf8').catch(() => '');

@@ -3,6 +3,7 @@ import path from 'node:path';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { errorCode } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
+import { invalidPackage } from './invalid-package.ts';
 
 export type PluginManifest = Record<string, unknown>;
 
@@ -37,14 +38,14 @@ export async function readPluginManifest(
   pluginDir: string,
 ): Promise<PluginManifest & { name: string }> {
   const file = await findPluginManifest(pluginDir).catch(() => {
-    throw new Error('Invalid plugin.json format');
+    throw invalidPackage('Invalid plugin.json format');
   });
-  if (!file) throw new Error('Plugin package is missing plugin.json');
+  if (!file) throw invalidPackage('Plugin package is missing plugin.json');
   const manifest = parseManifest(await readFile(file, 'utf8').catch(() => ''));
-  if (!manifest) throw new Error('Invalid plugin.json format');
+  if (!manifest) throw invalidPackage('Invalid plugin.json format');
   const { name } = manifest;
   if (typeof name !== 'string' || name === '') {
-    throw new Error("plugin.json must contain a 'name' field");
+    throw invalidPackage("plugin.json must contain a 'name' field");
   }
   return { ...manifest, name };
 }

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync } from 'node:fs';
 import path from 'node:path';
 import { onTestFinished } from 'vitest';
 import { identityHash } from '#main/lib/data/paths/path-layout.ts';
@@ -29,6 +29,7 @@ export function openPlugins(overrides: Partial<ServiceDeps> = {}) {
   });
   const changes: string[] = [];
   const shown: string[] = [];
+  const trash = path.join(home, 'trash');
   const service = new PluginService({
     directories,
     approvals: { approvePackageDirectory: async () => undefined },
@@ -43,12 +44,17 @@ export function openPlugins(overrides: Partial<ServiceDeps> = {}) {
     }),
     showInFolder: async (directory) => void shown.push(directory),
     publishChange: async (reason) => void changes.push(reason),
+    async moveToTrash(directory, name) {
+      mkdirSync(trash, { recursive: true });
+      renameSync(directory, path.join(trash, name));
+    },
     log: silentLogger,
     ...overrides,
   });
   const roots = directories.personalRoots(scope);
   return {
     home,
+    trash,
     scope,
     service,
     extensions,

@@ -29,6 +29,7 @@ function openConnectorSkills() {
     getBuiltinRoots: () => [],
     withRootWrite,
     fetch: async () => new Response(new Uint8Array(zip)),
+    moveToTrash: async () => {},
     log,
   });
   const skills = new ConnectorSkills({

@@ -6,6 +6,12 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
 import { RecoveredRoots } from '../../plugins/recovered-roots.ts';
 import { removePluginDirectory } from '../../plugins/remove-plugin-directory.ts';
+import {
+  copyToTrash,
+  isSkillEdited,
+  type MoveToTrash,
+  recordInstalledContent,
+} from '../../skills/replaced-versions.ts';
 import { installDirectory, skillFolderPath } from '../../skills/skill-directories.ts';
 import {
   parseSkillMd,
@@ -35,6 +41,7 @@ interface Deps {
   /** Runs a write into a skills root while nobody reads it. */
   withRootWrite: <Result>(root: string, write: () => Promise<Result>) => Promise<Result>;
   fetch: typeof globalThis.fetch;
+  moveToTrash: MoveToTrash;
   log: CategoryLogger;
 }
 
@@ -43,6 +50,8 @@ export interface PlaceOptions {
   destinationRoot?: string;
   /** Updates the installed skill in that folder and keeps its settings. Without it, that folder is an error. */
   replace?: boolean;
+  /** Throws `SKILL_EDITED` instead of replacing a skill that the user has changed. */
+  keepsEdits?: boolean;
   /** Throws once the installation may no longer proceed, for example after a change of the identity. */
   assertCommit?: () => void;
 }
@@ -113,7 +122,7 @@ export class InstallServiceImpl {
 
   /** Puts a prepared skill folder in its place. */
   async place(staged: string, folderName: string, options: PlaceOptions = {}): Promise<void> {
-    const { getUserRoot, getBuiltinRoots, withRootWrite } = this.#deps;
+    const { getUserRoot, getBuiltinRoots, withRootWrite, moveToTrash } = this.#deps;
     const { destinationRoot: userRoot = getUserRoot(), replace, assertCommit } = options;
     const builtinRoots = getBuiltinRoots().filter(
       (root) => path.resolve(root) !== path.resolve(userRoot),
@@ -122,6 +131,7 @@ export class InstallServiceImpl {
     if (!document) throw new CodedError('SKILL_PACKAGE_INVALID', { details: { reason: 'name' } });
     // The switch of whoever has shared or exported the skill is not the user's.
     if (document.header.disabled) await updateSkillMd(staged, { disabled: undefined });
+    await recordInstalledContent(staged);
     const target = skillFolderPath(userRoot, folderName);
     await this.recover(userRoot);
     await withRootWrite(userRoot, async () => {
@@ -134,8 +144,13 @@ export class InstallServiceImpl {
         const { name } = document.header;
         for (const root of builtinRoots) await checkNames(root, folderName, name);
         await checkNames(userRoot, folderName, name, { allowExactFolder: true });
+        const isEdited = await isSkillEdited(target);
+        if (isEdited && options.keepsEdits) {
+          throw new CodedError('SKILL_EDITED', { details: { folderName } });
+        }
         await keepUserSettings(target, staged);
         assertCommit?.();
+        if (isEdited !== false) await copyToTrash(target, moveToTrash);
         await installDirectory(target, async (copy) => {
           await copyDirectory(staged, copy);
           assertCommit?.();

@@ -1,3 +1,4 @@
+import { mkdirSync, renameSync } from 'node:fs';
 import path from 'node:path';
 import { onTestFinished } from 'vitest';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
@@ -83,12 +84,17 @@ export function openSkillMarket(
     log,
   });
   const market = new MarketServiceImpl({ api, cache, listInstalled, now: Date.now, log });
+  const trash = path.join(home, 'trash');
   const installer = new InstallServiceImpl({
     cache: new SkillPackageCache({ getDirectory: () => path.join(home, 'packages'), log }),
     getUserRoot: () => userRoot,
     getBuiltinRoots: () => [builtinRoot],
     withRootWrite: (_root, write) => write(),
     fetch: fetchPackage,
+    async moveToTrash(directory, name) {
+      mkdirSync(trash, { recursive: true });
+      renameSync(directory, path.join(trash, name));
+    },
     log,
   });
   const captureIndustry = (code: string) => ({
@@ -128,6 +134,7 @@ export function openSkillMarket(
   return {
     home,
     userRoot,
+    trash,
     builtinRoot,
     requests,
     hub,

@@ -13,6 +13,7 @@ import type {
   SkillConflictRequest,
 } from '#shared/skills/market-records.ts';
 import type { SkillHeader } from '#shared/skills/skill-records.ts';
+import type { MoveToTrash } from '../replaced-versions.ts';
 
 type Listed = SkillHeader & { folderName: string };
 type Filter = <Skill extends Listed>(skills: readonly Skill[]) => Promise<Skill[]>;
@@ -60,6 +61,9 @@ export interface SkillServices {
   assertMayUninstall: (folderName: string) => Promise<void>;
   listAnnouncements: (language: 'zh' | 'en') => Promise<SkillAnnouncement[]>;
 
+  /** Moves a folder to the system's trash. */
+  moveToTrash: MoveToTrash;
+
   captureMarketContext: (industryCode: string) => MarketContext;
   market: {
     getSkill: (skillId: string, industryCode?: string) => Promise<MarketSkill>;
@@ -70,7 +74,10 @@ export interface SkillServices {
     /** Downloads the package if it is not cached. */
     readPackageBody: (skill: MarketSkill) => Promise<string>;
     install: (folderName: string, entrySource?: string) => Promise<MarketInstallResult>;
-    update: (folderName: string) => Promise<MarketInstallResult>;
+    update: (
+      folderName: string,
+      options?: { replacesEdits?: boolean },
+    ) => Promise<MarketInstallResult>;
     installFromUrl: (request: PackageUrlRequest) => Promise<SharedInstallResult>;
   };
   icons: {
