@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { isRecord } from '../json.ts';
 import { modelApiFormatSchema } from './model-api-format.ts';
 
 /**
@@ -159,6 +160,19 @@ const contentDeltaSchema = z.discriminatedUnion('type', [
   z.looseObject({ type: z.literal('input_json_delta'), partial_json: z.string() }),
 ]);
 
+const emptyContent: Record<string, object> = {
+  text: { text: '' },
+  thinking: { thinking: '' },
+  tool_use: { input: {} },
+};
+
+/** Adds the empty content that some servers leave out when they open a block, and removes their nulls. */
+export function completeOpeningBlock(block: unknown): unknown {
+  if (!isRecord(block)) return block;
+  const stated = Object.entries(block).filter(([, value]) => value !== null);
+  return { ...emptyContent[String(block.type)], ...Object.fromEntries(stated) };
+}
+
 /** Describes the body of a failed request, and the event that ends a stream early. */
 const modelErrorSchema = z.looseObject({
   type: z.literal('error'),
@@ -172,7 +186,7 @@ export const messageStreamEventSchema = z.discriminatedUnion('type', [
   z.looseObject({
     type: z.literal('content_block_start'),
     index: z.number().int().nonnegative(),
-    content_block: contentBlockSchema,
+    content_block: z.preprocess(completeOpeningBlock, contentBlockSchema),
   }),
   z.looseObject({
     type: z.literal('content_block_delta'),

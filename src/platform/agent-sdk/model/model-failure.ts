@@ -70,6 +70,9 @@ const transientKinds = new Set<ModelFailureKind>([
   'network',
 ]);
 
+/** Marks the failure of an answer that was sent, but not in the expected format. */
+export const unreadableAnswer = 'unreadable_answer';
+
 const creditExhausted = /credit balance is too low|insufficient[ _](?:quota|balance|credits)/i;
 
 interface ModelFailureOptions {
@@ -134,6 +137,21 @@ export function cutAnswerFailure(isWindowFull: boolean): ModelFailure {
     isWindowFull ? 'context-window-exceeded' : 'runtime-limit',
     `The answer is incomplete because the model ${limit}.`,
   );
+}
+
+/** Returns the failure for an answer that does not follow the format. Another format may work with the same server. */
+export function unreadableAnswerFailure(words: string): ModelFailure {
+  const start = words.split('\n', 1).join().slice(0, 200);
+  const source = { type: unreadableAnswer };
+  return new ModelFailure('server-error', `The server's answer could not be read: ${start}`, {
+    source,
+  });
+}
+
+/** Returns the failure for an answer that ends for a tool call which the server has not sent. */
+export function missingCallFailure(): ModelFailure {
+  const reason = 'The model wanted to use a tool, but the server did not send the call';
+  return new ModelFailure('server-error', reason);
 }
 
 export function failureOfResponse(

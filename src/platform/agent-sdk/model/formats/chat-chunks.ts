@@ -1,7 +1,14 @@
 import * as z from 'zod';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { cutStreamFailure } from '../event-stream.ts';
-import { ModelFailure, failureOfStreamError } from '../model-failure.ts';
+import {
+  missingCallFailure,
+  ModelFailure,
+  failureOfStreamError,
+  unreadableAnswerFailure,
+} from '../model-failure.ts';
+import { readFinishReason } from './finish-reasons.ts';
+import { ThinkTags } from './think-tags.ts';
 import { newId } from './to-events.ts';
 import { toWireName } from './tool-names.ts';
 
@@ -17,7 +24,12 @@ const chunkSchema = z.looseObject({
   choices: z
     .array(
       z.looseObject({
-        delta: z.looseObject({ tool_calls: z.array(callDeltaSchema).nullish() }).nullish(),
+        delta: z
+          .looseObject({
+            content: z.unknown().optional(),
+            tool_calls: z.array(callDeltaSchema).nullish(),
+          })
+          .nullish(),
         finish_reason: z.string().nullish(),
       }),
     )
@@ -44,6 +56,7 @@ export class ChatChunks {
   /** The field in which this server sent its reasoning. It expects the reasoning back in the same one. */
   reasoningField: 'reasoning_content' | 'reasoning' = 'reasoning_content';
   readonly #calls: Call[] = [];
+  readonly #thinkTags = new ThinkTags();
   readonly #usedCallIds: Set<string>;
   readonly #toolNames: readonly string[];
 
@@ -59,25 +72,39 @@ export class ChatChunks {
     for await (const data of events) {
       if (data.trim() === '[DONE]') {
         if (!hasChoices) throw new ModelFailure('server-error', 'The server sent an empty answer');
-        if (!isFinished) yield { choices: [{ delta: {}, finish_reason: 'stop' }] };
+        if (!isFinished) {
+          yield { choices: [{ delta: this.#repairText({}, true), finish_reason: 'stop' }] };
+        }
         return;
       }
       const chunk = readChunk(data);
       if (!chunk) continue;
       const choice = chunk.choices?.[0];
       hasChoices ||= Boolean(choice);
-      isFinished ||= Boolean(choice?.finish_reason);
+      const finishReason = choice?.finish_reason || undefined;
+      isFinished ||= finishReason !== undefined;
       const delta = choice?.delta ?? {};
       if (delta.reasoning && !delta.reasoning_content) this.reasoningField = 'reasoning';
       const repaired = {
-        ...delta,
-        reasoning_content: delta.reasoning_content || undefined,
+        ...this.#repairText(delta, finishReason !== undefined || Boolean(delta.tool_calls?.length)),
         tool_calls: delta.tool_calls?.map((call) => this.#repairCall(call)),
       };
-      const choices = [{ delta: repaired, finish_reason: choice?.finish_reason || undefined }];
-      yield { choices, usage: chunk.usage };
+      if (finishReason === 'tool_calls' && this.#calls.length === 0) throw missingCallFailure();
+      yield { choices: [{ delta: repaired, finish_reason: finishReason }], usage: chunk.usage };
     }
     if (!isFinished) throw cutStreamFailure();
+  }
+
+  /** Moves the reasoning out of the text, in which some servers send it. */
+  #repairText(delta: Record<string, unknown>, isLast: boolean): Record<string, unknown> {
+    const sent = readContent(delta.content);
+    const { reasoning, text } = this.#thinkTags.split(sent.text, isLast);
+    const moved = sent.reasoning + reasoning;
+    return {
+      ...delta,
+      content: text === '' && typeof delta.content !== 'string' ? undefined : text,
+      reasoning_content: delta.reasoning_content || moved || undefined,
+    };
   }
 
   /** Gives the delta the index and the unique id of the call to which it belongs. */
@@ -122,16 +149,31 @@ export class ChatChunks {
   }
 }
 
+const contentPartSchema = z.looseObject({
+  type: z.string(),
+  text: z.string().optional(),
+  thinking: z.unknown().optional(),
+});
+
+/** Reads a content that is a plain text or, as on Mistral's servers, a list of parts with the reasoning among them. */
+function readContent(content: unknown): { reasoning: string; text: string } {
+  if (typeof content === 'string') return { reasoning: '', text: content };
+  const parts = z.array(contentPartSchema).catch([]).parse(content);
+  return {
+    text: parts.map(({ text = '' }) => text).join(''),
+    reasoning: parts.map(({ thinking }) => readContent(thinking).text).join(''),
+  };
+}
+
 function readChunk(data: string): z.infer<typeof chunkSchema> | undefined {
   const value = parseJson(data);
   if (!isRecord(value)) return undefined;
   if (value.error || value.object === 'error') throw failureOfStreamError(value.error ?? value);
   const { data: chunk } = chunkSchema.safeParse(value);
-  if (!chunk || chunk.choices?.[0]?.finish_reason === 'error') {
-    throw new ModelFailure(
-      'server-error',
-      `The server broke off its answer: ${data.slice(0, 300)}`,
-    );
-  }
-  return chunk;
+  if (!chunk) throw unreadableAnswerFailure(data);
+  const choice = chunk.choices?.[0];
+  if (!choice?.finish_reason) return chunk;
+  choice.finish_reason = readFinishReason(choice.finish_reason);
+  if (choice.finish_reason) return chunk;
+  throw new ModelFailure('server-error', `The server broke off its answer: ${data.slice(0, 300)}`);
 }

@@ -1,10 +1,9 @@
 import { createOpenAI } from '@ai-sdk/openai';
-import { isRecord, parseJson } from '#shared/json.ts';
 import type { MessageStreamEvent, MessagesRequest } from '#shared/model-api/messages.ts';
 import type { ModelSettings } from '../../options.ts';
-import { type PostRequest, cutStreamFailure } from '../event-stream.ts';
-import { failureOfStreamError } from '../model-failure.ts';
+import type { PostRequest } from '../event-stream.ts';
 import { streamThroughLibrary } from './library-stream.ts';
+import { normalizeResponseEvents } from './response-events.ts';
 import { toMessageEvents } from './to-events.ts';
 import { toCallOptions } from './to-prompt.ts';
 
@@ -39,19 +38,11 @@ export function streamResponses(
   });
 }
 
+/** Servers of open models send the reasoning itself, but the library reads only summaries. */
 async function* normalize(events: AsyncIterable<string>): AsyncGenerator<object, void> {
-  for await (const data of events) {
-    const event = parseJson(data);
-    if (!isRecord(event)) continue;
-    if (event.type === 'error' || event.error) throw failureOfStreamError(event.error ?? event);
-    if (event.type === 'response.failed') {
-      throw failureOfStreamError(isRecord(event.response) ? event.response.error : undefined);
-    }
-    // Servers of open models send the reasoning itself, but the library reads only summaries.
+  for await (const event of normalizeResponseEvents(events)) {
     yield event.type === 'response.reasoning_text.delta'
       ? { ...event, type: 'response.reasoning_summary_text.delta', summary_index: 0 }
       : event;
-    if (event.type === 'response.completed' || event.type === 'response.incomplete') return;
   }
-  throw cutStreamFailure();
 }

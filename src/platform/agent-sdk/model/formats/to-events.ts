@@ -13,7 +13,8 @@ import type {
 } from '#shared/model-api/messages.ts';
 import type { ModelApiFormat } from '#shared/model-api/model-api-format.ts';
 import { cutStreamFailure } from '../event-stream.ts';
-import { ModelFailure } from '../model-failure.ts';
+import { unreadableAnswerFailure } from '../model-failure.ts';
+import { fullWindowReason } from './finish-reasons.ts';
 import { toWireName } from './tool-names.ts';
 
 type Delta = Extract<MessageStreamEvent, { type: 'content_block_delta' }>['delta'];
@@ -92,10 +93,8 @@ class EventWriter {
         return this.#endCall(part);
       case 'finish':
         return this.#finish(part);
-      case 'error': {
-        const words = errorMessage(part.error).slice(0, 500);
-        throw new ModelFailure('server-error', `The server's answer could not be read: ${words}`);
-      }
+      case 'error':
+        throw unreadableAnswerFailure(errorMessage(part.error));
       case 'stream-start':
       case 'response-metadata':
       case 'text-start':
@@ -133,9 +132,12 @@ class EventWriter {
   }
 
   #finish({ finishReason, usage: { inputTokens, outputTokens } }: Finish): MessageStreamEvent[] {
-    if (finishReason.unified === 'error') throw cutStreamFailure();
+    const { unified, raw } = finishReason;
+    if (unified === 'error') throw cutStreamFailure();
     const stop_reason =
-      stopReasons[finishReason.unified] ?? (this.#hasCalls ? 'tool_use' : 'end_turn');
+      raw === fullWindowReason
+        ? fullWindowReason
+        : (stopReasons[unified] ?? (this.#hasCalls ? 'tool_use' : 'end_turn'));
     const usage = {
       input_tokens: inputTokens.noCache ?? inputTokens.total,
       cache_read_input_tokens: inputTokens.cacheRead,
