@@ -202,7 +202,8 @@ export class AgentLoop {
       } catch (error) {
         if (error instanceof ModelFailure && this.#limits.learn(run.model, error)) continue;
         if (error instanceof ModelFailure && error.isTransient && builder.hasOutput) {
-          await this.#client.waitForRetry(error, ++breaks, run.signal);
+          const { signal } = run;
+          await this.#client.waitForRetry(error, ++breaks, { model: this.#modelOf(run), signal });
           await this.#noteBreak(run, builder);
           begun += builder.partialText;
           continue;

@@ -5,7 +5,7 @@ import { isRecord, parseJson } from '../json.ts';
 const maxMessageLength = 1000;
 
 const contextOverflow =
-  /(?:prompt|input) is too long|context[ _](?:window|length|limit|size)|too many tokens|input token count.*exceeds|maximum (?:prompt|model) length|`inputs` tokens/i;
+  /(?:prompt|input) is too long|(?:prompt|input) exceeds max|model token limit|range of input length|context[ _](?:window|length|limit|size)|too many tokens|input token count.*exceeds|maximum (?:prompt|model) length|`inputs` tokens/i;
 
 const contextWindows = [
   /context (?:window|length|size) (?:is |of |\()(?:only )?(\d+)/i,
@@ -13,6 +13,8 @@ const contextWindows = [
   /(?:prompt is too long|exceed context limit).*> (\d+)/i,
   /number of tokens allowed \((\d+)\)/i,
   /`inputs` tokens.*<= (\d+)/,
+  /model token limit: (\d+)/i,
+  /range of input length should be \[\d+, (\d+)\]/i,
 ];
 
 const imagesUnsupported = [

@@ -36,6 +36,11 @@ const defaultLimits: RequestLimits = {
   silenceLimit: 120_000,
 };
 
+/** On a computer without a strong graphics card, a model needs minutes to read an agent's first prompt. */
+const patienceNearby = 15;
+/** Many reasoning models send nothing while they think. */
+const patienceWithProvider = 3;
+
 /** Sends requests to a model in its server's format and streams the answers as Messages events. */
 export class ModelClient {
   readonly #options: ModelClientOptions;
@@ -74,22 +79,28 @@ export class ModelClient {
         if (hasOutput) throw failure;
         const adapted = dialect.learn(request, failure);
         if (adapted) request = adapted;
-        else await this.waitForRetry(failure, attemptNumber++, signal);
+        else await this.waitForRetry(failure, attemptNumber++, options);
       }
     }
   }
 
   /** Waits before the next attempt. Throws the failure if there will be none. */
-  async waitForRetry(failure: ModelFailure, attempt: number, signal: AbortSignal): Promise<void> {
+  async waitForRetry(
+    failure: ModelFailure,
+    attempt: number,
+    { model, signal }: Pick<StreamOptions, 'model' | 'signal'>,
+  ): Promise<void> {
+    const server = resolveServer(model, this.#options.transport);
     const { retryDelay, maxRetryDelay } = this.#limits;
     // The jitter keeps many clients from returning at the same moment.
     const backOff =
       Math.min(retryDelay * 2 ** (attempt - 1), maxRetryDelay) * (0.75 + Math.random() / 4);
     const wait = failure.retryAfter ?? backOff;
-    // Each time-out has already cost the user minutes, so it is retried only once.
+    // Each time-out has already cost the user minutes. A server nearby would begin to read all over again.
+    const maxTimeouts = server.isNearby ? 1 : 2;
     const maxAttempts = Math.min(
       this.#limits.maxAttempts,
-      failure.kind === 'timeout' ? 2 : Infinity,
+      failure.kind === 'timeout' ? maxTimeouts : Infinity,
     );
     if (!failure.isTransient || wait > maxRetryDelay || attempt >= maxAttempts) throw failure;
     this.#options.onRetry?.({ nextAttempt: attempt + 1, maxAttempts, retryDelayMs: wait, failure });
@@ -107,16 +118,24 @@ export class ModelClient {
         : {};
     const { signal, abort } = linkedAbort(attempt.signal);
     const { silenceLimit } = this.#limits;
+    let limit = silenceLimit * patienceWith(server);
     const expire = (): void =>
-      abort(new ModelFailure('timeout', `The model was silent for ${silenceLimit} ms`));
-    const watchdog = setTimeout(expire, silenceLimit);
+      abort(new ModelFailure('timeout', `The model was silent for ${limit} ms`));
+    let watchdog = setTimeout(expire, limit);
     const post: PostRequest = async (body) => {
-      const json = toWellFormedJson(dialect.adaptBody(body));
+      const json = toWellFormedJson(dialect.adaptBody(body as Record<string, unknown>));
       const response = await untilAborted(send(json, gatewayHeaders, attempt, signal), signal);
       return openEventStream(response, signal, () => watchdog.refresh());
     };
     try {
-      yield* streamAnswer(request, post, model);
+      for await (const event of streamAnswer(request, post, model)) {
+        if (event.type === 'content_block_start' && limit > silenceLimit) {
+          clearTimeout(watchdog);
+          limit = silenceLimit;
+          watchdog = setTimeout(expire, limit);
+        }
+        yield event;
+      }
     } finally {
       clearTimeout(watchdog);
       // Aborting closes the connection when the reader leaves early.
@@ -130,6 +149,12 @@ export class ModelClient {
     this.#dialects.set(key, dialect);
     return dialect;
   }
+}
+
+/** Returns by how much the silence before an answer may exceed the usual limit. */
+function patienceWith({ apiKey, isNearby }: ModelServer): number {
+  if (apiKey === undefined) return 1;
+  return isNearby ? patienceNearby : patienceWithProvider;
 }
 
 async function send(

@@ -20,6 +20,8 @@ export interface ModelServer {
   model: string;
   /** The user's own key, which is empty if the server needs none. Undefined for the gateway. */
   apiKey?: string;
+  /** Is true for a server on the user's own computer or network, which may read for many minutes. */
+  isNearby?: boolean;
   /** The language in which failures of the user's own server are explained. */
   language?: string;
 }
@@ -47,7 +49,12 @@ function resolveOwnServer(ownKey: OwnKeyModel, format: ModelApiFormat): ModelSer
     throw new ModelFailure('setup-required', translate(language, 'ownServer.address', { model }));
   }
   const url = modelApiUrl(address, modelApiFormats[format].path);
-  return { format, url, fetch, model, apiKey, language };
+  return { format, url, fetch, model, apiKey, language, isNearby: isNearbyHost(new URL(url)) };
+}
+
+/** Providers have a public domain, and the user's own computers an IP address or a local name. */
+function isNearbyHost({ hostname }: URL): boolean {
+  return /^[^.]+$|^[\d.]+$|\.(?:local|lan|home|internal)$/i.test(hostname);
 }
 
 /**

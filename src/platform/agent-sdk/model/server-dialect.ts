@@ -3,6 +3,7 @@ import { concede, isGeneral } from '#shared/model-api/concessions.ts';
 import type { MessagesRequest } from '#shared/model-api/messages.ts';
 import type { ModelApiFormat } from '#shared/model-api/model-api-format.ts';
 import type { ModelFailure } from './model-failure.ts';
+import { digestOf } from './formats/tool-names.ts';
 import type { ModelServer } from './model-server.ts';
 
 type Body = Record<string, unknown>;
@@ -31,6 +32,8 @@ const workarounds: Record<ModelApiFormat, Workaround[]> = {
       pattern: /^(?!.*(?:missing|passed back|required)).*\breasoning(?:_content)?\b(?!.effort)/is,
       apply: inToolCalls(without('reasoning', 'reasoning_content')),
     },
+    { pattern: /unexpected role .?user.? after role .?tool/i, apply: answerToolResults },
+    { pattern: /tool call id .*must be .*length of 9/i, apply: shortenCallIds },
   ],
   openai_responses: [
     {
@@ -54,6 +57,10 @@ export class ServerDialect {
   readonly #isDirect: boolean;
   readonly #workarounds = new Set<Workaround>();
   readonly #refusals = new Set<string>();
+  /** The encrypted reasoning of the latest request. */
+  #sentReasoning: unknown[] = [];
+  /** Encrypted reasoning that the server could not read, because another account's model wrote it. */
+  readonly #foreignReasoning = new Set<unknown>();
   #usesBearer: boolean;
 
   constructor({ format, apiKey }: Pick<ModelServer, 'format' | 'apiKey'>) {
@@ -78,13 +85,31 @@ export class ServerDialect {
     return [...this.#refusals].reduce(concede, request);
   }
 
-  adaptBody(body: object): object {
-    return [...this.#workarounds].reduce((adapted, { apply }) => apply(adapted), body as Body);
+  adaptBody(body: Body): Body {
+    const own = this.#format === 'openai_responses' ? this.#withOwnReasoning(body) : body;
+    return [...this.#workarounds].reduce((adapted, { apply }) => apply(adapted), own);
+  }
+
+  #withOwnReasoning(body: Body): Body {
+    if (!Array.isArray(body.input)) return body;
+    const input = (body.input as Body[]).filter(
+      ({ encrypted_content: content }) => !this.#foreignReasoning.has(content),
+    );
+    this.#sentReasoning = input.map((item) => item.encrypted_content).filter(Boolean);
+    return { ...body, input };
+  }
+
+  #forgetForeignReasoning(reason: string): boolean {
+    const isForeign = /encrypted.content.*(?:verified|decrypted|match)/i.test(reason);
+    if (!isForeign || this.#sentReasoning.length === 0) return false;
+    for (const content of this.#sentReasoning.splice(0)) this.#foreignReasoning.add(content);
+    return true;
   }
 
   /** Returns true if the rejection has taught `adaptBody` something new. */
   learnWorkaround({ kind, reason }: ModelFailure): boolean {
     if (kind !== 'invalid-request') return false;
+    if (this.#forgetForeignReasoning(reason)) return true;
     const workaround = workarounds[this.#format].find(
       (known) => !this.#workarounds.has(known) && known.pattern.test(reason),
     );
@@ -120,4 +145,31 @@ function inToolCalls(change: (message: Body) => Body): (body: Body) => Body {
       message.tool_calls ? change(message) : message,
     ),
   });
+}
+
+/** Puts an answer between tool results and a user message that follows them, which Mistral's servers require. */
+function answerToolResults(body: Body): Body {
+  const messages = (body.messages as Body[]).flatMap((message, index, all) =>
+    message.role === 'user' && all[index - 1]?.role === 'tool'
+      ? [{ role: 'assistant', content: 'I have read the results.' }, message]
+      : message,
+  );
+  return { ...body, messages };
+}
+
+/** Gives each tool call an id of nine letters and digits. */
+function shortenCallIds(body: Body): Body {
+  const shortIdOf = (id: unknown): string =>
+    /^[a-z\d]{9}$/i.test(String(id)) ? String(id) : digestOf(String(id), 9);
+  const messages = (body.messages as Body[]).map((message) => ({
+    ...message,
+    ...(message.role === 'tool' && { tool_call_id: shortIdOf(message.tool_call_id) }),
+    ...(Array.isArray(message.tool_calls) && {
+      tool_calls: (message.tool_calls as Body[]).map((call) => ({
+        ...call,
+        id: shortIdOf(call.id),
+      })),
+    }),
+  }));
+  return { ...body, messages };
 }

@@ -77,22 +77,37 @@ export function findChatFaults(body: unknown, quirks: Quirks): string[] {
       faults.push(`${reasoningField} is missing in assistant tool call message at index ${index}`);
     }
   }
+  if (quirks.like === 'Mistral') faults.push(...findMistralFaults(data.messages));
   if (data.messages.at(-1)?.role === 'assistant') faults.push('the last message is an answer');
   return faults;
+}
+
+function findMistralFaults(messages: z.infer<typeof message>[]): string[] {
+  const ids = messages.flatMap((sent) => ('tool_calls' in sent ? (sent.tool_calls ?? []) : []));
+  const badId = ids.find(({ id }) => !/^[a-zA-Z0-9]{9}$/.test(id))?.id;
+  const isBadOrder = messages.some(
+    ({ role }, index) => role === 'user' && messages[index - 1]?.role === 'tool',
+  );
+  if (isBadOrder) return ["Unexpected role 'user' after role 'tool'"];
+  if (badId === undefined) return [];
+  return [`Tool call id was ${badId} but must be a-z, A-Z, 0-9, with a length of 9.`];
 }
 
 const finishReasons: Record<string, string> = { max_tokens: 'length', refusal: 'content_filter' };
 
 export function chatEvents(answer: Answer, context: AnswerContext): AnswerEvents {
-  const { reasoningField = 'reasoning_content', omitsFinishReason, omitsUsage } = context.quirks;
+  const { omitsFinishReason, omitsUsage } = context.quirks;
   const chunk = (choices: object[]): object => ({ id: `chat-${context.number}`, choices });
   const deltas = [
     { role: 'assistant', content: '' },
-    ...wordsOf(answer.thinking).map((word) => ({ [reasoningField]: word })),
+    ...reasoningDeltas(answer, context.quirks),
     ...wordsOf(answer.text).map((content) => ({ content })),
     ...callDeltas(answer, context).map((delta) => ({ tool_calls: [delta] })),
   ];
-  const reason = finishReasons[answer.stopReason ?? ''] ?? (answer.calls ? 'tool_calls' : 'stop');
+  const reason =
+    answer.finishReason ??
+    finishReasons[answer.stopReason ?? ''] ??
+    (answer.calls ? 'tool_calls' : 'stop');
   const usage = { prompt_tokens: context.inputTokens, completion_tokens: 5 };
   return {
     content: deltas.map((delta) => chunk([{ index: 0, delta, finish_reason: null }])),
@@ -103,6 +118,18 @@ export function chatEvents(answer: Answer, context: AnswerContext): AnswerEvents
     ],
     error: { error: answer.streamError },
   };
+}
+
+function reasoningDeltas({ thinking }: Answer, quirks: Quirks): object[] {
+  const { like, thinksInText, reasoningField = 'reasoning_content' } = quirks;
+  if (thinksInText && thinking) {
+    return wordsOf(`<think> ${thinking} </think>\n\n`).map((content) => ({ content }));
+  }
+  return wordsOf(thinking).map((text) =>
+    like === 'Mistral'
+      ? { content: [{ type: 'thinking', thinking: [{ type: 'text', text }] }] }
+      : { [reasoningField]: text },
+  );
 }
 
 function callDeltas({ calls = [] }: Answer, { number, quirks }: AnswerContext): object[] {

@@ -11,7 +11,7 @@ export function messagesEvents(answer: Answer, context: AnswerContext): AnswerEv
   const usage = { input_tokens: context.inputTokens, output_tokens: 5 };
   const id = `msg-${context.number}`;
   const message = { id, type: 'message', role: 'assistant', model: 'served', content: [], usage };
-  const blocks = blocksOf(answer, context.number).flatMap(({ start, deltas }, index) => [
+  const blocks = blocksOf(answer, context).flatMap(({ start, deltas }, index) => [
     { type: 'content_block_start', index, content_block: start },
     ...deltas.map((delta) => ({ type: 'content_block_delta', index, delta })),
     { type: 'content_block_stop', index },
@@ -31,7 +31,10 @@ export function messagesEvents(answer: Answer, context: AnswerContext): AnswerEv
   };
 }
 
-function blocksOf(answer: Answer, number: number): { start: object; deltas: object[] }[] {
+function blocksOf(
+  answer: Answer,
+  { number, quirks }: AnswerContext,
+): { start: object; deltas: object[] }[] {
   const blocks: { start: object; deltas: object[] }[] = [];
   if (answer.thinking) {
     blocks.push({
@@ -50,7 +53,12 @@ function blocksOf(answer: Answer, number: number): { start: object; deltas: obje
   }
   for (const [index, { name, input }] of (answer.calls ?? []).entries()) {
     blocks.push({
-      start: { type: 'tool_use', id: `call-${number}-${index}`, name, input: {} },
+      start: {
+        type: 'tool_use',
+        id: `call-${number}-${index}`,
+        name,
+        ...(quirks.like !== 'llama.cpp' && { input: {} }),
+      },
       deltas: [{ type: 'input_json_delta', partial_json: JSON.stringify(input) }],
     });
   }

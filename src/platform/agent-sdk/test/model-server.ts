@@ -38,6 +38,8 @@ export interface ModelServerOptions extends Quirks {
   /** Rejects requests whose input, at four bytes a token, and output limit are larger together. */
   contextWindow?: number;
   readsImages?: boolean;
+  /** Tells at "/props" with how much context the model is loaded. */
+  loadedContext?: number;
 }
 
 interface ScriptedModelServer {
@@ -69,7 +71,7 @@ export async function startModelServer(
     const format = (options.formats ?? modelApiFormatSchema.options).find(
       (known) => incoming.url === `/v1/${modelApiFormats[known].path}`,
     );
-    if (!format) return answerOtherPath(incoming, response);
+    if (!format) return answerOtherPath(incoming, response, options);
     const sent = await text(incoming);
     const body = JSON.parse(sent) as MessagesRequest;
     const request: ReceivedRequest = { format, headers: incoming.headers, body, text: sent };
@@ -98,11 +100,18 @@ export async function startModelServer(
   return { baseUrl: `http://127.0.0.1:${port}`, requests, received };
 }
 
-function answerOtherPath({ url }: IncomingMessage, response: ServerResponse): void {
-  const isList = url === '/v1/models';
-  const body = isList ? { data: [{ id: 'served' }] } : { detail: `No route for ${url}` };
-  response.writeHead(isList ? 200 : 404, { 'content-type': 'application/json' });
-  response.end(JSON.stringify(body));
+function answerOtherPath(
+  { url = '' }: IncomingMessage,
+  response: ServerResponse,
+  { loadedContext: n_ctx }: ModelServerOptions,
+): void {
+  const pages: Record<string, object | undefined> = {
+    '/v1/models': { data: [{ id: 'served' }] },
+    '/props': n_ctx === undefined ? undefined : { default_generation_settings: { n_ctx } },
+  };
+  const page = pages[url];
+  response.writeHead(page ? 200 : 404, { 'content-type': 'application/json' });
+  response.end(JSON.stringify(page ?? { detail: `No route for ${url}` }));
 }
 
 function findRejection(request: ReceivedRequest, options: ModelServerOptions): Answer | undefined {

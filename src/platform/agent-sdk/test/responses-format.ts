@@ -58,6 +58,7 @@ const requestSchema = z.strictObject({
 });
 
 export function findResponsesFaults(body: unknown, quirks: Quirks): string[] {
+  if (quirks.client === 'Codex') return [];
   const { data, error } = requestSchema.safeParse(body);
   if (!data) return [z.prettifyError(error)];
   const faults = (quirks.rejectedFields ?? [])
@@ -86,14 +87,26 @@ const incompleteReasons: Record<string, string> = {
 };
 
 export function responsesEvents(answer: Answer, context: AnswerContext): AnswerEvents {
-  const response = { id: `resp_${context.number}`, created_at: 1, model: 'served' };
-  const output = itemsOf(answer, context.number).flatMap(({ item, deltas, done }, output_index) => [
-    { type: 'response.output_item.added', output_index, item },
-    ...deltas.map((delta) => ({ ...delta, output_index, item_id: item.id })),
-    { type: 'response.output_item.done', output_index, item: { ...item, ...done } },
-  ]);
+  const isLlama = context.quirks.like === 'llama.cpp';
+  const response = {
+    id: `resp_${context.number}`,
+    ...(!isLlama && { created_at: 1, model: 'served' }),
+  };
+  const output = itemsOf(answer, context.number).flatMap(({ item, deltas, done }, index) => {
+    const place = isLlama ? {} : { output_index: index };
+    const { id, ...withoutId } = item;
+    const hasOnlyCallId = isLlama && item.type === 'function_call';
+    const sent = hasOnlyCallId ? withoutId : item;
+    const item_id = hasOnlyCallId ? item.call_id : id;
+    return [
+      { type: 'response.output_item.added', ...place, item: sent },
+      ...deltas.map((delta) => ({ ...delta, ...place, item_id })),
+      { type: 'response.output_item.done', ...place, item: { ...sent, ...done } },
+    ];
+  });
   const reason = incompleteReasons[answer.stopReason ?? ''];
-  const usage = { input_tokens: context.inputTokens, output_tokens: 5 };
+  const { inputTokens: input_tokens } = context;
+  const usage = { input_tokens, output_tokens: 5, total_tokens: input_tokens + 5 };
   const ending = {
     type: reason ? 'response.incomplete' : 'response.completed',
     response: {
@@ -122,7 +135,12 @@ function itemsOf({ thinking, text, calls = [] }: Answer, number: number): Output
   }
   if (text) {
     const deltas = deltasOf('output_text', wordsOf(text));
-    items.push({ item: { type: 'message', id: `msg_${number}` }, deltas, done: {} });
+    const content = [{ type: 'output_text', text, annotations: [] }];
+    items.push({
+      item: { type: 'message', id: `msg_${number}`, role: 'assistant', content: [] },
+      deltas,
+      done: { content },
+    });
   }
   for (const [position, { name, input }] of calls.entries()) {
     const id = `${number}_${position}`;

@@ -5,6 +5,8 @@ export interface Answer {
   calls?: { name: string; input: unknown }[];
   /** A stop reason of the Messages API. The other formats send their equivalent. */
   stopReason?: string;
+  /** Ends a Chat Completions answer with this reason in place of the equivalent of `stopReason`. */
+  finishReason?: string;
   inputTokens?: number;
   status?: number;
   error?: string;
@@ -23,6 +25,12 @@ export interface Answer {
 
 /** The ways in which real servers differ from the Chat Completions and Responses formats. */
 export interface Quirks {
+  /** Deviates from the formats like this program or provider. */
+  like?: 'llama.cpp' | 'Mistral';
+  /** Accepts the Responses requests of Codex, which have many more fields than ours. */
+  client?: 'Codex';
+  /** Sends the reasoning in tags at the start of the text. */
+  thinksInText?: boolean;
   omitsCallIndex?: boolean;
   omitsCallId?: boolean;
   /** Gives every call the index 0 and the id "call_0". */
