@@ -46,6 +46,7 @@ export const chatTexts = {
   },
 
   'chat.working': { en: 'Working', zh: '处理中' },
+  'chat.modelReads': { en: 'The model is reading', zh: '模型正在阅读' },
   'chat.answered': { en: 'Response complete', zh: '回答已完成' },
   'chat.waitingForYou': { en: 'Waiting for your reply', zh: '等待您的答复' },
   'chat.retrying': {

@@ -87,6 +87,19 @@ it('shows a conversation that runs elsewhere, takes messages and answers for it'
   expect(screen.queryByRole('button', { name: 'Stop' })).toBeNull();
 });
 
+it('says that a model which has been silent for long is reading', async () => {
+  const { source, tell } = createSource();
+  await renderScreen(<ConversationView source={source} chat={chat} subChat={subChat} />);
+  await screen.findByText('All tidy.');
+  tell('chat:stream-segment-start', { turnId: 't', assistantMessageId: 'next', userMessages: [] });
+  await screen.findAllByText('Working');
+  const later = Date.now() + 30_000;
+  vi.spyOn(Date, 'now').mockReturnValue(later);
+  await waitFor(() => expect(screen.getAllByText('The model is reading')).toHaveLength(1), {
+    timeout: 5000,
+  });
+});
+
 it('offers nothing that the source cannot do', async () => {
   await renderScreen(
     <ConversationView source={createSource().source} chat={chat} subChat={subChat} />,

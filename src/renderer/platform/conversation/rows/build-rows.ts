@@ -55,7 +55,8 @@ export class AnswerRows {
   build(answer: ShownMessage): readonly Row[] {
     const rows: Row[] = buildPartRows(answer, this.#splitter);
     // The key changes whenever rows are added, because the list only follows a new last item.
-    rows.push({ kind: 'working', key: `${answer.id}:working:${rows.length}` });
+    const key = `${answer.id}:working:${rows.length}`;
+    rows.push({ kind: 'working', key, isFirst: rows.length === 0 });
     this.#rows = rows.map((row, index) => {
       const before = this.#rows[index];
       return before && isUnchanged(before, row) ? before : row;

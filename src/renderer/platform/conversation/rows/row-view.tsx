@@ -58,7 +58,7 @@ function drawRow(row: Row): ReactNode {
     case 'answer-end':
       return <AnswerEnd message={row.message} />;
     case 'working':
-      return <Working />;
+      return <Working isFirst={row.isFirst} />;
   }
 }
 

@@ -34,4 +34,6 @@ export interface PartsRow {
 interface WorkingRow {
   key: string;
   kind: 'working';
+  /** True until the answer has its first row. */
+  isFirst: boolean;
 }
