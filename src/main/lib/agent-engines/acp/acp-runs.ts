@@ -41,7 +41,7 @@ interface RunDeps {
   mapper: AcpEventMapper;
   failureDecoder: EngineFailureDecoder;
   diagnostics: SessionDiagnostics;
-  createUpdateReader?: () => UpdateReader;
+  createUpdateReader?: (model: EngineModelEndpoint) => UpdateReader;
   emit: (event: EngineEvent, scope?: EngineEventScope) => void;
 }
 
@@ -89,7 +89,7 @@ export class AcpRuns {
       runId,
       sessionId,
       steering,
-      reader: this.#deps.createUpdateReader?.(),
+      reader: this.#deps.createUpdateReader?.(model),
     });
     const cancel = (): void => void this.cancel();
     this.#activeRun = run;
@@ -178,7 +178,9 @@ export class AcpRuns {
       const { stopReason: reported, usage } = fieldsOf(answer);
       const message = run.reader?.errorText;
       const metadata = metadataOf(answer);
-      const stopReason = message === undefined ? (textOf(reported) ?? 'end_turn') : 'error';
+      const end = textOf(reported) ?? 'end_turn';
+      const isCut = end === 'end_turn' && this.#deps.model.getAnswerNotes?.().isCut;
+      const stopReason = message === undefined ? (isCut ? 'max_tokens' : end) : 'error';
       if (isFailingStopReason(stopReason))
         throw new AcpStopError(stopReason, { message, data: metadata });
       this.#finish(run, {

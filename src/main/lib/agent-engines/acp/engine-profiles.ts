@@ -5,7 +5,7 @@ import {
   createChildRunStrategy,
   OPENCODE_CHILD_RUN_STRATEGY,
 } from '../events/child-runs.ts';
-import type { EngineSessionConfig } from '../events/engine-session.ts';
+import type { EngineModelEndpoint, EngineSessionConfig } from '../events/engine-session.ts';
 import type { HarnessStorage } from '../harness-storage/harness-storage.ts';
 import { prepareNuvikLaunch } from '../nuvik-code/nuvik-launch.ts';
 import type { EngineLaunch } from '../processes/engine-process.ts';
@@ -13,6 +13,7 @@ import type { InteractionCodecOptions } from './acp-interaction-codec.ts';
 import { prepareCodexLaunch } from './engines/codex-launch.ts';
 import { CodexUpdateReader } from './engines/codex-updates.ts';
 import { openCodeModelName, prepareOpenCodeLaunch } from './engines/opencode-launch.ts';
+import { OpenCodeUpdateReader } from './engines/opencode-updates.ts';
 
 /** Translates an engine's dialect during one run. */
 export interface UpdateReader {
@@ -45,7 +46,7 @@ export interface AcpEngineProfile {
   configuresMcpServers?: boolean;
   /** Returns the value that the session's "model" option must have. */
   modelOption?: (config: EngineSessionConfig) => string;
-  createUpdateReader?: () => UpdateReader;
+  createUpdateReader?: (model: EngineModelEndpoint) => UpdateReader;
   /** The engine starts programs that these entries of a project name, without asking. */
   projectPrograms?: {
     entries: readonly string[];
@@ -65,6 +66,7 @@ const profiles: Partial<Record<string, AcpEngineProfile>> = {
     ownVariablePrefixes: ['OPENCODE_'],
     prepareLaunch: prepareOpenCodeLaunch,
     modelOption: ({ model }) => openCodeModelName(model),
+    createUpdateReader: (model) => new OpenCodeUpdateReader(model),
     projectPrograms: {
       entries: [
         ...openCodeFiles,

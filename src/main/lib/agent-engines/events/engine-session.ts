@@ -4,6 +4,7 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import type { EngineFailure } from '#shared/messages/engine-failure.ts';
 import type { MODEL_EXECUTION_HARNESSES } from '#shared/profile/schema/execution-modes.ts';
 import type {
+  AnswerNotes,
   EngineModelProtocol,
   UpstreamFailure,
 } from '../model-connections/model-connection.ts';
@@ -47,6 +48,7 @@ export interface EngineModelEndpoint {
   tokenCommand?: { command: string; args: string[] };
   /** Returns and forgets the failure of the latest model request. Engines drop its HTTP status. */
   takeLastFailure?: () => UpstreamFailure | undefined;
+  getAnswerNotes?: () => AnswerNotes;
   /** Is true for a model on the user's own server, whose failures are worded differently. */
   isOwnKey?: boolean;
 }

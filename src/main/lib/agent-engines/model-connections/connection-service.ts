@@ -11,7 +11,7 @@ import {
 
 type ModelProxy = Pick<
   InProcessLocalModelProxy,
-  'openRoute' | 'closeRoute' | 'takeLastFailure' | 'close'
+  'openRoute' | 'closeRoute' | 'takeLastFailure' | 'getAnswerNotes' | 'close'
 > &
   Partial<Pick<InProcessLocalModelProxy, 'cancelPendingStart'>>;
 
@@ -61,6 +61,7 @@ function createManagedMaasModelConnectionStrategy(modelProxy: ModelProxy): Model
         generation: `${id}:${routeId}`,
         isCurrent: () => isCurrent,
         takeLastFailure: () => modelProxy.takeLastFailure(routeId),
+        getAnswerNotes: () => modelProxy.getAnswerNotes(routeId),
         release() {
           if (isCurrent) modelProxy.closeRoute(routeId);
           isCurrent = false;

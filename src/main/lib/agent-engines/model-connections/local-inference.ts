@@ -99,6 +99,7 @@ export function createLocalInferenceModelConnectionStrategy(
         generation: `${id}:${endpoint.generation}`,
         isCurrent: () => bridge.isEndpointGenerationCurrent(endpoint.generation),
         takeLastFailure: () => undefined,
+        getAnswerNotes: () => ({ isCut: false, summaries: 0 }),
         release: () => endpoint.release(),
       });
     },

@@ -70,6 +70,15 @@ export interface ModelConnection {
   release(): void;
   /** Returns and forgets the failure of the latest request, if it failed. Engines do not report the status. */
   takeLastFailure(): UpstreamFailure | undefined;
+  getAnswerNotes(): AnswerNotes;
+}
+
+/** What engines do not tell about the model's answers. */
+export interface AnswerNotes {
+  /** The latest answer reached the output limit, which engines take for a normal end. */
+  isCut: boolean;
+  /** Counts the answers to requests without tools, with which engines summarise a long conversation. */
+  summaries: number;
 }
 
 export interface ModelConnectionStrategy {

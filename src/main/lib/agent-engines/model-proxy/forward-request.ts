@@ -1,14 +1,21 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
-import { modelApiFormats } from '#shared/model-api/model-api-format.ts';
+import {
+  type ModelApiFormat,
+  modelApiFormats,
+  modelApiFormatSchema,
+} from '#shared/model-api/model-api-format.ts';
+import { ownServerTimeouts } from '../model-connections/own-server-timeouts.ts';
 import { finishBrokenAnswer } from './messages-stream.ts';
 import type { UpstreamTarget } from './model-upstreams.ts';
+import type { OwnServer } from './own-server.ts';
 import { pipeResponse } from './pipe-response.ts';
 import { chargeAuxiliaryCall, type ProxyRoute } from './proxy-route.ts';
 import { ModelProxyRequestError, parseGeminiModelRequest } from './request-policy.ts';
 import type { TurnTransportContextRegistry } from './turn-transport-context.ts';
 import { AUXILIARY_EXECUTION_HEADER, buildUpstreamHeaders } from './upstream-headers.ts';
+import { watchAnswer } from './watch-answer.ts';
 
 export interface ForwardDeps {
   fetch: NetworkFetch;
@@ -48,21 +55,41 @@ export async function forwardRequest(exchange: Exchange, deps: ForwardDeps): Pro
   const { contextPolicy, contextBudget } = route;
   const tap = contextPolicy && contextBudget.observe(contextPolicy, request.headers, body);
   const call = new UpstreamCall(exchange, { endpoint, attribution }, deps);
-  const isOwnChat = !route.upstream.isGateway && endpoint === modelApiFormats.openai.path;
-  const response = isOwnChat ? await exchangeWithOwnChat(route, body, call) : await call.post(body);
+  const response = await exchangeBodies(route, endpoint, body, call);
   const isMessages = endpoint === modelApiFormats.anthropic.path;
   const answer = isMessages ? finishBrokenAnswer(response, call) : response;
-  await pipeResponse(answer, reply, signal, tap);
+  // A side task of the turn says nothing about the engine's own answers.
+  const isAuxiliary = request.headers[AUXILIARY_EXECUTION_HEADER] !== undefined;
+  const watcher = isAuxiliary ? undefined : watchAnswer(route, body);
+  const taps = [tap, watcher].filter((each) => each !== undefined);
+  await pipeResponse(answer, reply, signal, taps);
 }
 
-async function exchangeWithOwnChat(
+/** Repairs what the user's own servers get wrong. The gateway follows the formats. */
+async function exchangeBodies(
   route: ProxyRoute,
+  endpoint: string,
   body: Buffer<ArrayBuffer>,
   call: UpstreamCall,
 ): Promise<Response> {
-  const { OwnChatServer } = await import('./own-chat-server.ts');
-  route.ownChatServer ??= new OwnChatServer();
-  return route.ownChatServer.exchange(body, call);
+  if (route.upstream.isGateway) return call.post(body);
+  const format = modelApiFormatSchema.options.find(
+    (name) => modelApiFormats[name].path === endpoint,
+  );
+  if (!format) return call.post(body);
+  route.ownServer ??= await openOwnServer(format);
+  return route.ownServer.exchange(body, call);
+}
+
+async function openOwnServer(format: ModelApiFormat): Promise<OwnServer> {
+  switch (format) {
+    case 'anthropic':
+      return new (await import('./own-messages-server.ts')).OwnMessagesServer();
+    case 'openai':
+      return new (await import('./own-chat-server.ts')).OwnChatServer();
+    case 'openai_responses':
+      return new (await import('./own-responses-server.ts')).OwnResponsesServer();
+  }
 }
 
 /** Sends one request of an engine with the real credential, and keeps that out of what comes back. */
@@ -115,6 +142,7 @@ class UpstreamCall {
       // A redirect would carry the credential to another host.
       redirect: 'manual',
       signal,
+      ...(!this.#exchange.route.upstream.isGateway && ownServerTimeouts),
     });
   }
 }

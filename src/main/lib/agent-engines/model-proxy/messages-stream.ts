@@ -1,7 +1,12 @@
 import { Readable } from 'node:stream';
 import { cutStreamFailure, openEventStream } from '#platform/agent-sdk/model/event-stream.ts';
-import { failureOfStreamError, toModelFailure } from '#platform/agent-sdk/model/model-failure.ts';
+import {
+  failureOfStreamError,
+  missingCallFailure,
+  toModelFailure,
+} from '#platform/agent-sdk/model/model-failure.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
+import { completeOpeningBlock } from '#shared/model-api/messages.ts';
 
 interface Upstream {
   /** Records why an answer broke off, and returns the JSON text of the error that the engine gets. */
@@ -27,22 +32,33 @@ export function finishBrokenAnswer(response: Response, upstream: Upstream): Resp
 
 async function* relay(response: Response, upstream: Upstream): AsyncGenerator<Uint8Array, void> {
   const { signal } = upstream;
-  let hasText = false;
+  /** After the first words, or when asking again cannot help. */
+  let isFinal = false;
+  let hasCalls = false;
   let isComplete = false;
   try {
     for await (const data of await openEventStream(response, signal, () => {})) {
       const event = parseJson(data);
       if (!isRecord(event)) continue;
-      const { type, delta, error } = event;
-      if (type === 'error' && hasText) throw failureOfStreamError(error);
-      hasText ||= isRecord(delta) && delta.type === 'text_delta' && delta.text !== '';
+      const { type, delta, error, content_block: block } = event;
+      if (type === 'error' && isFinal) throw failureOfStreamError(error ?? event);
+      isFinal ||= isRecord(delta) && delta.type === 'text_delta' && delta.text !== '';
       isComplete ||= type === 'message_stop';
-      yield encode(String(type), JSON.stringify(event));
+      hasCalls ||= isRecord(block) && block.type === 'tool_use';
+      const isForCall = isRecord(delta) && delta.stop_reason === 'tool_use';
+      if (isForCall && !hasCalls) {
+        isFinal = true;
+        throw missingCallFailure();
+      }
+      const repaired = type === 'content_block_start' && {
+        content_block: completeOpeningBlock(block),
+      };
+      yield encode(String(type), JSON.stringify({ ...event, ...repaired }));
     }
-    if (hasText && !isComplete) throw cutStreamFailure();
+    if (isFinal && !isComplete) throw cutStreamFailure();
   } catch (error) {
     // An answer without words can be asked for again, which a broken connection tells the engine to do.
-    if (!hasText || signal.aborted) throw error;
+    if (!isFinal || signal.aborted) throw error;
     if (isComplete) return;
     yield encode('error', upstream.reportBrokenAnswer(toModelFailure(error).reason));
   }

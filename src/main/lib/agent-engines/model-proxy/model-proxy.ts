@@ -4,7 +4,7 @@ import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { errorCode, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { UpstreamFailure } from '../model-connections/model-connection.ts';
+import type { AnswerNotes, UpstreamFailure } from '../model-connections/model-connection.ts';
 import { type ContextPolicy, ModelRequestContextBudget } from './context-budget.ts';
 import { type ForwardDeps, forwardRequest } from './forward-request.ts';
 import type { ModelUpstream } from './model-upstreams.ts';
@@ -114,6 +114,10 @@ export class InProcessLocalModelProxy {
     const failure = route?.lastFailure;
     if (route) route.lastFailure = undefined;
     return failure;
+  }
+
+  getAnswerNotes(routeId: string): AnswerNotes {
+    return this.#routes.get(routeId)?.answerNotes ?? { isCut: false, summaries: 0 };
   }
 
   /** Returns undefined if the runtime has no open route. */

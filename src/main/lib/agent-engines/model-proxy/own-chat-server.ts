@@ -2,9 +2,10 @@ import * as z from 'zod';
 import { openEventStream } from '#platform/agent-sdk/model/event-stream.ts';
 import { ChatChunks } from '#platform/agent-sdk/model/formats/chat-chunks.ts';
 import { toWireName } from '#platform/agent-sdk/model/formats/tool-names.ts';
-import { failureOfResponse, toModelFailure } from '#platform/agent-sdk/model/model-failure.ts';
+import { toModelFailure } from '#platform/agent-sdk/model/model-failure.ts';
 import { ServerDialect } from '#platform/agent-sdk/model/server-dialect.ts';
 import { parseJson } from '#shared/json.ts';
+import { type OwnUpstream, sendToOwnServer, toEventStream, withOutputLimit } from './own-server.ts';
 
 const namedFunction = z.looseObject({ function: z.looseObject({ name: z.string() }) });
 
@@ -21,13 +22,6 @@ const streamRequestSchema = z.looseObject({
 
 type StreamRequest = z.infer<typeof streamRequestSchema>;
 
-interface Upstream {
-  post(body: Buffer<ArrayBuffer>): Promise<Response>;
-  /** Records why an answer broke off, and returns the JSON text of the error that the engine gets. */
-  reportBrokenAnswer(reason: string): string;
-  signal: AbortSignal;
-}
-
 /**
  * Stands between an engine and the user's own Chat Completions server, and applies the repairs of our own agent
  * loop. Engines expect the format to be followed to the letter, which few servers do.
@@ -38,7 +32,7 @@ export class OwnChatServer {
   #reasoningField: ChatChunks['reasoningField'] = 'reasoning_content';
 
   /** Sends the request, and again without what the server rejects. Other requests pass unchanged. */
-  async exchange(body: Buffer<ArrayBuffer>, upstream: Upstream): Promise<Response> {
+  async exchange(body: Buffer<ArrayBuffer>, upstream: OwnUpstream): Promise<Response> {
     const request = streamRequestSchema.safeParse(parseJson(body.toString())).data;
     if (!request) return upstream.post(body);
     const adapted = {
@@ -47,17 +41,18 @@ export class OwnChatServer {
       tools: request.tools?.map(withWireName),
     };
     const { max_tokens = 0 } = request;
-    let limits = this.#dialect.adaptRequest({ model: '', messages: [], max_tokens });
-    for (;;) {
-      if (max_tokens > 0) adapted.max_tokens = limits.max_tokens;
-      const json = JSON.stringify(this.#dialect.adaptBody(adapted));
-      const response = await upstream.post(Buffer.from(json));
-      if (response.ok) return toEventStream(this.#repairAnswer(response, request, upstream));
-      const failure = failureOfResponse(response.status, await response.clone().text());
-      const next = this.#dialect.learn(limits, failure);
-      if (!next) return response;
-      limits = next;
-    }
+    const response = await sendToOwnServer(
+      {
+        dialect: this.#dialect,
+        request: withOutputLimit(max_tokens),
+        write: (limits) => ({
+          ...adapted,
+          ...(max_tokens > 0 && { max_tokens: limits.max_tokens }),
+        }),
+      },
+      upstream,
+    );
+    return response.ok ? toEventStream(this.#repairAnswer(response, request, upstream)) : response;
   }
 
   #adaptMessage(message: StreamRequest['messages'][number]): object {
@@ -75,7 +70,7 @@ export class OwnChatServer {
   async *#repairAnswer(
     response: Response,
     { messages, tools = [] }: StreamRequest,
-    upstream: Upstream,
+    upstream: OwnUpstream,
   ): AsyncGenerator<string, void> {
     const { signal } = upstream;
     const chunks = new ChatChunks({
@@ -98,15 +93,4 @@ export class OwnChatServer {
 
 function withWireName<Named extends z.infer<typeof namedFunction>>(named: Named): Named {
   return { ...named, function: { ...named.function, name: toWireName(named.function.name) } };
-}
-
-function toEventStream(events: AsyncGenerator<string, void>): Response {
-  const body = new ReadableStream<Uint8Array>({
-    async pull(controller) {
-      const { done, value } = await events.next();
-      if (done) controller.close();
-      else controller.enqueue(Buffer.from(`data: ${value}\n\n`));
-    },
-  });
-  return new Response(body, { headers: { 'content-type': 'text/event-stream' } });
 }

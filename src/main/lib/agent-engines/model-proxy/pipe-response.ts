@@ -17,7 +17,7 @@ export async function pipeResponse(
   upstream: Response,
   reply: ServerResponse,
   signal: AbortSignal,
-  tap?: ResponseTap,
+  taps: readonly ResponseTap[] = [],
 ): Promise<void> {
   signal.throwIfAborted();
   reply.statusCode = upstream.status;
@@ -27,9 +27,9 @@ export async function pipeResponse(
   }
   if (upstream.body) {
     reply.flushHeaders();
-    await copyBody(upstream.body, reply, signal, tap);
+    await copyBody(upstream.body, reply, signal, taps);
   }
-  tap?.end();
+  for (const tap of taps) tap.end();
   reply.end();
 }
 
@@ -37,13 +37,13 @@ async function copyBody(
   body: ReadableStream<Uint8Array>,
   reply: ServerResponse,
   signal: AbortSignal,
-  tap: ResponseTap | undefined,
+  taps: readonly ResponseTap[],
 ): Promise<void> {
   const reader = body.getReader();
   for (;;) {
     const { done, value } = await untilAborted(reader.read(), signal);
     if (done) return;
-    tap?.write(value);
+    for (const tap of taps) tap.write(value);
     if (!reply.write(value)) await once(reply, 'drain', { signal });
   }
 }

@@ -1,7 +1,7 @@
-import type { UpstreamFailure } from '../model-connections/model-connection.ts';
+import type { AnswerNotes, UpstreamFailure } from '../model-connections/model-connection.ts';
 import type { ContextPolicy, ModelRequestContextBudget } from './context-budget.ts';
 import type { ModelUpstream } from './model-upstreams.ts';
-import type { OwnChatServer } from './own-chat-server.ts';
+import type { OwnServer } from './own-server.ts';
 import { ModelProxyRequestError } from './request-policy.ts';
 
 /** Lets a side task of a turn, such as a review, make a limited number of model calls. */
@@ -27,9 +27,11 @@ export interface ProxyRoute {
   contextPolicy?: ContextPolicy;
   geminiNative: boolean;
   contextBudget: ModelRequestContextBudget;
-  /** Holds what has been learned about the user's own Chat Completions server. */
-  ownChatServer?: OwnChatServer;
+  /** Holds what has been learned about the user's own server. An engine speaks one format with it. */
+  ownServer?: OwnServer;
   lastFailure?: UpstreamFailure;
+  /** Is set once a request has offered tools. */
+  answerNotes?: AnswerNotes;
 }
 
 /** Counts one call of an auxiliary execution and returns its attribution. Throws if no call is left. */

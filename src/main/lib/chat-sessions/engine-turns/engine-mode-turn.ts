@@ -7,7 +7,9 @@ import type {
   EngineRunResult,
 } from '#main/lib/agent-engines/events/engine-session.ts';
 import { createEngineFailure } from '#main/lib/agent-engines/failures/engine-failure.ts';
+import { decodeModelFailure } from '#main/lib/agent-engines/failures/sdk-failures.ts';
 import type { DefaultAgentRuntimeHost } from '#main/lib/agent-engines/runtime-host/runtime-host.ts';
+import { cutAnswerFailure } from '#platform/agent-sdk/model/model-failure.ts';
 import { rewriteUserText } from '#platform/agent-sdk/plugin-commands.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import { AgentRuntimeExitedError } from '#main/lib/agent-engines/main-session/runtime-errors.ts';
@@ -37,6 +39,7 @@ import { runEngineToolCall } from './turn-tool-calls.ts';
 const stopTimeoutMs = 5000;
 const maxStopHookRounds = 3;
 const resultDelayMs = 1000;
+const maxContinuations = 3;
 /** A failure to process one of these does not fail the turn. */
 const auxiliaryEventTypes = new Set([
   'UsageUpdate',
@@ -187,7 +190,14 @@ export class EngineModeTurn implements EngineTurn {
     if (message && end.failure?.kind === 'context-window-exceeded' && !this.#hasCalledTools) {
       end = (await this.#retryWithLessContext(input, hadOwnHistory)) ?? end;
     }
-    for (let hookRounds = 0; !end.failure && !this.#abort.signal.aborted;) {
+    for (let hookRounds = 0, cutAnswers = 0; !end.failure && !this.#abort.signal.aborted;) {
+      if (end.stopReason === 'max_tokens') {
+        if (++cutAnswers > maxContinuations) return { ...end, failure: cutAnswer() };
+        const note = 'Your answer reached its greatest length. Go on where it stopped.';
+        end = await this.#send({ text: asReminder(note) });
+        continue;
+      }
+      cutAnswers = 0;
       const steered = await this.#inbox.take();
       if (steered) {
         const next = await this.#toPrompt(steered);
@@ -398,4 +408,9 @@ export class EngineModeTurn implements EngineTurn {
   #push(output: EngineOutput | Promise<EngineOutput>): void {
     if (!this.#queue.isClosed) this.#queue.push(output);
   }
+}
+
+function cutAnswer(): EngineFailure {
+  const { kind, reason, source } = cutAnswerFailure(false);
+  return decodeModelFailure({ phase: 'turn', protocol: 'host' }, kind, reason, source);
 }

@@ -91,5 +91,6 @@ export function toEngineModelEndpoint(
     isOwnKey: ownKey !== undefined,
     reasoningEffort: thinking?.effort ?? undefined,
     takeLastFailure: () => connection.takeLastFailure(),
+    getAnswerNotes: () => connection.getAnswerNotes(),
   };
 }

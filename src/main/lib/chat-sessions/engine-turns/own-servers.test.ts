@@ -3,12 +3,19 @@ import path from 'node:path';
 import { describe, expect, test, type TestContext } from 'vitest';
 import { addOwnModel } from '#main/lib/agent-engines/test/own-model.ts';
 import type { ModelServerOptions } from '#platform/agent-sdk/test/model-server.ts';
-import type { Answer } from '#platform/agent-sdk/test/scripted-answer.ts';
 import { createEngineChat, redPixel } from './test/engine-chat.ts';
 
-async function connect(context: TestContext, script: Answer[], quirks?: ModelServerOptions) {
-  const chat = await createEngineChat('opencode', context);
-  const { server, modelKey: targetModeKey } = await addOwnModel(chat, 'openai', script, quirks);
+type Script = Parameters<typeof addOwnModel>[2];
+
+async function connect(
+  context: TestContext,
+  script: Script,
+  quirks?: ModelServerOptions,
+  harness: 'opencode' | 'codex' = 'opencode',
+) {
+  const chat = await createEngineChat(harness, context);
+  const format = harness === 'codex' ? 'openai_responses' : 'openai';
+  const { server, modelKey: targetModeKey } = await addOwnModel(chat, format, script, quirks);
   await chat.asUser(() => chat.routes.switchModel({ subChatId: 'sub-chat', targetModeKey }));
   return { chat, server };
 }
@@ -51,6 +58,29 @@ describe("OpenCode on the user's own Chat Completions server", { timeout: 120_00
     expect(chat.lastAnswer().parts).toMatchObject([{ errorKey: 'own-model-key' }]);
   });
 
+  test('goes on after the output limit, and keeps its summaries to itself', async (context) => {
+    const error = "This model's maximum context length is 65536 tokens.";
+    // The engine asks for a summary without offering tools.
+    const reply = ({ body }: { body: Record<string, unknown> }) =>
+      body.tools ? { text: 'The answer.' } : { text: '## Goal: a sum' };
+    const { chat, server } = await connect(
+      context,
+      [
+        { text: 'The total', stopReason: 'max_tokens' },
+        { text: 'is 42.' },
+        { status: 400, error },
+        reply,
+        reply,
+      ],
+      { like: 'Mistral' },
+    );
+    await chat.ask('Add it up');
+    expect(chat.lastAnswer().parts).toMatchObject([{ text: 'The total' }, { text: 'is 42.' }]);
+    await chat.ask('And now?');
+    expect(chat.lastAnswer().parts).toMatchObject([{ text: 'The answer.' }]);
+    expect(server.received.at(-1)?.text).toContain('## Goal: a sum');
+  });
+
   test('gives a model without vision the path of an image instead of its pixels', async (context) => {
     const { chat, server } = await connect(context, [{ text: 'I cannot see.' }], {
       readsImages: false,
@@ -66,3 +96,24 @@ describe("OpenCode on the user's own Chat Completions server", { timeout: 120_00
     expect(server.received[0]?.text).toMatch(/nuvikwork_media_read.*\.png/);
   });
 });
+
+test("Codex waits, goes on and fails on the user's own server like the other engines", async (context) => {
+  const { chat } = await connect(
+    context,
+    [
+      { status: 429, error: 'Slow down' },
+      { text: 'The total', stopReason: 'max_tokens' },
+      { text: 'is 42.' },
+      { text: 'Half an', streamError: { type: 'server_error', message: 'CUDA out of memory' } },
+    ],
+    { client: 'Codex', like: 'llama.cpp' },
+    'codex',
+  );
+  await chat.ask('Add it up');
+  expect(chat.lastAnswer().parts).toMatchObject([{ text: 'The total' }, { text: 'is 42.' }]);
+  await chat.ask('And now?');
+  expect(chat.lastAnswer().parts).toMatchObject([
+    { text: 'Half an' },
+    { errorKey: 'own-model-failed', errorMessage: 'CUDA out of memory' },
+  ]);
+}, 60_000);

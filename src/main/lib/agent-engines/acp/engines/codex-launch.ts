@@ -111,6 +111,8 @@ function buildSettings(config: EngineSessionConfig): Record<string, unknown> {
         // An overloaded server is asked again, but never after it has begun to answer.
         request_max_retries: 4,
         stream_max_retries: 0,
+        // The proxy knows how long each server may take.
+        stream_idle_timeout_ms: 30 * 60_000,
         // A key in the environment would reach every command that the model runs.
         auth: tokenCommand,
         http_headers: {

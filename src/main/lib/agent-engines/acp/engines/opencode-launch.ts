@@ -150,7 +150,14 @@ function buildSettings({
     provider: {
       [provider]: {
         npm: providerPackages[model.apiProtocol],
-        options: { baseURL: model.baseUrl, apiKey: model.apiKey, headers: model.headers },
+        options: {
+          baseURL: model.baseUrl,
+          apiKey: model.apiKey,
+          headers: model.headers,
+          // The proxy knows how long each server may take.
+          headerTimeout: false,
+          chunkTimeout: false,
+        },
         models: { [model.modelId]: describeModel(model) },
       },
     },
