@@ -8,8 +8,8 @@ const person = meetPerson();
 it('leads from the starter cards to connecting a model', async () => {
   await person.button('Connect a model for real work').click();
   const dialog = person.page.getByRole('dialog', { name: 'Add a model' });
-  expect(await dialog.getByRole('combobox', { name: 'Format' }).innerText()).toBe(
-    'Chat Completions',
+  expect(await dialog.getByRole('combobox', { name: 'Provider' }).innerText()).toBe(
+    'Choose a provider',
   );
   await person.button('Cancel').click();
 });

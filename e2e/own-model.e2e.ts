@@ -56,6 +56,8 @@ it('connects a Chat Completions server in the window and works with it, also aft
   };
 
   await person.button('Connect a model for real work').click();
+  await field('Provider').click();
+  await person.page.getByRole('option', { name: 'Another server' }).click();
   await field('Address').fill(server.baseUrl);
   await field('API key').fill('not-the-key');
   await field('Model').fill('served');

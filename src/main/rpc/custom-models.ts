@@ -10,6 +10,9 @@ export const customModelProcedures = router({
   listServerModels: identityProcedure
     .input(customModelServerSchema)
     .mutation(({ input }) => getCustomModelService().listServerModels(input)),
+  findLocalServers: identityProcedure.query(({ signal }) =>
+    getCustomModelService().findLocalServers(signal),
+  ),
   save: identityProcedure
     .input(customModelInputSchema)
     .mutation(({ input, signal }) => getCustomModelService().save(input, signal)),

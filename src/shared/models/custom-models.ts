@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { modelApiFormatSchema } from '../model-api/model-api-format.ts';
+import { type ModelApiFormat, modelApiFormatSchema } from '../model-api/model-api-format.ts';
 
 /** The range of context windows that the user can enter, in tokens. */
 export const contextWindowRange = { min: 4096, max: 100_000_000 };
@@ -18,13 +18,15 @@ export const customModelInputSchema = customModelServerSchema.extend({
   contextWindow: z.int().min(contextWindowRange.min).max(contextWindowRange.max),
   isVl: z.boolean(),
   isReasoning: z.boolean(),
+  /** Finds out the format and the last three fields with test requests. Those of the input are only a first guess. */
+  detects: z.boolean().optional(),
 });
 
 export type CustomModelServer = z.infer<typeof customModelServerSchema>;
 export type CustomModelInput = z.infer<typeof customModelInputSchema>;
 
 /** An own-key model as the settings show it. */
-export interface SavedCustomModel extends Omit<CustomModelInput, 'apiKey'> {
+export interface SavedCustomModel extends Omit<CustomModelInput, 'apiKey' | 'detects'> {
   key: string;
   hasApiKey: boolean;
 }
@@ -37,6 +39,8 @@ export type ModelValidationErrorCode =
   | 'ENDPOINT_UNREACHABLE'
   | 'API_KEY_INVALID'
   | 'MODEL_INVALID'
+  /** The model answers in another format than the chosen one. */
+  | 'FORMAT_UNSUITABLE'
   | 'VALIDATION_FAILED'
   | 'STORAGE_ERROR'
   | 'UNKNOWN';
@@ -45,6 +49,14 @@ export interface ModelValidationFailure {
   code: ModelValidationErrorCode;
   /** The words of the server or of the network error. */
   detail?: string;
+  /** The format in which the model answers, if the chosen one is unsuitable. */
+  workingFormat?: ModelApiFormat;
+}
+
+/** A model server that was found on this computer. */
+export interface LocalModelServer {
+  address: string;
+  models: string[];
 }
 
 export type SaveCustomModelResult = { key: string } | ModelValidationFailure;

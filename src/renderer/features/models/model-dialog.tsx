@@ -1,21 +1,24 @@
-import { useId, useState } from 'react';
+import { useState } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
-import { Switch } from '#renderer/platform/design/switch.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { joinSentences } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { modelApiFormats } from '#shared/model-api/model-api-format.ts';
+import { type ModelApiFormat, modelApiFormats } from '#shared/model-api/model-api-format.ts';
 import {
   contextWindowRange,
   type CustomModelInput,
   type SaveCustomModelResult,
   type SavedCustomModel,
 } from '#shared/models/custom-models.ts';
+import { ModelDetails } from './model-details.tsx';
+import { ModelNameField } from './model-name-field.tsx';
 import { mapModelValidationError } from './model-validation.ts';
-import { useSaveModel, useServerModels } from './use-custom-models.ts';
+import { listProviders, otherServer } from './providers.ts';
+import { useLocalServers, useSaveModel, useServerModels } from './use-custom-models.ts';
 
 export interface ModelDialogRequest {
   /** The model to edit. It is absent when adding one. */
@@ -23,21 +26,19 @@ export interface ModelDialogRequest {
   onSaved?: (modelKey: string) => void;
 }
 
-type ModelForm = Omit<CustomModelInput, 'contextWindow'> & { contextWindow: string };
-
-const formatOptions = (['openai', 'openai_responses', 'anthropic'] as const).map((value) => ({
-  value,
-  label: modelApiFormats[value].name,
-}));
+export type ModelForm = Omit<CustomModelInput, 'contextWindow'> & { contextWindow: string };
 
 export default function ModelDialog(props: ModelDialogRequest & { onClose: () => void }) {
   const { saved, onSaved, onClose } = props;
   const [form, setForm] = useState(() => toForm(saved));
   const [isChecked, setIsChecked] = useState(false);
+  const local = useLocalServers(!saved);
+  const providers = listProviders(local);
+  const [provider, setProvider] = useState(saved && otherServer);
+  const isLocal = local.some(({ address }) => address === provider);
+  const [isMoreOpen, setIsMoreOpen] = useState(saved !== undefined);
   const save = useSaveModel();
   const serverModels = useServerModels();
-  const listId = useId();
-  const offered = serverModels.data ?? [];
   const errors = findFormErrors(form);
   const shownErrors = isChecked ? errors : {};
 
@@ -46,9 +47,18 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
     if (!save.isPending) save.reset();
     setForm((old) => ({ ...old, ...fields }));
   };
-  const loadServerModels = (): void => {
-    const { key, address, apiKey, format } = form;
+  const loadServerModels = ({ key, address, apiKey, format } = form): void =>
     serverModels.mutate({ key, address, apiKey, format });
+  const chooseProvider = (chosen: string): void => {
+    setProvider(chosen);
+    const { format = form.format } = providers.find(({ address }) => address === chosen) ?? {};
+    const address = chosen === otherServer ? '' : chosen;
+    const models = local.find((server) => server.address === chosen)?.models ?? [];
+    const model = models.find((name) => !name.includes('embed')) ?? '';
+    // The key that was entered for one provider must not reach another.
+    const fields = { address, format, model, apiKey: '' };
+    change(fields);
+    if (address) loadServerModels({ ...form, ...fields });
   };
   const finish = (result: SaveCustomModelResult): void => {
     if ('code' in result) return;
@@ -58,8 +68,18 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
   };
   const submit = (): void => {
     setIsChecked(true);
-    if (save.isPending || Object.values(errors).some(Boolean)) return;
-    save.mutate({ ...form, contextWindow: Number(form.contextWindow) }, { onSuccess: finish });
+    if (save.isPending || !provider || Object.values(errors).some(Boolean)) return;
+    trySaving(form);
+  };
+  const trySaving = (fields: ModelForm): void =>
+    save.mutate(
+      { ...fields, contextWindow: Number(fields.contextWindow), detects: !isMoreOpen },
+      { onSuccess: finish },
+    );
+  const workingFormat = save.data && 'code' in save.data ? save.data.workingFormat : undefined;
+  const useWorkingFormat = (format: ModelApiFormat): void => {
+    change({ format });
+    trySaving({ ...form, format });
   };
   return (
     <FormDialog
@@ -68,90 +88,70 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
       action={t('customModels.save')}
       error={save.isError ? failureText(save.error) : describeFailure(save.data)}
       isBusy={save.isPending}
+      otherWay={
+        workingFormat && (
+          <Button onClick={() => useWorkingFormat(workingFormat)}>
+            {t('customModels.useFormat', { format: modelApiFormats[workingFormat].name })}
+          </Button>
+        )
+      }
       onSubmit={submit}
       onClose={onClose}
     >
-      <TextField
-        label={t('customModels.form.address')}
-        type="url"
-        placeholder="https://api.example.com/v1"
-        spellCheck={false}
-        value={form.address}
-        error={shownErrors.address}
-        onChange={({ target }) => change({ address: target.value })}
-      />
-      <TextField
-        label={t('customModels.form.apiKey')}
-        type="password"
-        autoComplete="off"
-        hint={t(
-          saved?.hasApiKey ? 'customModels.form.apiKey.kept' : 'customModels.form.apiKey.hint',
-        )}
-        value={form.apiKey}
-        onChange={({ target }) => change({ apiKey: target.value })}
-      />
-      <TextField
-        label={t('customModels.form.model')}
-        list={listId}
-        autoComplete="off"
-        spellCheck={false}
-        hint={
-          offered.length > 0
-            ? t('customModels.form.model.offered', { count: offered.length })
-            : t('customModels.form.model.hint')
-        }
-        value={form.model}
-        error={shownErrors.model}
-        onFocus={loadServerModels}
-        onChange={({ target }) => change({ model: target.value })}
-      />
-      <datalist id={listId}>
-        {offered.map((name) => (
-          <option key={name}>{name}</option>
-        ))}
-      </datalist>
-      <div className="grid grid-cols-2 gap-4">
+      {!saved && (
         <Select
-          label={t('customModels.form.format')}
-          value={form.format}
-          hint={t('customModels.form.format.hint')}
-          options={formatOptions}
-          onChange={(format) => change({ format })}
+          label={t('customModels.form.provider')}
+          placeholder={t('customModels.form.provider.choose')}
+          value={provider}
+          error={isChecked && !provider ? t('customModels.form.provider.missing') : undefined}
+          options={providers.map(({ name, address }) => ({ value: address, label: name }))}
+          onChange={chooseProvider}
         />
-        <TextField
-          label={t('customModels.form.contextWindow')}
-          hint={t('customModels.form.contextWindow.hint')}
-          inputMode="numeric"
-          value={form.contextWindow}
-          error={shownErrors.contextWindow}
-          onChange={({ target }) => change({ contextWindow: target.value })}
-        />
-        <Capability
-          label={t('customModels.form.vision')}
-          hint={t('customModels.form.vision.hint')}
-          isOn={form.isVl}
-          onChange={(isVl) => change({ isVl })}
-        />
-        <Capability
-          label={t('customModels.form.reasoning')}
-          hint={t('customModels.form.reasoning.hint')}
-          isOn={form.isReasoning}
-          onChange={(isReasoning) => change({ isReasoning })}
-        />
-      </div>
+      )}
+      {provider && (
+        <>
+          {(provider === otherServer || isMoreOpen) && (
+            <TextField
+              label={t('customModels.form.address')}
+              type="url"
+              placeholder="https://api.example.com/v1"
+              spellCheck={false}
+              value={form.address}
+              error={shownErrors.address}
+              onChange={({ target }) => change({ address: target.value })}
+            />
+          )}
+          {(!isLocal || isMoreOpen) && (
+            <TextField
+              label={t('customModels.form.apiKey')}
+              type="password"
+              autoComplete="off"
+              hint={t(
+                saved?.hasApiKey
+                  ? 'customModels.form.apiKey.kept'
+                  : 'customModels.form.apiKey.hint',
+              )}
+              value={form.apiKey}
+              onChange={({ target }) => change({ apiKey: target.value })}
+            />
+          )}
+          <ModelNameField
+            value={form.model}
+            error={shownErrors.model}
+            offered={serverModels.data ?? []}
+            onFocus={() => loadServerModels()}
+            onChange={(model) => change({ model })}
+          />
+          {isMoreOpen ? (
+            <ModelDetails form={form} errors={shownErrors} onChange={change} />
+          ) : (
+            <Button kind="quiet" className="self-start" onClick={() => setIsMoreOpen(true)}>
+              {t('customModels.form.more')}
+            </Button>
+          )}
+        </>
+      )}
     </FormDialog>
-  );
-}
-
-function Capability({ hint, ...props }: Parameters<typeof Switch>[0] & { hint: string }) {
-  return (
-    <div className="flex flex-col gap-1.5">
-      <label className="flex items-center gap-2">
-        <Switch {...props} />
-        {props.label}
-      </label>
-      <p className="text-small text-muted">{hint}</p>
-    </div>
   );
 }
 

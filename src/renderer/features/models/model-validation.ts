@@ -7,6 +7,7 @@ const messageKeys = {
   ENDPOINT_UNREACHABLE: 'errorEndpointUnreachable',
   API_KEY_INVALID: 'errorApiKeyInvalid',
   MODEL_INVALID: 'errorModelInvalid',
+  FORMAT_UNSUITABLE: 'errorFormatUnsuitable',
   VALIDATION_FAILED: 'errorValidationFailed',
   STORAGE_ERROR: 'errorStorage',
   UNKNOWN: 'error',

@@ -1,7 +1,11 @@
-import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import type { CustomModelInput, CustomModelServer } from '#shared/models/custom-models.ts';
+import type {
+  CustomModelInput,
+  CustomModelServer,
+  LocalModelServer,
+} from '#shared/models/custom-models.ts';
 
 /** These mutations carry the API key, so it must leave the cache together with the dialog. */
 const withApiKey = { gcTime: 0, meta: { showsFailure: true } };
@@ -28,6 +32,13 @@ export function useServerModels() {
     ...withApiKey,
     mutationFn: (server: CustomModelServer) => customModels.listServerModels.mutate(server),
   });
+}
+
+/** Returns the model servers on this computer. It looks for them only while the component is mounted. */
+export function useLocalServers(isEnabled: boolean): LocalModelServer[] {
+  const { customModels } = useRpc();
+  const search = customModels.findLocalServers.queryOptions();
+  return useQuery({ ...search, enabled: isEnabled, gcTime: 0 }).data ?? [];
 }
 
 export function useDeleteModel() {

@@ -8,33 +8,38 @@ interface SelectProps<Value extends string> {
   label: string;
   isLabelHidden?: boolean;
   hint?: string;
-  value: Value;
+  /** Undefined shows the placeholder. */
+  value: Value | undefined;
+  placeholder?: string;
+  /** Says what is wrong with the choice. */
+  error?: string;
   options: readonly { value: Value; label: string }[];
   onChange: (value: Value) => void;
 }
 
 export function Select<Value extends string>(props: SelectProps<Value>) {
-  const { label, isLabelHidden, hint, value, options, onChange } = props;
+  const { label, isLabelHidden, hint, error, value, placeholder, options, onChange } = props;
   const id = useId();
   const [isOpen, setIsOpen] = useState(false);
   useInertPage(isOpen);
   return (
-    <Field id={id} label={label} isLabelHidden={isLabelHidden} hint={hint}>
+    <Field id={id} label={label} isLabelHidden={isLabelHidden} hint={hint} error={error}>
       <Primitive.Root
-        value={value}
+        value={value ?? ''}
         onOpenChange={setIsOpen}
         onValueChange={(next) => onChange(next as Value)}
       >
         <Primitive.Trigger
           id={id}
-          aria-describedby={hint && `${id}-help`}
+          aria-describedby={(error ?? hint) && `${id}-help`}
+          aria-invalid={error ? true : undefined}
           className={classNames(
             controlFrame,
             'flex h-8 min-w-44 items-center justify-between gap-2 text-left whitespace-nowrap',
           )}
         >
           <span className="min-w-0 truncate">
-            <Primitive.Value />
+            <Primitive.Value placeholder={placeholder} />
           </span>
           <ChevronDown size={16} className="shrink-0 text-muted" aria-hidden />
         </Primitive.Trigger>

@@ -21,6 +21,18 @@ export const customModelTexts = {
     en: 'Your messages, and the files that the agent reads, are sent to this server.',
     zh: '您的消息和助手读取的文件将发送到此服务器。',
   },
+  'customModels.form.provider': { en: 'Provider', zh: '提供商' },
+  'customModels.form.provider.choose': { en: 'Choose a provider', zh: '选择提供商' },
+  'customModels.form.provider.local': {
+    en: 'On this computer (port {port})',
+    zh: '本机（端口 {port}）',
+  },
+  'customModels.form.provider.other': { en: 'Another server', zh: '其他服务器' },
+  'customModels.form.provider.missing': {
+    en: 'Choose where the model runs.',
+    zh: '请选择模型的运行位置。',
+  },
+  'customModels.form.more': { en: 'More', zh: '更多' },
   'customModels.form.address': { en: 'Address', zh: '地址' },
   'customModels.form.address.missing': {
     en: 'Enter the server’s address.',
@@ -87,6 +99,11 @@ export const customModelTexts = {
     en: 'The server does not offer this model.',
     zh: '服务器不提供此模型。',
   },
+  'customModels.errorFormatUnsuitable': {
+    en: 'The server does not answer in this format, but in another one.',
+    zh: '服务器不支持此格式，但支持另一种格式。',
+  },
+  'customModels.useFormat': { en: 'Use {format}', zh: '使用 {format}' },
   'customModels.errorValidationFailed': { en: 'The test request failed.', zh: '测试请求失败。' },
   'customModels.errorStorage': {
     en: 'The model works, but it could not be saved. Please try again.',

@@ -6,6 +6,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
 import type { CustomModel } from '#shared/models/model-list.ts';
 import { requireHarnessCapabilities } from '../availability/harness-capabilities.ts';
+import { ownServerTimeouts } from '../model-connections/own-server-timeouts.ts';
 import type { CustomModelSource } from '../models/custom-model-source.ts';
 import type { ResolvedModelRoute } from '../models/model-routes.ts';
 import { ModelCatalogError } from '../models/model-catalog-error.ts';
@@ -18,6 +19,8 @@ export interface CustomModelDeps {
   fetch: typeof globalThis.fetch;
   /** Returns false for a server that the organisation does not allow. */
   isEndpointAllowed: (address: string) => boolean;
+  /** Where to look for model servers on this computer. */
+  localPorts?: readonly number[];
   log: CategoryLogger;
 }
 
@@ -65,7 +68,10 @@ export class ConfiguredModels implements CustomModelSource {
 
   connect(modelKey: string): OwnKeyModel | undefined {
     const payload = this.resolveByokCustomModelPayload(modelKey);
-    return payload && { payload, fetch: this.#deps.fetch, language: getLanguage() };
+    if (!payload) return undefined;
+    const fetch: typeof globalThis.fetch = (input, init) =>
+      this.#deps.fetch(input, { ...init, ...ownServerTimeouts } as RequestInit);
+    return { payload, fetch, language: getLanguage() };
   }
 
   /** Returns undefined if the model is gone or its key cannot be decrypted. A keyless server has an empty key. */

@@ -13,10 +13,12 @@ import { errorCode } from '#shared/errors.ts';
 import type {
   CustomModelInput,
   CustomModelServer,
+  LocalModelServer,
   ModelValidationFailure,
   SaveCustomModelResult,
   SavedCustomModel,
 } from '#shared/models/custom-models.ts';
+import { checkModel } from './check-model.ts';
 import { apiFormatOf, type CustomModelDeps } from './configured-models.ts';
 import {
   deleteByokCustomModel,
@@ -26,12 +28,8 @@ import {
   updateByokCustomModel,
 } from './custom-model-store.ts';
 import type { CustomModelRow } from './schema.ts';
-import {
-  fetchServerModels,
-  normalizeServerAddress,
-  type ServerAccess,
-  tryModel,
-} from './server-checks.ts';
+import { findLocalServers, usualPorts } from './local-servers.ts';
+import { fetchServerModels, normalizeServerAddress, type ServerAccess } from './server-checks.ts';
 
 /** Adds, edits and removes the signed-in user's own-key models. No method returns an API key. */
 export class CustomModelService {
@@ -57,7 +55,14 @@ export class CustomModelService {
   /** Returns the names of the models that a server offers, or an empty list if it does not say. */
   async listServerModels(input: CustomModelServer): Promise<string[]> {
     const server = this.#resolveServer(input);
-    return 'code' in server ? [] : fetchServerModels(server);
+    return 'code' in server ? [] : (await fetchServerModels(server)).map(({ id }) => id);
+  }
+
+  /** Returns the model servers that run on this computer. */
+  async findLocalServers(signal?: AbortSignal): Promise<LocalModelServer[]> {
+    const { fetch, isEndpointAllowed, localPorts = usualPorts } = this.#deps;
+    const found = await findLocalServers(localPorts, fetch, signal);
+    return found.filter(({ address }) => isEndpointAllowed(address));
   }
 
   /** Tries the model and stores it only if it answers. The user's first model becomes their default. */
@@ -65,14 +70,14 @@ export class CustomModelService {
     const scope = requireChatIdentityScope();
     const server = this.#resolveServer(input);
     if ('code' in server) return server;
-    const failure = findMissingField(server, input) ?? (await tryModel(server, input, signal));
+    const checked = findMissingField(server, input) ?? (await checkModel(server, input, signal));
     assertLocalIdentityScope(scope);
-    if (failure) {
-      this.#deps.log.info('Own-key model was not saved', { code: failure.code });
-      return failure;
+    if ('code' in checked) {
+      this.#deps.log.info('Own-key model was not saved', { code: checked.code });
+      return checked;
     }
     try {
-      return writeTransaction(() => this.#store(server, input));
+      return writeTransaction(() => this.#store(server, { ...input, ...checked }));
     } catch (error) {
       this.#deps.log.warn('Failed to store an own-key model', { code: errorCode(error) });
       return { code: 'STORAGE_ERROR' };
@@ -111,8 +116,8 @@ export class CustomModelService {
     return safeDecodeParameters(encryptedParameters, this.#deps.getSecrets()).api_key ?? '';
   }
 
-  #store({ url, format, apiKey }: ServerAccess, input: CustomModelInput): SaveCustomModelResult {
-    const { model, contextWindow, isVl, isReasoning } = input;
+  #store({ url, apiKey }: ServerAccess, input: CustomModelInput): SaveCustomModelResult {
+    const { model, format, contextWindow, isVl, isReasoning } = input;
     const parameters = { api_key: encodeParameter(apiKey, this.#deps.getSecrets()) };
     const fields = {
       displayName: model,

@@ -44,7 +44,7 @@ test.each<[string, Partial<CustomModelInput>, Answer, string]>([
   ['API_KEY_INVALID', { apiKey: 'two\nlines' }, ok, ''],
   ['MODEL_REQUIRED', { model: '' }, ok, ''],
   ['MODEL_INVALID', { model: 'other' }, { status: 404, error: 'No such thing' }, 'No such thing'],
-  ['VALIDATION_FAILED', { format: 'openai_responses' }, ok, 'No route for /v1/responses'],
+  ['VALIDATION_FAILED', {}, { status: 400, error: 'Not today' }, 'Not today'],
   ['VALIDATION_FAILED', {}, { status: 402, error: 'Top up first' }, 'Top up first'],
   ['VALIDATION_UNAVAILABLE', {}, { status: 503, error: 'Loading' }, 'Loading'],
   ['ENDPOINT_UNREACHABLE', { address: '127.0.0.1:2' }, ok, 'ECONNREFUSED'],
@@ -56,6 +56,38 @@ test.each<[string, Partial<CustomModelInput>, Answer, string]>([
     detail: expect.stringContaining(words) as string,
   });
   expect(service.list()).toEqual([]);
+});
+
+test('tells an unsuitable format from a server that is down, and names the one that works', async () => {
+  const { save } = await setUp([ok]);
+  expect(await save({ format: 'openai_responses' })).toEqual({
+    code: 'FORMAT_UNSUITABLE',
+    workingFormat: 'openai',
+    detail: expect.stringContaining('No route for /v1/responses') as string,
+  });
+});
+
+test('finds a server on this computer, and what its model can do', async () => {
+  const { asUser, customModelDeps } = await createTestEngines();
+  const script = [{ thinking: 'Hm.', text: 'OK' }, ok];
+  const server = await startModelServer(script, {
+    formats: ['openai'],
+    loadedContext: 16_384,
+    readsImages: false,
+  });
+  const localPorts = [2, Number(new URL(server.baseUrl).port)];
+  const service = new CustomModelService({ ...customModelDeps, localPorts });
+  const [found] = await service.findLocalServers();
+  expect(found).toEqual({ address: `${server.baseUrl}/v1`, models: ['served'] });
+
+  const guess = { format: 'anthropic', contextWindow: 128_000, isVl: true, isReasoning: false };
+  const input = { address: found!.address, apiKey: '', model: 'served', ...guess, detects: true };
+  await asUser(async () => {
+    expect(await service.save(input as CustomModelInput)).toHaveProperty('key');
+    expect(service.list()).toMatchObject([
+      { format: 'openai', contextWindow: 16_384, isVl: false, isReasoning: true },
+    ]);
+  });
 });
 
 test('stores nothing without encryption, and contacts no forbidden server', async () => {

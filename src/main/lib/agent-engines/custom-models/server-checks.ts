@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
+import type { ContentBlock } from '#shared/model-api/messages.ts';
 import { type ModelApiFormat, modelApiUrl } from '#shared/model-api/model-api-format.ts';
 import type { ModelValidationFailure } from '#shared/models/custom-models.ts';
 import { completeWebAddress } from '#shared/web-address.ts';
@@ -17,7 +18,27 @@ const listTimeoutMs = 10_000;
 /** A server on this machine may have to load the model before it answers. */
 const answerTimeoutMs = 120_000;
 
-const modelListSchema = z.object({ data: z.array(z.object({ id: z.string() })) });
+const tokens = z.int().positive().optional().catch(undefined);
+const textList = z.array(z.string()).optional().catch(undefined);
+
+/** Besides its name, many servers tell what a model can do, each in its own fields. */
+const listedModelSchema = z.object({
+  id: z.string(),
+  context_length: tokens,
+  context_window: tokens,
+  max_context_length: tokens,
+  max_model_len: tokens,
+  architecture: z.object({ input_modalities: textList }).optional().catch(undefined),
+  capabilities: z.object({ vision: z.boolean().optional() }).optional().catch(undefined),
+});
+const modelListSchema = z.object({ data: z.array(listedModelSchema) });
+
+/** What a server says about one of its models. */
+export interface ListedModel {
+  id: string;
+  contextWindow?: number;
+  readsImages?: boolean;
+}
 
 /** Adds a missing scheme. Returns undefined unless the result is a web address without credentials. */
 export function normalizeServerAddress(address: string): string | undefined {
@@ -29,74 +50,115 @@ export function normalizeServerAddress(address: string): string | undefined {
   return text;
 }
 
-/** Returns the names of the server's models. Many servers have no list, so any failure gives an empty one. */
-export async function fetchServerModels(server: ServerAccess): Promise<string[]> {
+/** Returns the server's models. Many servers have no list, so any failure gives an empty one. */
+export async function fetchServerModels(
+  server: ServerAccess,
+  signal?: AbortSignal,
+  timeoutMs = listTimeoutMs,
+): Promise<ListedModel[]> {
   const { url, format, apiKey, fetch } = server;
   const isMessages = format === 'anthropic';
   const headers = {
     ...(isMessages && { 'anthropic-version': '2023-06-01' }),
     ...(apiKey && (isMessages ? { 'x-api-key': apiKey } : { authorization: `Bearer ${apiKey}` })),
   };
-  try {
-    return await withDeadline(listTimeoutMs, async (signal) => {
-      // A redirect would carry the key to another host.
-      const response = await fetch(modelApiUrl(url, 'models'), {
-        headers,
-        signal,
-        redirect: 'manual',
-      });
-      const { data } = modelListSchema.parse(await response.json());
-      return [...new Set(data.map(({ id }) => id))].toSorted();
+  const ask = async (deadline: AbortSignal): Promise<ListedModel[]> => {
+    // A redirect would carry the key to another host.
+    const response = await fetch(modelApiUrl(url, 'models'), {
+      headers,
+      signal: deadline,
+      redirect: 'manual',
     });
+    const { data } = modelListSchema.parse(await response.json());
+    const listed = new Map(data.map((model) => [model.id, toListedModel(model)]));
+    return [...listed.values()].toSorted((a, b) => (a.id < b.id ? -1 : 1));
+  };
+  try {
+    return await withDeadline(timeoutMs, ask, { signal });
   } catch {
     return [];
   }
 }
 
-/** Asks the model for a short answer. Returns why that failed, or undefined if it worked. */
+function toListedModel(model: z.infer<typeof listedModelSchema>): ListedModel {
+  const { id, architecture, capabilities } = model;
+  return {
+    id,
+    contextWindow:
+      model.context_length ??
+      model.context_window ??
+      model.max_context_length ??
+      model.max_model_len,
+    readsImages: capabilities?.vision ?? architecture?.input_modalities?.includes('image'),
+  };
+}
+
+/** Tells how a test request went. */
+export interface ModelTrial {
+  failure?: ModelValidationFailure;
+  /** The model may answer in another format. */
+  mayNeedOtherFormat?: boolean;
+  hasReasoned?: boolean;
+}
+
+/** Asks the model for a short answer, about a picture if there is one. */
 export async function tryModel(
   server: ServerAccess,
   { model, contextWindow }: { model: string; contextWindow: number },
   signal?: AbortSignal,
-): Promise<ModelValidationFailure | undefined> {
+  picture?: ContentBlock,
+): Promise<ModelTrial> {
   const { callModel } = await import('#platform/agent-sdk/call-model.ts');
   const { url, format, apiKey, fetch } = server;
   const payload = { provider: format, api_key: apiKey, model, url };
   const ownKey = { payload, fetch, language: getLanguage() };
+  const question = 'Reply with the word OK.';
   const ask = (deadline: AbortSignal) =>
     callModel({
       model: { id: model, format, ownKey, contextWindow, maxOutputTokens: 1024 },
-      prompt: 'Reply with the word OK.',
+      prompt: picture ? [picture, { type: 'text', text: question }] : question,
       requestLimits: { maxAttempts: 1 },
       signal: deadline,
     });
   try {
-    await withDeadline(answerTimeoutMs, ask, { signal, what: 'The answer' });
-    return undefined;
+    const { content } = await withDeadline(answerTimeoutMs, ask, { signal, what: 'The answer' });
+    return { hasReasoned: content.some(({ type }) => type === 'thinking') };
   } catch (error) {
     signal?.throwIfAborted();
     return explainFailure(error, server, model);
   }
 }
 
+/** The statuses for a request that the server does not understand. */
+const formatStatuses = new Set([400, 404, 405, 415, 422]);
+
 async function explainFailure(
   error: unknown,
   server: ServerAccess,
   model: string,
-): Promise<ModelValidationFailure> {
-  const { ModelFailure } = await import('#platform/agent-sdk/model/model-failure.ts');
+): Promise<ModelTrial> {
+  const { ModelFailure, unreadableAnswer } =
+    await import('#platform/agent-sdk/model/model-failure.ts');
   if (error instanceof DeadlineError)
-    return { code: 'ENDPOINT_UNREACHABLE', detail: error.message };
-  if (!(error instanceof ModelFailure)) return { code: 'UNKNOWN' };
+    return { failure: { code: 'ENDPOINT_UNREACHABLE', detail: error.message } };
+  if (!(error instanceof ModelFailure)) return { failure: { code: 'UNKNOWN' } };
   const { kind, reason: detail, source, isTransient } = error;
   const status = source.http_status ?? 0;
-  if (kind === 'network' || kind === 'timeout') return { code: 'ENDPOINT_UNREACHABLE', detail };
-  if (status === 401 || status === 403) {
-    return { code: server.apiKey ? 'API_KEY_INVALID' : 'API_KEY_REQUIRED', detail };
+  if (source.type === unreadableAnswer) {
+    return { failure: { code: 'VALIDATION_FAILED', detail }, mayNeedOtherFormat: true };
   }
-  if (isTransient) return { code: 'VALIDATION_UNAVAILABLE', detail };
+  if (kind === 'network' || kind === 'timeout') {
+    return { failure: { code: 'ENDPOINT_UNREACHABLE', detail } };
+  }
+  if (status === 401 || status === 403) {
+    return { failure: { code: server.apiKey ? 'API_KEY_INVALID' : 'API_KEY_REQUIRED', detail } };
+  }
+  if (isTransient) return { failure: { code: 'VALIDATION_UNAVAILABLE', detail } };
   // A wrong model name and a wrong format give the same statuses. The server's list tells them apart.
-  const offered = [400, 404, 422].includes(status) ? await fetchServerModels(server) : [];
-  const isUnknownModel = offered.length > 0 && !offered.includes(model);
-  return { code: isUnknownModel ? 'MODEL_INVALID' : 'VALIDATION_FAILED', detail };
+  const mayNeedOtherFormat = formatStatuses.has(status);
+  const offered = mayNeedOtherFormat ? await fetchServerModels(server) : [];
+  const isUnknownModel = offered.length > 0 && !offered.some(({ id }) => id === model);
+  return isUnknownModel
+    ? { failure: { code: 'MODEL_INVALID', detail } }
+    : { failure: { code: 'VALIDATION_FAILED', detail }, mayNeedOtherFormat };
 }

@@ -1,0 +1,78 @@
+import { fireEvent, screen, waitFor } from '@testing-library/react';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import type {
+  CustomModelInput,
+  CustomModelServer,
+  SaveCustomModelResult,
+} from '#shared/models/custom-models.ts';
+import ModelDialog from './model-dialog.tsx';
+
+const address = 'http://127.0.0.1:11434/v1';
+
+beforeEach(() => {
+  // The test DOM lacks what the list of providers needs in order to open.
+  Object.assign(Element.prototype, { scrollIntoView: () => {}, hasPointerCapture: () => false });
+});
+
+async function openDialog(results: SaveCustomModelResult[]) {
+  const inputs: CustomModelInput[] = [];
+  /** The addresses that were sent an API key. */
+  const keyHolders = new Set<string>();
+  const onClose = vi.fn<() => void>();
+  await renderScreen(<ModelDialog onClose={onClose} />, {
+    'customModels.findLocalServers': () => [{ address, models: ['nomic-embed-text', 'qwen3'] }],
+    'customModels.listServerModels': ({ address: asked, apiKey }: CustomModelServer) => {
+      if (apiKey) keyHolders.add(asked);
+      return [];
+    },
+    'customModels.save': (input: CustomModelInput) => {
+      inputs.push(input);
+      return results.shift()!;
+    },
+  });
+  const choose = async (label: string, option: string): Promise<void> => {
+    fireEvent.keyDown(screen.getByRole('combobox', { name: label }), { key: 'Enter' });
+    fireEvent.keyDown(await screen.findByRole('option', { name: option }), { key: 'Enter' });
+  };
+  const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }));
+  return { inputs, keyHolders, onClose, choose, press };
+}
+
+it('connects a model server on this computer with two choices', async () => {
+  const { inputs, onClose, choose, press } = await openDialog([{ key: 'one' }]);
+  press('Save');
+  await screen.findByText('Choose where the model runs.');
+  await choose('Provider', 'On this computer (port 11434)');
+  expect(screen.queryByLabelText('API key')).toBeNull();
+  press('Save');
+  await waitFor(() => expect(onClose).toHaveBeenCalledOnce());
+  expect(inputs).toMatchObject([{ address, model: 'qwen3', detects: true }]);
+});
+
+it('offers the format that works', async () => {
+  const unsuitable = { code: 'FORMAT_UNSUITABLE', workingFormat: 'openai' } as const;
+  const { inputs, onClose, choose, press } = await openDialog([unsuitable, { key: 'one' }]);
+  await choose('Provider', 'OpenAI');
+  fireEvent.change(screen.getByLabelText('Model'), { target: { value: 'served' } });
+  press('More');
+  press('Save');
+  fireEvent.click(await screen.findByRole('button', { name: 'Use Chat Completions' }));
+  await waitFor(() => expect(onClose).toHaveBeenCalledOnce());
+  expect(inputs).toMatchObject([
+    { format: 'openai_responses', detects: false },
+    { format: 'openai', detects: false },
+  ]);
+});
+
+it('gives the key of one provider to no other', async () => {
+  const { keyHolders, choose } = await openDialog([]);
+  await choose('Provider', 'OpenAI');
+  fireEvent.change(screen.getByLabelText('API key'), { target: { value: 'plum' } });
+  fireEvent.focus(screen.getByLabelText('Model'));
+  await waitFor(() => expect([...keyHolders]).toEqual(['https://api.openai.com/v1']));
+  await choose('Provider', 'Mistral');
+  fireEvent.focus(screen.getByLabelText('Model'));
+  await waitFor(() => expect(screen.getByLabelText('API key')).toHaveProperty('value', ''));
+  expect(keyHolders.size).toBe(1);
+});
