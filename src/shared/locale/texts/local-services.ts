@@ -45,38 +45,32 @@ export const localServicesTexts = {
 
   'practiceModel.name': { en: 'Practice model', zh: '练习模型' },
   'practiceModel.introduction': {
-    en: `Hello! I am the **practice model**. I follow a small script and understand nothing, but everything around me is real, so you can try the application with me.
+    en: `Hello! I am the **practice model**. I follow a small script and understand nothing, but everything around me is real: the folder, the files and your approvals.
 
-Write one of these:
+Good first steps:
 
-- \`write a report about this folder\`
-- \`list the files here\`
-- \`run date\`
-- \`ask me something\`
-- \`think about it\`
-- \`show some Markdown\`
-- \`answer slowly\`
-- \`fail with 429\` (or 401, 402, 500, 529)
+- \`list the files here\` shows how I look into your folder
+- \`write a report about this folder\` creates a file that opens beside this conversation
+- \`run date\` shows how I ask before I run a command
+- \`ask me something\` shows how I ask when something is unclear
+- \`show a table\` shows how answers can look
 
 {connect}`,
-    zh: `您好！我是**练习模型**。我只会照着一个小脚本回答，并不理解内容，但我周围的一切都是真的，您可以用我来试用这个应用。
+    zh: `您好！我是**练习模型**。我只会照着一个小脚本回答，并不理解内容，但我周围的一切都是真的：文件夹、文件和您的审批。
 
-试试输入：
+可以先试试：
 
-- \`写一份关于这个文件夹的报告\`
-- \`列出这里的文件\`
-- \`运行 date\`
-- \`问我一个问题\`
-- \`思考一下\`
-- \`展示 Markdown\`
-- \`慢慢回答\`
-- \`失败 429\`（或 401、402、500、529）
+- \`列出这里的文件\`：看看我如何查看您的文件夹
+- \`写一份关于这个文件夹的报告\`：生成一个可在对话旁打开的文件
+- \`运行 date\`：看看我如何在运行命令前征求同意
+- \`问我一个问题\`：看看我在不清楚时如何提问
+- \`展示表格\`：看看回答可以呈现的样子
 
 {connect}`,
   },
   'practiceModel.connect': {
-    en: 'To connect a real model, open the model menu below the message box and choose **Add a model**. You need the address of a model server and, unless it runs on this computer, an API key.',
-    zh: '要连接真正的模型，请打开消息框下方的模型菜单，选择**添加模型**。您需要模型服务器的地址；如果服务器不在本机，还需要 API 密钥。',
+    en: '**For real work, connect a real model:** open the model menu below the message box, click **Add a model**, choose your provider and paste its API key. A model server on this computer is found by itself and needs no key.',
+    zh: '**要处理实际工作，请连接真正的模型：**打开消息框下方的模型菜单，点击**添加模型**，选择提供商并粘贴其 API 密钥。本机上的模型服务器会自动找到，无需密钥。',
   },
   'practiceModel.note': {
     en: '*This was the practice model. To connect a real one, choose “Add a model” in the model menu.*',
