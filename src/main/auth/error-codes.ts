@@ -9,6 +9,7 @@ declare module '#shared/errors.ts' {
       | 'ACCOUNT_CHANGED'
       | 'ACCOUNT_UNAVAILABLE'
       | 'API_HTTP_ERROR'
+      | 'API_UNREACHABLE'
       | 'IDENTITY_SWITCH_TASKS_RUNNING'
       | 'LOGIN_METHOD_NOT_ALLOWED'
       | 'PREMIUM_ACCOUNT_BASE_MISSING'

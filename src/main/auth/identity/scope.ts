@@ -83,6 +83,17 @@ export function requireChatIdentityScope(): LocalIdentityScope {
   return scope;
 }
 
+/**
+ * Returns a check that throws once the identity of the running operation is no longer active. Outside an operation, it
+ * watches the identity that is active now.
+ */
+export function guardCurrentIdentity(): () => void {
+  const scope = getChatIdentityScope() ?? source?.activeScope;
+  return () => {
+    if (scope) assertLocalIdentityScope(scope);
+  };
+}
+
 /** Returns whether the scope is paused until its credential recovers. */
 export function isIdentityPaused(scope: LocalIdentityScope): boolean {
   const paused = source?.pausedScope;

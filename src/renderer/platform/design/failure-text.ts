@@ -7,6 +7,7 @@ import { readFailureCode } from '../rpc/error-classifiers.ts';
 export type FailureTexts = Partial<Record<ErrorCode, LabelKey>>;
 
 const commonTexts: FailureTexts = {
+  API_UNREACHABLE: 'failure.unreachable',
   IDENTITY_REQUIRED: 'failure.signedOut',
   IDENTITY_SCOPE_STALE: 'failure.identityChanged',
   IDENTITY_AUTHORIZATION_PAUSED: 'failure.signInRecovering',

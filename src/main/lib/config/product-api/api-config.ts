@@ -29,6 +29,9 @@ export interface ReadRetry {
   readonly maxDelayMs: number;
 }
 
+/** For services whose callers decide themselves what to repeat. */
+export const noReadRetry: ReadRetry = { maxAttempts: 1, statuses: [], maxDelayMs: 0 };
+
 interface ApiConfigOptions extends BaseUrlSources {
   getClientHeaders?: () => Record<string, string>;
 }

@@ -11,8 +11,8 @@ export interface ApiRequest {
   query?: Readonly<Record<string, string | number | boolean | undefined>>;
   /** The request body, which is sent as JSON. */
   json?: unknown;
-  /** A binary request body, for requests without `json`. */
-  body?: Uint8Array<ArrayBuffer>;
+  /** A binary request body or a form, for requests without `json`. */
+  body?: Uint8Array<ArrayBuffer> | FormData;
   headers?: Readonly<Record<string, string>>;
   signal?: AbortSignal;
 }
@@ -22,6 +22,9 @@ export interface ApiResponse {
   headers: Headers;
   /** The parsed body, or undefined if it is not JSON. */
   data: unknown;
+  statusText?: string;
+  /** The body as text. */
+  text?: string;
 }
 
 const firstRetryDelayMs = 250;
@@ -92,8 +95,9 @@ async function sendOnce(
     signal,
   });
   const body = await readBoundedBody(response, maxResponseBytes);
-  const data = parseJson(new TextDecoder().decode(body));
-  return { status: response.status, headers: response.headers, data };
+  const text = new TextDecoder().decode(body);
+  const { status, statusText, headers } = response;
+  return { status, statusText, headers, text, data: parseJson(text) };
 }
 
 function requestUrl({ path, query = {} }: ApiRequest, baseUrl: string): URL {
