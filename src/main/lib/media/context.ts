@@ -21,11 +21,11 @@ interface Deps {
 }
 
 export function mediaContext(call: HostToolCall, deps: Deps): MediaGenerationContext {
-  const { chatId, subChatId, turnId, cwd, signal, headers } = call;
+  const { chatId, subChatId, turnId, cwd, signal, headers, forwardedHeaders } = call;
   const sessionId =
     call.sessionId?.trim() ||
     headers.get('x-internal-session-id') ||
-    headers.get('x-dovri-session-id');
+    forwardedHeaders?.get('x-dovri-session-id')?.[0];
   if (!sessionId) {
     deps.log.warn('Media generation is missing host session ID; falling back to chat context', {
       chatId,

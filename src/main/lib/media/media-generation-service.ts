@@ -2,7 +2,7 @@ import { and, eq } from 'drizzle-orm';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import type { MediaValues } from '#platform/media-router/endpoint.ts';
-import { delay } from '#shared/async/abort.ts';
+import { delay, untilAborted } from '#shared/async/abort.ts';
 import { MEDIA_GENERATION_EVENTS as events } from '#shared/tracking-events/resources.ts';
 import { kindOf } from './capabilities.ts';
 import type { MediaGenerationContext as Context } from './context.ts';
@@ -59,13 +59,9 @@ export class MediaGenerationService {
       const { endpoint, body } = prepare();
       const delivery = validateDelivery(options);
       const inlined = await inlineReferences(body, this.accessFor(context));
+      context.assertActive();
       const record = insertRecord({ endpoint, body }, delivery, context);
-      const task = await this.#deps.gateway.submit(record, inlined, context);
-      getDatabase()
-        .update(records)
-        .set({ upstreamTaskId: task.taskId })
-        .where(eq(records.id, record.id))
-        .run();
+      const task = await this.#submitRecord(record, inlined, context);
       return { ...describe(record, task), next_action: nextAction(record) };
     });
   }
@@ -108,6 +104,37 @@ export class MediaGenerationService {
     const key = record.artifactPurpose === 'intermediate' ? 'intermediate_files' : 'files';
     if (key === 'files') deliverToImTurn(imTurn, context.subChatId, files);
     return { ...describe(record, task), [key]: files };
+  }
+
+  /** If the turn ends first, the task is still stored under its local id, so that a later turn can fetch its output. */
+  async #submitRecord(
+    record: MediaTaskRecord,
+    body: MediaValues,
+    context: Context,
+  ): Promise<MediaTask> {
+    const isRecord = eq(records.id, record.id);
+    const submit = async (): Promise<MediaTask> => {
+      try {
+        const task = await this.#deps.gateway.submit(record, body, context);
+        const stored = { upstreamTaskId: task.taskId };
+        getDatabase().update(records).set(stored).where(isRecord).run();
+        return task;
+      } catch (error) {
+        const isRejected =
+          error instanceof MediaSubmissionError && error.failure.state === 'rejected';
+        // There is no task to ask for.
+        if (isRejected) getDatabase().delete(records).where(isRecord).run();
+        throw error;
+      }
+    };
+    try {
+      const task = await untilAborted(submit(), context.signal);
+      context.assertActive();
+      return task;
+    } catch (error) {
+      if (error instanceof MediaSubmissionError) throw error;
+      throw new MediaSubmissionError({ taskId: record.id, state: 'submission_unknown' });
+    }
   }
 
   async #poll(record: MediaTaskRecord, context: Context): Promise<MediaTask> {

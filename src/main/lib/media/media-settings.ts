@@ -1,6 +1,5 @@
-import { createApiSession } from '#main/auth/accounts.ts';
-import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
+import { createServiceClient, type ServiceRequest } from '#main/auth/api/service-client.ts';
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -27,7 +26,7 @@ export function getMediaBaseUrl(): string {
 }
 
 export function getMediaStatus(): Promise<MediaStatus> {
-  return request({ method: 'GET', signal: AbortSignal.timeout(statusTimeoutMs) });
+  return request({ method: 'GET', timeoutMs: statusTimeoutMs });
 }
 
 /** Saves the server, or with null removes it. If the server does not answer, the result says why. */
@@ -57,14 +56,8 @@ export function listMediaRoutes(): Promise<string[]> {
   return routes;
 }
 
-async function request(call: {
-  method: string;
-  json?: unknown;
-  signal?: AbortSignal;
-}): Promise<MediaStatus> {
-  const scope = requireChatIdentityScope();
-  const session = createApiSession(createApiConfigFor(getMediaBaseUrl()));
-  const { data } = await session.request({ ...call, path: mediaServerPath });
-  assertLocalIdentityScope(scope);
-  return mediaStatusSchema.parse(data);
+async function request(call: Omit<ServiceRequest, 'path'>): Promise<MediaStatus> {
+  requireChatIdentityScope();
+  const client = createServiceClient({ baseUrl: getMediaBaseUrl });
+  return client.call({ ...call, path: mediaServerPath }, mediaStatusSchema);
 }

@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
+import { AuthError } from '#main/auth/auth-error.ts';
 import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
 import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
@@ -32,10 +33,13 @@ function setUp(...answers: (object | Response | Error)[]) {
   const cwd = path.join(temporaryDirectory(), 'work');
   mkdirSync(cwd);
   const sent: { method?: string; body?: unknown }[] = [];
+  /** A test ends the turn, or cancels the call, when the service answers. */
+  const turn = { id: 'turn', call: new AbortController(), onAnswer: () => {} };
   const request = async (url: URL, { method, body }: RequestInit): Promise<Response> => {
     if (url.pathname === '/output') return new Response(png);
     sent.push({ method, body });
     const answer = answers.length > 1 ? answers.shift() : answers[0];
+    turn.onAnswer();
     if (answer instanceof Error) throw answer;
     return answer instanceof Response ? answer : Response.json(answer);
   };
@@ -53,11 +57,11 @@ function setUp(...answers: (object | Response | Error)[]) {
     }),
     listRoutes: async () => listExposedEndpoints().map(({ apiPath }) => apiPath),
     getRouter: async () => ({ execute }),
-    createContext: (call) => mediaContext(call, { getCurrentTurnId: () => 'turn', log }),
+    createContext: (call) => mediaContext(call, { getCurrentTurnId: () => turn.id, log }),
   });
   const call = (name: string, input: Record<string, unknown>, subChatId = 'own') =>
     runWithTestIdentity(async () => {
-      const { signal } = new AbortController();
+      const { signal } = turn.call;
       const context = {
         subChatId,
         turnId: 'turn',
@@ -69,7 +73,7 @@ function setUp(...answers: (object | Response | Error)[]) {
       const tool = tools.find((each) => each.name === `nuvikwork_${name}`)!;
       return JSON.parse(firstText(await tool.run(input, context as unknown as HostToolCall)));
     });
-  return { cwd, sent, call };
+  return { cwd, sent, call, turn };
 }
 
 const accepted = { id: 42 };
@@ -100,6 +104,19 @@ test('outputs get free names inside the folder, once, and only their conversatio
   expect(await wait('other')).toMatchObject({ success: false });
 });
 
+test.each([
+  [{ sessionId: ' tool ', headers: new Map([['x-internal-session-id', 'host']]) }, 'tool'],
+  [{ headers: new Map([['x-internal-session-id', 'host']]) }, 'host'],
+  [{}, 'engine'],
+  [{ forwardedHeaders: undefined }, 'own'],
+])('a call belongs to the closest session that is known (%#)', (given, sessionId) => {
+  const forwardedHeaders = new Map([['x-dovri-session-id', ['engine']]]);
+  const call = { subChatId: 'own', headers: new Map(), forwardedHeaders, ...given };
+  const deps = { getCurrentTurnId: () => undefined, log };
+  const context = runWithTestIdentity(() => mediaContext(call as unknown as HostToolCall, deps));
+  expect(context.sessionId).toBe(sessionId);
+});
+
 test('an output that could not be downloaded can be fetched again', async () => {
   const { cwd, call } = setUp(
     accepted,
@@ -115,12 +132,30 @@ test('an output that could not be downloaded can be fetched again', async () => 
 
 test.each([
   [new TypeError('fetch failed'), 'submission_unknown'],
+  [new TypeError('fetch failed', { cause: { syscall: 'connect' } }), 'rejected'],
+  [new AuthError('UNAUTHORIZED', 'identity is unavailable'), 'rejected'],
   [new Response(null, { status: 502 }), 'submission_unknown'],
   [Response.json({ error: { message: 'No' } }, { status: 400 }), 'rejected'],
 ])('a failed submission is not repeated (%#)', async (answer, state) => {
   const { sent, call } = setUp(answer);
-  expect(await call('music_generate', { prompt: 'Jazz' })).toMatchObject({ success: false, state });
+  const { task_id, ...failure } = await call('music_generate', { prompt: 'Jazz' });
+  expect(failure).toMatchObject({ success: false, state });
   expect(sent).toHaveLength(1);
+  const { error } = await call('media_task', { action: 'wait', task_id });
+  expect(error).toContain(state === 'rejected' ? 'no media task' : 'outcome is unknown');
+});
+
+test.each<[string, (turn: ReturnType<typeof setUp>['turn']) => void]>([
+  ['its turn has ended', (turn) => (turn.id = 'next')],
+  ['its call was cancelled', (turn) => turn.call.abort()],
+])('a task that is accepted after %s can be fetched later', async (_case, end) => {
+  const { cwd, call, turn } = setUp(accepted, done);
+  turn.onAnswer = () => end(turn);
+  const { task_id, state } = await call('image_generate', { prompt: 'A chart' });
+  expect(state).toBe('submission_unknown');
+  Object.assign(turn, { id: 'turn', call: new AbortController(), onAnswer: () => {} });
+  const files = [path.join(cwd, 'image.png')];
+  await expect.poll(() => call('media_task', { action: 'wait', task_id })).toMatchObject({ files });
 });
 
 test.each([

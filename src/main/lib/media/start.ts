@@ -1,5 +1,4 @@
-import { getAuthManagerV2 } from '#main/auth/accounts.ts';
-import { AuthError } from '#main/auth/auth-error.ts';
+import { fetchAsAccount } from '#main/auth/api/access-token-refresh.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
@@ -8,10 +7,7 @@ import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { mediaContext } from './context.ts';
-import {
-  type AuthenticatedToolRequest,
-  MaasMediaGenerationGateway,
-} from './gateway/maas-gateway.ts';
+import { MaasMediaGenerationGateway } from './gateway/maas-gateway.ts';
 import { MediaGenerationService } from './media-generation-service.ts';
 import { getMediaBaseUrl, listMediaRoutes, onMediaServerChanged } from './media-settings.ts';
 import { createMediaTools } from './media-tools.ts';
@@ -27,7 +23,7 @@ export function startMediaGeneration(): Dispose {
     service: new MediaGenerationService({
       gateway: new MaasMediaGenerationGateway({
         getBaseUrl: getMediaBaseUrl,
-        request: requestAsUser,
+        request: fetchAsAccount,
         fetch,
         log,
       }),
@@ -47,23 +43,3 @@ export function startMediaGeneration(): Dispose {
   ];
   return () => disposals.forEach((dispose) => dispose());
 }
-
-/** A request that was refused for its token has not been carried out, so it is safe to send once more. */
-const requestAsUser: AuthenticatedToolRequest = async (url, init) => {
-  const accounts = getAuthManagerV2();
-  const signal = init.signal ?? undefined;
-  const send = (token: string): Promise<Response> => {
-    const headers = new Headers(init.headers);
-    headers.set('authorization', `Bearer ${token}`);
-    return getNetworkRuntime().getFetch()(url, { ...init, headers });
-  };
-  const token = await accounts.ensureFreshAccessToken({ signal });
-  if (!token) throw new AuthError('UNAUTHORIZED', 'identity is unavailable');
-  const response = await send(token);
-  if (response.status !== 401) return response;
-  const recovered = await accounts.recoverAccessTokenFromUnauthorized({
-    rejectedToken: token,
-    signal,
-  });
-  return recovered ? send(recovered) : response;
-};

@@ -1,3 +1,5 @@
+import { AuthError } from '#main/auth/auth-error.ts';
+import { isConnectFailure } from '#main/lib/network/network-error.ts';
 import { downloadToFile, readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import type { MediaValues } from '#platform/media-router/endpoint.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
@@ -29,6 +31,7 @@ interface Deps {
   log: CategoryLogger;
 }
 
+const defaultTimeoutMs = 60_000;
 const maxTaskBytes = 1024 * 1024;
 const maxOutputBytes = 1024 * 1024 * 1024;
 const downloadTimeoutMs = 10 * 60_000;
@@ -48,7 +51,10 @@ export class MaasMediaGenerationGateway {
     this.#deps = deps;
   }
 
-  /** Throws `MediaSubmissionError`, whose state says whether the service may have taken the task. */
+  /**
+   * Throws `MediaSubmissionError`, whose state says whether the service may have taken the task. Once sent, a submission
+   * is not cancelled with its turn, because only the answer names the task.
+   */
   async submit(
     record: MediaTaskRecord,
     body: MediaValues,
@@ -73,9 +79,13 @@ export class MaasMediaGenerationGateway {
         upstreamError: await readMediaHttpError(response),
       });
     };
-    context.assertActive();
-    const task = await this.#withDeadline(context, submit).catch((error: unknown) => {
-      throw error instanceof MediaSubmissionError ? error : new MediaSubmissionError(unknown);
+    const timeoutMs = this.#deps.requestTimeoutMs ?? defaultTimeoutMs;
+    const limits = { what: 'Media submission' };
+    const task = await withDeadline(timeoutMs, submit, limits).catch((error: unknown) => {
+      if (error instanceof MediaSubmissionError) throw error;
+      // Without a token or a connection, nothing has been sent.
+      const isUnsent = error instanceof AuthError || isConnectFailure(error);
+      throw new MediaSubmissionError({ ...unknown, ...(isUnsent && { state: 'rejected' }) });
     });
     if (!task.taskId) throw new MediaSubmissionError(unknown);
     return task;
@@ -148,7 +158,7 @@ export class MaasMediaGenerationGateway {
   async #withDeadline<Result>(
     { signal, assertActive }: MediaGenerationContext,
     request: (signal: AbortSignal) => Promise<Result>,
-    timeoutMs = this.#deps.requestTimeoutMs ?? 60_000,
+    timeoutMs = this.#deps.requestTimeoutMs ?? defaultTimeoutMs,
   ): Promise<Result> {
     assertActive();
     const result = await withDeadline(timeoutMs, request, { signal, what: 'Media request' });
