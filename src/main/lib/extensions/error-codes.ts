@@ -7,6 +7,7 @@ declare module '#shared/errors.ts' {
       | 'SKILL_MD_NOT_A_FILE'
       | 'SKILL_MD_NO_FRONTMATTER'
       | 'SKILL_MD_YAML_PARSE_ERROR'
-      | 'SKILL_SERVICE_UNAVAILABLE';
+      | 'SKILL_SERVICE_UNAVAILABLE'
+      | 'SSO_TICKET_UNANSWERED';
   }
 }

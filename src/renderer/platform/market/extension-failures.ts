@@ -31,7 +31,6 @@ export const extensionFailures: FailureTexts = {
   PUBLIC_SKILL_SUBMISSION_FAILED: 'extensions.refused.submission',
   SHARE_EXTENSION_TYPE_MISMATCH: 'extensions.refused.otherKind',
   SHARE_SIZE_EXCEEDED: 'extensions.refused.tooLarge',
-  SHARE_DOWNLOAD_SIZE_LIMIT_EXCEEDED: 'extensions.refused.tooLarge',
   SKILL_DIR_IN_USE: 'extensions.refused.inUse',
   SKILL_ENTERPRISE_SHARE_AUTH_MISMATCH: 'extensions.refused.link',
   SKILL_ENTERPRISE_SHARE_AUTH_REQUIRED: 'extensions.refused.link',

@@ -1,12 +1,14 @@
 import * as z from 'zod';
-import { createApiSession } from '#main/auth/accounts.ts';
-import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
-import type { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
-import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
+import {
+  createServiceClient,
+  dataEnvelope,
+  type ServiceClientOptions,
+  type ServiceFailure,
+  toApiError,
+} from '#main/auth/api/service-client.ts';
 import { getOrganizationApiBaseUrl } from '#main/lib/config/endpoints/service-urls.ts';
-import { linkedAbort, untilAborted } from '#shared/async/abort.ts';
-import { isRecord } from '#shared/json.ts';
-import { isNetworkUnavailable } from '../skill-hub/network-errors.ts';
+import { DeadlineError } from '#shared/async/deadline.ts';
+import { CodedError, type ErrorCode } from '#shared/errors.ts';
 import {
   type CliToolMap,
   parseCliConfig,
@@ -17,26 +19,22 @@ import {
 } from './marketplace-settings.ts';
 
 /** The request for a single sign-on ticket got no answer. */
-export class SsoTicketTransportError extends Error {
-  override readonly name = 'SsoTicketTransportError';
+export class SsoTicketTransportError extends CodedError {
   readonly reason: 'timeout' | 'transport';
 
   constructor(reason: 'timeout' | 'transport', cause?: unknown) {
-    super(reason, { cause });
+    super('SSO_TICKET_UNANSWERED', { message: reason, cause });
     this.reason = reason;
   }
 }
 
-/** The organisation's service refuses to issue a ticket. */
-export class SsoTicketUnavailableError extends Error {
-  override readonly name = 'SsoTicketUnavailableError';
+/** The organisation's service refuses to issue a ticket. `code` is the service's own. */
+export class SsoTicketUnavailableError extends CodedError {
   readonly integrationKey: string;
-  readonly code: string;
 
   constructor(integrationKey: string, code: string) {
-    super(code);
+    super(code as ErrorCode);
     this.integrationKey = integrationKey;
-    this.code = code;
   }
 }
 
@@ -60,15 +58,7 @@ export interface MarketplaceConfig {
   resourceSettings: ResourceSetting[];
 }
 
-interface Deps {
-  /** Creates a session with the organisation's API. */
-  session: () => Pick<NuvikWorkApiSession, 'request'>;
-}
-
-interface TicketGuard {
-  signal: AbortSignal;
-  assertCurrent: () => void;
-}
+type Deps = Pick<ServiceClientOptions, 'baseUrl' | 'createSession'>;
 
 const currentOrganizationPath = '/api/v1/organizations/current';
 const defaultTicketTimeoutMs = 10_000;
@@ -101,13 +91,13 @@ export class OrganizationApiClient {
   }
 
   async getMarketplaceConfig(organizationId: string): Promise<MarketplaceConfig> {
-    const { data } = await this.#deps.session().request({
-      method: 'GET',
-      path: `${currentOrganizationPath}/marketplace-config`,
-      query: { organization_id: organizationId },
+    const client = createServiceClient({
+      ...this.#deps,
+      envelope: dataEnvelope,
     });
-    const body = isRecord(data) && isRecord(data.data) ? data.data : data;
-    const { enterprise, ...settings } = marketplaceSchema.parse(body);
+    const path = `${currentOrganizationPath}/marketplace-config`;
+    const request = { method: 'GET', path, query: { organization_id: organizationId } };
+    const { enterprise, ...settings } = await client.call(request, marketplaceSchema);
     return {
       enterprise: {
         enabled: enterprise?.enabled ?? false,
@@ -152,54 +142,39 @@ export class OrganizationApiClient {
     integrationKey: string,
     timeoutMs = defaultTicketTimeoutMs,
     assertCurrent: () => void = () => {},
-    callerSignal?: AbortSignal,
+    signal?: AbortSignal,
   ): Promise<SsoTicket> {
-    const { signal, abort } = linkedAbort(callerSignal);
-    const timer = setTimeout(() => abort(new SsoTicketTransportError('timeout')), timeoutMs);
-    const assertAttempt = (): void => {
-      assertCurrent();
-      signal.throwIfAborted();
+    const client = createServiceClient({
+      ...this.#deps,
+      errorCodes: (failure) => toTicketError(integrationKey, failure),
+    });
+    const json = {
+      ...(organizationId && { organization_id: organizationId }),
+      integration_key: integrationKey,
     };
-    try {
-      assertAttempt();
-      const guard = { signal, assertCurrent: assertAttempt };
-      const request = this.#requestSsoTicket(organizationId, integrationKey, guard);
-      return await untilAborted(request, signal);
-    } finally {
-      clearTimeout(timer);
-    }
-  }
-
-  async #requestSsoTicket(
-    organizationId: string,
-    integrationKey: string,
-    { signal, assertCurrent }: TicketGuard,
-  ): Promise<SsoTicket> {
-    const request = {
-      method: 'POST',
-      path: `${currentOrganizationPath}/sso-tickets`,
-      json: {
-        ...(organizationId && { organization_id: organizationId }),
-        integration_key: integrationKey,
-      },
-      signal,
-    };
-    try {
-      const { data } = await this.#deps.session().request(request, { beforeSend: assertCurrent });
-      assertCurrent();
-      const { auth_token: authToken, expires_in: expiresIn } = ticketSchema.parse(data);
-      return { authToken, ...(expiresIn !== undefined && { expiresIn }) };
-    } catch (error) {
-      assertCurrent();
-      if (isNetworkUnavailable(error)) throw new SsoTicketTransportError('transport', error);
-      const payload = error instanceof ApiHttpError ? error.payload : undefined;
-      const code = isRecord(payload) ? payload.code : undefined;
-      if (typeof code !== 'string') throw error;
-      throw new SsoTicketUnavailableError(integrationKey, code);
-    }
+    const path = `${currentOrganizationPath}/sso-tickets`;
+    const request = { method: 'POST', path, json, timeoutMs, assertCurrent, signal };
+    const { auth_token: authToken, expires_in: expiresIn } = await client.call(
+      request,
+      ticketSchema,
+    );
+    return { authToken, ...(expiresIn !== undefined && { expiresIn }) };
   }
 }
 
+function toTicketError(integrationKey: string, failure: ServiceFailure): Error {
+  const { reason, code, cause } = failure;
+  if (reason === 'unreachable') {
+    return new SsoTicketTransportError(
+      cause instanceof DeadlineError ? 'timeout' : 'transport',
+      cause,
+    );
+  }
+  return typeof code === 'string'
+    ? new SsoTicketUnavailableError(integrationKey, code)
+    : toApiError(failure);
+}
+
 export const organizationApiClient = new OrganizationApiClient({
-  session: () => createApiSession(createApiConfigFor(getOrganizationApiBaseUrl())),
+  baseUrl: getOrganizationApiBaseUrl,
 });

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
+import type { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import {
   OrganizationApiClient,
   SsoTicketTransportError,
@@ -11,7 +12,7 @@ import {
   parseResourceSettings,
 } from './marketplace-settings.ts';
 
-type Request = ConstructorParameters<typeof OrganizationApiClient>[0]['session'];
+type Request = () => Pick<NuvikWorkApiSession, 'request'>;
 
 const answer = (data: unknown) => async () => ({
   status: 200,
@@ -21,7 +22,10 @@ const answer = (data: unknown) => async () => ({
 });
 
 function createClient(request: ReturnType<Request>['request']) {
-  return new OrganizationApiClient({ session: () => ({ request }) });
+  return new OrganizationApiClient({
+    baseUrl: 'https://organization.test',
+    createSession: () => ({ request }),
+  });
 }
 
 test('a ticket request ends when its time is up, the caller aborts or the caller is outdated', async () => {

@@ -8,7 +8,12 @@ const timeoutErrors = ['DeadlineError', 'TimeoutError', 'DEADLINE_EXCEEDED', 'ET
 
 /** Tells an operation that was cancelled or overtaken from one that failed. */
 export function pluginInstallErrorOutcome(error: unknown): Exclude<InstallOutcome, 'success'> {
-  const names = [errorName(error), errorCode(error) ?? '', errorMessage(error)];
+  const levels = error instanceof Error ? [error, error.cause] : [error];
+  const names = levels.flatMap((level) => [
+    errorName(level),
+    errorCode(level) ?? '',
+    errorMessage(level),
+  ]);
   const isOneOf = (known: readonly string[]): boolean => names.some((name) => known.includes(name));
   if (isOneOf(cancelledErrors)) return 'cancelled';
   if (isOneOf(staleErrors)) return 'stale';

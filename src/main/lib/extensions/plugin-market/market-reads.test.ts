@@ -1,10 +1,12 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { fixedToken } from '#main/auth/api/api-session.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { MarketCache } from '../skill-market/cache/market-cache.ts';
-import type { HubMarketReader } from '../skill-hub/hub-market-reader.ts';
+import { HubMarketReader } from '../skill-hub/hub-market-reader.ts';
+import { createNativeSkillHubReader } from '../skill-hub/skill-hub-reader.ts';
 import { apiResponseToCloudPlugin, type CloudPlugin, mapSkillComponent } from './cloud-plugin.ts';
 import { MarketPluginLookup } from './market-plugin-lookup.ts';
 import { PluginApiClientImpl } from './plugin-api-client.ts';
@@ -97,28 +99,39 @@ test('a local catalogue takes the place of the market', async () => {
   expect(await broken.list()).toEqual([]);
 });
 
-test('requests without an answer are repeated with growing pauses', async () => {
+test('lists and details without an answer are read again with growing pauses', async () => {
   const waits: number[] = [];
   const fetch = vi.fn<typeof globalThis.fetch>(async () => {
     throw new TypeError('fetch failed');
+  });
+  const hub = new HubMarketReader({
+    createReader: (timeoutMs, appModeId, beforeSend) =>
+      createNativeSkillHubReader(timeoutMs, appModeId, beforeSend, {
+        deploymentServices: () => undefined,
+        authRealm: () => 'standard',
+        productBaseUrl: () => 'https://market.example',
+        tokens: () => fixedToken('token'),
+        fetch,
+      }),
   });
   const api = new PluginApiClientImpl({
     userAgent: 'test',
     timeoutMs: 8000,
     retryCount: 3,
-    captureScope: () => undefined,
-    getAccessToken: async () => null,
     getClientHeaders: () => ({}),
-    fetch,
     wait: async (milliseconds) => void waits.push(milliseconds),
     log,
-    hub: {} as HubMarketReader,
+    hub,
     getBaseUrl: () => 'https://market.example',
     fetchExpertKitConnectorRefs: async (id, { timeoutMs }) => [id, String(timeoutMs)],
   });
-  await expect(api.fetchWithRetry('https://market.example')).rejects.toThrow('fetch failed');
+  await expect(api.listPlugins({ page: 1, pageSize: 10 })).rejects.toThrow('fetch failed');
   expect(fetch).toHaveBeenCalledTimes(4);
-  expect(waits).toEqual([1000, 2000, 4000]);
+  expect(waits.splice(0)).toEqual([1000, 2000, 4000]);
+  fetch.mockImplementationOnce(() => Promise.reject(new TypeError('fetch failed')));
+  fetch.mockImplementation(async () => Response.json({}, { status: 503 }));
+  await expect(api.getPluginDetail('kit')).rejects.toThrow('503');
+  expect(waits).toEqual([1000]);
 
   const ids = { uuid: 'featured', externalRef: 'kit' };
   expect(await api.getExpertKitConnectorRefs('kit', undefined, ids)).toEqual(['featured', '5000']);

@@ -53,8 +53,13 @@ export class PluginApiClientImpl extends MarketRequests {
     context?: MarketContext,
     tracker?: RequestTracker,
   ): Promise<PluginListResponse> {
-    tracker?.request('list', 'hub');
-    const page = await this.#deps.hub.readPage('plugin', query, context);
+    const { hub } = this.#deps;
+    const beforeSend = context?.assertCurrent;
+    const page = await this.fetchWithRetry(() => hub.readPage('plugin', query, context), {
+      tracker,
+      source: 'hub',
+      beforeSend,
+    });
     return {
       plugins: convertItems(page.items, toPluginResponse, this.#deps.log),
       pages: { current_page: page.page, page_size: page.pageSize, total_size: page.total },
@@ -68,7 +73,11 @@ export class PluginApiClientImpl extends MarketRequests {
     featuredIds?: FeaturedMarketIds,
   ): Promise<unknown> {
     const id = featuredIds?.externalRef ?? pluginId;
-    return toPluginResponse(await this.#deps.hub.readDetail('plugin', id, context));
+    const { hub } = this.#deps;
+    const options = { kind: 'detail', source: 'hub', beforeSend: context?.assertCurrent } as const;
+    return toPluginResponse(
+      await this.fetchWithRetry(() => hub.readDetail('plugin', id, context), options),
+    );
   }
 
   listCategories(context?: MarketContext): Promise<MarketCategory[]> {
@@ -102,15 +111,9 @@ export class PluginApiClientImpl extends MarketRequests {
     appModeId: string | undefined,
     beforeSend: (() => void) | undefined,
   ): Promise<string[]> {
-    const url = `${this.#deps.getBaseUrl()}${pluginsPath}/${encodeURIComponent(legacyId)}`;
-    const headers = await this.getHeaders(appModeId);
-    const options = { retriesLeft: 0, kind: 'detail' as const, beforeSend };
-    const response = await this.fetchWithRetry(url, { headers }, options);
-    if (!response.ok) {
-      await response.body?.cancel();
-      throw Object.assign(new Error(`HTTP error ${response.status}`), { status: response.status });
-    }
-    const plugin: unknown = await response.json();
+    const path = `${pluginsPath}/${encodeURIComponent(legacyId)}`;
+    const request = { method: 'GET', path, appModeId, assertCurrent: beforeSend };
+    const plugin = await this.request('Expert kit', request);
     const connectors: unknown[] =
       isRecord(plugin) && Array.isArray(plugin.connectors) ? plugin.connectors : [];
     return connectors.flatMap((connector) =>

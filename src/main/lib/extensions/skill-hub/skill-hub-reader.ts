@@ -4,16 +4,14 @@ import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { NuvikWorkApiSession, type TokenSource } from '#main/auth/api/api-session.ts';
 import { executeAuthFetch } from '#main/auth/api/auth-fetch.ts';
-import { LocalIdentityError } from '#main/auth/identity/errors.ts';
-import { captureLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { createServiceClient } from '#main/auth/api/service-client.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import {
-  createApiConfigFor,
   createNuvikWorkApiConfig,
   getNuvikWorkClientHeaders,
+  noReadRetry,
 } from '#main/lib/config/product-api/api-config.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
-import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import { hubResourceIdSchema } from '#shared/skill-hub/connector-records.ts';
 import { hubDetailPath } from '#shared/skill-hub/paths.ts';
 
@@ -22,16 +20,12 @@ type Query = ApiRequest['query'];
 export interface SkillHubReader {
   /** Returns the parsed answer. Unless `recoverUnauthorized` is false, a rejected token is renewed once. */
   read(path: string, query?: Query, recoverUnauthorized?: boolean): Promise<unknown>;
-  /** Throws once the caller's identity or the deployment has changed. */
-  assertCurrent(): void;
 }
 
 interface ReaderDeps {
   deploymentServices: () => { apiBaseUrl?: string } | undefined;
   authRealm: () => string;
   productBaseUrl: () => string;
-  /** Returns the active identity. Throws if there is none. */
-  captureScope: () => LocalIdentityScope;
   tokens: () => TokenSource;
   fetch: typeof globalThis.fetch;
 }
@@ -52,36 +46,25 @@ export function createNativeSkillHubReader(
   const baseUrl =
     services?.apiBaseUrl ?? (deps.authRealm() === 'standard' ? deps.productBaseUrl() : undefined);
   if (!baseUrl) throw new Error('Native Skill Hub requires a configured deployment');
-  const scope = deps.captureScope();
   const assertCurrent = (): void => {
     beforeSend?.();
-    if (!isSameIdentityScope(deps.captureScope(), scope)) {
-      throw new LocalIdentityError('IDENTITY_SCOPE_STALE');
-    }
     if (!isDeepStrictEqual(deps.deploymentServices(), services)) {
       throw new Error('Skill market deployment changed');
     }
   };
-  const session = new NuvikWorkApiSession({
-    config: {
-      ...createApiConfigFor(baseUrl, () => getNuvikWorkClientHeaders({ appModeId })),
-      timeoutMs,
-      readRetry: { maxAttempts: 1, statuses: [], maxDelayMs: 0 },
-    },
-    fetchImpl: deps.fetch,
-    resolveAuthManager: deps.tokens,
+  const client = createServiceClient({
+    baseUrl,
+    timeoutMs,
+    readRetry: noReadRetry,
+    getClientHeaders: () => getNuvikWorkClientHeaders({ appModeId }),
+    createSession: (config) =>
+      new NuvikWorkApiSession({ config, fetchImpl: deps.fetch, resolveAuthManager: deps.tokens }),
   });
   return {
     async read(path, query, recoverUnauthorized = true) {
-      const request = { method: 'GET', path, query };
-      const { data } = await session.request(request, {
-        beforeSend: assertCurrent,
-        recoverUnauthorized,
-      });
-      assertCurrent();
-      return data;
+      const request = { method: 'GET', path, query, assertCurrent, recoverUnauthorized };
+      return (await client.send(request)).data;
     },
-    assertCurrent,
   };
 }
 
@@ -100,7 +83,6 @@ export async function fetchNativeExpertKitConnectorRefs(
     if (kit.id !== kitId) throw new Error('Expert kit response identity mismatch');
     return Array.from(new Set(kit.connector_refs));
   } catch (error) {
-    reader.assertCurrent();
     if (error instanceof ApiHttpError && !appModeId) return [];
     throw error;
   }
@@ -112,7 +94,6 @@ function defaultDeps(): ReaderDeps {
     deploymentServices: () => endpoints.getDeploymentServices(),
     authRealm: () => getAuthManagerV2().getOpenApiSessionContext().authRealm,
     productBaseUrl: () => createNuvikWorkApiConfig().baseUrl,
-    captureScope: () => captureLocalIdentityScope(getChatIdentityScope()),
     tokens: getAuthManagerV2,
     fetch: executeAuthFetch,
   };

@@ -3,7 +3,7 @@ import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import { findExactLanguageDisplayName } from '#shared/skill-hub/display-name.ts';
 import { hubDetailPath, hubListPath } from '#shared/skill-hub/paths.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
-import { testIdentityScope } from '#test/identity.ts';
+import { installTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { toDesktop, toDesktopSkill } from './desktop-records.ts';
 import { buildMarketPath, resolveMarketCategoryWire } from './market-wire.ts';
 import { capturePublicConnectorMarketContext } from './market-context.ts';
@@ -19,13 +19,11 @@ async function startHub() {
   const { accessToken } = backend.signIn();
   const state = {
     services: { apiBaseUrl: serviceOrigins.api as string },
-    scope: testIdentityScope(),
   };
   const deps = {
     deploymentServices: () => state.services,
     authRealm: () => 'standard',
     productBaseUrl: () => serviceOrigins.api,
-    captureScope: () => state.scope,
     tokens: () => ({
       ensureFreshAccessToken: async () => accessToken,
       recoverAccessTokenFromUnauthorized: async () => accessToken,
@@ -37,6 +35,7 @@ async function startHub() {
 
 test('a read ends with the identity and the deployment that it was started for', async () => {
   const { backend, state, deps } = await startHub();
+  const signOut = installTestIdentity();
   const { path, query } = buildMarketPath({ kind: 'categories', extensionType: 'connector' });
   const createReader = () => createNativeSkillHubReader(5000, 'standard', undefined, deps);
   expect(await createReader().read(path, query)).toMatchObject({
@@ -56,9 +55,7 @@ test('a read ends with the identity and the deployment that it was started for',
   await expect(
     readWhile(() => (state.services = { apiBaseUrl: serviceOrigins.account })),
   ).rejects.toThrow('Skill market deployment changed');
-  await expect(readWhile(() => (state.scope = testIdentityScope('other')))).rejects.toThrow(
-    'IDENTITY_SCOPE_STALE',
-  );
+  await expect(readWhile(signOut)).rejects.toThrow('IDENTITY_SCOPE_STALE');
   expect(() =>
     createNativeSkillHubReader(5000, undefined, undefined, {
       ...deps,

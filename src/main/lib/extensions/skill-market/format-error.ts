@@ -13,11 +13,11 @@ const texts: [RegExp, TextKey][] = [
     'extensions.refused.invalid',
   ],
   [/^DOWNLOAD_DIGEST_MISMATCH/, 'extensions.refused.integrity'],
-  [/^(SHARE_SIZE_EXCEEDED|SHARE_DOWNLOAD_SIZE|BODY_TOO_LARGE)/, 'extensions.refused.tooLarge'],
+  [/^(SHARE_SIZE_EXCEEDED|BODY_TOO_LARGE)/, 'extensions.refused.tooLarge'],
   [/^SKILL_SHARE_/, 'extensions.refused.link'],
   [/^(SKILL_MARKET_NOT_FOUND|Download failed: 404)/, 'extensions.refused.notOffered'],
   [
-    /^(DOWNLOAD_CONNECTION_LOST|Download failed|fetch failed|The market request)/,
+    /^(DOWNLOAD_CONNECTION_LOST|Download failed|fetch failed|GET \S+ took longer|POST \S+ took longer)/,
     'extensions.refused.unavailable',
   ],
 ];

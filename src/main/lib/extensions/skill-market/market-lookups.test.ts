@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { fixedToken, NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import type { InstalledSkill } from '#shared/skills/skill-records.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -174,14 +175,17 @@ test('the client sends names in batches and explains refusals', async () => {
     userAgent: 'test',
     timeoutMs: 1000,
     retryCount: 2,
-    captureScope: () => undefined,
-    getAccessToken: async () => 'secret',
     getClientHeaders: () => ({ 'X-Mode': 'standard' }),
-    fetch: async (url, { body, headers } = {}) => {
-      const sent = body ? JSON.parse(body as string) : undefined;
-      requests.push({ url: url as string, body: sent, headers: new Headers(headers) });
-      return answer();
-    },
+    createSession: (config) =>
+      new NuvikWorkApiSession({
+        config,
+        resolveAuthManager: () => fixedToken('secret'),
+        async fetchImpl(url, { body, headers } = {}) {
+          const sent = body ? JSON.parse(body as string) : undefined;
+          requests.push({ url: (url as URL).href, body: sent, headers: new Headers(headers) });
+          return answer();
+        },
+      }),
     wait: async () => {},
     log,
     hub: {} as HubMarketReader,
@@ -197,7 +201,7 @@ test('the client sends names in batches and explains refusals', async () => {
 
   answer = () => Response.json({ error_code: 40_401, msg: 'Gone' }, { status: 404 });
   await expect(api.getSharedSkillDetail('a b')).rejects.toMatchObject({
-    code: 40_401,
+    failure: { code: 40_401 },
     status: 404,
     message: 'Gone',
   });

@@ -1,20 +1,19 @@
-import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import {
+  createServiceClient,
+  type ServiceClientOptions,
+  type ServiceRequest,
+} from '#main/auth/api/service-client.ts';
+import { noReadRetry } from '#main/lib/config/product-api/api-config.ts';
 import { delay } from '#shared/async/abort.ts';
-import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
-import { errorMessage } from '#shared/errors.ts';
-import type { LocalIdentityScope } from '#shared/identity.ts';
+import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { toMarketError } from './share-api-error.ts';
 
-export interface MarketRequestDeps {
+export interface MarketRequestDeps extends Pick<ServiceClientOptions, 'createSession'> {
   userAgent: string;
   timeoutMs: number;
   retryCount: number;
-  /** Returns the identity that requests are made for, where identities are isolated. */
-  captureScope: () => LocalIdentityScope | undefined;
-  /** Returns a token that stays valid for some minutes, or null. */
-  getAccessToken: () => Promise<string | null>;
   getClientHeaders: (appModeId?: string) => Record<string, string>;
-  fetch: typeof globalThis.fetch;
   wait: (milliseconds: number) => Promise<void>;
   log: CategoryLogger;
 }
@@ -32,66 +31,54 @@ export interface RetryOptions {
   kind?: 'list' | 'detail';
   /** Throws if the request is no longer wanted. */
   beforeSend?: () => void;
+  /** Names the data's source to the tracker. */
+  source?: string;
 }
 
 export const defaultRequestOptions = { timeoutMs: 15_000, retryCount: 3, wait: delay };
 
-/** Sends requests to a public market as the signed-in identity. */
+/** Sends requests to a public market as the signed-in identity, or anonymously while nobody is signed in. */
 export class MarketRequests {
-  protected readonly requests: MarketRequestDeps;
+  protected readonly requests: MarketRequestDeps & { getBaseUrl: () => string };
 
-  constructor(deps: MarketRequestDeps) {
+  constructor(deps: MarketRequestDeps & { getBaseUrl: () => string }) {
     this.requests = deps;
   }
 
-  async getHeaders(appModeId?: string): Promise<Record<string, string>> {
-    const { captureScope, getAccessToken, getClientHeaders, userAgent } = this.requests;
-    const scope = captureScope();
-    const token = await getAccessToken();
-    if (scope) assertLocalIdentityScope(scope);
-    return {
-      Accept: 'application/json',
-      'Content-Type': 'application/json',
-      'User-Agent': userAgent,
-      ...getClientHeaders(appModeId),
-      ...(token && { Authorization: `Bearer ${token}` }),
-    };
+  /** Returns the parsed answer. `label` names the request in the log. */
+  protected async request(
+    label: string,
+    { appModeId, ...request }: ServiceRequest & { appModeId?: string },
+  ): Promise<unknown> {
+    const { getBaseUrl, getClientHeaders, userAgent, timeoutMs, createSession, log } =
+      this.requests;
+    const client = createServiceClient({
+      baseUrl: getBaseUrl,
+      errorCodes: (failure) => toMarketError(failure, label, log),
+      timeoutMs,
+      readRetry: noReadRetry,
+      getClientHeaders: () => ({ 'User-Agent': userAgent, ...getClientHeaders(appModeId) }),
+      createSession,
+    });
+    return (await client.send({ ...request, allowAnonymous: true })).data;
   }
 
-  /** Returns the response, whatever its status. A timed-out request has the `transportErrorCode` "ETIMEDOUT". */
-  async fetchWithTimeout(url: string, init: RequestInit = {}): Promise<Response> {
-    const { captureScope, fetch, timeoutMs } = this.requests;
-    const scope = captureScope();
-    try {
-      const response = await withDeadline(timeoutMs, (signal) => fetch(url, { ...init, signal }), {
-        signal: init.signal ?? undefined,
-        what: 'The market request',
-      });
-      if (scope) assertLocalIdentityScope(scope);
-      return response;
-    } catch (error) {
-      if (!(error instanceof DeadlineError)) throw error;
-      throw Object.assign(error, { transportErrorCode: 'ETIMEDOUT' });
-    }
-  }
-
-  /** Retries requests that got no response, with growing pauses. An error status is a response. */
-  async fetchWithRetry(
-    url: string,
-    init: RequestInit = {},
+  /** Repeats a request that gets no answer, with growing pauses. An error status is an answer. */
+  async fetchWithRetry<Result>(
+    send: () => Promise<Result>,
     options: RetryOptions = {},
-  ): Promise<Response> {
+  ): Promise<Result> {
     const { retryCount, wait, log } = this.requests;
-    const { tracker, kind = 'list', beforeSend } = options;
+    const { tracker, kind = 'list', source = 'legacy', beforeSend } = options;
     for (let retriesLeft = options.retriesLeft ?? retryCount; ; retriesLeft -= 1) {
       beforeSend?.();
-      tracker?.request(kind, 'legacy');
+      tracker?.request(kind, source);
       try {
-        return await this.fetchWithTimeout(url, init);
+        return await send();
       } catch (error) {
-        if (retriesLeft <= 0) throw error;
+        if (retriesLeft <= 0 || !hasErrorCode(error, 'API_UNREACHABLE')) throw error;
         tracker?.retry(kind);
-        const fields = { url, retriesLeft, error: errorMessage(error) };
+        const fields = { kind, source, retriesLeft, error: errorMessage(error) };
         log.warn('Request failed, retrying...', fields);
         await wait(2 ** (retryCount - retriesLeft) * 1000);
       }

@@ -25,8 +25,6 @@ import {
 } from '../skill-hub/hub-market-reader.ts';
 import { MarketRequests, type MarketRequestDeps } from './market-requests.ts';
 import { type MarketSkillRecord, toMarketSkill } from './market-skill.ts';
-import { parseErrorResponse } from './share-api-error.ts';
-import { readResponseBufferWithLimit } from './sharing/bounded-response.ts';
 
 /** Whose installations a record belongs to. Missing values are null. */
 export interface InstallScopeParts {
@@ -47,7 +45,6 @@ interface Deps extends MarketRequestDeps {
 }
 
 const versionBatchSize = 100;
-const maxAnswerBytes = 8 * 1024 * 1024;
 
 /** Reads the public skill market and shares skills through it. */
 export class SkillApiClientImpl extends MarketRequests {
@@ -122,10 +119,9 @@ export class SkillApiClientImpl extends MarketRequests {
 
   /** Returns the market's record of a share, unchecked. */
   async readShare(path: string, shareId: string): Promise<Record<string, unknown>> {
-    const url = `${this.#deps.getBaseUrl()}${path}?share_id=${encodeURIComponent(shareId)}`;
-    const response = await this.fetchWithRetry(url, { headers: await this.getHeaders() });
-    if (!response.ok) throw await this.parseErrorResponse(response, 'Shared skill detail');
-    return z.record(z.string(), z.unknown()).parse(await readAnswer(response));
+    const request = { method: 'GET', path: `${path}?share_id=${encodeURIComponent(shareId)}` };
+    const answer = await this.fetchWithRetry(() => this.request('Shared skill detail', request));
+    return z.record(z.string(), z.unknown()).parse(answer);
   }
 
   async issueUploadCredentials(): Promise<UploadCredentials> {
@@ -138,22 +134,7 @@ export class SkillApiClientImpl extends MarketRequests {
     return createdShareSchema.parse(await this.#post(path, request, 'Share'));
   }
 
-  parseErrorResponse(response: Response, label: string): Promise<Error> {
-    return parseErrorResponse(response, label, this.#deps.log);
+  #post(path: string, json: object, label: string): Promise<unknown> {
+    return this.request(label, { method: 'POST', path, json });
   }
-
-  async #post(path: string, body: object, label: string): Promise<unknown> {
-    const response = await this.fetchWithTimeout(this.#deps.getBaseUrl() + path, {
-      method: 'POST',
-      headers: await this.getHeaders(),
-      body: JSON.stringify(body),
-    });
-    if (!response.ok) throw await this.parseErrorResponse(response, label);
-    return readAnswer(response);
-  }
-}
-
-async function readAnswer(response: Response): Promise<unknown> {
-  const body = await readResponseBufferWithLimit(response, maxAnswerBytes);
-  return JSON.parse(body.toString('utf8'));
 }

@@ -74,11 +74,8 @@ export function createMarketRequestDeps(userAgent: string, category: string) {
   return {
     ...defaultRequestOptions,
     userAgent,
-    captureScope: captureMarketScope,
-    getAccessToken: () => getAuthManagerV2().ensureFreshAccessToken({}),
     getClientHeaders: (appModeId?: string) =>
       getNuvikWorkClientHeaders({ appModeId, projectEnv: process.env.NUVIKWORK_PROJECT_ENV }),
-    fetch: fetchFromMarket,
     log: createCategoryLogger(category),
   };
 }

@@ -1,13 +1,14 @@
-import type { ApiRequestOptions, ApiResult } from '#main/auth/api/api-session.ts';
+import {
+  createServiceClient,
+  dataEnvelope,
+  type ServiceClientOptions,
+} from '#main/auth/api/service-client.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
-import { isRecord } from '#shared/json.ts';
 import { toMarketplaceError } from './marketplace-api-error.ts';
 
-interface Deps {
+interface Deps extends Pick<ServiceClientOptions, 'createSession' | 'getClientHeaders'> {
   /** Returns the service's base URL. May throw if none is configured. */
   baseUrl: () => string;
-  /** Sends a request as the signed-in account. */
-  request: (baseUrl: string, request: ApiRequest, options: ApiRequestOptions) => Promise<ApiResult>;
 }
 
 /** Reads and writes JSON records of a market's service. Throws `MarketplaceApiHttpError` for an error status. */
@@ -36,13 +37,13 @@ export class MarketplaceApiClient {
     return this.#send(this.#deps.baseUrl(), { method: 'POST', path, json }, assertCurrent);
   }
 
-  async #send(baseUrl: string, request: ApiRequest, beforeSend?: () => void): Promise<unknown> {
-    try {
-      const { data } = await this.#deps.request(baseUrl, request, { beforeSend });
-      beforeSend?.();
-      return isRecord(data) && isRecord(data.data) ? data.data : data;
-    } catch (error) {
-      throw toMarketplaceError(error);
-    }
+  async #send(baseUrl: string, request: ApiRequest, assertCurrent?: () => void): Promise<unknown> {
+    const client = createServiceClient({
+      ...this.#deps,
+      baseUrl,
+      envelope: dataEnvelope,
+      errorCodes: toMarketplaceError,
+    });
+    return (await client.send({ ...request, assertCurrent })).data;
   }
 }

@@ -1,4 +1,4 @@
-import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
+import { type ServiceFailure, toApiError } from '#main/auth/api/service-client.ts';
 import { CodedError } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 
@@ -39,10 +39,10 @@ export class MarketplaceApiHttpError extends CodedError {
   }
 }
 
-/** Converts a failed API request. Returns any other error unchanged. */
-export function toMarketplaceError(error: unknown): unknown {
-  if (!(error instanceof ApiHttpError)) return error;
-  const { status, requestId, retryAfterMs, payload } = error;
+/** Converts a failed call of a market's service. */
+export function toMarketplaceError(failure: ServiceFailure): Error {
+  const { status, requestId, retryAfterMs, payload } = failure;
+  if (status === undefined) return toApiError(failure);
   const { code, message, type } = isRecord(payload) ? payload : {};
   return new MarketplaceApiHttpError({
     status,

@@ -3,7 +3,6 @@ import path from 'node:path';
 import { onTestFinished } from 'vitest';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import type {
@@ -72,12 +71,13 @@ export async function startEnterpriseRuntime<Backend extends LocalBackend>(
   };
   const api = new MarketplaceApiClient({
     baseUrl: () => serviceOrigins.api,
-    request: (baseUrl, request, options) =>
+    getClientHeaders: () => ({}),
+    createSession: (config) =>
       new NuvikWorkApiSession({
-        config: createApiConfigFor(baseUrl, () => ({})),
+        config,
         fetchImpl: backend.fetch,
         resolveAuthManager: () => tokens,
-      }).request(request, options),
+      }),
   });
   const gate = createLoadingGate({ now: () => clock.now });
   const services = createEnterpriseServices({

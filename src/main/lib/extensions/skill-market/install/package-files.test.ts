@@ -4,7 +4,6 @@ import { expect, test } from 'vitest';
 import { decodeEntryFileName } from '#main/lib/system/zip-entry-names.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { readResponseBufferWithLimit } from '../sharing/bounded-response.ts';
 import { SkillPackageCache } from './package-cache.ts';
 import { collectPackageFiles, packageDigest } from './package-files.ts';
 
@@ -34,16 +33,6 @@ test.each([
   ['UTF-8', Buffer.from('报告'), 0x0800, '报告'],
 ])('a file name in %s', (_case, fileNameRaw, generalPurposeBitFlag, name) => {
   expect(decodeEntryFileName({ fileName: '?', fileNameRaw, generalPurposeBitFlag })).toBe(name);
-});
-
-test('a body stops at its limit', async () => {
-  const read = (body: string, limit: number, headers = {}) =>
-    readResponseBufferWithLimit(new Response(body, { headers }), limit);
-  const tooLarge = 'SHARE_DOWNLOAD_SIZE_LIMIT_EXCEEDED';
-  expect((await read('12345', 5)).toString()).toBe('12345');
-  expect(await read('12345', 0)).toHaveLength(5);
-  await expect(read('123456', 5)).rejects.toThrow(tooLarge);
-  await expect(read('1', 5, { 'content-length': '6' })).rejects.toThrow(tooLarge);
 });
 
 test('the package cache counts and clears its archives', async () => {

@@ -1,7 +1,9 @@
 import { mkdirSync, renameSync } from 'node:fs';
 import path from 'node:path';
 import { onTestFinished } from 'vitest';
+import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import type { NuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { marketPrefix } from '#shared/extension-market/paths.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
@@ -46,10 +48,9 @@ export function openSkillMarket(
     userAgent: 'test',
     timeoutMs: 5000,
     retryCount: 0,
-    captureScope,
-    getAccessToken: tokens.ensureFreshAccessToken,
     getClientHeaders: () => ({}),
-    fetch,
+    createSession: (config: NuvikWorkApiConfig) =>
+      new NuvikWorkApiSession({ config, fetchImpl: fetch, resolveAuthManager: () => tokens }),
     wait: async () => {},
     log,
   };
@@ -59,7 +60,6 @@ export function openSkillMarket(
         deploymentServices: () => ({ apiBaseUrl: serviceOrigins.api }),
         authRealm: () => 'standard',
         productBaseUrl: () => serviceOrigins.api,
-        captureScope,
         tokens: () => tokens,
         fetch,
       }),

@@ -37,9 +37,10 @@ function createHostedConnectors(): HostedConnectors {
   const accounts = getAuthManagerV2();
   const mcp = getMcpRuntime();
   const hub = new HubRequests({
-    createSession: () =>
+    baseUrl: () => createNuvikWorkApiConfig().baseUrl,
+    createSession: (config) =>
       new NuvikWorkApiSession({
-        config: createNuvikWorkApiConfig(),
+        config,
         fetchImpl: executeAuthFetch,
         resolveAuthManager: getAuthManagerV2,
       }),

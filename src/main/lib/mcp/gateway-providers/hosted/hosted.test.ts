@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { serviceOrigins } from '#shared/profile/origins.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import type {
   ConnectorCard,
@@ -86,7 +88,11 @@ function startComposio() {
     log,
   });
   const service = new ComposioConnectorServiceImpl({
-    hub: new HubRequests({ createSession: () => ({ request }), getClientHeaders: () => ({}) }),
+    hub: new HubRequests({
+      baseUrl: serviceOrigins.api,
+      createSession: () => ({ request }),
+      getClientHeaders: () => ({}),
+    }),
     runtime,
     accessPolicy: () => createConnectorAccessPolicySnapshot({ mode: 'unrestricted', blockedIds }),
     getAccounts: () => accounts,
@@ -102,7 +108,7 @@ function startComposio() {
     leaveAccount: () => (isSameAccount = false),
   };
 }
-type HubRequestsSession = ConstructorParameters<typeof HubRequests>[0]['createSession'];
+type HubRequestsSession = () => Pick<NuvikWorkApiSession, 'request'>;
 
 test('installed applications are listed and reached through one connector', async () => {
   const { service, runtime, applied } = startComposio();

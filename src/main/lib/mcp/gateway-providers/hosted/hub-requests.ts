@@ -1,6 +1,10 @@
 import type * as z from 'zod';
-import type { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
-import { assertLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
+import {
+  createServiceClient,
+  type ServiceClient,
+  type ServiceClientOptions,
+  type ServiceRequest,
+} from '#main/auth/api/service-client.ts';
 import type { PublicConnectorMarketContext } from '#main/lib/extensions/skill-hub/market-context.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 
@@ -16,8 +20,7 @@ export interface HubRequest extends Partial<
   recoverUnauthorized?: boolean;
 }
 
-interface Deps {
-  createSession: () => Pick<NuvikWorkApiSession, 'request'>;
+interface Deps extends Pick<ServiceClientOptions, 'baseUrl' | 'createSession'> {
   getClientHeaders: (appModeId: string | undefined) => Record<string, string>;
 }
 
@@ -30,31 +33,25 @@ export class HubRequests {
   }
 
   async requestAt(path: string, options: HubRequest): Promise<unknown> {
-    const { method = 'GET', query, json, signal, appModeId, recoverUnauthorized } = options;
-    const scope = getChatIdentityScope();
-    const assertCurrent = (): void => {
-      signal?.throwIfAborted();
-      options.assertCurrent();
-      if (scope) assertLocalIdentityScope(scope);
-    };
-    assertCurrent();
-    const headers = this.#deps.getClientHeaders(appModeId);
-    const { data } = await this.#deps
-      .createSession()
-      .request(
-        { method, path, query, json, headers, signal },
-        { beforeSend: assertCurrent, recoverUnauthorized },
-      );
-    assertCurrent();
-    return data;
+    return (await this.#client(options).send(toRequest(path, options))).data;
   }
 
   /** Throws if the answer does not have the declared form. */
-  async requestJson<Result>(
+  requestJson<Result>(
     path: string,
     schema: z.ZodType<Result>,
     options: HubRequest,
   ): Promise<Result> {
-    return schema.parse(await this.requestAt(path, options));
+    return this.#client(options).call(toRequest(path, options), schema);
   }
+
+  #client({ appModeId }: HubRequest): ServiceClient {
+    const { getClientHeaders, ...service } = this.#deps;
+    return createServiceClient({ ...service, getClientHeaders: () => getClientHeaders(appModeId) });
+  }
+}
+
+function toRequest(path: string, { method = 'GET', ...request }: HubRequest): ServiceRequest {
+  const { query, json, signal, assertCurrent, recoverUnauthorized } = request;
+  return { method, path, query, json, signal, assertCurrent, recoverUnauthorized };
 }

@@ -2,7 +2,6 @@ import path from 'node:path';
 import { onTestFinished } from 'vitest';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
 import { capturePublicConnectorMarketContext } from '#main/lib/extensions/skill-hub/market-context.ts';
 import { createNativeSkillHubReader } from '#main/lib/extensions/skill-hub/skill-hub-reader.ts';
 import { silentLogger as log } from '#shared/logger.ts';
@@ -43,12 +42,6 @@ export async function startTestMarkets<Backend extends LocalBackend>(
     ensureFreshAccessToken: async () => accessToken,
     recoverAccessTokenFromUnauthorized: async () => null,
   };
-  const session = () =>
-    new NuvikWorkApiSession({
-      config: createApiConfigFor(serviceOrigins.api, () => ({})),
-      fetchImpl: fetch,
-      resolveAuthManager: () => tokens,
-    });
   const state = { usesHub: true, prefersApi: true };
   const selection = { identityEpoch: 1, industrySelectionRevision: 0, appModeId: 'standard' };
   const folder = temporaryDirectory();
@@ -60,11 +53,16 @@ export async function startTestMarkets<Backend extends LocalBackend>(
         deploymentServices: () => ({ apiBaseUrl: serviceOrigins.api }),
         authRealm: () => 'standard',
         productBaseUrl: () => serviceOrigins.api,
-        captureScope: captureLocalIdentityScope,
         tokens: () => tokens,
         fetch,
       }),
-    hubRequests: () => new HubRequests({ createSession: session, getClientHeaders: () => ({}) }),
+    hubRequests: () =>
+      new HubRequests({
+        baseUrl: serviceOrigins.api,
+        createSession: (config) =>
+          new NuvikWorkApiSession({ config, fetchImpl: fetch, resolveAuthManager: () => tokens }),
+        getClientHeaders: () => ({}),
+      }),
     captureContext: (industryCode) =>
       capturePublicConnectorMarketContext(industryCode, {
         readSnapshot: () => ({ ...selection }),
