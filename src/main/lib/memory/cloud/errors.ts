@@ -1,6 +1,6 @@
-import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
-import { CodedError } from '#shared/errors.ts';
-import { isRecord } from '#shared/json.ts';
+import type { ServiceFailure } from '#main/auth/api/service-client.ts';
+import { DeadlineError } from '#shared/async/deadline.ts';
+import { CodedError, type ErrorCode } from '#shared/errors.ts';
 
 interface ErrorFacts {
   /** The HTTP status, if the service has refused the request. */
@@ -11,16 +11,13 @@ interface ErrorFacts {
 }
 
 /** The cloud memory refused a request or gave an unexpected answer. `code` says which, also for the service's codes. */
-export class CloudMemoryError extends Error {
-  override readonly name = 'CloudMemoryError';
-  readonly code: string;
+export class CloudMemoryError extends CodedError {
   readonly status: number | undefined;
   readonly requestId: string | undefined;
   readonly retryAfterMs: number | undefined;
 
   constructor(code: string, { status, requestId, retryAfterMs }: ErrorFacts = {}) {
-    super(`Cloud memory failed: ${code}`);
-    this.code = code;
+    super(code as ErrorCode, { message: `Cloud memory failed: ${code}` });
     this.status = status;
     this.requestId = requestId;
     this.retryAfterMs = retryAfterMs;
@@ -28,40 +25,40 @@ export class CloudMemoryError extends Error {
 }
 
 /** The request got no HTTP answer, so it may or may not have reached the service. */
-export class ApiTransportError extends Error {
-  override readonly name = 'ApiTransportError';
-
+export class ApiTransportError extends CodedError {
   constructor(cause: unknown) {
-    super('Cloud memory is unreachable', { cause });
+    super('API_UNREACHABLE', { message: 'Cloud memory is unreachable', cause });
   }
 }
 
 /** Local memory that cannot be moved to the cloud without a decision. */
-export class CloudMemoryMigrationIssue extends Error {
-  override readonly name = 'CloudMemoryMigrationIssue';
+export class CloudMemoryMigrationIssue extends CodedError {
   readonly kind = 'conflict';
   readonly reason: string;
 
   constructor(reason: string) {
-    super(`Memory migration conflict: ${reason}`);
+    const message = `Memory migration conflict: ${reason}`;
+    super('CLOUD_MEMORY_MIGRATION_CONFLICT', { message });
     this.reason = reason;
   }
 }
 
 /** A directory of the local copy has been replaced by something else. */
-export class ReplicaPathError extends Error {
-  override readonly name = 'ReplicaPathError';
+export class ReplicaPathError extends CodedError {
+  constructor(message: string) {
+    super('MEMORY_REPLICA_MOVED', { message });
+  }
 }
 
-/** Converts a failure of the product API. Errors of the identity and aborts stay as they are. */
-export function toCloudMemoryError(error: unknown): unknown {
-  if (error instanceof ApiHttpError) {
-    const { payload, status, requestId, retryAfterMs } = error;
-    const code = isRecord(payload) && typeof payload.code === 'string' ? payload.code : undefined;
-    return new CloudMemoryError(code ?? 'HTTP_ERROR', { status, requestId, retryAfterMs });
+/** Converts a failed call. A deadline and the errors of the account stay as they are. */
+export function toCloudMemoryError(failure: ServiceFailure): Error {
+  const { status, requestId, retryAfterMs, cause } = failure;
+  if (status !== undefined) {
+    const code = typeof failure.code === 'string' ? failure.code : 'HTTP_ERROR';
+    return new CloudMemoryError(code, { status, requestId, retryAfterMs });
   }
-  const isAnswered = error instanceof CodedError || error instanceof CloudMemoryError;
-  return isAnswered || isAbort(error) ? error : new ApiTransportError(error);
+  const isKnown = cause instanceof CodedError || cause instanceof DeadlineError;
+  return isKnown ? cause : new ApiTransportError(cause);
 }
 
 /** Returns whether the service refused or could not be reached, as opposed to a failure on this device. */
@@ -85,8 +82,4 @@ export function isOutcomeUnknown(error: unknown, statuses = [502, 503, 504]): bo
 
 export function isTimeout(error: unknown): boolean {
   return error instanceof Error && ['TimeoutError', 'DeadlineError'].includes(error.name);
-}
-
-function isAbort(error: unknown): boolean {
-  return isTimeout(error) || (error instanceof Error && error.name === 'AbortError');
 }

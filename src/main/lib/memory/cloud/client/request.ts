@@ -1,9 +1,5 @@
-import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { NuvikWorkApiSession, type TokenSource } from '#main/auth/api/api-session.ts';
-import {
-  createNuvikWorkApiConfig,
-  type NuvikWorkApiConfig,
-} from '#main/lib/config/product-api/api-config.ts';
+import { createServiceClient } from '#main/auth/api/service-client.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import { CloudMemoryError, toCloudMemoryError } from '../errors.ts';
 
@@ -30,7 +26,7 @@ export interface CloudClientContext {
   fetch: typeof globalThis.fetch;
   /** Throws once the identity that the client was made for is no longer active. */
   assertCurrent: () => void;
-  createConfig?: () => NuvikWorkApiConfig;
+  getClientHeaders?: () => Record<string, string>;
 }
 
 const requestTimeoutMs = 30_000;
@@ -39,35 +35,23 @@ const requestTimeoutMs = 30_000;
 export function createCloudRequest(
   authManager: TokenSource,
   baseUrl: string,
-  { fetch, assertCurrent, createConfig = createNuvikWorkApiConfig }: CloudClientContext,
+  { fetch, assertCurrent, getClientHeaders }: CloudClientContext,
 ): SendCloudRequest {
   const url = new URL(baseUrl);
   if (url.protocol !== 'https:' || url.username || url.password || url.search || url.hash) {
     throw new Error('Cloud memory API requires an HTTPS base URL');
   }
-  const session = new NuvikWorkApiSession({
-    config: { ...createConfig(), baseUrl, timeoutMs: requestTimeoutMs },
-    fetchImpl: fetch,
-    resolveAuthManager: () => authManager,
+  const client = createServiceClient({
+    baseUrl,
+    errorCodes: toCloudMemoryError,
+    timeoutMs: requestTimeoutMs,
+    getClientHeaders,
+    createSession: (config) =>
+      new NuvikWorkApiSession({ config, fetchImpl: fetch, resolveAuthManager: () => authManager }),
   });
-  return async ({ acceptNotModified = false, beforeSend, ...request }) => {
-    let unchanged: CloudAnswer | undefined;
-    try {
-      const { status, data, headers } = await session.request(request, {
-        beforeSend() {
-          assertCurrent();
-          beforeSend?.();
-        },
-        onResponseFailure(response) {
-          if (response.status !== 304 || !acceptNotModified) return;
-          unchanged = { status: 304, data: undefined, etag: readTag(response.headers) };
-        },
-      });
-      return { status, data, etag: readTag(headers) };
-    } catch (error) {
-      if (unchanged && error instanceof ApiHttpError) return unchanged;
-      throw toCloudMemoryError(error);
-    }
+  return async (request) => {
+    const { status, data, headers } = await client.send({ ...request, assertCurrent });
+    return { status, data, etag: headers.get('ETag') ?? undefined };
   };
 }
 
@@ -82,8 +66,4 @@ export function quote(version: string): string {
 
 export function assertNotModified(sent: string | undefined, received: string | undefined): void {
   if (sent === undefined || sent !== received) throw new CloudMemoryError('INVALID_NOT_MODIFIED');
-}
-
-function readTag(headers: Headers): string | undefined {
-  return headers.get('ETag') ?? undefined;
 }

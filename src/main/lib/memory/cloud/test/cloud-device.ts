@@ -2,7 +2,6 @@ import path from 'node:path';
 import { onTestFinished } from 'vitest';
 import { fixedToken } from '#main/auth/api/api-session.ts';
 import { assertLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
 import { cloudMemoryPath } from '#shared/memory/cloud-records.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { installTestIdentity, testIdentityScope } from '#test/identity.ts';
@@ -46,7 +45,7 @@ export function createTestClient(account: TestAccount) {
         );
       },
       assertCurrent: () => {},
-      createConfig: () => createApiConfigFor(testBaseUrl, () => ({})),
+      getClientHeaders: () => ({}),
     },
     account,
   );
