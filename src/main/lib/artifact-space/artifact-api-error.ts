@@ -1,24 +1,25 @@
+import { CodedError, type ErrorCode } from '#shared/errors.ts';
+
 /** Reports a refused or failed artifact operation. Pages read its code as `artifactCode`. */
-export class ArtifactApiError extends Error {
-  override readonly name = 'ArtifactApiError';
+export class ArtifactApiError extends CodedError {
   readonly status: number;
-  readonly code: string;
   readonly requestId: string | undefined;
   readonly retryAfterMs: number | undefined;
-  readonly trpcDetails: Record<string, string>;
 
   constructor(status: number, code: string, requestId?: string, retryAfterMs?: number) {
-    super(`Artifact request failed (${status}: ${code})`);
+    // The service's own codes pass through the same error.
+    super(code as ErrorCode, {
+      message: `Artifact request failed (${status}: ${code})`,
+      details: {
+        artifactCode: code,
+        httpStatus: String(status),
+        ...(requestId !== undefined && { requestId }),
+        ...(retryAfterMs !== undefined && { retryAfterMs: String(retryAfterMs) }),
+      },
+    });
     this.status = status;
-    this.code = code;
     this.requestId = requestId;
     this.retryAfterMs = retryAfterMs;
-    this.trpcDetails = {
-      artifactCode: code,
-      httpStatus: String(status),
-      ...(requestId !== undefined && { requestId }),
-      ...(retryAfterMs !== undefined && { retryAfterMs: String(retryAfterMs) }),
-    };
   }
 }
 

@@ -13,11 +13,7 @@ import type { ConversationFile } from '#shared/files/file-records.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { ArtifactSpaceService } from './artifact-space-service.ts';
 import { ArtifactClient } from './cloud/artifact-client.ts';
-import {
-  type ArtifactScope,
-  captureArtifactScope,
-  createArtifactRequestSession,
-} from './cloud/artifact-scope.ts';
+import { type ArtifactScope, captureArtifactScope } from './cloud/artifact-scope.ts';
 import type { CloudFileDeps } from './cloud/cloud-files.ts';
 import { FlickoCreations } from './cloud/creations.ts';
 import { ArtifactDownloads } from './cloud/downloads.ts';
@@ -61,8 +57,7 @@ function createArtifactSpace() {
   const artifactLocalFiles = new ArtifactLocalFiles({ ...access, isSecret: isSecretFile });
   const cloud: CloudFileDeps = {
     capture: captureArtifactScope,
-    client: (scope, options) =>
-      new ArtifactClient(scope, createArtifactRequestSession(scope, options), options),
+    client: (scope, options) => new ArtifactClient(scope, options),
     cacheRemoteFile: (request) => getRemoteFileCache().cacheRemoteFile(request),
   };
   const artifactSpaceService = new ArtifactSpaceService({ ...cloud, local, artifactLocalFiles });
@@ -73,11 +68,7 @@ function createArtifactSpace() {
     }),
     watch: watchOperation,
     changed: () => changes.emit({ reason: 'cloud' }),
-    client: (scope) =>
-      new ArtifactClient(
-        scope,
-        createArtifactRequestSession(scope, { timeoutMs: uploadTimeoutMs }),
-      ),
+    client: (scope) => new ArtifactClient(scope, { timeoutMs: uploadTimeoutMs }),
   });
   index.onChanged(() => changes.emit({ reason: 'local' }));
   uploadJobs.onJobsChanged(() => changes.emit({ reason: 'uploads' }));
@@ -97,7 +88,6 @@ function createArtifactSpace() {
     }),
     flickoCreations: new FlickoCreations({
       capture: captureArtifactScope,
-      session: createArtifactRequestSession,
       isEnabled: () => AppProfile.policy.flicko.isEntryEnabled() && isFlickoWorkspaceEnabled(),
     }),
     downloads: new ArtifactDownloads({

@@ -3,7 +3,7 @@ import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { fixedToken, NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
-import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
+import type { NuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import { listRequestSchema } from '#shared/artifact-space/records.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
@@ -37,14 +37,12 @@ async function setUp() {
   const network = { intercept: (_url: string, send: () => Promise<Response>) => send() };
   const sessionOf = (identity = 0) => {
     const tokens = fixedToken(backend.signIn(backend.accounts.identities[identity]).accessToken);
-    return new NuvikWorkApiSession({
-      config: createApiConfigFor(baseUrl, () => ({})),
-      fetchImpl: (url, init) =>
-        network.intercept((url as URL).href, () => backend.fetch(url, init)),
-      resolveAuthManager: () => tokens,
-    });
+    const fetchImpl: typeof fetch = (url, init) =>
+      network.intercept((url as URL).href, () => backend.fetch(url, init));
+    return (config: NuvikWorkApiConfig) =>
+      new NuvikWorkApiSession({ config, fetchImpl, resolveAuthManager: () => tokens });
   };
-  const client = new ArtifactClient(scope, sessionOf());
+  const client = new ArtifactClient(scope, { createSession: sessionOf() });
   const cloud = { capture: () => scope, client: () => client };
   const service = new ArtifactSpaceService({
     ...cloud,
@@ -107,7 +105,9 @@ describe('uploads', () => {
     const second = await downloads.save(source, folder);
     expect([path.dirname(first), path.basename(second)]).toEqual([folder, '.._a (2).bin']);
     expect(readFileSync(second).equals(content)).toBe(true);
-    await expect(new ArtifactClient(scope, sessionOf(2)).detail(artifact)).rejects.toMatchObject({
+    await expect(
+      new ArtifactClient(scope, { createSession: sessionOf(2) }).detail(artifact),
+    ).rejects.toMatchObject({
       trpcDetails: { artifactCode: 'RESOURCE_NOT_FOUND', httpStatus: '404' },
     });
   });
@@ -279,7 +279,7 @@ describe('the artifact service', () => {
     const { backend, network, sessionOf } = await setUp();
     const creations = new FlickoCreations({
       capture: () => scope,
-      session: () => sessionOf(),
+      createSession: sessionOf(),
       isEnabled: () => true,
     });
     backend.faultInjector.arrange([

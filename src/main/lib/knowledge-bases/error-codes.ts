@@ -3,7 +3,8 @@ import { CodedError } from '#shared/errors.ts';
 type KnowledgeBaseErrorCode =
   | 'AUTHENTICATION_REQUIRED'
   | 'KNOWLEDGE_BASE_ARCHIVE_TOO_LARGE'
-  | 'KNOWLEDGE_BASE_NOT_FOUND';
+  | 'KNOWLEDGE_BASE_NOT_FOUND'
+  | 'NOTEBOOK_REQUEST_FAILED';
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {

@@ -1,16 +1,21 @@
 import type * as z from 'zod';
+import { NuvikWorkApiSession, type TokenSource } from '#main/auth/api/api-session.ts';
+import {
+  codeAndDataEnvelope,
+  createServiceClient,
+  type ServiceFailure,
+  toApiError,
+} from '#main/auth/api/service-client.ts';
 import type { AuthManager } from '#main/auth/auth-manager.ts';
 import type { AuthUser } from '#main/auth/credential/credential.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { linkedAbort } from '#shared/async/abort.ts';
 import type { ErrorCode } from '#shared/errors.ts';
-import { isRecord, parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { PageServiceError } from './errors.ts';
 
 interface Deps {
-  accounts: Pick<AuthManager, 'getUser' | 'getIdentityScopeStatus' | 'ensureFreshAccessToken'>;
+  accounts: Pick<AuthManager, 'getUser' | 'getIdentityScopeStatus'> & TokenSource;
   /** Returns the base URL of the pages service, which also manages access. It ends in a slash. */
   getBaseUrl: () => string;
   getAppModeId: () => string;
@@ -22,7 +27,6 @@ interface Deps {
 export interface PublishCredential {
   /** Throws once the user who started the operation is no longer signed in. */
   assertCurrent: () => void;
-  token: string;
   page_url: string;
   /** The base URL for managing pages. */
   duxo_url: string;
@@ -79,7 +83,7 @@ export class PagesClient {
     const url = this.#deps.getBaseUrl();
     const identityKey = identityKeyOf(this.user);
     const ownerKey = `${identityKey}:mode:${appModeId}`;
-    return { assertCurrent, token, page_url: url, duxo_url: url, identityKey, ownerKey, appModeId };
+    return { assertCurrent, page_url: url, duxo_url: url, identityKey, ownerKey, appModeId };
   }
 
   /** Reads `path` as the current user in the current app mode. */
@@ -95,29 +99,32 @@ export class PagesClient {
     path: string,
     { baseUrl = credential.page_url, body, signal }: RequestOptions = {},
   ): Promise<unknown> {
-    const { fetch, getClientHeaders, log } = this.#deps;
-    credential.assertCurrent();
-    const response = await fetch(new URL(path, baseUrl), {
-      method,
-      headers: {
-        ...getClientHeaders(credential.appModeId),
-        Accept: 'application/json',
-        Authorization: `Bearer ${credential.token}`,
-        ...(body !== undefined && { 'Content-Type': 'application/json' }),
-      },
-      ...(body !== undefined && { body: JSON.stringify(body) }),
-      signal: linkedAbort(signal, AbortSignal.timeout(requestTimeoutMs)).signal,
+    const { accounts, fetch, getClientHeaders } = this.#deps;
+    const { assertCurrent, appModeId } = credential;
+    const url = new URL(path, baseUrl);
+    const client = createServiceClient({
+      baseUrl: url.origin,
+      envelope: codeAndDataEnvelope,
+      errorCodes: (failure) => this.#createError(failure, path),
+      timeoutMs: requestTimeoutMs,
+      getClientHeaders: () => getClientHeaders(appModeId),
+      createSession: (config) =>
+        new NuvikWorkApiSession({
+          config,
+          fetchImpl: (input, init = {}) => fetch(input as URL, init),
+          resolveAuthManager: () => accounts,
+        }),
     });
-    const answer = parseJson(await response.text());
-    credential.assertCurrent();
-    const { status } = response;
-    const fields = isRecord(answer) ? answer : {};
-    const { code = 'ok' } = fields;
-    if (response.ok && code === 'ok') return 'data' in fields ? fields.data : answer;
-    log.warn('Pages API request failed', { path, status, code });
-    const message = [fields.message, fields.msg].find((text) => typeof text === 'string' && text);
-    throw new PageServiceError(
-      typeof message === 'string' ? message : `Pages API request failed (${status})`,
+    const request = { method, path: url.pathname + url.search, json: body, signal, assertCurrent };
+    return (await client.send(request)).data;
+  }
+
+  #createError(failure: ServiceFailure, path: string): Error {
+    const { status, code, explanation } = failure;
+    if (status === undefined) return toApiError(failure);
+    this.#deps.log.warn('Pages API request failed', { path, status, code });
+    return new PageServiceError(
+      explanation ?? `Pages API request failed (${status})`,
       status,
       typeof code === 'string' && code !== 'ok' ? (code as ErrorCode) : undefined,
     );

@@ -43,6 +43,7 @@ async function setUp(fake: Fake = () => undefined) {
       getUser: () => ({ id: 'alex', name: 'Alex', isBiz: true, orgId: 'org' }) as AuthUser,
       getIdentityScopeStatus: () => session,
       ensureFreshAccessToken: async () => session.accessToken,
+      recoverAccessTokenFromUnauthorized: async () => null,
     },
     getBaseUrl: () => serviceOrigins.api + pagesServicePath,
     getAppModeId: () => 'standard',

@@ -1,6 +1,12 @@
 import * as z from 'zod';
-import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
-import type { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
+import {
+  createServiceClient,
+  type ServiceClient,
+  type ServiceClientOptions,
+  type ServiceFailure,
+  toApiError,
+} from '#main/auth/api/service-client.ts';
+import { getNuvikWorkClientHeaders } from '#main/lib/config/product-api/api-config.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { resolveArtifactSort } from '#shared/artifact-space/list-rules.ts';
@@ -13,7 +19,6 @@ import {
   thumbnailSchema,
   wireReferenceSchema,
 } from '#shared/artifact-space/records.ts';
-import { isRecord } from '#shared/json.ts';
 import { ArtifactApiError, safeCode } from '../artifact-api-error.ts';
 import type { ArtifactScope } from './artifact-scope.ts';
 
@@ -66,7 +71,7 @@ const envelopeSchema = z.object({
 });
 const storageSchema = z.object({ storage: z.number().nonnegative() });
 
-interface Options {
+interface Options extends Pick<ServiceClientOptions, 'createSession' | 'timeoutMs'> {
   signal?: AbortSignal;
   appModeId?: string;
   /** Throws once the caller no longer wants the result. */
@@ -76,43 +81,33 @@ interface Options {
 /** Calls the cloud artifact API for one scope. An error status is thrown as an `ArtifactApiError`. */
 export class ArtifactClient {
   readonly #scope: ArtifactScope;
-  readonly #session: Pick<NuvikWorkApiSession, 'request'>;
   readonly #options: Options;
+  readonly #service: ServiceClient;
 
-  constructor(
-    scope: ArtifactScope,
-    session: Pick<NuvikWorkApiSession, 'request'>,
-    options: Options = {},
-  ) {
+  constructor(scope: ArtifactScope, options: Options = {}) {
+    const { appModeId = scope.appModeId, createSession, timeoutMs } = options;
     this.#scope = scope;
-    this.#session = session;
     this.#options = options;
+    this.#service = createServiceClient({
+      baseUrl: scope.baseUrl,
+      errorCodes: toArtifactError,
+      getClientHeaders: () => getNuvikWorkClientHeaders({ appModeId }),
+      createSession,
+      timeoutMs,
+    });
   }
 
   assertCurrent(): void {
     this.#scope.assertCurrent();
   }
 
-  readonly assertRequestCurrent = (): void => {
-    this.assertCurrent();
-    this.#options.assertRequestCurrent?.();
-  };
-
-  async call<Result>(request: ApiRequest, schema: z.ZodType<Result>): Promise<Result> {
-    this.assertCurrent();
-    const { signal, appModeId = this.#scope.appModeId } = this.#options;
-    const headers = { 'X-NuvikWork-App-Mode': appModeId, ...request.headers };
-    const { data, requestId } = await this.#session
-      .request({ signal, ...request, headers }, { beforeSend: this.assertRequestCurrent })
-      .catch((error: unknown) => {
-        if (!(error instanceof ApiHttpError)) throw error;
-        this.assertRequestCurrent();
-        throw toArtifactError(error);
-      });
-    this.assertRequestCurrent();
-    const parsed = schema.safeParse(data);
-    if (!parsed.success) throw new ArtifactApiError(502, 'INVALID_RESPONSE', requestId);
-    return parsed.data;
+  call<Result>(request: ApiRequest, schema: z.ZodType<Result>): Promise<Result> {
+    const { signal, assertRequestCurrent } = this.#options;
+    const assertCurrent = (): void => {
+      this.assertCurrent();
+      assertRequestCurrent?.();
+    };
+    return this.#service.call({ signal, ...request, assertCurrent }, schema);
   }
 
   /** Works like `call`, for a path below the file store's prefix. */
@@ -220,20 +215,13 @@ export class ArtifactClient {
   }
 }
 
-function toArtifactError({
-  status,
-  payload,
-  requestId,
-  retryAfterMs,
-}: ApiHttpError): ArtifactApiError {
-  const body = isRecord(payload) ? payload : {};
-  const code =
-    [body.code, body.error].find((value) => typeof value === 'string') ?? 'REQUEST_FAILED';
-  log.warn('Artifact API request failed', {
-    status,
-    code: safeCode(code) ?? 'REQUEST_FAILED',
-    requestId,
-  });
+function toArtifactError(failure: ServiceFailure): Error {
+  const { reason, status, requestId, retryAfterMs } = failure;
+  if (status === undefined) return toApiError(failure);
+  if (reason === 'invalid') return new ArtifactApiError(502, 'INVALID_RESPONSE', requestId);
+  const code = typeof failure.code === 'string' ? failure.code : 'REQUEST_FAILED';
+  const loggedCode = safeCode(code) ?? 'REQUEST_FAILED';
+  log.warn('Artifact API request failed', { status, code: loggedCode, requestId });
   return new ArtifactApiError(status, code, requestId, retryAfterMs);
 }
 

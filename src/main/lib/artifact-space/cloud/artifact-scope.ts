@@ -1,9 +1,6 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
-import { NuvikWorkApiSession, type TokenSource } from '#main/auth/api/api-session.ts';
 import { captureLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
-import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
-import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { ArtifactApiError } from '../artifact-api-error.ts';
 
@@ -53,35 +50,4 @@ export function captureArtifactScope(): ArtifactScope {
         throw new ArtifactApiError(409, 'IDENTITY_CHANGED');
     },
   };
-}
-
-/** Returns a session that hands out no token once the scope or the caller's request is stale. */
-export function createArtifactRequestSession(
-  scope: ArtifactScope,
-  {
-    assertRequestCurrent,
-    timeoutMs,
-  }: { assertRequestCurrent?: () => void; timeoutMs?: number } = {},
-): NuvikWorkApiSession {
-  const accounts = getAuthManagerV2();
-  const guard = async (fetchToken: () => Promise<string | null>): Promise<string | null> => {
-    scope.assertCurrent();
-    assertRequestCurrent?.();
-    const token = await fetchToken();
-    scope.assertCurrent();
-    assertRequestCurrent?.();
-    return token;
-  };
-  const tokens: TokenSource = {
-    ensureFreshAccessToken: (options) => guard(() => accounts.ensureFreshAccessToken(options)),
-    recoverAccessTokenFromUnauthorized: (context) =>
-      guard(() => accounts.recoverAccessTokenFromUnauthorized(context)),
-    getIdentityScopeStatus: () => accounts.getIdentityScopeStatus(),
-  };
-  const config = createApiConfigFor(scope.baseUrl);
-  return new NuvikWorkApiSession({
-    config: { ...config, timeoutMs: timeoutMs ?? config.timeoutMs },
-    fetchImpl: getNetworkRuntime().getFetch(),
-    resolveAuthManager: () => tokens,
-  });
 }

@@ -1,10 +1,12 @@
 import * as z from 'zod';
-import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
-import type { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
-import { AuthError } from '#main/auth/auth-error.ts';
+import type { ApiResult } from '#main/auth/api/api-session.ts';
+import {
+  createServiceClient,
+  type ServiceClientOptions,
+  ServiceError,
+  type ServiceFailure,
+} from '#main/auth/api/service-client.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { hasErrorCode } from '#shared/errors.ts';
-import { isRecord } from '#shared/json.ts';
 import { ArtifactApiError, safeCode } from '../artifact-api-error.ts';
 import type { ArtifactScope } from './artifact-scope.ts';
 import { artifactDownloadUrl } from './cloud-files.ts';
@@ -32,9 +34,8 @@ export type CreationRemoval = z.infer<typeof removalSchema> & {
   error?: Failure;
 };
 
-interface Deps {
+interface Deps extends Pick<ServiceClientOptions, 'createSession'> {
   capture: () => ArtifactScope;
-  session: (scope: ArtifactScope) => Pick<NuvikWorkApiSession, 'request'>;
   isEnabled: () => boolean;
 }
 
@@ -60,25 +61,23 @@ export class FlickoCreations {
   /** Deletes creations. A failed request is reported in the result, because some may be gone all the same. */
   async remove(input: { ids: string[] }): Promise<CreationRemoval> {
     const ids = [...new Set(creationIdsSchema.parse(input).ids)];
-    const { send, check } = this.#createContext({ ids });
     try {
-      const { data, requestId } = await send('delete');
+      const { data, requestId } = await this.#send('delete', { ids });
       const error = { status: 502, code: 'INVALID_RESPONSE', requestId };
       const result = removalSchema.safeParse(data).data;
       if (!result) return { deleted: [], not_found: [], unknown: true, error };
       const settled = new Set([...result.deleted, ...result.not_found]);
       return ids.every((id) => settled.has(id)) ? result : { ...result, error };
     } catch (error) {
-      check();
-      if (error instanceof ArtifactApiError) throw error;
-      const failure = classifyFailure(error);
+      if (!(error instanceof ServiceError)) throw error;
+      const failure = describeFailure(error.failure);
       log.warn('Flicko creations deletion failed', { ...failure });
-      if (!(error instanceof ApiHttpError))
-        return { deleted: [], not_found: [], unknown: true, error: failure };
+      const removed = removalSchema.partial().safeParse(error.failure.payload).data;
+      const isUnknown = error.failure.status === undefined;
       return {
-        deleted: [],
-        not_found: [],
-        ...removalSchema.partial().safeParse(error.payload).data,
+        deleted: removed?.deleted ?? [],
+        not_found: removed?.not_found ?? [],
+        ...(isUnknown && { unknown: true }),
         error: failure,
       };
     }
@@ -89,52 +88,38 @@ export class FlickoCreations {
     input: object,
     schema: z.ZodType<Result>,
   ): Promise<Result> {
-    const { data, requestId } = await this.#createContext(input)
-      .send(operation)
-      .catch((error: unknown) => {
-        if (error instanceof ArtifactApiError) throw error;
-        const failure = classifyFailure(error);
-        throw new ArtifactApiError(
-          failure.status,
-          failure.code,
-          failure.requestId,
-          failure.retryAfterMs,
-        );
-      });
+    const { data, requestId } = await this.#send(operation, input).catch((error: unknown) => {
+      if (!(error instanceof ServiceError)) throw error;
+      const { status, code, requestId: id, retryAfterMs } = describeFailure(error.failure);
+      throw new ArtifactApiError(status, code, id, retryAfterMs);
+    });
     const parsed = schema.safeParse(data);
     if (!parsed.success) throw new ArtifactApiError(502, 'INVALID_RESPONSE', requestId);
     return parsed.data;
   }
 
-  #createContext(json: object) {
+  async #send(operation: string, json: object): Promise<ApiResult> {
     if (Buffer.byteLength(JSON.stringify(json)) > maxInputBytes)
       throw new ArtifactApiError(413, 'INVALID_REQUEST');
-    const scope = this.#deps.capture();
-    const check = (): void => {
+    const { capture, isEnabled, createSession } = this.#deps;
+    const scope = capture();
+    const assertCurrent = (): void => {
       scope.assertCurrent();
-      if (!this.#deps.isEnabled()) throw new ArtifactApiError(404, 'PARTNER_CREATIONS_DISABLED');
+      if (!isEnabled()) throw new ArtifactApiError(404, 'PARTNER_CREATIONS_DISABLED');
     };
-    check();
-    const send = async (operation: string) => {
-      const result = await this.#deps
-        .session(scope)
-        .request({ method: 'POST', path: `/partners/flicko/creations/${operation}`, json });
-      check();
-      return result;
-    };
-    return { send, check };
+    const client = createServiceClient({
+      baseUrl: scope.baseUrl,
+      errorCodes: { default: 'CREATIONS_REQUEST_FAILED' },
+      createSession,
+    });
+    const path = `/partners/flicko/creations/${operation}`;
+    return client.send({ method: 'POST', path, json, assertCurrent });
   }
 }
 
-function classifyFailure(error: unknown): Failure {
-  if (error instanceof AuthError && hasErrorCode(error, 'UNAUTHORIZED', 'INVALID_GRANT'))
-    return { status: 401, code: 'UNAUTHORIZED' };
-  if (!(error instanceof ApiHttpError)) return { status: 0, code: 'NETWORK_UNAVAILABLE' };
-  const { status, payload, requestId, retryAfterMs } = error;
-  return {
-    status,
-    code: safeCode(isRecord(payload) && payload.code) ?? 'REQUEST_FAILED',
-    requestId,
-    retryAfterMs,
-  };
+function describeFailure(failure: ServiceFailure): Failure {
+  const { reason, status = 0, code, requestId, retryAfterMs } = failure;
+  if (reason === 'signed-out') return { status: 401, code: 'UNAUTHORIZED' };
+  if (reason === 'unreachable') return { status, code: 'NETWORK_UNAVAILABLE' };
+  return { status, code: safeCode(code) ?? 'REQUEST_FAILED', requestId, retryAfterMs };
 }

@@ -1,11 +1,10 @@
 import * as z from 'zod';
-import { createApiSession } from '#main/auth/accounts.ts';
-import type { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
-import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
+import { createServiceClient, type ServiceClientOptions } from '#main/auth/api/service-client.ts';
 import type {
   PageMentionMetadata,
   PageMentionTarget,
 } from '#shared/artifact-space/page-mentions.ts';
+import { CodedError } from '#shared/errors.ts';
 
 const PREVIEW_PATH = '/page-mentions/preview';
 const ICON_PREFIX = '/page-mentions/icons/';
@@ -23,14 +22,15 @@ export interface PageMentionContext {
   run: <Result>(callback: () => Result) => Result;
 }
 
-interface Options {
+interface Options extends Pick<ServiceClientOptions, 'createSession'> {
   /** Returns whether the address belongs to an application that the user may mention. */
   validateTarget: (target: PageMentionTarget) => boolean;
-  createSession?: (context: PageMentionContext) => Pick<NuvikWorkApiSession, 'request'>;
 }
 
-export class InvalidPageMentionMetadataError extends Error {
-  override readonly name = 'InvalidPageMentionMetadataError';
+export class InvalidPageMentionMetadataError extends CodedError {
+  constructor(message: string) {
+    super('PAGE_MENTION_INVALID', { message });
+  }
 }
 
 /** Asks the back end for the title and icon of an application's page. */
@@ -46,19 +46,16 @@ export class PageMentionApiClient {
     context: PageMentionContext,
     signal?: AbortSignal,
   ): Promise<PageMentionMetadata> {
-    const { validateTarget, createSession = createDefaultSession } = this.#options;
-    const check = (): void => {
-      context.assertCurrent();
-      signal?.throwIfAborted();
-    };
-    context.assertCurrent();
+    const { validateTarget, createSession } = this.#options;
+    const { apiBase: baseUrl, assertCurrent } = context;
+    assertCurrent();
     if (!URL.canParse(target.href) || !validateTarget(target))
       throw new Error('Invalid page mention target');
-    const request = { method: 'POST', path: PREVIEW_PATH, json: { url: target.href }, signal };
+    const client = createServiceClient({ baseUrl, timeoutMs: 8000, createSession });
+    const json = { url: target.href };
     const { data } = await context.run(() =>
-      createSession(context).request(request, { beforeSend: check }),
+      client.send({ method: 'POST', path: PREVIEW_PATH, json, signal, assertCurrent }),
     );
-    check();
     const page = responseSchema.safeParse(data).data;
     const { origin } = new URL(context.apiBase);
     if (
@@ -88,12 +85,4 @@ function isAcceptedIcon(icon: URL, apiOrigin: string): boolean {
       icon.origin === apiOrigin &&
       icon.pathname.startsWith(ICON_PREFIX))
   );
-}
-
-function createDefaultSession({ apiBase }: PageMentionContext): NuvikWorkApiSession {
-  return createApiSession({
-    ...createApiConfigFor(apiBase),
-    timeoutMs: 8000,
-    readRetry: { maxAttempts: 1, statuses: [], maxDelayMs: 0 },
-  });
 }

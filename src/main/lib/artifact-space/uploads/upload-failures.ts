@@ -2,27 +2,25 @@ import {
   resolveArtifactUploadErrorReason,
   type UploadErrorReason,
 } from '#shared/artifact-space/uploads.ts';
-import { errorCode, errorName } from '#shared/errors.ts';
+import { CodedError, type ErrorCode, errorCode, hasErrorCode } from '#shared/errors.ts';
 import { ArtifactApiError } from '../artifact-api-error.ts';
 
 /** The store may or may not have completed the upload. */
 export const UNCERTAIN = 'UPLOAD_RESULT_UNCERTAIN';
 
 /** Reports that the store's result does not describe what was sent. */
-export class LocalArtifactFailure extends Error {
-  override readonly name = 'LocalArtifactFailure';
-  readonly code = 'INVALID_RESPONSE';
+export class LocalArtifactFailure extends CodedError {
+  constructor(message: string) {
+    super('INVALID_RESPONSE', { message });
+  }
 }
 
 /** Passes the failure of a transfer on to its job. */
-export class UploadFailure extends Error {
-  override readonly name = 'UploadFailure';
-  readonly code: string;
+export class UploadFailure extends CodedError {
   readonly reason: UploadErrorReason | undefined;
 
   constructor(code: string, reason?: UploadErrorReason) {
-    super(code);
-    this.code = code;
+    super(code as ErrorCode);
     this.reason = reason;
   }
 }
@@ -31,9 +29,7 @@ export function describeUploadError(error: unknown): { code: string; reason: Upl
   const given = errorCode(error) ?? '';
   const code = /^[A-Z0-9_]{1,128}$/.test(given) ? given : 'UPLOAD_FAILED';
   if (error instanceof UploadFailure && error.reason) return { code, reason: error.reason };
-  // `fetch` reports a lost connection as a TypeError.
-  if (['TypeError', 'DeadlineError', 'NetworkError'].includes(errorName(error)))
-    return { code, reason: 'network' };
+  if (hasErrorCode(error, 'API_UNREACHABLE')) return { code, reason: 'network' };
   return {
     code,
     reason: resolveArtifactUploadErrorReason(

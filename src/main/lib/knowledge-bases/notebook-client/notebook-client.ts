@@ -1,10 +1,9 @@
 import { getAuthTokenService } from '#main/auth/auth-token-service.ts';
 import { getOpenApiBaseUrl } from '#main/auth/api/base-urls.ts';
-import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getNuvikWorkClientHeaders } from '#main/lib/config/product-api/api-config.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import type { LocalIdentityScope } from '#shared/identity.ts';
 import {
   type NotebookRequest,
   notebookServicePath,
@@ -15,9 +14,8 @@ import {
   type SharedNotebookPage,
   sharedNotebookPageSchema,
 } from '#shared/knowledge-bases/records.ts';
-import { createNotebookRequest, type SendNotebookRequest } from './notebook-request.ts';
+import { createNotebookRequest } from './notebook-request.ts';
 import { waitForLomiraNotebookOrgId } from './organization.ts';
-import type { NotebookTokenSource } from './request-headers.ts';
 
 const uploadTimeoutMs = 10 * 60_000;
 
@@ -38,9 +36,7 @@ export interface NotebookClient {
 
 /** Returns a client that acts for the identity of the running operation, and fails once that has changed. */
 export function getKbClient(): NotebookClient {
-  return createNotebookClient((request, orgId) =>
-    sendAs(requireChatIdentityScope(), request, orgId),
-  );
+  return createNotebookClient(sendAsCurrentIdentity);
 }
 
 export function createNotebookClient(
@@ -65,20 +61,15 @@ export function createNotebookClient(
 
 /** Sends a page's request to the notebook service as the signed-in user. */
 export async function sendNotebookRequest(request: NotebookRequest): Promise<unknown> {
-  const scope = requireChatIdentityScope();
-  const orgId = await waitForLomiraNotebookOrgId();
-  return sendAs(scope, request, orgId);
+  requireChatIdentityScope();
+  return sendAsCurrentIdentity(request, await waitForLomiraNotebookOrgId());
 }
 
-async function sendAs(
-  scope: LocalIdentityScope,
-  request: NotebookRequest,
-  orgId: string | undefined,
-): Promise<unknown> {
-  assertLocalIdentityScope(scope);
-  const send: SendNotebookRequest = createNotebookRequest({
+async function sendAsCurrentIdentity(request: NotebookRequest, orgId?: string): Promise<unknown> {
+  requireChatIdentityScope();
+  const send = createNotebookRequest({
     apiBaseUrl: new URL(notebookServicePath, getOpenApiBaseUrl()).href,
-    authTokenService: tokensOf(scope),
+    authTokenService: getAuthTokenService(),
     orgId,
     extraHeaders: getNuvikWorkClientHeaders(),
     ...(request.formData && { timeoutMs: uploadTimeoutMs }),
@@ -87,25 +78,7 @@ async function sendAs(
       getNetworkRuntime().getFetch()(url, { ...init, dovriRequestTimeoutMs: 0 }),
     log: createCategoryLogger('KnowledgeBase'),
   });
-  const answer = await send(request);
-  assertLocalIdentityScope(scope);
-  return answer;
-}
-
-/** A token that arrives after an identity switch belongs to somebody else. */
-function tokensOf(scope: LocalIdentityScope): NotebookTokenSource {
-  const tokens = getAuthTokenService();
-  return {
-    getToken() {
-      assertLocalIdentityScope(scope);
-      return tokens.getToken();
-    },
-    async update() {
-      const token = await tokens.update();
-      assertLocalIdentityScope(scope);
-      return token;
-    },
-  };
+  return send(request);
 }
 
 /** Returns whether the request creates, renames or deletes a notebook. */

@@ -1,18 +1,30 @@
+import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
+import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
+import {
+  createServiceClient,
+  type ServiceFailure,
+  toApiError,
+} from '#main/auth/api/service-client.ts';
+import { noReadRetry } from '#main/lib/config/product-api/api-config.ts';
+import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import { type NotebookRequest, uploadedFileSchema } from '#shared/knowledge-bases/records.ts';
-import { isRecord, parseJson } from '#shared/json.ts';
+import { CodedError } from '#shared/errors.ts';
+import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import {
-  getRequestHeaders,
-  type HeaderOptions,
+  createNotebookTokens,
   type NotebookTokenSource,
-} from './request-headers.ts';
+  type TokenWaitOptions,
+} from './notebook-tokens.ts';
 
-interface NotebookRequestOptions extends HeaderOptions {
+interface NotebookRequestOptions extends TokenWaitOptions {
   apiBaseUrl: string;
+  /** Without it, the requests are anonymous. */
   authTokenService?: NotebookTokenSource;
   orgId?: string;
+  extraHeaders?: Record<string, string>;
   timeoutMs?: number;
-  fetchImpl?: (url: string, init: RequestInit) => Promise<Response>;
+  fetchImpl?: typeof globalThis.fetch;
   log: CategoryLogger;
 }
 
@@ -21,40 +33,24 @@ export type SendNotebookRequest = (request: NotebookRequest) => Promise<unknown>
 const defaultTimeoutMs = 30_000;
 const organizationHeader = 'X-NuvikWork-Org-Id';
 
-/** Creates a function that sends requests to the notebook service. A request refused for its token is sent again once. */
+/** Creates a function that sends requests to the notebook service and returns the content of its answers. */
 export function createNotebookRequest(options: NotebookRequestOptions): SendNotebookRequest {
-  const { apiBaseUrl, authTokenService, orgId, timeoutMs = defaultTimeoutMs, log } = options;
-  const { fetchImpl = fetch } = options;
-
-  /** Returns undefined for a first attempt whose token was refused. */
-  const attempt = async (
-    request: NotebookRequest,
-    isRetry: boolean,
-  ): Promise<{ answer: unknown } | undefined> => {
-    const controller = new AbortController();
-    const timer = setTimeout(() => controller.abort(), timeoutMs);
-    try {
-      const headers = await getRequestHeaders(authTokenService, isRetry, options);
-      const { url, init } = buildNotebookFetchRequest(
-        apiBaseUrl,
-        withTovuNotebookOrgId(request, orgId),
-        headers,
-        controller.signal,
-      );
-      const response = await fetchImpl(url, init);
-      if (response.status === 401 && !isRetry) {
-        await response.body?.cancel();
-        return undefined;
-      }
-      return { answer: await readNotebookResponse(response, request, log) };
-    } finally {
-      clearTimeout(timer);
-    }
-  };
-
+  const { apiBaseUrl, authTokenService, orgId, extraHeaders = {}, log } = options;
+  const { timeoutMs = defaultTimeoutMs, fetchImpl = fetch } = options;
+  const tokens = createNotebookTokens(authTokenService, options);
   return async (request) => {
-    const result = (await attempt(request, false)) ?? (await attempt(request, true));
-    return result?.answer;
+    const client = createServiceClient({
+      baseUrl: apiBaseUrl,
+      envelope: (body) => ({ content: unwrapNotebookResponse(body) }),
+      errorCodes: (failure) => toNotebookError(failure, request, log),
+      timeoutMs,
+      readRetry: noReadRetry,
+      getClientHeaders: () => extraHeaders,
+      createSession: (config) =>
+        new NuvikWorkApiSession({ config, fetchImpl, resolveAuthManager: () => tokens }),
+    });
+    const message = buildNotebookFetchRequest(apiBaseUrl, withTovuNotebookOrgId(request, orgId));
+    return (await client.send({ ...message, allowAnonymous: !authTokenService })).data;
   };
 }
 
@@ -63,30 +59,22 @@ function withTovuNotebookOrgId(request: NotebookRequest, orgId: string | undefin
   return { ...request, headers: { [organizationHeader]: orgId, ...request.headers } };
 }
 
-export function buildNotebookFetchRequest(
+function buildNotebookFetchRequest(
   apiBaseUrl: string,
-  { method, url: path, params, headers: ownHeaders, formData }: NotebookRequest,
-  headers: Record<string, string>,
-  signal: AbortSignal,
-): { url: string; init: RequestInit } {
+  { method, url: path, params, headers, formData }: NotebookRequest,
+): ApiRequest {
   const base = apiBaseUrl.replace(/\/$/, '');
-  const url = new URL(base + path);
   // Escaped dots would lead to the account's other services.
-  if (!url.href.startsWith(`${base}/`)) throw new Error(`Invalid notebook path: ${path}`);
-  const merged = new Headers(headers);
-  for (const [name, value] of Object.entries(ownHeaders ?? {})) merged.set(name, value);
-  const init: RequestInit = { method, headers: merged, signal };
-  if (method === 'GET') {
-    for (const [name, value] of Object.entries(params ?? {})) {
-      if (value !== undefined && value !== null) url.searchParams.set(name, toText(value));
-    }
-  } else if (params && formData) {
-    init.body = buildFormData(params);
-  } else if (params) {
-    if (!merged.has('Content-Type')) merged.set('Content-Type', 'application/json');
-    init.body = JSON.stringify(params);
+  if (!new URL(base + path).href.startsWith(`${base}/`)) {
+    throw new CodedError('NOTEBOOK_REQUEST_FAILED', { message: `Invalid notebook path: ${path}` });
   }
-  return { url: url.href, init };
+  const request = { method, path, headers };
+  if (!params) return request;
+  if (method !== 'GET')
+    return formData ? { ...request, body: buildFormData(params) } : { ...request, json: params };
+  const given = Object.entries(params).filter(([, value]) => value !== undefined && value !== null);
+  const query = Object.fromEntries(given.map(([name, value]) => [name, toText(value)]));
+  return { ...request, query };
 }
 
 function buildFormData(params: Record<string, unknown>): FormData {
@@ -103,27 +91,24 @@ function toText(value: unknown): string {
   return typeof value === 'string' ? value : JSON.stringify(value);
 }
 
-/** Returns the content of an answer. Throws an error with the service's own message if it refused the request. */
-export async function readNotebookResponse(
-  response: Response,
+/** Returns an error with the service's own message. */
+function toNotebookError(
+  failure: ServiceFailure,
   { url, silentErrorCodes = [] }: NotebookRequest,
   log: CategoryLogger,
-): Promise<unknown> {
-  const body = parseJson(await response.text());
-  if (response.ok) return unwrapNotebookResponse(body);
-  const { status } = response;
-  const message = getResponseErrorMessage(body) || response.statusText || `HTTP ${status}`;
+): Error {
+  const { reason, status, cause } = failure;
+  if (status === undefined) {
+    const message = 'Lomira notebook auth token unavailable';
+    return reason === 'signed-out'
+      ? new CodedError('NOTEBOOK_REQUEST_FAILED', { message, cause })
+      : toApiError(failure);
+  }
+  const statusText = cause instanceof ApiHttpError ? cause.statusText : '';
+  const message = failure.explanation ?? (statusText || `HTTP ${status}`);
   const level = silentErrorCodes.some((code) => String(code) === String(status)) ? 'debug' : 'warn';
   log[level]('Lomira notebook request failed', { status, url, message });
-  throw new Error(message);
-}
-
-function getResponseErrorMessage(body: unknown): string | undefined {
-  if (!isRecord(body)) return undefined;
-  const nested = isRecord(body.error) ? body.error.message : body.error;
-  return [body.message, body.msg, nested].find(
-    (text): text is string => typeof text === 'string' && text !== '',
-  );
+  return new CodedError('NOTEBOOK_REQUEST_FAILED', { message, cause });
 }
 
 /** Some deployments wrap their answers in a record with a code. */

@@ -1,6 +1,6 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { isRecord } from '#shared/json.ts';
-import { poll } from './request-headers.ts';
+import { poll } from './notebook-tokens.ts';
 
 const DEFAULT_ORG_ID_WAIT_TIMEOUT_MS = 5000;
 const DEFAULT_ORG_ID_WAIT_INTERVAL_MS = 200;
