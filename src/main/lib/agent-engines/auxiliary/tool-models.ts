@@ -1,3 +1,4 @@
+import { sendWithRenewal } from '#main/auth/api/api-session.ts';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
@@ -116,12 +117,7 @@ function connect(route: MediaRoute, call: MediaCall, ownKeyModelKey?: string): M
       return getNetworkRuntime().getFetch()(url, { ...init, redirect: 'error' });
     };
     const target = await upstream.resolve(modelApiFormats[protocol].path);
-    let response = await post(target);
-    const renewed = response.status === 401 && (await target.renew?.());
-    if (renewed) {
-      await response.body?.cancel();
-      response = await post(renewed);
-    }
+    const response = await sendWithRenewal(target, post, async () => target.renew?.());
     const text = await response.text();
     const answer = parseJson(text);
     if (response.ok && isRecord(answer)) return strategy.parseResponse(answer);

@@ -1,4 +1,5 @@
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
+import { sendWithRenewal } from '#main/auth/api/api-session.ts';
 import { AuthError } from '#main/auth/auth-error.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { isIdentityPaused, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
@@ -65,18 +66,17 @@ export class ModelGateway {
       auth,
       transport: {
         baseUrl: this.origin,
-        convertPage: convertWebPage,
-        // The agent also fetches web pages through this transport, so only a request that carried our key is
-        // retried.
-        fetch: async (input, init) => {
-          const response = await fetch(input, init);
-          if (response.status !== 401) return response;
-          const headers = new Headers(init?.headers);
-          const key = headers.get('authorization')?.replace('Bearer ', '');
-          if (!key || !credentials.reject(owner, key)) return response;
-          await response.body?.cancel();
-          for (const [name, value] of Object.entries(await auth())) headers.set(name, value);
-          return fetch(input, { ...init, headers });
+          convertPage: convertWebPage,
+        fetch: (input, init = {}) => {
+          const send = (current: typeof init): Promise<Response> => fetch(input, current);
+          return sendWithRenewal(init, send, async () => {
+            const headers = new Headers(init.headers);
+            const key = headers.get('authorization')?.replace('Bearer ', '');
+            // The agent also fetches web pages through this transport, which did not carry our key.
+            if (!key || !credentials.reject(owner, key)) return undefined;
+            for (const [name, value] of Object.entries(await auth())) headers.set(name, value);
+            return { ...init, headers };
+          });
         },
       },
     };

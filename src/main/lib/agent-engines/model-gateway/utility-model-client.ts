@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { sendWithRenewal } from '#main/auth/api/api-session.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -173,7 +174,7 @@ export class UtilityModelClient {
     const { temperature, billingTurnId, owner } = query;
     const format = modelApiFormatSchema.parse(route.apiProtocol);
     const strategy = messageFormatStrategies[format];
-    const post = (body: string, credential: AcquiredCredential): Promise<Response> => {
+    const post = (credential: AcquiredCredential, body: string): Promise<Response> => {
       const headers = buildAuthenticatedUpstreamHeaders({
         headers: { 'content-type': 'application/json', ...strategy.headers },
         originHeaders: getOriginHeaders?.(),
@@ -195,11 +196,11 @@ export class UtilityModelClient {
       };
       const body = toWellFormedJson({ ...request, ...route.requestOverrides });
       const credential = await this.acquireCredential(query, 'request');
-      let response = await post(body, credential);
-      if (response.status === 401) {
-        await response.body?.cancel();
-        response = await post(body, await this.acquireCredential(query, 'rejected', credential.id));
-      }
+      const response = await sendWithRenewal(
+        credential,
+        (current) => post(current, body),
+        () => this.acquireCredential(query, 'rejected', credential.id),
+      );
       return strategy.parseResponse(await readResponse(response));
     };
   }

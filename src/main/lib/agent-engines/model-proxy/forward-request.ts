@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { sendWithRenewal } from '#main/auth/api/api-session.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import {
@@ -110,12 +111,8 @@ class UpstreamCall {
   async post(body: Buffer<ArrayBuffer>): Promise<Response> {
     const { route, request } = this.#exchange;
     const target = await route.upstream.resolve(this.#destination.endpoint);
-    let response = await this.#send(target, body);
-    const renewed = response.status === 401 && (await target.renew?.());
-    if (renewed) {
-      await response.body?.cancel();
-      response = await this.#send(renewed, body);
-    }
+    const send = (current: UpstreamTarget): Promise<Response> => this.#send(current, body);
+    const response = await sendWithRenewal(target, send, async () => target.renew?.());
     const { safe, errorText } = await withoutCredential(response, this.#token);
     // An engine's look at the list of models says nothing about its turn.
     if (request.method === 'POST') {

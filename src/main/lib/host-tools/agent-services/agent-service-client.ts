@@ -1,6 +1,6 @@
 import * as z from 'zod';
-import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
+import type { ServiceClient } from '#main/auth/api/service-client.ts';
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import {
   agentServicePaths,
   type AgentServiceStatus,
@@ -20,7 +20,7 @@ import { normalizeResults, type WebSearchResult } from '../web-search/search-res
 import type { SearchContext, SearchRequest } from '../web-search/web-search-tool.ts';
 
 interface Deps {
-  request: (request: ApiRequest) => Promise<{ data: unknown }>;
+  service: ServiceClient;
   log: CategoryLogger;
 }
 
@@ -61,9 +61,8 @@ export class AgentServiceClient {
   }
 
   async getStatus(): Promise<AgentServiceStatus> {
-    const signal = AbortSignal.timeout(statusTimeoutMs);
-    const request = { method: 'GET', path: agentServicePaths.status, signal };
-    return this.#call(request, agentServiceStatusSchema);
+    const request = { method: 'GET', path: agentServicePaths.status, timeoutMs: statusTimeoutMs };
+    return this.#deps.service.call(request, agentServiceStatusSchema);
   }
 
   /**
@@ -87,7 +86,7 @@ export class AgentServiceClient {
   /** Tries the server and saves it, or returns why it does not work. */
   async setSearchServer(server: SearchServer | null): Promise<{ failure?: SearchFailure }> {
     const request = { method: 'PUT', path: agentServicePaths.searchServer, json: { server } };
-    const outcome = await this.#call(request, searchServerOutcomeSchema);
+    const outcome = await this.#deps.service.call(request, searchServerOutcomeSchema);
     if (outcome.failure) return outcome;
     this.#offer = undefined;
     this.#changed.emit();
@@ -105,7 +104,10 @@ export class AgentServiceClient {
     };
     const json = { query, max_results: maxResults, time_range: timeRange };
     const request = { method: 'POST', path: agentServicePaths.search, headers, json, signal };
-    const { failure, results, ...answer } = await this.#call(request, searchAnswerSchema);
+    const { failure, results, ...answer } = await this.#deps.service.call(
+      request,
+      searchAnswerSchema,
+    );
     if (failure) throw new Error(failureMessages[failure]);
     return { ...answer, results: normalizeResults(results, maxResults) };
   }
@@ -113,22 +115,15 @@ export class AgentServiceClient {
   async findPackage(queryString: string, signal: AbortSignal): Promise<EnvironmentPackage | null> {
     const query = Object.fromEntries(new URLSearchParams(queryString));
     const request = { method: 'GET', path: agentServicePaths.packages, query, signal };
-    return (await this.#call(request, packageAnswerSchema)).package;
+    return (await this.#deps.service.call(request, packageAnswerSchema)).package;
   }
 
   /** Returns the variables with which a script proves its caller. Throws unless the service trusts the script. */
   async signScript(fingerprint: string, signal: AbortSignal): Promise<Record<string, string>> {
     const json = { fingerprint };
     const request = { method: 'POST', path: agentServicePaths.scriptSignature, json, signal };
-    const { variables } = await this.#call(request, scriptSignatureSchema);
+    const { variables } = await this.#deps.service.call(request, scriptSignatureSchema);
     if (!variables) throw new Error('This script is not approved for signing. Run it with Bash');
     return variables;
-  }
-
-  async #call<Answer>(request: ApiRequest, schema: z.ZodType<Answer>): Promise<Answer> {
-    const scope = requireChatIdentityScope();
-    const { data } = await this.#deps.request(request);
-    assertLocalIdentityScope(scope);
-    return schema.parse(data);
   }
 }

@@ -1,4 +1,5 @@
-import { createApiSession } from '#main/auth/accounts.ts';
+import { createServiceClient } from '#main/auth/api/service-client.ts';
+import { createNuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { AgentServiceClient } from './agent-service-client.ts';
 
@@ -6,7 +7,7 @@ let client: AgentServiceClient | undefined;
 
 export function getAgentServices(): AgentServiceClient {
   client ??= new AgentServiceClient({
-    request: (request) => createApiSession().request(request),
+    service: createServiceClient({ baseUrl: () => createNuvikWorkApiConfig().baseUrl }),
     log: createCategoryLogger('AgentServices'),
   });
   return client;

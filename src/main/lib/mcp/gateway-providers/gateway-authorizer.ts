@@ -1,3 +1,4 @@
+import { sendWithRenewal } from '#main/auth/api/api-session.ts';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -236,15 +237,14 @@ export class GatewayAuthorizer implements ConnectorAuthorizer {
         const address = new URL(input instanceof Request ? input.url : input);
         if (address.origin !== origin) return fetch(input, init);
         const signal = init?.signal ?? undefined;
-        const send = (token: string | null): Promise<Response> =>
-          fetch(input, mergeOAuthToken(init, token));
+        const send = (current: string | null): Promise<Response> =>
+          fetch(input, mergeOAuthToken(init, current));
         const token = await provider.getToken({ signal });
-        const response = await send(token);
-        if (response.status !== 401 || !token) return response;
-        const renewed = await provider.getToken({ signal, rejected: token });
-        if (!renewed || renewed === token) return response;
-        await response.body?.cancel();
-        return send(renewed);
+        if (!token) return send(token);
+        return sendWithRenewal(token, send, async () => {
+          const renewed = await provider.getToken({ signal, rejected: token });
+          return renewed === token ? null : renewed;
+        });
       },
     };
   }

@@ -6,7 +6,6 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import type { LocalIdentityStatus } from '#main/auth/local-identity/local-identity-service.ts';
 import { fixedToken, NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
-import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { BusinessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { silentLogger as log } from '#shared/logger.ts';
@@ -115,9 +114,10 @@ async function startConnector() {
   });
   onTestFinished(runtime.runtime.authorizations.register(providers.authorizer));
   const hub = new HubRequests({
-    createSession: () =>
+    baseUrl: serviceOrigins.api,
+    createSession: (config) =>
       new NuvikWorkApiSession({
-        config: createApiConfigFor(serviceOrigins.api, () => ({})),
+        config,
         fetchImpl: fetch,
         resolveAuthManager: () => fixedToken(accountToken),
       }),

@@ -1,3 +1,4 @@
+import { sendWithRenewal } from '#main/auth/api/api-session.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { isPreparingDirectory } from '../upstream/directory-preparation.ts';
@@ -69,15 +70,17 @@ export function buildGatewayFetch(deps: Deps): NetworkFetch {
         },
       });
     };
-    const response = await send(prepared.headers);
-    const { specification, value } = prepared.account ?? {};
-    if (response.status !== 401 || isProviderRefused || !specification || !value) return response;
-    const recovered = await deps.recoverAccountToken(value, signal);
-    if (!recovered || recovered === value) return response;
-    log.info('Retrying a gateway request with a new account token', { serverName });
-    await response.body?.cancel();
-    const header = { [specification.header]: format(specification, recovered) };
-    return send({ ...prepared.headers, ...header });
+    if (!prepared.account) return send(prepared.headers);
+    const { specification, value } = prepared.account;
+    const renew = async (): Promise<string | null> => {
+      const recovered = isProviderRefused ? null : await deps.recoverAccountToken(value, signal);
+      if (!recovered || recovered === value) return null;
+      log.info('Retrying a gateway request with a new account token', { serverName });
+      return recovered;
+    };
+    const sendAs = (token: string): Promise<Response> =>
+      send({ ...prepared.headers, [specification.header]: format(specification, token) });
+    return sendWithRenewal(value, sendAs, renew);
   };
 }
 

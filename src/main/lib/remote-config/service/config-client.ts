@@ -1,12 +1,12 @@
 import * as z from 'zod';
-import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
-import { AuthError } from '#main/auth/auth-error.ts';
+import { isUnauthorized } from '#main/auth/api/api-http-error.ts';
+import { sendWithTokenRecovery, type TokenSource } from '#main/auth/api/api-session.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { delay } from '#shared/async/abort.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
-import { errorMessage } from '#shared/errors.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 import {
   assertOk,
   isSecureUrl,
@@ -16,6 +16,12 @@ import {
 } from '../transport.ts';
 import type { ConfigServiceParams } from './service-params.ts';
 
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    remoteConfig: 'REMOTE_CONFIG_FETCH_FAILED';
+  }
+}
+
 export const configValuesSchema = z.object({
   namespaces: z.record(z.string(), z.record(z.string(), z.object({ value: z.unknown() }))),
 });
@@ -24,8 +30,8 @@ export type ConfigValues = z.infer<typeof configValuesSchema>;
 
 interface ConfigClientOptions extends ConfigServiceParams {
   getAuthToken: () => Promise<string>;
-  /** Returns a token to replace one that the service has refused, or null. */
-  recoverAuthToken?: (rejectedToken: string) => Promise<string | null>;
+  /** Without it, a rejected token fails the request. */
+  tokens?: Pick<TokenSource, 'recoverAccessTokenFromUnauthorized'>;
   clientType: string;
   clientVersion: string;
   namespaces: readonly string[];
@@ -38,15 +44,13 @@ interface ConfigClientOptions extends ConfigServiceParams {
 }
 
 /** A fetch of the remote configuration service failed. */
-export class ConfigFetchError extends Error {
-  override readonly name = 'ConfigFetchError';
+export class ConfigFetchError extends CodedError {
   /** True if there was no token that the service accepts. */
   readonly isAuthPending: boolean;
 
   constructor(cause: unknown) {
-    super(errorMessage(cause), { cause });
-    const isRefused = cause instanceof ApiHttpError && cause.status === 401;
-    this.isAuthPending = isRefused || (cause instanceof AuthError && cause.code === 'UNAUTHORIZED');
+    super('REMOTE_CONFIG_FETCH_FAILED', { message: errorMessage(cause), cause });
+    this.isAuthPending = isUnauthorized(cause);
   }
 }
 
@@ -176,12 +180,8 @@ export class ConfigClient {
       });
 
     const token = await options.getAuthToken();
-    let response = await send(token);
-    const recovered = response.status === 401 && (await options.recoverAuthToken?.(token));
-    if (recovered) {
-      await response.body?.cancel();
-      response = await send(recovered);
-    }
+    const { tokens } = options;
+    const response = await (tokens ? sendWithTokenRecovery(tokens, token, send) : send(token));
     await assertOk(response);
     return response;
   }

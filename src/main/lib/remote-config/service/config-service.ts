@@ -173,8 +173,7 @@ export class ConfigService {
       cached: cache.read(scope),
       fetch,
       getAuthToken: scope.getAuthToken,
-      recoverAuthToken: (rejectedToken) =>
-        accounts.recoverAccessTokenFromUnauthorized({ rejectedToken }),
+      tokens: accounts,
     });
     this.#client = client;
     this.#feedGates(client, scope);

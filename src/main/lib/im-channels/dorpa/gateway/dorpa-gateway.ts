@@ -1,3 +1,4 @@
+import { sendWithRenewal } from '#main/auth/api/api-session.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -67,13 +68,15 @@ export class DorpaGateway {
   async getAccessToken(): Promise<string> {
     if (this.#token && isFresh(this.#token.expiresAt)) return this.#token.value;
     let generation = this.#generation;
-    let response = await this.#requestAccessToken();
-    if (response.status === 401 && generation === this.#generation) {
+    const send = ({ gatewaySessionToken }: GatewaySession): Promise<Response> =>
+      this.#send('POST', '/v1/tamblo/access-token', gatewaySessionToken);
+    const response = await sendWithRenewal(await this.ensureGatewaySession(), send, async () => {
+      if (generation !== this.#generation) return undefined;
       // The gateway no longer knows the session.
       this.forget();
       generation = this.#generation;
-      response = await this.#requestAccessToken();
-    }
+      return this.ensureGatewaySession();
+    });
     if (!response.ok) {
       const reason = `${response.status} ${response.statusText}`;
       throw new Error(`Failed to get dorpa access token from gateway: ${reason}`);
@@ -158,11 +161,6 @@ export class DorpaGateway {
     const session = { gatewaySessionToken, expiresAt, robotCode };
     if (generation === this.#generation) this.#session = session;
     return session;
-  }
-
-  async #requestAccessToken(): Promise<Response> {
-    const { gatewaySessionToken } = await this.ensureGatewaySession();
-    return this.#send('POST', '/v1/tamblo/access-token', gatewaySessionToken);
   }
 
   #send(method: string, path: string, token: string, body?: object): Promise<Response> {

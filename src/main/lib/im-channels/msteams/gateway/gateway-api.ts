@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { sendWithRenewal } from '#main/auth/api/api-session.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -60,7 +61,7 @@ export class TeamsGatewayApi {
     }
   }
 
-  /** Returns the token with which this computer connects. Asks once more with a new account token after a 401. */
+  /** Returns the token with which this computer connects. */
   async openSession(): Promise<string> {
     const { getAccountToken, instanceId } = this.#deps;
     const open = (token: string) =>
@@ -71,8 +72,8 @@ export class TeamsGatewayApi {
         timeoutMs: 10_000,
         body: { instanceId },
       });
-    let response = await open(await getAccountToken());
-    if (response.status === 401) response = await open(await getAccountToken(true));
+    const renew = () => getAccountToken(true);
+    const response = await sendWithRenewal(await getAccountToken(), open, renew);
     if (response.status === 501) throw new CodedError('TEAMS_GATEWAY_UNAVAILABLE');
     if (!response.ok) throw await describeFailure('session', response);
     return sessionSchema.parse(await response.json()).gatewaySessionToken;

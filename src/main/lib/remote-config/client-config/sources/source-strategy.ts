@@ -1,4 +1,4 @@
-import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
+import { ApiHttpError, isUnauthorized } from '#main/auth/api/api-http-error.ts';
 import type { TokenSource } from '#main/auth/api/api-session.ts';
 import { AuthError } from '#main/auth/auth-error.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
@@ -94,8 +94,8 @@ export type FetchErrorClass = 'authorization-rejected' | 'non-retryable' | 'tran
 
 export function classifyFetchError(error: unknown): FetchErrorClass {
   if (!(error instanceof AuthError || error instanceof ApiHttpError)) return 'transient';
-  const { status = 0, code } = error;
-  if (code === 'UNAUTHORIZED' || status === 401 || status === 403) return 'authorization-rejected';
+  const { status = 0 } = error;
+  if (isUnauthorized(error) || status === 403) return 'authorization-rejected';
   const isClientError = status >= 400 && status <= 499;
   return isClientError && status !== 408 && status !== 429 ? 'non-retryable' : 'transient';
 }
