@@ -2,7 +2,7 @@ import { readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { statusFields } from '#main/lib/data/chats/chat-fields.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { messages } from '#main/lib/data/messages/schema.ts';
@@ -66,7 +66,7 @@ test('stores the context usage after each turn', async () => {
   await chat.submit('hello');
   await eventually(() => {
     const row = getDatabase().select({ ext: subChats.ext }).from(subChats).get();
-    return parseExt(row?.ext).contextUsageSnapshot;
+    return JSON.parse(row?.ext ?? '{}').contextUsageSnapshot;
   }).toMatchObject({ totalTokens: expect.any(Number), updatedAt: expect.any(Number) });
   await chat.idle();
 });
@@ -455,8 +455,8 @@ test.each([
   expect(readMessages().includes('Done.')).toBe(signIn !== undefined);
   await stop();
   expect(readMessages()).toContain('Done.');
-  const { ext = null } = getDatabase().select().from(chats).get() ?? {};
-  expect(parseExt(ext).taskStatus).toBe('completed');
+  const row = getDatabase().select().from(chats).get();
+  expect(statusFields.taskStatus.read(row)).toBe('completed');
 });
 
 test('signing out stops the turn and its runtime', async () => {

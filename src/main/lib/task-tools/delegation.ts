@@ -2,8 +2,6 @@ import { stat } from 'node:fs/promises';
 import * as z from 'zod';
 import type { TurnPolicyContributor } from '#main/lib/chat-sessions/turn-extensions.ts';
 import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
-import type { ChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
 import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
@@ -67,11 +65,6 @@ export const applyDelegation: TurnPolicyContributor = (policy, { callerContext, 
 
 function intersect(inherited: readonly string[], own: readonly string[] | undefined): string[] {
   return inherited.filter((name) => own?.includes(name) ?? true);
-}
-
-/** A fork also has a source chat, so a started task carries a mark of its own. */
-export function isStartedBy({ ext }: ChatRow, chatId: string): boolean {
-  return parseExt(ext).startedByChatId === chatId;
 }
 
 /** Returns the real paths of the directories. Throws unless each lies inside the caller's own folders. */

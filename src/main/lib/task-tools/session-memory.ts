@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { open, realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { sessionMemoryPath } from '#main/lib/data/chats/chat-records.ts';
 import { prepared } from '#main/lib/data/db/database.ts';
 import { getDeviceUserDataDir, getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
 import { getWorkspaceCwdByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
@@ -29,8 +29,8 @@ export async function readSessionMemory(
   isCurrent: () => boolean,
   roots?: DataRoots,
 ): Promise<string | undefined> {
-  const file = parseExt(task.subChat.ext).sessionMemoryPath;
-  if (typeof file !== 'string') return undefined;
+  const file = sessionMemoryPath.read(task.subChat);
+  if (file === undefined) return undefined;
   try {
     const dataRoots = roots ?? { userData: getDeviceUserDataDir(), agentHome: getDevizovevDir() };
     const location = resolveSessionMemoryLocation(task, file, dataRoots);

@@ -7,11 +7,11 @@ import {
   getSubChatById,
   type SubChatRow,
 } from '#main/lib/data/chats/read-chats.ts';
+import { startedByChatId } from '#main/lib/data/chats/chat-fields.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { isStartedBy } from './delegation.ts';
 
 export interface TaskCaller {
   scope: LocalIdentityScope;
@@ -84,7 +84,7 @@ function selectTasks(caller: TaskCaller, condition: ReturnType<typeof eq>): Task
     .orderBy(chats.createdAt)
     .all();
   return rows.flatMap((chat) => {
-    const isOwn = chat.id === caller.chatId || isStartedBy(chat, caller.chatId);
+    const isOwn = chat.id === caller.chatId || startedByChatId.read(chat) === caller.chatId;
     if (caller.isConfined && !isOwn) return [];
     const subChat = getChatWithDetails(chat.id)?.subChats[0];
     return subChat ? { chat, subChat } : [];

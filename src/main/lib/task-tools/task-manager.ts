@@ -3,6 +3,8 @@ import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creati
 import type { ChatSessionService } from '#main/lib/chat-sessions/turns/chat-session-service.ts';
 import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import type { TurnSubmitter } from '#main/lib/chat-sessions/turns/turn-submitter.ts';
+import { startedByChatId } from '#main/lib/data/chats/chat-fields.ts';
+import { ChatFields } from '#main/lib/data/chats/define-chat-field.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import { migrateSubChatOnDemand } from '#main/lib/data/messages/legacy-messages.ts';
@@ -14,7 +16,7 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { delegatedMessage } from '#shared/messages/foreign-messages.ts';
-import { authorizeWorkDirectories, delegate, isStartedBy } from './delegation.ts';
+import { authorizeWorkDirectories, delegate } from './delegation.ts';
 import { shorten, summarizeMessage, textOf } from './message-summaries.ts';
 import { readSessionMemory } from './session-memory.ts';
 import {
@@ -102,9 +104,9 @@ export class McpTaskManager {
     const { mode } = turn;
     // The same model, so that a conversation on the user's own server does not leak to another one.
     const modelLevel = getSubChatById(caller.subChatId)?.modelLevel ?? undefined;
-    const ext = { startedByChatId: sourceChatId };
+    const fields = new ChatFields().set(startedByChatId, sourceChatId);
     const { chatId, subChatId } = await this.#deps.creation.createChat(
-      { name, prompt, mode, modelLevel, cwd, sourceChatId, ext },
+      { name, prompt, mode, modelLevel, cwd, sourceChatId, fields },
       { sessionNamespace, checkBeforeInsert: assertCurrent },
     );
     const request = {
@@ -192,7 +194,7 @@ export class McpTaskManager {
   respondTask(caller: TaskCaller, chatId: string, reply: TaskReply): TaskOutcome {
     const { interactions, approvals, getPermissionMode } = this.#deps;
     const { chat, subChat } = requireOtherTask(caller, chatId);
-    if (!isStartedBy(chat, caller.chatId)) {
+    if (startedByChatId.read(chat) !== caller.chatId) {
       throw new Error('You can respond only to tasks that you have started');
     }
     const { mode, policy } = this.#requireTurn(caller);

@@ -1,8 +1,8 @@
 import { and, count, desc, eq, isNull, sql } from 'drizzle-orm';
+import { statusFields } from '#main/lib/data/chats/chat-fields.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { projects } from '#main/lib/data/projects/schema.ts';
-import { extMember } from '#main/lib/data/sidebar/task-conditions.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
 import type { TaskCaller } from './task-caller.ts';
 
@@ -22,7 +22,7 @@ export function readTaskOverview(
 ) {
   caller.assertCurrent();
   const { sourceChatId, chatType, status, includeArchived, limit, offset } = filter;
-  const taskStatus = extMember('taskStatus');
+  const taskStatus = statusFields.taskStatus.sql();
   const condition = and(
     eq(chats.identityKey, caller.scope.identityKey),
     eq(chats.sessionNamespace, caller.sessionNamespace),

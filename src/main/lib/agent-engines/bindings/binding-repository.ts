@@ -1,5 +1,11 @@
 import { eq } from 'drizzle-orm';
-import { parseExt, parseExtForUpdate } from '#main/lib/data/chats/ext.ts';
+import * as z from 'zod';
+import { modelFields } from '#main/lib/data/chats/chat-fields.ts';
+import {
+  defineSubChatField,
+  SubChatFields,
+  updateSubChatFields,
+} from '#main/lib/data/chats/define-chat-field.ts';
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase, writeTransaction } from '#main/lib/data/db/database.ts';
 import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';
@@ -19,6 +25,25 @@ export class EngineSessionBindingConflictError extends CodedError {
     super('ENGINE_SESSION_BINDING_CONFLICT');
   }
 }
+
+// The values are unchecked, because the revision compares them as they are stored.
+const bindingFields = {
+  binding: defineSubChatField({
+    name: 'engineSessionBindingV1',
+    schema: z.unknown(),
+    sync: false,
+  }),
+  candidate: defineSubChatField({
+    name: 'engineSessionCandidateV1',
+    schema: z.unknown(),
+    sync: false,
+  }),
+  modelSwitchOrigin: defineSubChatField({
+    name: 'openCodeModelSwitchOrigin',
+    schema: z.unknown(),
+    sync: false,
+  }),
+};
 
 interface BindingVersion {
   subChatId: string;
@@ -45,23 +70,19 @@ export class EngineSessionBindingRepository {
   read(subChatId: string): BindingState | undefined {
     const row = readRow(subChatId);
     if (!row) return undefined;
-    const ext = parseExt(row.ext);
-    const { v1, v2 } = parseStoredRoutes(ext);
+    const fields = new SubChatFields(row.ext);
+    const { v1, v2 } = parseStoredRoutes(fields.getAll(modelFields));
     const route = v2 ?? v1;
-    const stored = [
-      ext.engineSessionBindingV1,
-      ext.engineSessionCandidateV1,
-      ext.openCodeModelSwitchOrigin,
-    ];
+    const { binding, candidate, modelSwitchOrigin } = fields.getAll(bindingFields);
     return {
       subChatId,
       hostSessionId: row.sessionId,
       route,
       routeFingerprint: canonicalJsonDigest(route ?? null),
-      revision: JSON.stringify(stored),
-      binding: parseEngineSessionBinding(stored[0]),
-      candidate: parseEngineSessionCandidate(stored[1]),
-      modelSwitchOrigin: stored[2],
+      revision: JSON.stringify([binding, candidate, modelSwitchOrigin]),
+      binding: parseEngineSessionBinding(binding),
+      candidate: parseEngineSessionCandidate(candidate),
+      modelSwitchOrigin,
     };
   }
 
@@ -77,13 +98,8 @@ export class EngineSessionBindingRepository {
     const { subChatId } = expected;
     return writeTransaction(() => {
       this.assertCurrent(expected);
-      const ext = JSON.stringify({
-        ...parseExtForUpdate(readRow(subChatId)?.ext),
-        engineSessionBindingV1: history.binding,
-        engineSessionCandidateV1: history.candidate,
-        openCodeModelSwitchOrigin: history.modelSwitchOrigin,
-      });
-      const update = getDatabase().update(subChats).set({ ext, updatedAt: new Date() });
+      updateSubChatFields(subChatId, (fields) => fields.setAll(bindingFields, history));
+      const update = getDatabase().update(subChats).set({ updatedAt: new Date() });
       runMetadataWrite(getDatabase(), 'subChats', update.where(eq(subChats.id, subChatId)));
       return this.read(subChatId)!;
     });

@@ -1,3 +1,5 @@
+import { modelFields } from '#main/lib/data/chats/chat-fields.ts';
+import { SubChatFields } from '#main/lib/data/chats/define-chat-field.ts';
 import {
   type ModelExecutionHarness,
   type ModelExecutionRouteV2,
@@ -11,8 +13,6 @@ import {
 } from '#shared/profile/model-route.ts';
 import type { ResolvedModelRoute } from '../models/model-routes.ts';
 import { SessionModelRouteError } from './session-model-route-error.ts';
-
-type Ext = Readonly<Record<string, unknown>>;
 
 type StoredRouteState = 'absent' | 'valid' | 'invalid';
 
@@ -92,27 +92,26 @@ export function buildNewSubChatModelExecutionFields(fields: {
   modelLevel: string;
   modelExecutionRouteV2: ModelExecutionRouteV2;
   modelThinking?: ModelThinking;
-  ext?: Ext;
+  ext?: Record<string, unknown>;
 }): NewSubChatModelFields {
-  const { modelLevel, modelThinking, ext = {} } = fields;
+  const { modelLevel, modelThinking, ext } = fields;
   const route = readModelExecutionRouteV2(fields.modelExecutionRouteV2);
   if (route?.modeKey !== modelLevel) {
     throw new Error('Invalid model execution route for new sub-chat');
   }
-  return { modelLevel, ext: JSON.stringify(withRoute(ext, route, modelThinking)) };
+  const stored = setRoute(new SubChatFields(ext && JSON.stringify(ext)), route, modelThinking);
+  return { modelLevel, ext: JSON.stringify(stored) };
 }
 
-/** Adds the route to `ext` in both forms, because older readers know only version 1. */
-export function withRoute(
-  ext: Ext,
+/** Stores the route in both forms, because older readers know only version 1. */
+export function setRoute(
+  fields: SubChatFields,
   route: ModelExecutionRouteV2,
   modelThinking: ModelThinking | undefined,
-): Record<string, unknown> {
-  return {
-    ...ext,
+): SubChatFields {
+  return fields.setAll(modelFields, {
     modelExecutionRoute: toModelExecutionRouteV1(route),
     modelExecutionRouteV2: route,
-    pendingModelExecutionRouteV2: undefined,
     modelThinking,
-  };
+  });
 }

@@ -11,9 +11,9 @@ import type { SessionRouteState } from './session-route-store.ts';
 
 /** Returns the model selection that is not yet in force. Throws if it does not fit the conversation. */
 export function readPendingModelRoute(state: SessionRouteState): ModelExecutionRouteV2 | undefined {
-  const { ext, routes, modelLevel } = state;
-  if (ext.pendingModelExecutionRouteV2 === undefined) return undefined;
-  const pending = readModelExecutionRouteV2(ext.pendingModelExecutionRouteV2);
+  const { stored, routes, modelLevel } = state;
+  if (stored.pendingModelExecutionRouteV2 === undefined) return undefined;
+  const pending = readModelExecutionRouteV2(stored.pendingModelExecutionRouteV2);
   const fits =
     pending?.harness === 'opencode' &&
     pending.harness === (routes.v2 ?? routes.v1)?.harness &&

@@ -132,7 +132,7 @@ export class SessionModelRouteService {
       seed.modeKey ??
       this.#resolveNewRoute(snapshot, undefined).modeKey;
     const route = this.resolveLegacyRouteFromSnapshot(
-      { ...state.ext, modeKey },
+      { ...state.stored, modeKey },
       snapshot,
       providerId,
     );
@@ -208,7 +208,7 @@ export class SessionModelRouteService {
     const { catalog } = this.#deps;
     const { subChatId, targetModeKey, autoFallback = false } = request;
     const snapshot = await catalog.getSnapshot();
-    const { routes, modelLevel, thinking, sessionId, ext } = requireState(subChatId);
+    const { routes, modelLevel, thinking, sessionId, stored } = requireState(subChatId);
     const { modeKey, harness, catalogSource } = selectUpgradeSeed(
       routes,
       modelLevel ?? targetModeKey,
@@ -230,7 +230,7 @@ export class SessionModelRouteService {
     const isPending = harness === 'opencode' && sessionId !== null && route.modeKey !== modeKey;
     if (isPending) writePendingSessionRoute(subChatId, route, bound);
     else writeSessionRoute(subChatId, route, bound);
-    const selected = ext.pendingModelExecutionRouteV2 === undefined ? modeKey : modelLevel;
+    const selected = stored.pendingModelExecutionRouteV2 === undefined ? modeKey : modelLevel;
     return { status: route.modeKey === selected ? 'unchanged' : 'switched', route };
   }
 

@@ -1,15 +1,16 @@
 import { eq } from 'drizzle-orm';
 import { checkSubChatIdentityAccess, identityTransaction } from '#main/lib/data/ownership.ts';
-import { parseExt, parseExtForUpdate } from '#main/lib/data/chats/ext.ts';
+import { agentExecutionOwner, isCronChat, modelFields } from '#main/lib/data/chats/chat-fields.ts';
+import {
+  type FieldValues,
+  SubChatFields,
+  updateSubChatFields,
+} from '#main/lib/data/chats/define-chat-field.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';
-import {
-  type ModelExecutionRouteV2,
-  type ModelThinking,
-  readModelThinking,
-} from '#shared/models/session-route.ts';
-import { parseStoredRoutes, type StoredRoutes, withRoute } from './route-records.ts';
+import type { ModelExecutionRouteV2, ModelThinking } from '#shared/models/session-route.ts';
+import { parseStoredRoutes, setRoute, type StoredRoutes } from './route-records.ts';
 
 /** Everything that is stored about a conversation's model. */
 export interface SessionRouteState {
@@ -20,7 +21,8 @@ export interface SessionRouteState {
   sessionId: string | null;
   isCronChat: boolean;
   isAppAgentChat: boolean;
-  ext: Record<string, unknown>;
+  /** What `routes` and `thinking` were parsed from. */
+  stored: FieldValues<typeof modelFields>;
   routes: StoredRoutes;
   thinking?: ModelThinking;
   /** Changes whenever the model, the engine's session or a stored route does. */
@@ -38,28 +40,32 @@ export function readSessionModelExecutionRouteState(
       modelLevel: subChats.modelLevel,
       sessionId: subChats.sessionId,
       ext: subChats.ext,
-      chatExt: chats.ext,
+      chat: { ext: chats.ext },
     })
     .from(subChats)
     .innerJoin(chats, eq(chats.id, subChats.chatId))
     .where(eq(subChats.id, subChatId))
     .get();
   if (!row) return undefined;
-  const { sourceChatId, modelLevel, sessionId } = row;
-  const ext = parseExt(row.ext);
-  const { isCronChat, agentExecutionOwner } = parseExt(row.chatExt);
-  const routes = parseStoredRoutes(ext);
+  const { chat, sourceChatId, modelLevel, sessionId } = row;
+  const stored = new SubChatFields(row.ext).getAll(modelFields);
+  const routes = parseStoredRoutes(stored);
   return {
     subChatId,
     sourceChatId,
     modelLevel,
     sessionId,
-    isCronChat: Boolean(isCronChat),
-    isAppAgentChat: Boolean(agentExecutionOwner),
-    ext,
+    isCronChat: isCronChat.read(chat) === true,
+    isAppAgentChat: agentExecutionOwner.read(chat) !== undefined,
+    stored,
     routes,
-    thinking: readModelThinking(ext.modelThinking),
-    fingerprint: JSON.stringify([modelLevel, sessionId, routes, ext.pendingModelExecutionRouteV2]),
+    thinking: stored.modelThinking,
+    fingerprint: JSON.stringify([
+      modelLevel,
+      sessionId,
+      routes,
+      stored.pendingModelExecutionRouteV2,
+    ]),
   };
 }
 
@@ -75,7 +81,7 @@ export function writeSessionRoute(
   route: ModelExecutionRouteV2,
   thinking: ModelThinking | undefined,
 ): void {
-  writeModel(subChatId, route.modeKey, (ext) => withRoute(ext, route, thinking));
+  writeModel(subChatId, route.modeKey, (fields) => setRoute(fields, route, thinking));
 }
 
 /** Stores a model selection that takes effect with the next turn. The route in force stays until then. */
@@ -84,29 +90,21 @@ export function writePendingSessionRoute(
   route: ModelExecutionRouteV2,
   modelThinking: ModelThinking | undefined,
 ): void {
-  writeModel(subChatId, route.modeKey, (ext) => ({
-    ...ext,
-    pendingModelExecutionRouteV2: route,
-    modelThinking,
-  }));
+  writeModel(subChatId, route.modeKey, (fields) => {
+    fields.set(modelFields.pendingModelExecutionRouteV2, route);
+    fields.set(modelFields.modelThinking, modelThinking);
+  });
 }
 
 function writeModel(
   subChatId: string,
   modelLevel: string,
-  change: (ext: Record<string, unknown>) => Record<string, unknown>,
+  change: (fields: SubChatFields) => void,
 ): void {
   identityTransaction(() => {
     checkSubChatIdentityAccess(subChatId);
-    const isThis = eq(subChats.id, subChatId);
-    const row = getDatabase().select({ ext: subChats.ext }).from(subChats).where(isThis).get();
-    // Throws for an unreadable record, which must not be overwritten.
-    const ext = parseExtForUpdate(row?.ext);
-    const changed = { modelLevel, ext: JSON.stringify(change(ext)) };
-    runMetadataWrite(
-      getDatabase(),
-      'subChats',
-      getDatabase().update(subChats).set(changed).where(isThis),
-    );
+    updateSubChatFields(subChatId, change);
+    const statement = getDatabase().update(subChats).set({ modelLevel });
+    runMetadataWrite(getDatabase(), 'subChats', statement.where(eq(subChats.id, subChatId)));
   });
 }

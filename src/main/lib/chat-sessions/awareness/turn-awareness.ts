@@ -1,9 +1,11 @@
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { isAwarenessEffectivelyEnabled } from '#main/lib/memory/awareness-settings.ts';
+import {
+  awarenessDisabled,
+  isAwarenessEffectivelyEnabled,
+} from '#main/lib/memory/awareness-settings.ts';
 import type { ReflectionScheduler } from '#main/lib/memory/reflection/reflection-scheduler.ts';
 import {
   buildHostAwarenessReminder,
@@ -85,7 +87,7 @@ function mayRemember(
   // A registered agent has its own persona.
   if (policy.exclusiveSubAgents || policy.systemPromptTemplateOverride) return false;
   if (foreignSources.has(source) || !isAwarenessEffectivelyEnabled()) return false;
-  return parseExt(getChatRow(chatId)?.ext).awarenessDisabled !== true;
+  return !awarenessDisabled.read(getChatRow(chatId));
 }
 
 /** Adds what the agent should know. If the memory cannot be read, the turn runs without it. */

@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { updateChatExt } from '#main/lib/data/chats/ext.ts';
+import { chats } from '#main/lib/data/chats/schema.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createTestChat } from '../test/test-chat.ts';
@@ -31,8 +32,11 @@ const manifest = {
 };
 
 function manage(): void {
-  const management = { schemaVersion: 1, subChatId: 'sub-chat', metadataRevision: false };
-  updateChatExt('chat', (ext) => (ext.nativeManagement = management));
+  const nativeManagement = { schemaVersion: 1, subChatId: 'sub-chat', metadataRevision: false };
+  getDatabase()
+    .update(chats)
+    .set({ ext: JSON.stringify({ nativeManagement }) })
+    .run();
 }
 
 test('a managed conversation runs only as long as its owner vouches for it', async () => {

@@ -1,4 +1,4 @@
-import { readWorkspaceModeId } from '#main/lib/data/chats/ext.ts';
+import { workspaceMode } from '#main/lib/data/chats/sub-chat-sessions.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 
 const builtinWorkbenchModeIds = new Set(['design', 'slides', 'writing']);
@@ -61,7 +61,7 @@ export function resolveExecutionPolicyEnvironment(
   const { hasExclusiveAgentBinding: exclusive, chatTypeOverride, hostOnly = false } = request;
   const subChat = getSubChatById(request.subChatId);
   const chatType = chatTypeOverride ?? subChat?.chat.chatType ?? 'task';
-  const workspaceModeId = readWorkspaceModeId(subChat?.ext);
+  const workspaceModeId = workspaceMode.read(subChat);
   const persistedId = exclusive ? undefined : request.persistedVadavorId;
   const binding: WorkbenchBinding = packages?.resolveBinding({
     persistedId,

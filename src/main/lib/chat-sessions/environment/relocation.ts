@@ -1,21 +1,27 @@
 import path from 'node:path';
 import * as z from 'zod';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { defineChatField } from '#main/lib/data/chats/define-chat-field.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import type { HookFactory } from '#main/lib/permissions/hooks/plan/hook-factory.ts';
 import type { HookCallback } from '#platform/agent-sdk/hooks.ts';
 import type { TurnPrepareHook } from './turn-prepare.ts';
 
-/** Stored as `runtimeRelocation` in the `ext` of a task that was imported into a new workspace. */
 const relocationSchema = z.object({ sourceWorktreePath: z.string().min(1) });
 
 type Relocation = z.infer<typeof relocationSchema>;
+
+/** Set in a task that was imported into a new workspace. */
+const runtimeRelocation = defineChatField({
+  name: 'runtimeRelocation',
+  schema: relocationSchema,
+  sync: false,
+});
 
 const charactersBeforePath = /[\s'"`=(:,;<>]/;
 const charactersAfterPath = /[/\\\s'"`),;|&]/;
 
 export function readRuntimeRelocation(chatId: string): Relocation | undefined {
-  return relocationSchema.safeParse(parseExt(getChatRow(chatId)?.ext).runtimeRelocation).data;
+  return runtimeRelocation.read(getChatRow(chatId));
 }
 
 /** Returns true if the text names the path or something inside it, but not for a sibling with a longer name. */

@@ -1,6 +1,6 @@
 import { eq } from 'drizzle-orm';
 import * as z from 'zod';
-import { parseExt, updateSubChatExt } from '#main/lib/data/chats/ext.ts';
+import { defineSubChatField, updateSubChatFields } from '#main/lib/data/chats/define-chat-field.ts';
 import type { SubChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase, writeTransaction } from '#main/lib/data/db/database.ts';
@@ -20,8 +20,12 @@ export interface SessionRecord {
   additionalDirectories: string[];
 }
 
-/** Stored as `formerSessionIds` in the `ext` of a conversation whose engine session was replaced. */
-const formerSessionsSchema = z.array(z.string()).catch([]);
+/** The engine sessions that the conversation has had before. */
+const formerSessionIds = defineSubChatField({
+  name: 'formerSessionIds',
+  schema: z.array(z.string()),
+  sync: false,
+});
 
 /** Reads the conversation's session and directories. Throws `SUB_CHAT_NOT_FOUND` if it does not exist. */
 export function readSessionRecord(subChatId: string): SessionRecord {
@@ -50,19 +54,16 @@ export function updateSessionRecord(
 }
 
 /** Returns all engine sessions that the conversation has had. Each may have left a transcript. */
-export function listEngineSessionIds({
-  sessionId,
-  ext,
-}: Pick<SubChatRow, 'sessionId' | 'ext'>): string[] {
-  const former = formerSessionsSchema.parse(parseExt(ext).formerSessionIds);
-  return sessionId === null ? former : [...former, sessionId];
+export function listEngineSessionIds(subChat: Pick<SubChatRow, 'sessionId' | 'ext'>): string[] {
+  const former = formerSessionIds.read(subChat) ?? [];
+  return subChat.sessionId === null ? former : [...former, subChat.sessionId];
 }
 
 function rememberFormerSession(subChatId: string, next: string | null): void {
   const { sessionId } = readSessionRecord(subChatId);
   if (sessionId === null || sessionId === next) return;
-  updateSubChatExt(subChatId, (ext) => {
-    const former = formerSessionsSchema.parse(ext.formerSessionIds);
-    ext.formerSessionIds = [...new Set([...former, sessionId])];
+  updateSubChatFields(subChatId, (fields) => {
+    const former = fields.get(formerSessionIds) ?? [];
+    fields.set(formerSessionIds, [...new Set([...former, sessionId])]);
   });
 }

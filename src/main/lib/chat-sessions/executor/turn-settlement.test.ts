@@ -1,7 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { expect, onTestFinished, test } from 'vitest';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -28,7 +27,7 @@ async function ask(chat: TestChat, text: string): Promise<void> {
 
 function readUsage(): unknown {
   const row = getDatabase().select().from(subChats).where(eq(subChats.id, 'sub-chat')).get();
-  return parseExt(row?.ext).contextUsageSnapshot;
+  return JSON.parse(row?.ext ?? '{}').contextUsageSnapshot;
 }
 
 test('context usage is read again until it has details, but never from a later runtime', async () => {

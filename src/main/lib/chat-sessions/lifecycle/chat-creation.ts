@@ -2,6 +2,7 @@ import { getChatIdentityScope, waitForChatIdentityScope } from '#main/auth/ident
 import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
 import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
 import { createChatAggregate, createSubChatRecord } from '#main/lib/data/chats/create-chat.ts';
+import type { ChatFields } from '#main/lib/data/chats/define-chat-field.ts';
 import { getSubChatById, type SubChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { getCurrentSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
@@ -39,8 +40,7 @@ export interface ChatCreationInput {
   outputDirectory?: string;
   /** The chat from which this one was started. */
   sourceChatId?: string;
-  /** The initial members of the chat's `ext`. */
-  ext?: Record<string, unknown>;
+  fields?: ChatFields;
   /** The account and user of a customer-service conversation of WeCom. */
   legacyWecom?: { accountId: string; userId: string };
   /** The first request. A private directory is named after it. */
@@ -162,7 +162,7 @@ export class ChatCreation {
           chatType,
           sessionNamespace,
           sourceChatId: input.sourceChatId,
-          ext: input.ext && JSON.stringify(input.ext),
+          ext: input.fields && JSON.stringify(input.fields),
           localProjectId,
           ...directories,
           ...(legacyWecom && {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
+import * as z from 'zod';
 import {
   copyMessages,
   replaceInCopiedMessages,
@@ -8,7 +9,8 @@ import {
   writeCopiedMetadata,
 } from '#main/lib/data/chats/copy-conversation.ts';
 import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { ChatFields, defineSubChatField } from '#main/lib/data/chats/define-chat-field.ts';
+import { forkLineage } from '#main/lib/data/chats/fork-lineage.ts';
 import { asIncomplete, completeChat } from '#main/lib/data/chats/incomplete-chats.ts';
 import { getChatRecord } from '#main/lib/data/chats/page-records.ts';
 import { getSubChatById, type SubChatRow } from '#main/lib/data/chats/read-chats.ts';
@@ -41,6 +43,13 @@ import {
   remapForkedMessageSdkUuids,
   resolveForkPointSdkMessageUuid,
 } from './fork-transcript.ts';
+
+/** The account to which the engine session belongs, on an installation without identities. */
+const sharedRuntimeIdentityDigest = defineSubChatField({
+  name: 'sharedRuntimeIdentityDigest',
+  schema: z.string(),
+  sync: false,
+});
 
 interface Deps {
   workspaces: Pick<ChatWorkspaces, 'getChatDirectory' | 'copyUploads'>;
@@ -211,7 +220,7 @@ function createIncompleteFork(
       worktreePath: cwd,
       outputDirectory,
       additionalDirectories,
-      ...asIncomplete({ fork: continueLineage(source, target) }),
+      ...asIncomplete(new ChatFields().set(forkLineage, continueLineage(source, target))),
     },
     subChat: {
       id: ids.subChatId,
@@ -245,6 +254,6 @@ function remapCopiedAnswers(
   );
 }
 
-function toSharedSession({ sessionId, ext }: Pick<SubChatRow, 'sessionId' | 'ext'>) {
-  return { sessionId, owner: parseExt(ext).sharedRuntimeIdentityDigest };
+function toSharedSession(subChat: Pick<SubChatRow, 'sessionId' | 'ext'>) {
+  return { sessionId: subChat.sessionId, owner: sharedRuntimeIdentityDigest.read(subChat) };
 }

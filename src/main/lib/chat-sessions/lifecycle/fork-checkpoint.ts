@@ -1,4 +1,5 @@
-import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { modelFields } from '#main/lib/data/chats/chat-fields.ts';
+import { SubChatFields } from '#main/lib/data/chats/define-chat-field.ts';
 import { getSubChatById, type SubChatRow } from '#main/lib/data/chats/read-chats.ts';
 import type { ForkTarget } from '#shared/chats/chat-requests.ts';
 import type { ForkCheckpoint, ForkExecution } from '#shared/chats/fork-checkpoint.ts';
@@ -25,7 +26,7 @@ export function captureForkExecution(subChatId: string): ForkExecution | undefin
 
 /** Returns how the conversation's engine resumes a session. Without a stored route, our own engine runs it. */
 export function readRuntimeStrategy({ ext }: SubChatRow): ForkExecution['runtimeStrategy'] {
-  const { modelExecutionRouteV2, modelExecutionRoute } = parseExt(ext);
+  const { modelExecutionRouteV2, modelExecutionRoute } = new SubChatFields(ext).getAll(modelFields);
   const route = modelExecutionRouteV2 ?? modelExecutionRoute;
   const harness = (isRecord(route) && route.harness) || 'dovri-cli';
   return harness === 'dovri-cli' ? 'zezezizi-native' : 'engine-host-checkpoint';

@@ -1,15 +1,16 @@
 import { eq } from 'drizzle-orm';
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { withRoute } from '#main/lib/agent-engines/session-routes/route-records.ts';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
-import { type ForkLineage, forkLineageSchema } from '#main/lib/data/chats/fork-lineage.ts';
+import { setRoute } from '#main/lib/agent-engines/session-routes/route-records.ts';
+import { modelFields } from '#main/lib/data/chats/chat-fields.ts';
+import { SubChatFields } from '#main/lib/data/chats/define-chat-field.ts';
+import { type ForkLineage, forkLineage } from '#main/lib/data/chats/fork-lineage.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { checkSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import type { ForkTarget } from '#shared/chats/chat-requests.ts';
-import { readModelExecutionRouteV2, readModelThinking } from '#shared/models/session-route.ts';
+import { readModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 
 export interface ForkSource {
   chat: typeof chats.$inferSelect;
@@ -40,7 +41,7 @@ export function findForkSource({
 }
 
 export function continueLineage({ chat }: ForkSource, target: ForkTarget): ForkLineage {
-  const before = forkLineageSchema.safeParse(parseExt(chat.ext).fork).data;
+  const before = forkLineage.read(chat);
   return {
     depth: (before?.depth ?? 0) + 1,
     rootChatId: before?.rootChatId ?? chat.id,
@@ -56,11 +57,11 @@ export function copyRoute({ modelLevel, ext }: Pick<ForkSource['subChat'], 'mode
   modelLevel: string | null;
   ext?: string;
 } {
-  const { modelExecutionRouteV2, pendingModelExecutionRouteV2, modelThinking } = parseExt(ext);
-  const route = readModelExecutionRouteV2(pendingModelExecutionRouteV2 ?? modelExecutionRouteV2);
+  const stored = new SubChatFields(ext).getAll(modelFields);
+  const route = readModelExecutionRouteV2(
+    stored.pendingModelExecutionRouteV2 ?? stored.modelExecutionRouteV2,
+  );
   if (!route) return { modelLevel };
-  return {
-    modelLevel,
-    ext: JSON.stringify(withRoute({}, route, readModelThinking(modelThinking))),
-  };
+  const copy = setRoute(new SubChatFields(), route, stored.modelThinking);
+  return { modelLevel, ext: JSON.stringify(copy) };
 }

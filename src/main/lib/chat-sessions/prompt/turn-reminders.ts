@@ -1,4 +1,4 @@
-import { readWorkspaceModeId } from '#main/lib/data/chats/ext.ts';
+import { workspaceMode } from '#main/lib/data/chats/sub-chat-sessions.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { McpAppModelContext } from '#shared/chat-session/submit-message.ts';
@@ -22,7 +22,7 @@ export function buildTurnReminders(params: TurnInputParams, cwd: string): string
 }
 
 function describeWorkspace({ subChatId, outputDirectory }: TurnInputParams, cwd: string): string[] {
-  const workspaceModeId = readWorkspaceModeId(getSubChatById(subChatId)?.ext);
+  const workspaceModeId = workspaceMode.read(getSubChatById(subChatId));
   const lines = buildWorkspaceContextLines({ workspaceModeId, outputDirectory, cwd });
   return [neutralizeHostTags(lines.join('\n')), buildExternalFileDeliveryGuidance()];
 }

@@ -1,7 +1,5 @@
-import { eq } from 'drizzle-orm';
-import { parseExt, updateSubChatExt } from '#main/lib/data/chats/ext.ts';
-import { subChats } from '#main/lib/data/chats/schema.ts';
-import { getDatabase } from '#main/lib/data/db/database.ts';
+import * as z from 'zod';
+import { defineSubChatField, updateSubChatFields } from '#main/lib/data/chats/define-chat-field.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import {
   CONTENT_INSPECTION_ERROR_CODE,
@@ -11,16 +9,21 @@ import {
 } from '#shared/messages/agent-error-codes.ts';
 import type { ApiError } from '#shared/messages/api-error.ts';
 
-interface ApiErrorStreak {
-  count: number;
-  /** The code of the latest error. */
-  errorCode: number;
-}
+const apiErrorStreak = defineSubChatField({
+  name: 'apiErrorStreak',
+  schema: z.object({
+    count: z.number(),
+    /** The code of the latest error. */
+    errorCode: z.number(),
+  }),
+  sync: true,
+});
 
-interface FailureStreak {
-  fingerprint: string;
-  count: number;
-}
+const unknownFailureStreak = defineSubChatField({
+  name: 'unknownFailureStreak',
+  schema: z.object({ fingerprint: z.string(), count: z.number() }),
+  sync: true,
+});
 
 /** These codes mean that the model rejects the history itself. */
 const poisoningCodes = new Set<number>([
@@ -58,10 +61,9 @@ export function isSessionPoisoningCandidate(failure: number | FailureDescription
 /** Counts the failure. Returns true if the next turn should start a new engine session. */
 export function recordTurnFailure(subChatId: string, failure: ApiError): boolean {
   assertSubChatIdentityAccess(subChatId);
-  updateSubChatExt(subChatId, (ext) => {
-    const last = ext.apiErrorStreak as ApiErrorStreak | undefined;
-    const streak: ApiErrorStreak = { count: (last?.count ?? 0) + 1, errorCode: failure.errorCode };
-    ext.apiErrorStreak = streak;
+  updateSubChatFields(subChatId, (fields) => {
+    const count = (fields.get(apiErrorStreak)?.count ?? 0) + 1;
+    fields.set(apiErrorStreak, { count, errorCode: failure.errorCode });
   });
   if (isSessionPoisoningCandidate(failure)) return true;
   if (failure.failureKind !== 'unknown') {
@@ -80,30 +82,23 @@ export function recordUnknownFailureStreak(failure: {
   const { subChatId, fingerprint } = failure;
   assertSubChatIdentityAccess(subChatId);
   let count = 0;
-  updateSubChatExt(subChatId, (ext) => {
-    const last = ext.unknownFailureStreak as FailureStreak | undefined;
+  updateSubChatFields(subChatId, (fields) => {
+    const last = fields.get(unknownFailureStreak);
     count = last?.fingerprint === fingerprint ? last.count + 1 : 1;
-    ext.unknownFailureStreak = { fingerprint, count } satisfies FailureStreak;
+    fields.set(unknownFailureStreak, { fingerprint, count });
   });
   return count;
 }
 
 /** Removes both streaks, after a successful turn or a session reset. */
 export function clearApiErrorStreak(subChatId: string): void {
-  clearStreaks(subChatId, ['apiErrorStreak', 'unknownFailureStreak']);
+  assertSubChatIdentityAccess(subChatId);
+  updateSubChatFields(subChatId, (fields) => {
+    fields.set(apiErrorStreak, undefined).set(unknownFailureStreak, undefined);
+  });
 }
 
 export function clearUnknownFailureStreak(subChatId: string): void {
-  clearStreaks(subChatId, ['unknownFailureStreak']);
-}
-
-function clearStreaks(subChatId: string, fields: readonly string[]): void {
   assertSubChatIdentityAccess(subChatId);
-  const hasId = eq(subChats.id, subChatId);
-  const row = getDatabase().select({ ext: subChats.ext }).from(subChats).where(hasId).get();
-  const stored = parseExt(row?.ext);
-  if (!fields.some((field) => field in stored)) return;
-  updateSubChatExt(subChatId, (ext) => {
-    for (const field of fields) delete ext[field];
-  });
+  unknownFailureStreak.write(subChatId, undefined);
 }

@@ -1,5 +1,5 @@
 import { eq } from 'drizzle-orm';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { isCronChat } from '#main/lib/data/chats/chat-fields.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
@@ -39,7 +39,7 @@ export function getCronReplayContext(
   { metadata }: Pick<StoredMessage, 'metadata'>,
 ): Partial<TurnInputParams> {
   // What the user later asks in the run's chat is an ordinary message.
-  if (!parseExt(getChatRow(chatId)?.ext).isCronChat || !isRecord(metadata.cronExecution)) return {};
+  if (!isCronChat.read(getChatRow(chatId)) || !isRecord(metadata.cronExecution)) return {};
   const taskId = getDatabase()
     .select({ taskId: taskRunLogs.taskId })
     .from(taskRunLogs)

@@ -2,7 +2,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { updateChatExt } from '#main/lib/data/chats/ext.ts';
+import { isCronChat } from '#main/lib/data/chats/chat-fields.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { scheduledTasks, taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
 import { mainSessionTranscriptPath } from '#platform/agent-sdk/session/transcript-paths.ts';
@@ -125,7 +125,7 @@ test('a scheduled run is replayed as a scheduled run, and only while its record 
   const sources: string[] = [];
   chat.extensions.policies.register((policy, { source }) => (sources.push(source), policy));
   await chat.asUser(async () => {
-    updateChatExt('chat', (ext) => (ext.isCronChat = true));
+    isCronChat.write('chat', true);
     const userMessageMetadata = { cronExecution: { taskId: 'task' } };
     const request = { source: 'cron', prompt: 'Report', userMessageId: 'run' } as const;
     await (

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { updateChatExt } from '#main/lib/data/chats/ext.ts';
+import { startedByChatId } from '#main/lib/data/chats/chat-fields.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { AutoReviewRegistry } from '#main/lib/permissions/auto-review/review-registry.ts';
 import {
@@ -24,7 +24,7 @@ it("shows the review whose words are the user's, whoever speaks in the user's pl
     const starter = createTestConversation({ identityKey });
     const parts = [{ type: 'text', text: 'Tidy my notes, and start a task for it' }] as const;
     saveMessage({ ...starter, message: { id: 'wish', role: 'user', parts, metadata: {} } });
-    updateChatExt('chat', (ext) => Object.assign(ext, { startedByChatId: starter.chatId }));
+    startedByChatId.write('chat', starter.chatId);
   });
   const submit = async (prompt: string, userMessageMetadata: MessageMetadata): Promise<void> => {
     const ids = { chatId: 'chat', subChatId: 'sub-chat' };

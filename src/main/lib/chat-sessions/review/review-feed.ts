@@ -1,4 +1,4 @@
-import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { startedByChatId } from '#main/lib/data/chats/chat-fields.ts';
 import { getChatWithDetails, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import type { ContextEntry } from '#main/lib/permissions/auto-review/review-context.ts';
@@ -62,11 +62,8 @@ function readUserEntries(subChatId: string): ContextEntry[] {
       ];
     });
   // The wishes behind a task that an agent has started are in the conversation that it was started from.
-  const { startedByChatId } = parseExt(getSubChatById(subChatId)?.chat.ext);
-  const starter =
-    typeof startedByChatId === 'string'
-      ? getChatWithDetails(startedByChatId)?.subChats[0]
-      : undefined;
+  const starterId = startedByChatId.read(getSubChatById(subChatId)?.chat);
+  const starter = starterId === undefined ? undefined : getChatWithDetails(starterId)?.subChats[0];
   return starter ? [...readUserEntries(starter.id), ...entries] : entries;
 }
 

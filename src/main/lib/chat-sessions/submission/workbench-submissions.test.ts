@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { updateChatExt } from '#main/lib/data/chats/ext.ts';
+import { isCronChat } from '#main/lib/data/chats/chat-fields.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -36,7 +36,7 @@ test('a message from a workbench is counted once, unless somebody else or a comm
     expect(prepare({ ...marked, ...changes })).not.toHaveProperty('builtinWorkbenchSubmission');
   }
   expect(prepare(marked, 'im')).not.toHaveProperty('builtinWorkbenchSubmission');
-  asUser(() => updateChatExt('chat', (ext) => (ext.isCronChat = true)));
+  asUser(() => isCronChat.write('chat', true));
   expect(prepare(marked)).not.toHaveProperty('builtinWorkbenchSubmission');
 });
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { isCronChat } from '#main/lib/data/chats/chat-fields.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { toUserMessage } from '#main/lib/data/turn-inputs/user-message.ts';
@@ -164,5 +164,5 @@ function isOwnRequest(params: TurnInputParams, source: string | undefined): bool
     return false;
   const { parts, metadata = {} } = toUserMessage(params);
   if (isSystemNotification({ role: 'user', parts, metadata })) return false;
-  return !parseExt(getChatRow(params.chatId)?.ext).isCronChat;
+  return !isCronChat.read(getChatRow(params.chatId));
 }

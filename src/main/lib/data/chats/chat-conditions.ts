@@ -1,6 +1,7 @@
 import { type Column, type SQL, sql } from 'drizzle-orm';
+import { agentExecutionOwner } from './chat-fields.ts';
 
 /** Selects the chats that no application session owns. An `ext` that is not valid JSON names no owner. */
 export function nativeChatCondition(ext: Column): SQL {
-  return sql`iif(json_valid(${ext}), json_extract(${ext}, '$.agentExecutionOwner'), NULL) IS NULL`;
+  return sql`${agentExecutionOwner.sql(ext)} IS NULL`;
 }

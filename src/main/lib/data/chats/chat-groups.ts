@@ -2,10 +2,11 @@ import { and } from 'drizzle-orm';
 import { CodedError } from '#shared/errors.ts';
 import { getDatabase } from '../db/database.ts';
 import { identityTransaction } from '../ownership.ts';
+import { sidebarGroup } from './chat-fields.ts';
 import { activeNativeChatConditions } from './chat-lists.ts';
 import { assertChatInCurrentMode } from './chat-records.ts';
 import { notifyManagedConversationChanged } from './conversation-changes.ts';
-import { parseExt, updateChatExt } from './ext.ts';
+import { ChatFields, updateChatFields } from './define-chat-field.ts';
 import { type ChatRow, getChatRow } from './read-chats.ts';
 import { chats } from './schema.ts';
 
@@ -32,7 +33,7 @@ export function clearChatGroup(groupId: string): { success: true; clearedCount: 
       .where(and(...activeNativeChatConditions()))
       .all()
       .filter((chat) => {
-        const { sidebarGroupId, sidebarGroupColor } = parseExt(chat.ext);
+        const { sidebarGroupId, sidebarGroupColor } = new ChatFields(chat.ext).getAll(sidebarGroup);
         return (sidebarGroupId ?? sidebarGroupColor) === groupId;
       });
     for (const { id } of found) writeGroup(id, null);
@@ -43,11 +44,7 @@ export function clearChatGroup(groupId: string): { success: true; clearedCount: 
 }
 
 function writeGroup(chatId: string, color: string | null | undefined): void {
-  updateChatExt(chatId, (ext) => {
-    if (color) Object.assign(ext, { sidebarGroupId: color, sidebarGroupColor: color });
-    else {
-      delete ext.sidebarGroupId;
-      delete ext.sidebarGroupColor;
-    }
+  updateChatFields(chatId, (fields) => {
+    for (const field of Object.values(sidebarGroup)) fields.set(field, color || undefined);
   });
 }

@@ -1,16 +1,8 @@
 import { and, eq, isNull, type SQL, sql } from 'drizzle-orm';
-import * as z from 'zod';
 import { type AppDatabase, getDatabase } from '../db/database.ts';
 import { chatIdentityCondition } from '../ownership.ts';
-import { parseExt } from './ext.ts';
+import { automationExecutionOrigin } from './chat-fields.ts';
 import { chats } from './schema.ts';
-
-/** Kept as `automationExecutionOrigin` in the ext of a task that an automation rule has started. */
-export const automationExecutionOriginSchema = z.strictObject({
-  executionId: z.uuid(),
-  ruleId: z.string().min(1),
-  ruleName: z.string().min(1),
-});
 
 /** Bounds the walk along `sourceChatId`, which could form a cycle. */
 const maxAncestors = 8;
@@ -24,7 +16,7 @@ export function listAutomationExecutionChatIds(
   only: { database?: AppDatabase; chatId?: string } = {},
 ): string[] {
   const { id, ext } = chats;
-  const hasOrigin = sql`iif(json_valid(${ext}), json_type(${ext}, '$.automationExecutionOrigin'), '') = 'object'`;
+  const hasOrigin = sql`${automationExecutionOrigin.typeSql()} = 'object'`;
   return (only.database ?? getDatabase())
     .select({ id, ext })
     .from(chats)
@@ -37,10 +29,7 @@ export function listAutomationExecutionChatIds(
       ),
     )
     .all()
-    .filter((row) => {
-      const { automationExecutionOrigin } = parseExt(row.ext);
-      return automationExecutionOriginSchema.safeParse(automationExecutionOrigin).success;
-    })
+    .filter((row) => automationExecutionOrigin.read(row))
     .map((row) => row.id);
 }
 

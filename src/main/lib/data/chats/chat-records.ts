@@ -1,4 +1,5 @@
 import { and, eq, inArray, isNull, ne } from 'drizzle-orm';
+import * as z from 'zod';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
@@ -10,33 +11,38 @@ import {
   identityTransaction,
 } from '../ownership.ts';
 import { recordTaskProjectActivity } from '../projects/project-activity.ts';
-import { parseExt, updateChatExt, updateSubChatExt } from './ext.ts';
+import { channelFields, statusFields } from './chat-fields.ts';
+import { defineSubChatField, updateChatFields } from './define-chat-field.ts';
 import { recordNativeTaskCompletion } from './native-completions.ts';
 import { chats } from './schema.ts';
 import { getCurrentSessionNamespace } from './session-namespace.ts';
 
 const log = createCategoryLogger('Chats');
 
+/** The path of the file in which the conversation's agent keeps its session memory. */
+export const sessionMemoryPath = defineSubChatField({
+  name: 'sessionMemoryPath',
+  schema: z.string(),
+  sync: false,
+});
+
 export function updateChatTaskStatus(chatId: string, taskStatus: TaskStatus): void {
   assertChatIdentityAccess(chatId);
-  updateChatExt(chatId, (ext) => {
-    Object.assign(ext, { taskStatus, taskStatusUpdatedAt: Date.now() });
-  });
+  const status = { taskStatus, taskStatusUpdatedAt: Date.now() };
+  updateChatFields(chatId, (fields) => fields.setAll(statusFields, status));
   if (taskStatus === 'completed') recordNativeTaskCompletion(chatId, Date.now());
 }
 
-/** Stores the path of the file in which the conversation's agent keeps its session memory. */
 export function updateSubChatSessionMemoryPath(subChatId: string, path: string): void {
   assertSubChatIdentityAccess(subChatId);
-  updateSubChatExt(subChatId, (ext) => (ext.sessionMemoryPath = path));
+  sessionMemoryPath.write(subChatId, path);
 }
 
 /** Records that the user renamed a messaging channel's chat, so that it no longer follows the channel's name. */
 export function markImChatNameLockedByUser(chatId: string): void {
   const isIm = and(eq(chats.id, chatId), eq(chats.chatType, 'im'));
   const chat = getDatabase().select({ ext: chats.ext }).from(chats).where(isIm).get();
-  if (!chat || parseExt(chat.ext).nameLockedByUser === true) return;
-  updateChatExt(chatId, (ext) => (ext.nameLockedByUser = true));
+  if (chat) channelFields.nameLockedByUser.write(chatId, true);
 }
 
 /** Returns the namespace of the chat from which a tool is called, or null if that chat is missing or deleted. */

@@ -10,7 +10,6 @@ import {
   normalizeContextUsageRuntimeScope,
   updateSubChatContextUsageSnapshot,
 } from './context-usage.ts';
-import { parseExt } from './ext.ts';
 import { subChats } from './schema.ts';
 
 test('a cost-only report keeps the stored context details', () => {
@@ -21,7 +20,7 @@ test('a cost-only report keeps the stored context details', () => {
   update({ totalTokens: 900, maxTokens: 1000, updatedAt: 1 });
   update({ totalTokens: 0, maxTokens: 0, cost: { amount: 2 }, updatedAt: 2 });
   const row = getDatabase().select().from(subChats).where(eq(subChats.id, subChatId)).get();
-  expect(parseExt(row?.ext).contextUsageSnapshot).toEqual({
+  expect(JSON.parse(row?.ext ?? '{}').contextUsageSnapshot).toEqual({
     totalTokens: 900,
     maxTokens: 1000,
     cost: { amount: 2 },

@@ -5,7 +5,7 @@ import { isRecord } from '#shared/json.ts';
 import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 import { getDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
-import { parseExt, updateSubChatExt } from './ext.ts';
+import { defineSubChatField, updateSubChatFields } from './define-chat-field.ts';
 import { subChats } from './schema.ts';
 
 const runtimeScopeSchema = z.object({
@@ -28,6 +28,12 @@ export interface ContextUsageSnapshot extends Partial<ContextUsage> {
   updatedAt: number;
 }
 
+const contextUsageSnapshot = defineSubChatField({
+  name: 'contextUsageSnapshot',
+  schema: z.custom<ContextUsageSnapshot>(isRecord),
+  sync: false,
+});
+
 /** Returns the stored snapshot, unchecked, or undefined if the conversation has none. */
 export function readSubChatContextUsageSnapshot(
   subChatId: string,
@@ -35,8 +41,7 @@ export function readSubChatContextUsageSnapshot(
   assertSubChatIdentityAccess(subChatId);
   const isThis = eq(subChats.id, subChatId);
   const row = getDatabase().select({ ext: subChats.ext }).from(subChats).where(isThis).get();
-  const stored = parseExt(row?.ext).contextUsageSnapshot;
-  return isRecord(stored) ? (stored as unknown as ContextUsageSnapshot) : undefined;
+  return contextUsageSnapshot.read(row);
 }
 
 /** Stores the snapshot with the conversation, so that it can be shown while no engine session is open. */
@@ -45,11 +50,10 @@ export function updateSubChatContextUsageSnapshot(
   snapshot: ContextUsageSnapshot,
 ): void {
   assertSubChatIdentityAccess(subChatId);
-  updateSubChatExt(subChatId, (ext) => {
-    const stored = ext.contextUsageSnapshot;
-    ext.contextUsageSnapshot = isRecord(stored)
-      ? mergeContextUsageSnapshotDetails(stored as unknown as ContextUsageSnapshot, snapshot)
-      : snapshot;
+  updateSubChatFields(subChatId, (fields) => {
+    const stored = fields.get(contextUsageSnapshot);
+    const merged = stored ? mergeContextUsageSnapshotDetails(stored, snapshot) : snapshot;
+    fields.set(contextUsageSnapshot, merged);
   });
 }
 

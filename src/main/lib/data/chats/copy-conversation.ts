@@ -5,12 +5,12 @@ import { CodedError } from '#shared/errors.ts';
 import type { Message, MessageMetadata } from '#shared/messages/message.ts';
 import { getDatabase, prepared } from '../db/database.ts';
 import { getMessageById } from '../messages/message-lookups.ts';
+import { parseMetadata } from '../messages/stored-message.ts';
 import {
   assertSubChatIdentityAccess,
   chatIdentityCondition,
   identityTransaction,
 } from '../ownership.ts';
-import { parseExt } from './ext.ts';
 import { chats } from './schema.ts';
 
 interface Conversation {
@@ -88,7 +88,7 @@ export function listCopiedAnswers(
   )
     .all({ subChatId })
     .map((row) => {
-      const metadata: MessageMetadata = parseExt(row.metadata);
+      const metadata = parseMetadata(row.metadata);
       const parts = needsParts(metadata) ? getMessageById(subChatId, row.id)!.parts : [];
       return { id: row.id, role: 'assistant', parts, metadata };
     });

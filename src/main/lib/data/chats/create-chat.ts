@@ -8,9 +8,9 @@ import {
   assertChatProjectIdentityAccess,
   identityTransaction,
 } from '../ownership.ts';
+import { isCronChat } from './chat-fields.ts';
 import { activeNativeChatConditions } from './chat-lists.ts';
 import { notifyManagedConversationChanged } from './conversation-changes.ts';
-import { parseExt } from './ext.ts';
 import { type ChatRow, getChatRow } from './read-chats.ts';
 import { chats, subChats } from './schema.ts';
 import { publishConversationBranchCreated } from './session-changes.ts';
@@ -41,8 +41,7 @@ export function createChatAggregate({ chat, subChat }: NewChatAggregate): void {
       getDatabase().insert(subChats).values(conversation),
     );
     // The sidebar lists scheduled runs under their task, and channels' chats apart. Neither has a position of its own.
-    const { isCronChat } = parseExt(chat.ext);
-    if (!isCronChat && chat.chatType !== 'im') {
+    if (!isCronChat.read(chat) && chat.chatType !== 'im') {
       const task = { taskId: chat.id, localProjectId: chat.localProjectId ?? null };
       withSessionNamespace(sessionNamespace, () => placeCreatedTaskInSidebarInTransaction(task));
     }

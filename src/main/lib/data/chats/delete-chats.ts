@@ -11,7 +11,7 @@ import { removeSidebarTaskPermanentlyInTransaction } from '../sidebar/layout-upk
 import { withSidebarTaskLayoutTransaction } from '../sidebar/pinned-changes.ts';
 import { notifyManagedConversationChanged } from './conversation-changes.ts';
 import { captureConversationTarget } from './conversation-target.ts';
-import { parseExt } from './ext.ts';
+import { ChatFields } from './define-chat-field.ts';
 import { asIncomplete } from './incomplete-chats.ts';
 import { chats, subChats } from './schema.ts';
 
@@ -41,7 +41,7 @@ export async function deleteChat(chatId: string, removeFiles?: () => Promise<voi
     const captured = captureConversationTarget(chatId, { isPermanent: true });
     const hide = getDatabase()
       .update(chats)
-      .set(asIncomplete(parseExt(captured.metadata)));
+      .set(asIncomplete(new ChatFields(captured.metadata)));
     runMetadataWrite(getDatabase(), 'chats', hide.where(byId));
     return captured;
   });

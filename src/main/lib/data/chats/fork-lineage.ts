@@ -1,9 +1,9 @@
 import * as z from 'zod';
+import { defineChatField } from './define-chat-field.ts';
 
 const id = z.string().min(1);
 
-/** Describes where a forked chat comes from. It is stored as `fork` in the chat's `ext`. */
-export const forkLineageSchema = z.strictObject({
+const forkLineageSchema = z.strictObject({
   /** A fork of an original chat has depth 1. */
   depth: z.int().min(1),
   rootChatId: id,
@@ -15,6 +15,9 @@ export const forkLineageSchema = z.strictObject({
 
 export type ForkLineage = z.infer<typeof forkLineageSchema>;
 
-export function isForkLineage(value: unknown): value is ForkLineage {
-  return forkLineageSchema.safeParse(value).success;
-}
+/** Says where a forked chat comes from. */
+export const forkLineage = defineChatField({
+  name: 'fork',
+  schema: forkLineageSchema,
+  sync: false,
+});

@@ -1,4 +1,5 @@
-import { and, eq, isNotNull, sql, type SQL } from 'drizzle-orm';
+import { and, eq, isNotNull, not, type SQL } from 'drizzle-orm';
+import * as z from 'zod';
 import { getDatabase } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import {
@@ -7,25 +8,28 @@ import {
   identityTransaction,
 } from '../ownership.ts';
 import { notifyManagedConversationChanged } from './conversation-changes.ts';
-import { updateChatExt } from './ext.ts';
+import { ChatFields, defineChatField } from './define-chat-field.ts';
 import { chats } from './schema.ts';
 
 // A chat is incomplete while it is being copied or deleted. It counts as deleted but is hidden from the trash.
 // If the application exits meanwhile, the chat is removed after the next start.
 
-/** The member of `ext` that marks an incomplete chat. */
-const incompleteKey = 'isIncomplete';
+const isIncompleteField = defineChatField({
+  name: 'isIncomplete',
+  schema: z.boolean(),
+  sync: true,
+});
 
 /** Returns the column values that mark a chat as incomplete. */
-export function asIncomplete(ext: Record<string, unknown> = {}): { ext: string; deletedAt: Date } {
-  return { ext: JSON.stringify({ ...ext, [incompleteKey]: true }), deletedAt: new Date() };
+export function asIncomplete(fields = new ChatFields()): { ext: string; deletedAt: Date } {
+  return { ext: JSON.stringify(fields.set(isIncompleteField, true)), deletedAt: new Date() };
 }
 
 /** Makes a fully copied chat visible to its owner. */
 export function completeChat(chatId: string): void {
   identityTransaction(() => {
     assertChatIdentityAccess(chatId);
-    updateChatExt(chatId, (ext) => delete ext[incompleteKey]);
+    isIncompleteField.write(chatId, undefined);
     const complete = getDatabase().update(chats).set({ deletedAt: null });
     runMetadataWrite(getDatabase(), 'chats', complete.where(eq(chats.id, chatId)));
   });
@@ -42,5 +46,5 @@ export function listIncompleteChats(): string[] {
 }
 
 export function isIncomplete(): SQL {
-  return sql`coalesce(iif(json_valid(${chats.ext}), ${chats.ext} ->> ${`$.${incompleteKey}`}, 0), 0) = 1`;
+  return not(isIncompleteField.isUnset());
 }

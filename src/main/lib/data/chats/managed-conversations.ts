@@ -1,14 +1,13 @@
-import { eq, sql } from 'drizzle-orm';
+import { eq, isNotNull } from 'drizzle-orm';
 import * as z from 'zod';
 import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { getDatabase } from '../db/database.ts';
 import { captureConversationTarget } from './conversation-target.ts';
-import { parseExt } from './ext.ts';
+import { ChatFields, defineChatField } from './define-chat-field.ts';
 import { chats } from './schema.ts';
 
-/** Stored as `nativeManagement` in the `ext` of a chat whose metadata an application owns. */
 const nativeManagementSchema = z.object({
   schemaVersion: z.literal(1),
   subChatId: z.string().min(1),
@@ -16,6 +15,19 @@ const nativeManagementSchema = z.object({
 });
 
 type NativeManagement = z.infer<typeof nativeManagementSchema>;
+
+/** Set in a chat whose metadata an application owns. */
+const nativeManagement = defineChatField({
+  name: 'nativeManagement',
+  schema: nativeManagementSchema,
+  sync: true,
+});
+
+const deskComponentBinding = defineChatField({
+  name: 'deskComponentBinding',
+  schema: z.unknown(),
+  sync: true,
+});
 
 /** The application platform's registry of the conversations that it manages. */
 interface ManagedConversationRegistry {
@@ -45,7 +57,7 @@ export function readNativeManagement(chatId: string): NativeManagement | undefin
     .from(chats)
     .where(eq(chats.id, chatId))
     .get();
-  return nativeManagementSchema.safeParse(parseExt(chat?.ext).nativeManagement).data;
+  return nativeManagement.read(chat);
 }
 
 /** Returns whether the chat's name and archive state may change only through `compareAndSwapSession`. */
@@ -58,17 +70,15 @@ export function requiresManagedSessionProvider(
   subChatId: string,
   chatExt: string | null | undefined,
 ): boolean {
-  const ext = chatExt ? parseJson(chatExt) : {};
-  if (!isRecord(ext)) {
+  if (chatExt && !isRecord(parseJson(chatExt))) {
     throw new AgentCapabilityError('STORAGE_CORRUPTED', 'Native conversation metadata is invalid');
   }
-  if (Object.hasOwn(ext, 'nativeManagement')) {
-    if (parseManagement(ext.nativeManagement).subChatId !== subChatId) throw invalidIdentity();
+  const fields = new ChatFields(chatExt);
+  if (fields.has(nativeManagement)) {
+    if (fields.get(nativeManagement)?.subChatId !== subChatId) throw invalidIdentity();
     return true;
   }
-  return (
-    Object.hasOwn(ext, 'deskComponentBinding') || registry?.hasComponentBinding(subChatId) === true
-  );
+  return fields.has(deskComponentBinding) || registry?.hasComponentBinding(subChatId) === true;
 }
 
 /** Rebuilds the registry from the stored chats. One invalid record throws before anything changes. */
@@ -77,12 +87,13 @@ export function restoreManagedConversationResources(database = getDatabase()): v
   const conversations = database
     .select({ id, ext })
     .from(chats)
-    .where(sql`iif(json_valid(${ext}), json_type(${ext}, '$.nativeManagement'), NULL) IS NOT NULL`)
+    .where(isNotNull(nativeManagement.typeSql()))
     .all()
-    .map((chat) => ({
-      chatId: chat.id,
-      management: parseManagement(parseExt(chat.ext).nativeManagement),
-    }));
+    .map((chat) => {
+      const management = nativeManagement.read(chat);
+      if (!management) throw invalidIdentity();
+      return { chatId: chat.id, management };
+    });
   registry?.replacePersisted(conversations);
 }
 
@@ -95,12 +106,6 @@ export function assertChatDeletionReady(chatId: string, database = getDatabase()
     database,
   );
   registry?.assertConversationDeletionReady(chatId, { metadata, subChatIds });
-}
-
-function parseManagement(value: unknown): NativeManagement {
-  const { data } = nativeManagementSchema.safeParse(value);
-  if (!data) throw invalidIdentity();
-  return data;
 }
 
 function invalidIdentity(): AgentCapabilityError {

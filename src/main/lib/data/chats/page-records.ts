@@ -1,8 +1,14 @@
 import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
 import { isTaskDirectory } from '../workspaces/private-workspaces.ts';
-import { parseExt } from './ext.ts';
-import { isForkLineage } from './fork-lineage.ts';
-import { getChatWithDetails, getSubChatById, type SubChatRow } from './read-chats.ts';
+import { channelFields } from './chat-fields.ts';
+import { ChatFields } from './define-chat-field.ts';
+import { forkLineage } from './fork-lineage.ts';
+import {
+  getChatWithDetails,
+  getSubChatById,
+  parseMessageFeedbacks,
+  type SubChatRow,
+} from './read-chats.ts';
 
 // Pages receive these records instead of rows, so that `ext` and engine ids stay in the main process.
 
@@ -11,7 +17,8 @@ export function getChatRecord(chatId: string): ChatRecord | null {
   const chat = getChatWithDetails(chatId);
   if (!chat) return null;
   const { worktreePath } = chat;
-  const { fork, channelPlatform, conversationType, boundToChatId } = parseExt(chat.ext);
+  const fork = forkLineage.read(chat);
+  const channel = new ChatFields(chat.ext).getAll(channelFields);
   return {
     id: chat.id,
     name: chat.name,
@@ -20,15 +27,13 @@ export function getChatRecord(chatId: string): ChatRecord | null {
     outputDirectory: chat.outputDirectory,
     additionalDirectories: chat.additionalDirectories,
     hasPrivateWorkspace: worktreePath === null || isTaskDirectory(worktreePath),
-    forkedFrom: isForkLineage(fork)
-      ? { chatId: fork.sourceChatId, name: fork.sourceChatName }
-      : null,
+    forkedFrom: fork ? { chatId: fork.sourceChatId, name: fork.sourceChatName } : null,
     channel:
-      chat.chatType === 'im' && typeof channelPlatform === 'string'
+      chat.chatType === 'im' && channel.channelPlatform !== undefined
         ? {
-            channelId: channelPlatform,
-            isGroup: conversationType === 'group',
-            boundToChatId: typeof boundToChatId === 'string' ? boundToChatId : null,
+            channelId: channel.channelPlatform,
+            isGroup: channel.conversationType === 'group',
+            boundToChatId: channel.boundToChatId ?? null,
           }
         : null,
     createdAt: chat.createdAt,
@@ -48,6 +53,6 @@ export function getSubChatRecord(subChatId: string): (SubChatRecord & { chat: Ch
 function toSubChatRecord(row: SubChatRow): SubChatRecord {
   const { id, chatId, name, modelLevel, updatedAt } = row;
   const mode = row.mode === 'plan' ? 'plan' : 'agent';
-  const messageFeedbacks = parseExt(row.messageFeedbacks) as Record<string, string>;
+  const messageFeedbacks = parseMessageFeedbacks(row);
   return { id, chatId, name, mode, modelLevel, messageFeedbacks, updatedAt };
 }

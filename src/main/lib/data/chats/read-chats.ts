@@ -1,5 +1,6 @@
 import { and, desc, eq, getTableColumns, not, type SQL } from 'drizzle-orm';
 import type { HiddenChat } from '#shared/chats/chat-records.ts';
+import { isRecord, parseJson } from '#shared/json.ts';
 import { getDatabase } from '../db/database.ts';
 import { assertChatIdentityAccess, chatIdentityCondition } from '../ownership.ts';
 import { projects } from '../projects/schema.ts';
@@ -24,6 +25,14 @@ type ChatDetails = Omit<ChatRow, 'additionalDirectories'> & {
 export function subChatColumns() {
   const { messages: _legacy, ...columns } = getTableColumns(subChats);
   return columns;
+}
+
+/** Returns the user's feedback on the conversation's answers, by message id. */
+export function parseMessageFeedbacks(
+  row: Pick<SubChatRow, 'messageFeedbacks'> | null,
+): Record<string, string> {
+  const feedbacks = parseJson(row?.messageFeedbacks ?? '');
+  return isRecord(feedbacks) ? (feedbacks as Record<string, string>) : {};
 }
 
 /** Returns a chat's row, or undefined if it does not exist. Throws if it belongs to another identity. */

@@ -5,7 +5,6 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { getDatabase } from '../db/database.ts';
 import { appendMessages } from '../messages/message-writes.ts';
-import { parseExt } from './ext.ts';
 import { subChats } from './schema.ts';
 import {
   getDesktopControlSession,
@@ -74,7 +73,7 @@ it('returns the session ids of the latest conversation', () => {
 it('stores the workspace mode and the ACP handle of a conversation', () => {
   openTestDatabase();
   const { subChatId } = createTestConversation();
-  const read = () => parseExt(getDatabase().select().from(subChats).get()?.ext);
+  const read = () => JSON.parse(getDatabase().select().from(subChats).get()?.ext ?? '{}');
   runWithTestIdentity(() => {
     setWorkspaceModeId({ subChatId, workspaceModeId: 'design' });
     expect(setSubChatAcpBackendHandle({ id: subChatId, backendHandle: 'handle' }).success).toBe(

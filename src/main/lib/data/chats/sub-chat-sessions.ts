@@ -1,4 +1,5 @@
 import { and, desc, eq, isNull, sql } from 'drizzle-orm';
+import * as z from 'zod';
 import { getDatabase } from '../db/database.ts';
 import {
   assertChatIdentityAccess,
@@ -8,12 +9,26 @@ import {
   identityTransaction,
 } from '../ownership.ts';
 import { messages } from '../messages/schema.ts';
-import { parseExt, updateSubChatExt } from './ext.ts';
+import { parseMetadata } from '../messages/stored-message.ts';
+import { defineSubChatField } from './define-chat-field.ts';
 import type { SubChatRow } from './read-chats.ts';
 import { chats, subChats } from './schema.ts';
 import { updateSubChat } from './update-chats.ts';
 
 // Conversation records for remote control and other clients outside the window.
+
+/** The mode of the workbench in which the conversation takes place. */
+export const workspaceMode = defineSubChatField({
+  name: 'workspaceModeId',
+  schema: z.string(),
+  sync: true,
+});
+
+const acpBackendHandle = defineSubChatField({
+  name: 'acpBackendHandle',
+  schema: z.string(),
+  sync: false,
+});
 
 interface DesktopControlSession {
   /** The sub-chat id. */
@@ -65,10 +80,7 @@ export function setWorkspaceModeId(change: {
   const { subChatId, workspaceModeId } = change;
   return identityTransaction(() => {
     assertSubChatIdentityAccess(subChatId);
-    updateSubChatExt(subChatId, (ext) => {
-      if (workspaceModeId === null) delete ext.workspaceModeId;
-      else ext.workspaceModeId = workspaceModeId;
-    });
+    workspaceMode.write(subChatId, workspaceModeId ?? undefined);
     return updateSubChat(subChatId, { updatedAt: new Date() });
   });
 }
@@ -80,7 +92,7 @@ export function setSubChatAcpBackendHandle(change: { id: string; backendHandle: 
   const { id, backendHandle } = change;
   return identityTransaction(() => {
     const success = checkSubChatIdentityAccess(id);
-    if (success) updateSubChatExt(id, (ext) => (ext.acpBackendHandle = backendHandle));
+    if (success) acpBackendHandle.write(id, backendHandle);
     return { success };
   });
 }
@@ -116,7 +128,7 @@ function readRequestSetId(subChatId: string): string | null {
     .limit(20)
     .all();
   for (const { metadata } of rows) {
-    const { requestSetId } = parseExt(metadata);
+    const { requestSetId } = parseMetadata(metadata);
     if (typeof requestSetId === 'string' && requestSetId !== '') return requestSetId;
   }
   return null;

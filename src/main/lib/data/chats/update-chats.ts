@@ -11,9 +11,13 @@ import { getChatAdditionalDirectories } from '../workspaces/chat-directories.ts'
 import { normalizeDirectory } from '../workspaces/prepare-directories.ts';
 import { compareAndSwapSession, markImChatNameLockedByUser } from './chat-records.ts';
 import { notifyManagedConversationChanged } from './conversation-changes.ts';
-import { parseExt } from './ext.ts';
 import { readNativeManagement } from './managed-conversations.ts';
-import { getSubChatById, subChatColumns, type SubChatRow } from './read-chats.ts';
+import {
+  getSubChatById,
+  parseMessageFeedbacks,
+  subChatColumns,
+  type SubChatRow,
+} from './read-chats.ts';
 import { chats, subChats } from './schema.ts';
 import { sessionTitleChanges } from './session-changes.ts';
 
@@ -53,7 +57,7 @@ export function updateSubChatMessageFeedback(change: {
 }): SubChatRow | undefined {
   const { subChatId, messageId, feedback } = change;
   return identityTransaction(() => {
-    const stored = parseExt(getSubChatById(subChatId)?.messageFeedbacks);
+    const stored = parseMessageFeedbacks(getSubChatById(subChatId));
     const { [messageId]: _before, ...others } = stored;
     const feedbacks = feedback === 'none' ? others : { ...others, [messageId]: feedback };
     const messageFeedbacks = JSON.stringify(feedbacks);

@@ -1,6 +1,9 @@
 import type Database from 'better-sqlite3';
+import { and, eq, isNull, sql } from 'drizzle-orm';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { createPhraseTest, createSnippet, findMatches } from '#shared/messages/search-snippet.ts';
+import { nativeChatCondition } from '../chats/chat-conditions.ts';
+import { chats } from '../chats/schema.ts';
 import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
 import { isSearchIndexDamage, reportDatabaseFailure } from '../db/damage.ts';
 import { getDatabase, prepared, readTransaction } from '../db/database.ts';
@@ -41,11 +44,24 @@ const newestMatches = `
 /** A schedule's runs use the same words each time and would crowd out everything else. */
 const maxRunsPerSchedule = 3;
 
-const searchableChat = `
-  SELECT (SELECT task_id FROM task_run_logs AS run WHERE run.chat_id = chats.id LIMIT 1) AS scheduleId
-  FROM chats WHERE id = $chatId AND identity_key = $owner
-    AND session_namespace = $sessionNamespace AND deleted_at IS NULL
-    AND iif(json_valid(ext), ext ->> '$.agentExecutionOwner', NULL) IS NULL`;
+/** Prepares the query for one chat. It returns nothing for a chat that the search leaves out. */
+function prepareSearchableChat() {
+  const scheduleId = sql<string | null>`(SELECT task_id FROM task_run_logs AS run
+    WHERE run.chat_id = chats.id LIMIT 1)`;
+  return getDatabase()
+    .select({ scheduleId })
+    .from(chats)
+    .where(
+      and(
+        eq(chats.id, sql.placeholder('chatId')),
+        eq(chats.identityKey, requireChatIdentityScope().identityKey),
+        eq(chats.sessionNamespace, getCurrentSessionNamespace()),
+        isNull(chats.deletedAt),
+        nativeChatCondition(chats.ext),
+      ),
+    )
+    .prepare();
+}
 
 /** The longest message whose parts are read for each keystroke. */
 const maxParsedBytes = 1024 * 1024;
@@ -110,12 +126,10 @@ function describeMatch(
 
 /** Scans until enough chats are found, so that one long conversation about a word cannot hide the others. */
 function findNewestMatches(indexQuery: string, limit: number): number[] {
-  const owner = requireChatIdentityScope().identityKey;
-  const sessionNamespace = getCurrentSessionNamespace();
-  const chat = prepared<{ scheduleId: string | null }>(searchableChat);
+  const chat = prepareSearchableChat();
   const runCounts = new Map<string, number>();
   const isListed = (chatId: string): boolean => {
-    const row = chat.get({ chatId, owner, sessionNamespace });
+    const row = chat.get({ chatId });
     if (!row?.scheduleId) return row !== undefined;
     const count = (runCounts.get(row.scheduleId) ?? 0) + 1;
     runCounts.set(row.scheduleId, count);

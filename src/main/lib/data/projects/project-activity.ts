@@ -1,4 +1,4 @@
-import { parseExt } from '../chats/ext.ts';
+import { agentExecutionOwner, isCronChat } from '../chats/chat-fields.ts';
 import type { chats } from '../chats/schema.ts';
 import { recordLocalProjectActivity } from './project-records.ts';
 
@@ -18,7 +18,6 @@ export function recordTaskProjectActivity(
 ): void {
   const { localProjectId, chatType, archivedAt, deletedAt } = chat;
   if (localProjectId === null || chatType !== 'task' || archivedAt || deletedAt) return;
-  const { agentExecutionOwner, isCronChat } = parseExt(chat.ext);
-  if (agentExecutionOwner || (isCronChat && !includesRuns)) return;
+  if (agentExecutionOwner.read(chat) || (isCronChat.read(chat) && !includesRuns)) return;
   recordLocalProjectActivity(localProjectId, time);
 }

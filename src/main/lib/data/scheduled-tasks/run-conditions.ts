@@ -1,4 +1,5 @@
 import { type SQL, sql } from 'drizzle-orm';
+import { isCronChat } from '../chats/chat-fields.ts';
 import { chats } from '../chats/schema.ts';
 
 /** Selects the chats that no run of a scheduled task points to. */
@@ -8,6 +9,5 @@ export function hasNoRunLog(): SQL {
 
 /** Leaves out the chats of scheduled runs, including those whose run is not recorded yet or any more. */
 export function notCronExecutionChatPredicate(): SQL {
-  const isCronChat = sql`iif(json_valid(${chats.ext}), ${chats.ext} ->> '$.isCronChat', NULL)`;
-  return sql`(coalesce(${isCronChat}, 0) IN (0, '') AND ${hasNoRunLog()})`;
+  return sql`(${isCronChat.isUnset()} AND ${hasNoRunLog()})`;
 }

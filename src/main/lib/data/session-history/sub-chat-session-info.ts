@@ -1,7 +1,15 @@
+import * as z from 'zod';
 import { isRecord } from '#shared/json.ts';
-import { parseExt } from '../chats/ext.ts';
+import { modelFields } from '../chats/chat-fields.ts';
+import { defineSubChatField, SubChatFields } from '../chats/define-chat-field.ts';
 import { prepared } from '../db/database.ts';
 import { checkSubChatIdentityAccess } from '../ownership.ts';
+
+const historyRevision = defineSubChatField({
+  name: 'historyRevision',
+  schema: z.number(),
+  sync: false,
+});
 
 /** Identifies the engine session behind a conversation. */
 interface SubChatSessionInfo {
@@ -27,12 +35,13 @@ export function getSubChatSessionInfo(subChatId: string): SubChatSessionInfo | n
      WHERE sub_chats.id = $subChatId`,
   ).get({ subChatId })!;
   const { ext, ...ids } = row;
-  const { historyRevision, modelExecutionRouteV2, modelExecutionRoute } = parseExt(ext);
+  const fields = new SubChatFields(ext);
+  const { modelExecutionRouteV2, modelExecutionRoute } = fields.getAll(modelFields);
   const route = modelExecutionRouteV2 ?? modelExecutionRoute;
   const harness = isRecord(route) && typeof route.harness === 'string' ? route.harness : null;
   return {
     ...ids,
-    historyRevision: typeof historyRevision === 'number' ? historyRevision : null,
+    historyRevision: fields.get(historyRevision) ?? null,
     harness,
     historyReadStrategy: resolveHarnessHistoryReadStrategy(harness),
   };

@@ -14,6 +14,7 @@ import {
   type SQL,
   sql,
 } from 'drizzle-orm';
+import { automationExecutionOrigin } from '../chats/chat-fields.ts';
 import { nativeChatCondition } from '../chats/chat-conditions.ts';
 import { chats } from '../chats/schema.ts';
 import { getDatabase } from '../db/database.ts';
@@ -85,7 +86,7 @@ export function sidebarAutomationMemberConditions(extra: Extra): SQL {
   return conditions('active', [
     eq(chats.chatType, 'task'),
     notCronExecutionChatPredicate(),
-    sql`iif(json_valid(${chats.ext}), json_type(${chats.ext}, '$.automationExecutionOrigin'), '') = 'object'`,
+    sql`${automationExecutionOrigin.typeSql()} = 'object'`,
     hasNoCustomGroup(),
     ...extra,
   ]);
@@ -93,8 +94,8 @@ export function sidebarAutomationMemberConditions(extra: Extra): SQL {
 
 /** Reads the members of all automation groups, newest first. `origin` is JSON text. */
 export function readSidebarAutomationMembers(extra: Extra) {
-  const { id, localProjectId, createdAt, ext } = chats;
-  const origin = sql<string>`${ext} -> '$.automationExecutionOrigin'`;
+  const { id, localProjectId, createdAt } = chats;
+  const origin = sql<string>`${automationExecutionOrigin.sql()}`;
   return getDatabase()
     .select({ id, localProjectId, createdAt, origin })
     .from(chats)

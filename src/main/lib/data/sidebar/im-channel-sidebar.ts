@@ -2,7 +2,8 @@ import { and, desc, eq, inArray, isNotNull, isNull, or, type SQL } from 'drizzle
 import { eventStream } from '#shared/async/event-stream.ts';
 import type { ImSidebarRow } from '#shared/im-channels/sidebar-records.ts';
 import { onConversationChanged } from '../chats/conversation-changes.ts';
-import { parseExt } from '../chats/ext.ts';
+import { channelFields, statusFields } from '../chats/chat-fields.ts';
+import { ChatFields } from '../chats/define-chat-field.ts';
 import { chats } from '../chats/schema.ts';
 import { getDatabase } from '../db/database.ts';
 import { chatIdentityCondition } from '../ownership.ts';
@@ -16,8 +17,8 @@ type ChatRow = typeof chats.$inferSelect;
  */
 export function listImChannelSidebar(states: TaskStateSources): ImSidebarRow[] {
   const conversations = readActiveChats(eq(chats.chatType, 'im')).flatMap((chat) => {
-    const { channelPlatform, boundToChatId } = parseExt(chat.ext);
-    return typeof channelPlatform === 'string' ? [{ chat, channelPlatform, boundToChatId }] : [];
+    const { channelPlatform, boundToChatId } = new ChatFields(chat.ext).getAll(channelFields);
+    return channelPlatform === undefined ? [] : [{ chat, channelPlatform, boundToChatId }];
   });
   const platforms = new Map(
     conversations.map(({ chat, channelPlatform }) => [chat.id, channelPlatform]),
@@ -25,16 +26,14 @@ export function listImChannelSidebar(states: TaskStateSources): ImSidebarRow[] {
   const started = readActiveChats(
     and(eq(chats.chatType, 'task'), inArray(chats.sourceChatId, [...platforms.keys()])),
   );
-  const boundIds = conversations.flatMap(({ boundToChatId }) =>
-    typeof boundToChatId === 'string' ? [boundToChatId] : [],
-  );
+  const boundIds = conversations.flatMap(({ boundToChatId }) => boundToChatId ?? []);
   const bound = new Map(
     readActiveChats(inArray(chats.id, boundIds)).map(({ id, name }) => [id, { chatId: id, name }]),
   );
   const rows: ImSidebarRow[] = [
     ...conversations.map(({ chat, channelPlatform, boundToChatId }) => ({
       ...toRow(chat, channelPlatform),
-      boundTo: bound.get(boundToChatId as string) ?? null,
+      boundTo: bound.get(boundToChatId ?? '') ?? null,
     })),
     ...started.map((chat) => ({
       ...toRow(chat, platforms.get(chat.sourceChatId!)!),
@@ -60,9 +59,9 @@ function readActiveChats(condition: SQL | undefined): ChatRow[] {
 }
 
 function toRow(chat: ChatRow, channelPlatform: string): ImSidebarRow {
-  const { id, name, localProjectId, createdAt, lastRoundStartedAt, ext } = chat;
-  const { taskStatus } = parseExt(ext);
-  const hasFailed = taskStatus === 'failed' || taskStatus === 'interrupted';
+  const { id, name, localProjectId, createdAt, lastRoundStartedAt } = chat;
+  const status = statusFields.taskStatus.read(chat);
+  const hasFailed = status === 'failed' || status === 'interrupted';
   return {
     chatId: id,
     chatName: name,

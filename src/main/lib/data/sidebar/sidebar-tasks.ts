@@ -4,13 +4,13 @@ import {
   toSidebarCronGroupTaskId,
 } from '#shared/sidebar/group-ids.ts';
 import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
+import { automationExecutionOrigin, statusFields } from '../chats/chat-fields.ts';
 import { chats } from '../chats/schema.ts';
 import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
 import { getDatabase } from '../db/database.ts';
 import { hasNoRunLog } from '../scheduled-tasks/run-conditions.ts';
 import {
   activeTaskCondition,
-  extMember,
   groupedAutomationRuleId,
   isInProject,
   ordinaryTaskCondition,
@@ -89,11 +89,11 @@ function taskColumns() {
     localProjectId: sql`chats.local_project_id`,
     createdAt: sql`chats.created_at`,
     activityAt: sql`chats.last_round_started_at`,
-    hasFailed: sql`${extMember('taskStatus')} IN ('failed', 'interrupted')`,
+    hasFailed: sql`${statusFields.taskStatus.sql()} IN ('failed', 'interrupted')`,
     run: sql`(SELECT json_array(tasks.id, tasks.name) FROM task_run_logs
       JOIN scheduled_tasks AS tasks ON tasks.id = task_id WHERE chat_id = chats.id LIMIT 1)`,
     ruleId: groupedAutomationRuleId(),
-    ruleName: extMember('automationExecutionOrigin.ruleName'),
+    ruleName: automationExecutionOrigin.memberSql('ruleName'),
   };
 }
 

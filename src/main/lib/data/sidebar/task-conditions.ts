@@ -4,6 +4,7 @@ import {
   fromSidebarAutomationGroupTaskId,
   fromSidebarCronGroupTaskId,
 } from '#shared/sidebar/group-ids.ts';
+import { automationExecutionOrigin, isCronChat, sidebarGroup } from '../chats/chat-fields.ts';
 import { nativeChatCondition } from '../chats/chat-conditions.ts';
 import { chats } from '../chats/schema.ts';
 import { chatIdentityCondition } from '../ownership.ts';
@@ -16,20 +17,15 @@ export type MembershipRange =
   | { projects: readonly (string | null)[] }
   | { orderIds: readonly string[] };
 
-/** Reads a member of the chat's `ext`. It is NULL if `ext` is not valid JSON. */
-export function extMember(path: string): SQL {
-  return sql`iif(json_valid(${chats.ext}), ${chats.ext} ->> ${`$.${path}`}, NULL)`;
-}
-
 /** Selects the chats that the user has not put into one of the coloured groups of older versions. */
 export function hasNoCustomGroup(): SQL {
-  return sql`${isUnset('sidebarGroupId')} AND ${isUnset('sidebarGroupColor')}`;
+  return sql`${sidebarGroup.sidebarGroupId.isUnset()} AND ${sidebarGroup.sidebarGroupColor.isUnset()}`;
 }
 
 /** Evaluates to the id of the automation rule whose group lists the chat, or to NULL. */
 export function groupedAutomationRuleId(): SQL<string | null> {
-  const ruleId = extMember('automationExecutionOrigin.ruleId');
-  const isGrouped = sql`typeof(${ruleId}) = 'text' AND ${isUnset('isCronChat')} AND ${hasNoCustomGroup()}`;
+  const ruleId = automationExecutionOrigin.memberSql('ruleId');
+  const isGrouped = sql`typeof(${ruleId}) = 'text' AND ${isCronChat.isUnset()} AND ${hasNoCustomGroup()}`;
   return sql`iif(${isGrouped}, nullif(${ruleId}, ''), NULL)`;
 }
 
@@ -101,10 +97,6 @@ export function rangeCondition(
     isAmong(chats.id, range.orderIds),
     ...groups.map((group) => automationTaskGroupCondition({ ...group, sessionNamespace })),
   ]);
-}
-
-function isUnset(member: string): SQL {
-  return sql`coalesce(${extMember(member)}, 0) IN (0, '')`;
 }
 
 /** Unlike `or`, selects nothing for an empty list. */

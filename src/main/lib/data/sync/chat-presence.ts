@@ -1,6 +1,5 @@
 import { and, asc, eq, gt, notExists } from 'drizzle-orm';
-import { automationExecutionOriginSchema } from '../chats/chat-origins.ts';
-import { parseExt } from '../chats/ext.ts';
+import { agentExecutionOwner, automationExecutionOrigin } from '../chats/chat-fields.ts';
 import { chats } from '../chats/schema.ts';
 import { getDatabase } from '../db/database.ts';
 import { taskRunLogs } from '../scheduled-tasks/schema.ts';
@@ -50,12 +49,11 @@ export function readChatLifecyclePage(
 
 /** Chats that an automation rule started or that an application owns do not sync. */
 function isReportable(chat: Chat, { identityKey, namespace }: SyncScope): boolean {
-  const { agentExecutionOwner, automationExecutionOrigin } = parseExt(chat.ext);
   return (
     chat.identityKey === identityKey &&
     chat.sessionNamespace === namespace &&
     chat.deletedAt === null &&
-    (agentExecutionOwner ?? null) === null &&
-    !automationExecutionOriginSchema.safeParse(automationExecutionOrigin).success
+    agentExecutionOwner.read(chat) === undefined &&
+    automationExecutionOrigin.read(chat) === undefined
   );
 }

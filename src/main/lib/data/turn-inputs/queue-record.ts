@@ -1,6 +1,13 @@
 import { and, asc, eq, inArray, or } from 'drizzle-orm';
-import type { FollowUpMode, QueuePauseReason } from '#shared/chat-session/turn-queue.ts';
-import { parseExt, updateSubChatExt } from '../chats/ext.ts';
+import * as z from 'zod';
+import { followUpModeSchema, type QueuePauseReason } from '#shared/chat-session/turn-queue.ts';
+import { isRecord } from '#shared/json.ts';
+import {
+  defineSubChatField,
+  type FieldValues,
+  SubChatFields,
+  updateSubChatFields,
+} from '../chats/define-chat-field.ts';
 import { subChats } from '../chats/schema.ts';
 import { getDatabase } from '../db/database.ts';
 import { agentTurnInputs } from './schema.ts';
@@ -15,21 +22,43 @@ interface QueuePause {
   resumingMessageId?: string;
 }
 
-/** The queue's fields in the sub-chat's `ext` record. */
-interface QueueRecord {
-  turnInputQueueVersion?: number;
-  steerPresentationVersion?: number;
-  followUpMode?: FollowUpMode;
-  queuePause?: QueuePause;
-}
+const queueFields = {
+  turnInputQueueVersion: defineSubChatField({
+    name: 'turnInputQueueVersion',
+    schema: z.number(),
+    sync: true,
+  }),
+  steerPresentationVersion: defineSubChatField({
+    name: 'steerPresentationVersion',
+    schema: z.number(),
+    sync: true,
+  }),
+  followUpMode: defineSubChatField({
+    name: 'followUpMode',
+    schema: followUpModeSchema,
+    sync: true,
+  }),
+  // Unchecked, because inputs that a pause holds would never start if it could not be read.
+  queuePause: defineSubChatField({
+    name: 'queuePause',
+    schema: z.custom<QueuePause>(isRecord),
+    sync: true,
+  }),
+};
+
+type QueueRecord = FieldValues<typeof queueFields>;
 
 export function readQueueRecord(subChatId: string): QueueRecord {
-  return parseExt(readExtText(subChatId));
+  return new SubChatFields(readExtText(subChatId)).getAll(queueFields);
 }
 
 /** Updates the record without raising the queue version. Use it only for changes that pages do not show. */
 export function updateQueueRecord(subChatId: string, change: (record: QueueRecord) => void): void {
-  updateSubChatExt(subChatId, change);
+  updateSubChatFields(subChatId, (fields) => {
+    const record = fields.getAll(queueFields);
+    change(record);
+    fields.setAll(queueFields, record);
+  });
 }
 
 export function bumpQueueVersion(

@@ -1,8 +1,8 @@
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { agentExecutionOwner } from '#main/lib/data/chats/chat-fields.ts';
 import { prepared } from '#main/lib/data/db/database.ts';
 import { assertSubChatIdentityAccess, checkChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { CodedError } from '#shared/errors.ts';
-import { parseJson, isRecord } from '#shared/json.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 
 export interface NotifiedSession {
@@ -31,19 +31,15 @@ export function resolveDesktopNotificationSession(
   const chat = prepared<{ ext: string | null; deletedAt: number | null }>(
     'SELECT ext, deleted_at AS deletedAt FROM chats WHERE id = $chatId',
   ).get({ chatId });
-  if (!chat || chat.deletedAt !== null || hasExecutionOwner(chat.ext)) throw notFound();
+  // An application's own session is not a task of the desktop.
+  const isForeign = agentExecutionOwner.read(chat) !== undefined;
+  if (!chat || chat.deletedAt !== null || isForeign) throw notFound();
   const subChat = prepared<{ id: string }>(
     'SELECT id FROM sub_chats WHERE chat_id = $chatId ORDER BY updated_at DESC, id DESC LIMIT 1',
   ).get({ chatId });
   if (subChat) assertSubChatIdentityAccess(subChat.id, identityScope, chatId);
   assertLocalIdentityScope(identityScope);
   return { chatId, ...(subChat && { subChatId: subChat.id }), identityScope };
-}
-
-/** An application's own session is not a task of the desktop. */
-function hasExecutionOwner(ext: string | null): boolean {
-  const value = ext === null ? undefined : parseJson(ext);
-  return isRecord(value) && (value.agentExecutionOwner ?? null) !== null;
 }
 
 function notFound(): CodedError {

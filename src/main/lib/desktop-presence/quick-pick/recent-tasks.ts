@@ -1,6 +1,6 @@
 import { and, desc, eq, inArray, isNotNull, isNull, ne, notInArray, type SQL } from 'drizzle-orm';
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { channelFields } from '#main/lib/data/chats/chat-fields.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getCurrentSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
@@ -38,13 +38,12 @@ export function getRecentQuickPickTasksWithStatus(
   ];
   return rows.map(({ ext, ...chat }) => {
     const latestSubChatId = findLatestSubChatId(chat.id);
-    const { channelPlatform } = parseExt(ext);
     const group = chat.chatType === 'im' ? 'channel' : 'recent';
     return {
       ...chat,
       latestSubChatId,
       isRunning: latestSubChatId !== null && Boolean(sessions.getRunningTurn(latestSubChatId)),
-      channelPlatform: typeof channelPlatform === 'string' ? channelPlatform : null,
+      channelPlatform: channelFields.channelPlatform.read({ ext }) ?? null,
       taskGroup: scheduledIds.includes(chat.id) ? 'scheduled' : group,
     };
   });

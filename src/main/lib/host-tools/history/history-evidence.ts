@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { parseExt, updateSubChatExt } from '#main/lib/data/chats/ext.ts';
+import { defineSubChatField } from '#main/lib/data/chats/define-chat-field.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import {
@@ -27,7 +27,13 @@ const referenceSchema = z.looseObject({
   messageId: id,
   digest: z.string().regex(/^[\da-f]{64}$/),
 });
-const checkpointSchema = z.object({ sessionId: id, boundaryMessageId: id });
+
+/** The latest evidence. It lies before the boundary message. */
+const checkpointField = defineSubChatField({
+  name: 'historyEvidence',
+  schema: z.object({ sessionId: id, boundaryMessageId: id }),
+  sync: false,
+});
 
 /** Fires when a conversation has got evidence to read, and with it the tool. */
 export const historyEvidenceOffered = new Emitter();
@@ -61,16 +67,13 @@ export function offerHistoryEvidence(
     ({ sequence }) => sequence === beforeSequence,
   );
   if (lines.length === 0 || !boundary) return '';
-  updateSubChatExt(
-    subChatId,
-    (ext) => (ext.historyEvidence = { sessionId, boundaryMessageId: boundary.id }),
-  );
+  checkpointField.write(subChatId, { sessionId, boundaryMessageId: boundary.id });
   historyEvidenceOffered.emit();
   return `The tool results of your latest answers can be read with ${HISTORY_READ_TOOL_NAME}:\n${lines.join('\n')}`;
 }
 
 export function hasHistoryEvidence(subChatId: string): boolean {
-  return readCheckpoint(subChatId) !== undefined;
+  return checkpointField.read(getSubChatById(subChatId)) !== undefined;
 }
 
 /** Returns the answer that a reference names. Throws unless it lies before the conversation's checkpoint. */
@@ -91,7 +94,10 @@ export function readHistoryEvidenceSource(source: {
     throw new Error('History evidence session is no longer available');
   }
   const message = getMessageById(subChatId, evidence.messageId);
-  const boundary = getMessageById(subChatId, readCheckpoint(subChatId)?.boundaryMessageId ?? '');
+  const boundary = getMessageById(
+    subChatId,
+    checkpointField.read(subChat)?.boundaryMessageId ?? '',
+  );
   if (message?.role !== 'assistant' || !boundary || message.sequence >= boundary.sequence) {
     throw new Error('History evidence is outside the confirmed history boundary');
   }
@@ -104,10 +110,6 @@ function parseReference(text: string): z.infer<typeof referenceSchema> {
   const { data } = referenceSchema.safeParse(parseJson(payload));
   if (data && text.startsWith(referencePrefix) && text.length <= maxReferenceLength) return data;
   throw new Error('Invalid history evidence reference');
-}
-
-function readCheckpoint(subChatId: string): z.infer<typeof checkpointSchema> | undefined {
-  return checkpointSchema.safeParse(parseExt(getSubChatById(subChatId)?.ext).historyEvidence).data;
 }
 
 function digestOf({ parts }: StoredMessage): string {

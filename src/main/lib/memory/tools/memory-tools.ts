@@ -1,7 +1,6 @@
 import * as z from 'zod';
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { InProcessTool } from '#main/lib/agent-engines/hidden-turns/utility-tool-server.ts';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { checkChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
@@ -14,7 +13,7 @@ import {
 } from '#main/lib/host-tools/registry/tool-results.ts';
 import { getMemoryDisplayNameFromPath } from '#shared/memory/memory-files.ts';
 import { MEMORY_WRITE_TOOL_NAME } from '#shared/memory/memory-records.ts';
-import { isAwarenessEffectivelyEnabled } from '../awareness-settings.ts';
+import { awarenessDisabled, isAwarenessEffectivelyEnabled } from '../awareness-settings.ts';
 import type { AwarenessMutationLease } from '../mutation-lock.ts';
 import { handleMemorySearch, readMemory } from './memory-read.ts';
 import { handleMemoryWrite } from './memory-write.ts';
@@ -136,10 +135,9 @@ export function createAwarenessMemoryUtilityTool(options: {
   };
 }
 
-/** Applications may switch memory off for the tasks in which their agents run. */
 function isVisible({ sourceChatId }: ToolVisibilityContext): boolean {
   if (!isAwarenessEffectivelyEnabled()) return false;
   if (sourceChatId === undefined) return true;
   if (!checkChatIdentityAccess(sourceChatId)) return false;
-  return parseExt(getChatRow(sourceChatId)?.ext).awarenessDisabled !== true;
+  return !awarenessDisabled.read(getChatRow(sourceChatId));
 }

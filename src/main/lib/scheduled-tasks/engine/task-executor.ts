@@ -2,6 +2,8 @@ import { getChatIdentityScope, waitForChatIdentityScope } from '#main/auth/ident
 import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
 import type { TurnOutcome } from '#main/lib/chat-sessions/turns/turn-outcomes.ts';
 import type { TurnRequest, TurnSubmitter } from '#main/lib/chat-sessions/turns/turn-submitter.ts';
+import { isCronChat } from '#main/lib/data/chats/chat-fields.ts';
+import { ChatFields } from '#main/lib/data/chats/define-chat-field.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { getApiErrorTranslation } from '#main/lib/texts/api-error-translation.ts';
 import { scheduledRunReminder } from '#shared/chat-session/scheduled-run.ts';
@@ -78,7 +80,7 @@ async function openChat(run: TaskRun, payload: CronPayload, { models, creation }
       cwd,
       localProjectId: localProjectId ?? undefined,
       sourceChatId: run.callerSourceChatId,
-      ext: { isCronChat: true },
+      fields: new ChatFields().set(isCronChat, true),
     },
     {
       resourceIdentity: target,

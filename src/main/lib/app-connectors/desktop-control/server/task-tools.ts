@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { statusFields } from '#main/lib/data/chats/chat-fields.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { listDesktopControlSessions } from '#main/lib/data/chats/sub-chat-sessions.ts';
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
@@ -80,7 +80,7 @@ function listSessions({ limit, offset }: { limit: number; offset: number }) {
     const { chat, updatedAt } = getSubChatById(session.session_id)!;
     return {
       ...session,
-      status: parseExt(chat.ext).taskStatus,
+      status: statusFields.taskStatus.read(chat),
       updated_at: updatedAt,
       directory: chat.worktreePath ?? chat.project?.path,
     };

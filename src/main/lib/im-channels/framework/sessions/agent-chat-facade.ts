@@ -1,4 +1,5 @@
 import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
+import { ChatFields } from '#main/lib/data/chats/define-chat-field.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { migrateSubChatOnDemand } from '#main/lib/data/messages/legacy-messages.ts';
@@ -9,7 +10,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { DEFAULT_SESSION_NAMESPACE } from '#shared/profile/mode-entry.ts';
 import type { InboundSender } from '../plugins/inbound-message.ts';
 import type { broadcastChannelUiEvent } from './channel-ui-events.ts';
-import { type ImChatExt, type ImChatSession, toStoredContext } from './im-chat.ts';
+import { imChatFields, type ImChatSession, toStoredContext } from './im-chat.ts';
 import type {
   ChatExecutionEntry,
   ImChatEntry,
@@ -214,7 +215,7 @@ export class AgentChatFacade {
 
   async #createChat(request: ImSessionRequest): Promise<ResolvedImSession> {
     const { channelId, conversationId, conversationType, chatName: name, sender } = request;
-    const ext: ImChatExt = {
+    const fields = new ChatFields().setAll(imChatFields, {
       channelPlatform: channelId,
       imConversationId: conversationId,
       conversationType,
@@ -222,9 +223,9 @@ export class AgentChatFacade {
       subjectName: name,
       channelData: request.initialChannelData,
       imSourceMessageId: request.sourceMessageId,
-    };
+    });
     const created = await this.#deps.creation.createChat(
-      { chatType: 'im', name, prompt: name, ext, legacyWecom: request.legacyWecom },
+      { chatType: 'im', name, prompt: name, fields, legacyWecom: request.legacyWecom },
       { sessionNamespace: DEFAULT_SESSION_NAMESPACE },
     );
     return { imChatId: created.chatId, chatId: created.chatId, subChatId: created.subChatId };

@@ -1,7 +1,8 @@
 import { and, desc, eq, inArray, isNull, ne, type SQL, sql } from 'drizzle-orm';
+import * as z from 'zod';
 import { nativeChatCondition } from '#main/lib/data/chats/chat-conditions.ts';
 import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
-import { updateSubChatExt } from '#main/lib/data/chats/ext.ts';
+import { defineSubChatField, updateChatFields } from '#main/lib/data/chats/define-chat-field.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';
@@ -12,7 +13,7 @@ import {
   identityTransaction,
 } from '#main/lib/data/ownership.ts';
 import { DEFAULT_SESSION_NAMESPACE } from '#shared/profile/mode-entry.ts';
-import { type ImChatExt, parseImChatExt } from './im-chat.ts';
+import { type ImChatExt, imChatFields, parseImChatExt } from './im-chat.ts';
 
 export interface ImChatEntry {
   id: string;
@@ -41,6 +42,12 @@ export interface BindableChat {
   updatedAt: Date | null;
 }
 
+const replyMessageIdField = defineSubChatField({
+  name: 'replyMessageId',
+  schema: z.string(),
+  sync: false,
+});
+
 const isIm = eq(chats.chatType, 'im');
 const isNotDeleted = isNull(chats.deletedAt);
 const isActive = and(isNotDeleted, isNull(chats.archivedAt));
@@ -49,14 +56,13 @@ const isActive = and(isNotDeleted, isNull(chats.archivedAt));
 export class SqliteImChatSessionRepository {
   /** Lists the chats that are neither archived nor deleted, most recently used first. */
   listActiveImChats(channelId?: string): ImChatEntry[] {
-    const isOfChannel = channelId === undefined ? undefined : extIs('channelPlatform', channelId);
+    const isOfChannel = channelId === undefined ? undefined : isOfPlatform(channelId);
     return listImChats(and(isActive, isOfChannel));
   }
 
   findActiveImChat(channelId: string, conversationId: string): ImChatEntry | undefined {
-    const isOfChannel = extIs('channelPlatform', channelId);
-    const isConversation = extIs('imConversationId', conversationId);
-    return listImChats(and(isActive, isOfChannel, isConversation))[0];
+    const isConversation = sql`${imChatFields.imConversationId.sql()} = ${conversationId}`;
+    return listImChats(and(isActive, isOfPlatform(channelId), isConversation))[0];
   }
 
   listUndeletedImChats(): ImChatEntry[] {
@@ -72,8 +78,9 @@ export class SqliteImChatSessionRepository {
     const { chatId, ext, ...columns } = change;
     identityTransaction(() => {
       assertChatIdentityAccess(chatId);
-      const values = { ...columns, ...(ext && { ext: JSON.stringify(ext) }) };
-      const statement = getDatabase().update(chats).set(values).where(eq(chats.id, chatId));
+      if (ext) updateChatFields(chatId, (fields) => fields.setAll(imChatFields, ext));
+      if (Object.keys(columns).length === 0) return;
+      const statement = getDatabase().update(chats).set(columns).where(eq(chats.id, chatId));
       runMetadataWrite(getDatabase(), 'chats', statement);
     });
     // Lists show the name. The rest changes with each message.
@@ -146,7 +153,7 @@ export class SqliteImChatSessionRepository {
   updateSubChatReplyMessageId(subChatId: string, replyMessageId: string): void {
     identityTransaction(() => {
       assertSubChatIdentityAccess(subChatId);
-      updateSubChatExt(subChatId, (ext) => (ext.replyMessageId = replyMessageId));
+      replyMessageIdField.write(subChatId, replyMessageId);
       const touch = getDatabase().update(subChats).set({ updatedAt: new Date() });
       runMetadataWrite(getDatabase(), 'subChats', touch.where(eq(subChats.id, subChatId)));
     });
@@ -164,8 +171,8 @@ function listImChats(condition: SQL | undefined): ImChatEntry[] {
   return rows.map((row) => ({ ...row, ext: parseImChatExt(row.ext) }));
 }
 
-function extIs(member: 'channelPlatform' | 'imConversationId', value: string): SQL {
-  return sql`iif(json_valid(${chats.ext}), ${chats.ext} ->> ${member}, NULL) = ${value}`;
+function isOfPlatform(channelId: string): SQL {
+  return sql`${imChatFields.channelPlatform.sql()} = ${channelId}`;
 }
 
 /** Returns the newest conversation. An older one may have been changed later, by a turn that was still running. */

@@ -1,31 +1,37 @@
 import * as z from 'zod';
-import { parseExt } from '#main/lib/data/chats/ext.ts';
+import { channelFields } from '#main/lib/data/chats/chat-fields.ts';
+import {
+  ChatFields,
+  defineChatField,
+  type FieldValues,
+} from '#main/lib/data/chats/define-chat-field.ts';
 import type { ReplyTarget } from '../../replies/reply-records.ts';
 import type { ChannelPluginDefinition, StoredChannelContext } from '../plugins/channel-plugin.ts';
 
-const record = z.record(z.string(), z.unknown());
-
-/** What a channel's chat keeps in its `ext`. The column also holds members of other areas. */
-const imChatExtSchema = z.looseObject({
-  channelPlatform: z.string().optional().catch(undefined),
-  imConversationId: z.string().optional().catch(undefined),
-  conversationType: z.enum(['direct', 'group']).optional().catch(undefined),
+/** What a channel's chat stores about its conversation. */
+export const imChatFields = {
+  ...channelFields,
+  imConversationId: defineText('imConversationId'),
   /** The platform's id of the sender who opened the chat. */
-  fromId: z.string().optional().catch(undefined),
+  fromId: defineText('fromId'),
   /** The name that the chat last took from its conversation. */
-  subjectName: z.string().optional().catch(undefined),
+  subjectName: defineText('subjectName'),
   /** What the platform needs to reach the conversation again. */
-  channelData: record.optional().catch(undefined),
+  channelData: defineChatField({
+    name: 'channelData',
+    schema: z.record(z.string(), z.unknown()),
+    sync: true,
+  }),
   /** The message that `channelData` was last refreshed from. */
-  imSourceMessageId: z.string().optional().catch(undefined),
-  /** The task that answers in this conversation in place of the chat. */
-  boundToChatId: z.string().min(1).optional().catch(undefined),
-  boundAt: z.string().optional().catch(undefined),
-  /** Set once the user has named the chat. It then no longer follows the conversation's name. */
-  nameLockedByUser: z.boolean().optional().catch(undefined),
-});
+  imSourceMessageId: defineText('imSourceMessageId'),
+  boundAt: defineText('boundAt'),
+};
 
-export type ImChatExt = z.infer<typeof imChatExtSchema>;
+export type ImChatExt = FieldValues<typeof imChatFields>;
+
+function defineText(name: string) {
+  return defineChatField({ name, schema: z.string(), sync: true });
+}
 
 /** A channel's chat as the rest of the channels sees it. */
 export interface ImChatSession {
@@ -40,7 +46,7 @@ export interface ImChatSession {
 }
 
 export function parseImChatExt(ext: string | null): ImChatExt {
-  return imChatExtSchema.parse(parseExt(ext));
+  return new ChatFields(ext).getAll(imChatFields);
 }
 
 export function toStoredContext(ext: ImChatExt): StoredChannelContext {

@@ -1,9 +1,10 @@
 import { and, count, eq, isNull, max, ne, or } from 'drizzle-orm';
-import { updateChatExt } from '#main/lib/data/chats/ext.ts';
+import { updateChatFields } from '#main/lib/data/chats/define-chat-field.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';
 import { chatIdentityCondition, identityTransaction } from '#main/lib/data/ownership.ts';
+import { type ImChatExt, imChatFields } from '../../framework/sessions/im-chat.ts';
 
 const isWecomChat = eq(chats.source, 'wecom');
 
@@ -59,13 +60,14 @@ export function migrateLegacyWecomChats(): number {
     for (const { id, wecomAccountId, wecomUserId } of legacy) {
       const convert = database.update(chats).set({ chatType: 'im' });
       runMetadataWrite(database, 'chats', convert.where(eq(chats.id, id)));
-      updateChatExt(id, (ext) => {
-        ext.imConversationId = `${wecomAccountId ?? ''}:${wecomUserId ?? ''}`;
-        ext.channelPlatform = 'wecom';
-        ext.conversationType = 'direct';
-        ext.fromId = wecomUserId ?? '';
-        ext.channelData = { accountId: wecomAccountId ?? '' };
-      });
+      const conversation: ImChatExt = {
+        imConversationId: `${wecomAccountId ?? ''}:${wecomUserId ?? ''}`,
+        channelPlatform: 'wecom',
+        conversationType: 'direct',
+        fromId: wecomUserId ?? '',
+        channelData: { accountId: wecomAccountId ?? '' },
+      };
+      updateChatFields(id, (fields) => fields.setAll(imChatFields, conversation));
     }
     return legacy.length;
   });

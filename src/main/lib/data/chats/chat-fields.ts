@@ -1,0 +1,99 @@
+import * as z from 'zod';
+import type { TaskStatus } from '#shared/messages/message.ts';
+import { readModelThinking } from '#shared/models/session-route.ts';
+import { defineChatField, defineSubChatField } from './define-chat-field.ts';
+
+// Fields that several areas read. All others are declared by their only owner.
+
+const id = z.string().min(1);
+
+/** Marks the chat of a scheduled run. */
+export const isCronChat = defineChatField({
+  name: 'isCronChat',
+  // Queries use `isUnset`, for which 1 marks a run as well.
+  schema: z.unknown().transform(Boolean),
+  sync: true,
+});
+
+/** The application whose agent works in the chat. Such a chat is not a task of the user. */
+export const agentExecutionOwner = defineChatField({
+  name: 'agentExecutionOwner',
+  schema: z.unknown(),
+  sync: true,
+});
+
+/** The automation rule that has started the task. */
+export const automationExecutionOrigin = defineChatField({
+  name: 'automationExecutionOrigin',
+  schema: z.strictObject({ executionId: z.uuid(), ruleId: id, ruleName: id }),
+  sync: true,
+});
+
+/** The chat whose agent has started the task. A fork has a source chat too, but not this field. */
+export const startedByChatId = defineChatField({
+  name: 'startedByChatId',
+  schema: z.string(),
+  sync: false,
+});
+
+const taskStatuses = ['running', 'completed', 'cancelled', 'failed', 'interrupted'] as const;
+
+/** How the chat's latest turn stands. */
+export const statusFields = {
+  taskStatus: defineChatField<TaskStatus>({
+    name: 'taskStatus',
+    schema: z.enum(taskStatuses),
+    sync: true,
+  }),
+  /** In milliseconds. */
+  taskStatusUpdatedAt: defineChatField({
+    name: 'taskStatusUpdatedAt',
+    schema: z.number(),
+    sync: true,
+  }),
+};
+
+/** The coloured sidebar group of older versions. */
+export const sidebarGroup = {
+  sidebarGroupId: defineChatField({ name: 'sidebarGroupId', schema: z.string(), sync: true }),
+  sidebarGroupColor: defineChatField({ name: 'sidebarGroupColor', schema: z.string(), sync: true }),
+};
+
+/** What the chat of a messaging channel knows of its conversation. */
+export const channelFields = {
+  channelPlatform: defineChatField({ name: 'channelPlatform', schema: z.string(), sync: true }),
+  conversationType: defineChatField({
+    name: 'conversationType',
+    schema: z.enum(['direct', 'group']),
+    sync: true,
+  }),
+  /** The task that answers in this conversation in place of the chat. */
+  boundToChatId: defineChatField({ name: 'boundToChatId', schema: id, sync: true }),
+  /** Set once the user has named the chat. It then no longer follows the conversation's name. */
+  nameLockedByUser: defineChatField({ name: 'nameLockedByUser', schema: z.boolean(), sync: true }),
+};
+
+/** The conversation's model. Routes are unchecked, because an invalid one must not pass for a missing one. */
+export const modelFields = {
+  modelExecutionRoute: defineSubChatField({
+    name: 'modelExecutionRoute',
+    schema: z.unknown(),
+    sync: true,
+  }),
+  modelExecutionRouteV2: defineSubChatField({
+    name: 'modelExecutionRouteV2',
+    schema: z.unknown(),
+    sync: true,
+  }),
+  /** A selection that takes effect with the next turn. */
+  pendingModelExecutionRouteV2: defineSubChatField({
+    name: 'pendingModelExecutionRouteV2',
+    schema: z.unknown(),
+    sync: true,
+  }),
+  modelThinking: defineSubChatField({
+    name: 'modelThinking',
+    schema: z.unknown().transform(readModelThinking),
+    sync: true,
+  }),
+};
