@@ -5,7 +5,9 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { FileSearch } from '../search/file-search.ts';
+import { scanDirectory } from '../search/scan-directory.ts';
 import { FileService } from './file-service.ts';
+import { isProgram } from './programs.ts';
 import { isSecretFile } from './secret-files.ts';
 import { loadFilePreview } from './text-preview.ts';
 
@@ -56,6 +58,22 @@ test('opens documents, only reveals programs, and refuses secrets', async () => 
   ]);
 });
 
+test.each([
+  ['a plan of the office', 'Plan.DWG', false],
+  ['a film', 'film.mp4', false],
+  ['a folder with a full stop', 'Sales 2.5/', false],
+  ['a macOS application', 'Mail.app/', true],
+  ['a script that Windows runs', 'a.js', true],
+  ['a change of the Windows registry', 'a.reg', true],
+  ['a name that Windows shortens to "a.js"', 'a.js.', true],
+  ['a script that macOS runs', 'a.tool', true],
+])('opening may run code: %s, "%s", %s', async (_what, name, expected) => {
+  const file = path.join(temporaryDirectory(), name);
+  if (name.endsWith('/')) mkdirSync(file);
+  else writeFileSync(file, '');
+  expect(await isProgram(file)).toBe(expected);
+});
+
 test('a preview shows the beginning of a text, in any of its encodings', async () => {
   const file = path.join(temporaryDirectory(), 'file');
   const utf16 = Buffer.from('Report, 报告', 'utf16le');
@@ -91,6 +109,25 @@ test('a preview shows the beginning of a text, in any of its encodings', async (
   });
   execFileSync('mkfifo', [`${file}-pipe`]);
   expect(await loadFilePreview(`${file}-pipe`, 'card')).toMatchObject({ reason: 'file-format' });
+});
+
+test('a folder with very many files does not hide the others, and access is checked for folders only', async () => {
+  const home = temporaryDirectory();
+  const write = (folder: string, name: string) => {
+    mkdirSync(path.join(home, folder), { recursive: true });
+    writeFileSync(path.join(home, folder, name), '');
+  };
+  for (const folder of ['archive', 'mail', 'photos']) {
+    for (let count = 0; count < 20; count += 1) write(folder, `${count}.jpg`);
+  }
+  write('documents/2026', 'Budget.xlsx');
+  const checked: string[] = [];
+  const canRead = (file: string) => checked.push(path.relative(home, file)) > 0;
+  const scope = { cacheKey: 'ann', assertCurrent() {}, assertPath() {}, canRead };
+  const found = await scanDirectory(home, { maxEntries: 20, scope });
+  expect(found).toHaveLength(20);
+  expect(found).toContainEqual({ path: 'documents/2026/Budget.xlsx', type: 'file' });
+  expect(checked.sort()).toEqual(['', 'archive', 'documents', 'documents/2026', 'mail', 'photos']);
 });
 
 test('files and folders are found by their names, the closest first', async () => {

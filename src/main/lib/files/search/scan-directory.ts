@@ -1,5 +1,6 @@
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import path from 'node:path';
 import type { FoundFile } from '#shared/files/file-records.ts';
 import type { FileAccessScope } from '../access/file-access-scope.ts';
@@ -8,31 +9,51 @@ const ignoredDirectories = new Set(['node_modules', '__pycache__', 'venv', '$REC
 const ignoredFiles = new Set(['.DS_Store', 'Thumbs.db', 'desktop.ini', '.env', '.netrc']);
 const ignoredExtensions = new Set(['.lock', '.pyc', '.class', '.o', '.swp', '.tmp']);
 const allowedLockFiles = new Set(['yarn.lock', 'Cargo.lock', 'poetry.lock', 'Gemfile.lock']);
-/** A task may work in a whole home directory. */
-const maxEntries = 50_000;
+/** Holds the data of programs, which nobody looks for by name. */
+const programFolders = ['AppData', 'Library'];
 
-/** Lists a folder's tree with each folder before its contents. Links are neither listed nor followed. */
+interface ScanOptions {
+  maxDepth?: number;
+  /** A task may work in a whole home directory. */
+  maxEntries?: number;
+  scope?: FileAccessScope;
+}
+
+/**
+ * Lists a folder's tree, level by level. Links are neither listed nor followed. `scope` is asked about each folder only,
+ * because the check is slow and synchronous; the caller checks the files that it uses.
+ */
 export async function scanDirectory(
   root: string,
-  { maxDepth = 15, scope }: { maxDepth?: number; scope?: FileAccessScope } = {},
+  { maxDepth = 15, maxEntries = 50_000, scope }: ScanOptions = {},
 ): Promise<FoundFile[]> {
   const found: FoundFile[] = [];
-  const visit = async (relative: string, depth: number): Promise<void> => {
-    const directory = path.join(root, relative);
-    scope?.assertCurrent();
-    if (depth > maxDepth || scope?.canRead(directory) === false) return;
-    const entries = await readdir(directory, { withFileTypes: true }).catch(() => []);
-    scope?.assertCurrent();
-    for (const entry of entries) {
-      if (found.length >= maxEntries) return;
-      if (!isListed(entry) || scope?.canRead(path.join(directory, entry.name)) === false) continue;
-      const file = path.posix.join(relative, entry.name);
-      found.push({ path: file, type: entry.isFile() ? 'file' : 'folder' });
-      if (entry.isDirectory()) await visit(file, depth + 1);
+  /** More files than this in one folder, such as a mailbox, must not keep other folders out of the list. */
+  const maxEarlyFiles = maxEntries / 10;
+  const late: FoundFile[] = [];
+  const skipped = new Set(programFolders.map((name) => path.join(homedir(), name)));
+  let level = [''];
+  for (let depth = 0; depth <= maxDepth && found.length < maxEntries; depth += 1) {
+    const next: string[] = [];
+    for (const relative of level) {
+      if (found.length >= maxEntries) break;
+      const directory = path.join(root, relative);
+      scope?.assertCurrent();
+      if (skipped.has(directory) || scope?.canRead(directory) === false) continue;
+      if (relative) found.push({ path: relative, type: 'folder' });
+      const entries = await readdir(directory, { withFileTypes: true }).catch(() => []);
+      scope?.assertCurrent();
+      const listed = entries.filter(isListed);
+      const toPath = ({ name }: Dirent): string => (relative ? `${relative}/${name}` : name);
+      const files = listed.filter((entry) => entry.isFile());
+      for (const [index, file] of files.slice(0, maxEntries).entries()) {
+        (index < maxEarlyFiles ? found : late).push({ path: toPath(file), type: 'file' });
+      }
+      for (const entry of listed) if (entry.isDirectory()) next.push(toPath(entry));
     }
-  };
-  await visit('', 0);
-  return found;
+    level = next;
+  }
+  return found.concat(late).slice(0, maxEntries);
 }
 
 function isListed(entry: Dirent): boolean {
