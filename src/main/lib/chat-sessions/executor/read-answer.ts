@@ -19,8 +19,7 @@ export async function readAnswer(
   mediaStore: Pick<RuntimeMediaAssetStore, 'persist'>,
 ): Promise<void> {
   const fileCards = new TurnFileCards({
-    takeDirectories: (toolCallId) =>
-      shellExecutionService.takeDirectories(turn.subChatId, toolCallId),
+    takeRun: (toolCallId) => shellExecutionService.takeRun(turn.subChatId, toolCallId),
     toHostPath: (path) => toHostPath({ subChatId: turn.subChatId, path }),
     startedAt: Date.now(),
   });

@@ -15,6 +15,7 @@ import { MessagePartProjectionAccumulator } from '#shared/messages/message-accum
 import { temporaryDirectory } from '#test/temporary.ts';
 import { authorizeOnceStored } from '#main/lib/host-tools/present-files/authorize-written.ts';
 import { createPresentFilesTool } from '#main/lib/host-tools/present-files/present-files-tool.ts';
+import { EarlierFiles } from './earlier-files.ts';
 import { extractToolResultArtifacts } from './tool-result-artifacts.ts';
 import { TurnFileCards } from './turn-file-cards.ts';
 import {
@@ -70,7 +71,7 @@ test('a report in a subfolder gets a card, and the next command starts in that f
   const adapter = new SdkMessageToSessionEventAdapter();
   const message = new MessagePartProjectionAccumulator();
   const cards = new TurnFileCards({
-    takeDirectories: (toolCallId) => shell.takeDirectories('sub-chat', toolCallId),
+    takeRun: (toolCallId) => shell.takeRun('sub-chat', toolCallId),
     startedAt: Date.now(),
   });
   for await (const piece of turn.output) {
@@ -107,7 +108,7 @@ async function cardsOf(command: string, stdout: string): Promise<(string | undef
   mkdirSync(path.join(cwd, 'out'));
   for (const name of ['new.docx', 'my report.pdf', 'out/chart.png', 'make.py']) write(name);
   const cards = new TurnFileCards({
-    takeDirectories: () => [cwd],
+    takeRun: () => ({ directories: [cwd] }),
     toHostPath: (file) => file.replace('/sessions/1/mnt', cwd),
     startedAt,
   });
@@ -141,7 +142,7 @@ test('a command gets cards for the documents it has made, not for what it read',
 
 test('a card follows its file when the file or its folder is moved', async () => {
   const cwd = temporaryDirectory();
-  const cards = new TurnFileCards({ takeDirectories: () => [cwd], startedAt: 0 });
+  const cards = new TurnFileCards({ takeRun: () => ({ directories: [cwd] }), startedAt: 0 });
   const message = new MessagePartProjectionAccumulator();
   const run = async (command: string): Promise<void> => {
     execFileSync('bash', ['-c', command], { cwd });
@@ -166,10 +167,13 @@ test('a card follows its file when the file or its folder is moved', async () =>
 test('a file that the turn removes again is no result, until it is made anew', async () => {
   const cwd = temporaryDirectory();
   const startedAt = Date.now();
-  const cards = new TurnFileCards({ takeDirectories: () => [cwd], startedAt });
+  let earlierFiles: EarlierFiles;
+  const takeRun = () => ({ directories: [cwd], earlierFiles });
+  const cards = new TurnFileCards({ takeRun, startedAt });
   const message = new MessagePartProjectionAccumulator();
   const run = async (command: string): Promise<void> => {
     await delay(20);
+    earlierFiles = await EarlierFiles.read(command, cwd);
     execFileSync('bash', ['-c', command], { cwd });
     const call = { toolCallId: command, toolName: 'Bash', parentToolUseId: null };
     const events = await cards.addTo([
@@ -192,11 +196,44 @@ test('a file that the turn removes again is no result, until it is made anew', a
   expect(results()).toEqual(['letter.docx', 'check.pdf']);
 });
 
+test('a document that the user already had is never called created', async () => {
+  const cwd = temporaryDirectory();
+  for (const name of ['Contract.docx', 'old/Plan.md', 'old/far/off/and/on/Notes.md']) {
+    mkdirSync(path.dirname(path.join(cwd, name)), { recursive: true });
+    writeFileSync(path.join(cwd, name), 'The text of the user');
+  }
+  await delay(20);
+  const startedAt = Date.now();
+  await delay(20);
+  const kindsAfter = async (command: string) => {
+    const earlierFiles = await EarlierFiles.read(command, cwd);
+    execFileSync('bash', ['-c', command], { cwd });
+    const takeRun = () => ({ directories: [cwd], earlierFiles });
+    const call = { toolCallId: 'call', toolName: 'Bash', parentToolUseId: null };
+    const events = await new TurnFileCards({ takeRun, startedAt }).addTo([
+      { type: 'tool-input-available', ...call, input: { command } },
+      { type: 'tool-output-available', toolCallId: 'call', output: { stdout: command } },
+    ]);
+    return events.flatMap((event) =>
+      event.type === 'artifact-available' ? [event.artifact.metadata?.kind] : [],
+    );
+  };
+  // Both replace the file, as the programs for Office documents do.
+  expect(await kindsAfter('sed -i s/text/word/ Contract.docx')).toEqual(['changed']);
+  expect(
+    await kindsAfter(
+      'f=off/and/on; cd old/far; sed -i s/text/word/ $f/Notes.md; echo Saved to old/far/off/and/on/Notes.md',
+    ),
+  ).toEqual(['changed']);
+  expect(await kindsAfter('mv old/Plan.md Plan.md')).toEqual(['changed']);
+  expect(await kindsAfter('mkdir new; echo Text > new/Letter.docx')).toEqual(['created']);
+});
+
 test('other tool results get cards for the existing files that they name', async () => {
   const cwd = temporaryDirectory();
   const file = path.join(cwd, 'a b.png');
   writeFileSync(file, 'image');
-  const cards = new TurnFileCards({ takeDirectories: () => [], startedAt: 0 });
+  const cards = new TurnFileCards({ takeRun: () => ({ directories: [] }), startedAt: 0 });
   const output = {
     _meta: {
       'nuvikwork/artifacts': {
@@ -334,7 +371,7 @@ test('a presented file gets a card only if it belongs to the task', async () => 
   expect(await present(cwd)).toMatchObject({ isError: true });
   expect(await tool.run({ files: [] }, {} as HostToolCall)).toMatchObject({ isError: true });
 
-  const cards = new TurnFileCards({ takeDirectories: () => [], startedAt: 0 });
+  const cards = new TurnFileCards({ takeRun: () => ({ directories: [] }), startedAt: 0 });
   const cardsOf = async (toolCallId: string, result: unknown) =>
     (await cards.addTo([{ type: 'tool-output-available', toolCallId, output: result }])).slice(1);
   await cardsOf('write', { filePath: report, type: 'create' });

@@ -1,15 +1,17 @@
 import { stat } from 'node:fs/promises';
+import path from 'node:path';
 import { projectBashResult } from '#shared/artifacts/shell-results.ts';
 import { isCheckFile } from '#shared/files/check-folder.ts';
 import { isRecord } from '#shared/json.ts';
 import type { Artifact } from '#shared/messages/assistant-parts.ts';
 import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
+import type { EarlierFiles } from './earlier-files.ts';
 import { listNamedDocuments } from './shell-files.ts';
 import { extractToolResultArtifacts, toToolArtifact } from './tool-result-artifacts.ts';
 
 interface Deps {
-  /** Returns the directories in which a call's command started and ended. */
-  takeDirectories: (toolCallId: string) => string[];
+  /** Returns the directories in which a call's command started and ended, and what was there before. */
+  takeRun: (toolCallId: string) => { directories: string[]; earlierFiles?: EarlierFiles };
   /** Translates a path of the virtual machine. */
   toHostPath?: (file: string) => string;
   /** The turn's start time, in milliseconds since the epoch. */
@@ -28,6 +30,10 @@ interface FileState {
 export class TurnFileCards {
   readonly #deps: Deps;
   readonly #commands = new Map<string, string>();
+  /** What was there before the turn's first command. */
+  #firstFiles: EarlierFiles | undefined;
+  /** The inputs of other tools, as text. */
+  readonly #inputs = new Map<string, string>();
   /** Cards are keyed by path or URL, so a rewritten file keeps its card. */
   readonly #cards = new Map<string, Artifact>();
   /** Maps a file's identity to its path, so that a moved file keeps its card. */
@@ -42,7 +48,7 @@ export class TurnFileCards {
     const all: SessionEvent[] = [];
     for (const event of events) {
       all.push(event);
-      if (event.type === 'tool-input-available') this.#rememberCommand(event);
+      if (event.type === 'tool-input-available') this.#rememberInput(event);
       if (event.type !== 'tool-output-available') continue;
       for (const found of await this.#findArtifacts(event)) {
         const artifact = this.#toCard(found);
@@ -55,9 +61,12 @@ export class TurnFileCards {
     return all;
   }
 
-  #rememberCommand({ toolName, toolCallId, input }: SessionEventOf<'tool-input-available'>): void {
-    if (toolName !== 'Bash' || !isRecord(input) || typeof input.command !== 'string') return;
-    this.#commands.set(toolCallId, input.command);
+  #rememberInput({ toolName, toolCallId, input }: SessionEventOf<'tool-input-available'>): void {
+    if (toolName === 'Bash' && isRecord(input) && typeof input.command === 'string') {
+      this.#commands.set(toolCallId, input.command);
+    } else {
+      this.#inputs.set(toolCallId, JSON.stringify(input) ?? '');
+    }
   }
 
   async #findArtifacts({
@@ -65,10 +74,19 @@ export class TurnFileCards {
     output,
   }: SessionEventOf<'tool-output-available'>): Promise<Artifact[]> {
     const command = this.#commands.get(toolCallId);
+    const run = command === undefined ? undefined : this.#deps.takeRun(toolCallId);
+    this.#firstFiles ??= run?.earlierFiles;
+    const earlier = [this.#firstFiles, run?.earlierFiles];
+    const input = this.#inputs.get(toolCallId);
+    this.#inputs.delete(toolCallId);
+    // Programs replace a file to change it, so a new file may hold the user's old document.
+    const isNew = (file: string): boolean =>
+      earlier.some((files) => files?.lacked(file)) ||
+      (input !== undefined && !input.includes(path.basename(file)));
     const named =
       command === undefined
         ? (findWrittenFile(output, toolCallId) ?? extractToolResultArtifacts(output, toolCallId))
-        : this.#listNamedFiles(command, output, toolCallId);
+        : this.#listNamedFiles(command, output, toolCallId, run!.directories);
     const found = await Promise.all(
       named.map(async (artifact): Promise<Artifact[]> => {
         if (artifact.path === undefined) return [artifact];
@@ -77,7 +95,8 @@ export class TurnFileCards {
         const isOwn = command === undefined || (state?.changedAt ?? 0) >= this.#deps.startedAt;
         if (!state || !isOwn) return [];
         await this.#followFile(state.identity, artifact.path);
-        const kind = state.createdAt >= this.#deps.startedAt ? 'created' : 'changed';
+        const isCreated = state.createdAt >= this.#deps.startedAt && isNew(artifact.path);
+        const kind = isCreated ? 'created' : 'changed';
         const metadata = { kind, ...artifact.metadata, sizeBytes: state.sizeBytes };
         return [{ ...artifact, metadata }];
       }),
@@ -85,13 +104,17 @@ export class TurnFileCards {
     return found.flat();
   }
 
-  #listNamedFiles(command: string, output: unknown, toolCallId: string): Artifact[] {
+  #listNamedFiles(
+    command: string,
+    output: unknown,
+    toolCallId: string,
+    directories: string[],
+  ): Artifact[] {
     const { resultText } = projectBashResult(output);
     const earlierFiles = [...this.#pathsByIdentity.values()];
-    const { takeDirectories, toHostPath } = this.#deps;
+    const { toHostPath } = this.#deps;
     const texts = { command, output: resultText, earlierFiles, toHostPath };
-    const named = listNamedDocuments(texts, takeDirectories(toolCallId));
-    return named
+    return listNamedDocuments(texts, directories)
       .filter((file) => !isCheckFile(file))
       .flatMap(
         (reference, position) =>
@@ -128,8 +151,12 @@ export class TurnFileCards {
     const known = this.#cards.get(reference);
     // A presented file gets a new card even if it already has one earlier in the message.
     if (known && found.disposition === 'published' && known.disposition !== 'published') {
-      this.#cards.set(reference, found);
-      return found;
+      const presented = {
+        ...found,
+        metadata: { ...found.metadata, kind: known.metadata?.kind },
+      };
+      this.#cards.set(reference, presented);
+      return presented;
     }
     if (known && known.metadata?.sizeBytes === found.metadata?.sizeBytes) return undefined;
     const artifact = { ...found };

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
+import { EarlierFiles } from '#main/lib/files/artifacts/earlier-files.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
@@ -27,12 +28,19 @@ import {
 /** A launcher has this long to end a timed-out command before the service stops waiting for it. */
 const SHELL_LIFECYCLE_TIMEOUT_GRACE_MS = 5000;
 
+/** What is known about the last run of a command. */
+export interface CommandRun {
+  /** The directories in which it started and ended. */
+  directories: string[];
+  earlierFiles?: EarlierFiles;
+}
+
 interface ShellSession {
   /** Each agent has its own shell, keyed by the tool call that started it. */
   shells: Map<string | null, AgentShell>;
   running: Set<(reason: unknown) => void>;
-  /** Holds the start and end directories of each tool call until `takeDirectories` reads them. */
-  directories: Map<string, string[]>;
+  /** Holds the run of each tool call's command until `takeRun` reads it. */
+  runs: Map<string, CommandRun>;
 }
 
 interface Deps extends AgentShellDeps {
@@ -80,11 +88,16 @@ export class ShellExecutionService {
     const callId = parentToolUseId === null ? toolUseId : `${parentToolUseId}:${toolUseId}`;
     try {
       const cwd = await shell.findStartDirectory();
-      if (callId) session.directories.set(callId, [cwd]);
-      const result = await this.#execute(subChatId, shell, { ...request, cwd, signal });
+      const run: CommandRun = { directories: [cwd] };
+      if (callId) session.runs.set(callId, run);
+      const beforeLaunch = async (): Promise<void> => {
+        run.earlierFiles ??= await EarlierFiles.read(request.command, cwd);
+      };
+      const tracked = { ...request, cwd, signal };
+      const result = await this.#execute(subChatId, shell, tracked, beforeLaunch);
       if (inBackground) return result;
       const next = await shell.findStartDirectory();
-      if (callId) session.directories.set(callId, [cwd, next]);
+      run.directories.push(next);
       if (next !== cwd) onOutput?.(`\n[The next command starts in ${next}]\n`);
       return result;
     } finally {
@@ -96,6 +109,7 @@ export class ShellExecutionService {
     subChatId: string,
     shell: AgentShell,
     request: ShellExecutionRequest,
+    beforeLaunch?: () => Promise<void>,
   ): Promise<ShellExecutionResult> {
     const { command, cwd, signal, dirPath, inBackground, parentToolUseId, onRawOutput } = request;
     const { executionId = randomUUID(), environment = 'local', suspendTimeLimit } = request;
@@ -122,6 +136,7 @@ export class ShellExecutionService {
     };
     const env = this.#buildVariables(request, runtimes);
     const launch = async (): Promise<LaunchResult> => {
+      await beforeLaunch?.();
       if (isStillAuthorized?.() === false) return refused;
       return shell.run(
         {
@@ -198,12 +213,12 @@ export class ShellExecutionService {
     for (const abort of session.running) abort(new Error(reason));
   }
 
-  /** Returns and forgets the directories in which a tool call's command started and ended. */
-  takeDirectories(subChatId: string, toolCallId: string): string[] {
+  /** Returns and forgets the run of a tool call's command. */
+  takeRun(subChatId: string, toolCallId: string): CommandRun {
     const session = this.#sessions.get(subChatId);
-    const directories = session?.directories.get(toolCallId) ?? [];
-    session?.directories.delete(toolCallId);
-    return directories;
+    const run = session?.runs.get(toolCallId) ?? { directories: [] };
+    session?.runs.delete(toolCallId);
+    return run;
   }
 
   #sessionOf(subChatId: string): ShellSession {
@@ -212,7 +227,7 @@ export class ShellExecutionService {
     const session = {
       shells: new Map(),
       running: new Set<() => void>(),
-      directories: new Map(),
+      runs: new Map(),
     };
     this.#sessions.set(subChatId, session);
     return session;
