@@ -88,8 +88,8 @@ export const permissionsTexts = {
     zh: '将 {count} 个文件和文件夹移到回收站',
   },
   'permissions.deletion.summary': {
-    en: 'You can restore them from the trash.',
-    zh: '您可以从回收站恢复这些文件。',
+    en: 'You can restore them from your computer’s trash.',
+    zh: '您可以从电脑的系统回收站恢复这些文件。',
   },
   'permissions.secretRelease': {
     en: 'This sends your protected key to {destination}.',

@@ -121,8 +121,8 @@ export const securityCenterScreenTexts = {
     zh: '仅删除到回收站',
   },
   'securityCenter.settings.fileDelete.text': {
-    en: 'The agent moves files to the trash, from where you can restore them.',
-    zh: '助手会把文件移到回收站，您可以随时恢复。',
+    en: 'The agent moves files to your computer’s trash, from where you can restore them.',
+    zh: '助手会把文件移到电脑的系统回收站，您可以随时恢复。',
   },
   'securityCenter.settings.bulkDelete.title': {
     en: 'Ask before large deletions',

@@ -68,10 +68,10 @@ export const sidebarTexts = {
     zh: '归档可将任务从侧边栏移除，但不会删除。',
   },
   'putAway.trash': { en: 'Trash', zh: '回收站' },
-  'putAway.trash.none': { en: 'The trash is empty', zh: '回收站为空' },
+  'putAway.trash.none': { en: 'No deleted tasks', zh: '没有已删除的任务' },
   'putAway.trash.none.text': {
-    en: 'Deleted tasks stay here until you delete them permanently.',
-    zh: '删除的任务会保留在这里，直到您将其永久删除。',
+    en: 'Deleted tasks stay here until you delete them permanently. Deleted files are in your computer’s trash.',
+    zh: '删除的任务会保留在这里，直到您将其永久删除。删除的文件在电脑的系统回收站中。',
   },
   'putAway.restore': { en: 'Restore', zh: '恢复' },
   'putAway.restore.name': { en: 'Restore {name}', zh: '恢复 {name}' },
