@@ -78,7 +78,7 @@ export type GuestViewAction = z.infer<typeof actions>;
 /** A question of the site, which waits for the user's answer. */
 export interface GuestQuestion {
   id: number;
-  kind: 'alert' | 'confirm' | 'prompt' | 'leave' | 'login';
+  kind: 'alert' | 'confirm' | 'prompt' | 'leave' | 'login' | 'resend';
   /** The site that asks. */
   site: string;
   text: string;

@@ -102,7 +102,7 @@ export const inAppBrowserProcedures = router({
       browser().navigation.navigate({ ...session, ...request }, windowOf(ctx)),
     ),
   command: identityProcedure
-    .input(tabSchema.extend({ command: z.enum(['back', 'forward', 'reload', 'stop']) }))
+    .input(tabSchema.extend({ command: z.enum(['back', 'forward', 'reload', 'recover', 'stop']) }))
     .mutation(({ ctx, input: { session, ...request } }) =>
       browser().navigation.command({ ...session, ...request }, windowOf(ctx)),
     ),

@@ -58,19 +58,28 @@ export interface Guest {
   readonly isClosed: boolean;
   readonly canGoBack: boolean;
   readonly canGoForward: boolean;
+  /** Whether the document answered a form. Loading it again would send the form once more. */
+  readonly answersForm: boolean;
+  /** Whether closing the guest would lose the user's input or interrupt what the page plays. */
+  readonly isInUse: boolean;
 
   /**
    * Settles when the page has answered. Rejects with the code "ERR_ABORTED" if another navigation, a download or `stop`
    * took its place, and else with the browser's name of the failure, such as "ERR_NAME_NOT_RESOLVED".
    */
   load(url: string, options?: GuestLoadOptions): Promise<void>;
-  /** Also brings back a crashed guest. */
-  reload(): Promise<void>;
+  /**
+   * Also brings back a crashed guest. Asks the user first if that would send a form again, and returns false if the user
+   * declines or does not see the guest.
+   */
+  reload(): Promise<boolean>;
   stop(): Promise<void>;
   back(): Promise<void>;
   forward(): Promise<void>;
   /** Closes the guest without asking the page. */
   close(): Promise<void>;
+  /** Closes the guest unless its page objects, as it does while it stores something. Returns whether it has closed. */
+  closeIfIdle(): Promise<boolean>;
   setZoom(factor: number): Promise<void>;
   /** Selects the next match in the page. Returns false if there is none. */
   find(text: string, options?: { backwards?: boolean }): Promise<boolean>;
@@ -152,7 +161,7 @@ export interface GuestWindowRequest {
   hasUserGesture: boolean;
   /**
    * Keeps the window as a guest in the same partition, with its opener and its form data, as sign-in windows need it.
-   * Call it before the listener returns.
+   * Call it before the listener returns. The page starts only after whoever awaits the guest has added listeners to it.
    */
   accept(options: { host: Page; slot: string }): Promise<Guest>;
 }

@@ -1,4 +1,5 @@
-import type { Dispose } from '#shared/async/disposable.ts';
+import { withDeadline } from '#shared/async/deadline.ts';
+import { type Dispose, DisposableStore } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -61,6 +62,9 @@ interface ChooserOpened {
 }
 
 const gestureLastsMs = 1000;
+/** A page that plays reports it every second, but a hidden one may be slower. */
+const playingLastsMs = 10_000;
+const objectionTimeoutMs = 5000;
 let lastId = 0;
 
 /** A site in a page of the guests' browser. The page may crash and be opened again; the guest stays the same. */
@@ -71,7 +75,7 @@ export class GuestPage implements Guest {
   readonly partition: string;
   readonly state: GuestState;
   readonly questions = new GuestQuestions();
-  readonly reports = new Emitter<Exclude<GuestReport, { type: 'title' }>>();
+  readonly reports = new Emitter<Extract<GuestReport, { type: 'cursor' | 'caret' }>>();
   /** Fires when the user has copied something in the page. */
   readonly copied = new Emitter<ClipboardContent>();
   /** The ids of all frames that the page has had. */
@@ -97,6 +101,9 @@ export class GuestPage implements Guest {
   #isClosed = false;
   /** The user goes back or forward, so the next navigation is the user's. */
   #isHistoryStep = false;
+  /** The user has entered something into the document, or it has refused to close. */
+  #holdsWork = false;
+  #playedAt = Number.NEGATIVE_INFINITY;
 
   readonly onNavigationStarted: Guest['onNavigationStarted'];
   readonly onNavigated: Guest['onNavigated'];
@@ -157,6 +164,16 @@ export class GuestPage implements Guest {
     return this.state.canGoForward;
   }
 
+  get answersForm(): boolean {
+    return this.state.answersForm;
+  }
+
+  get isInUse(): boolean {
+    const isPlaying = performance.now() - this.#playedAt < playingLastsMs;
+    // The answer to a form cannot be loaded again.
+    return !this.isCrashed && (this.#holdsWork || isPlaying || this.answersForm);
+  }
+
   async load(url: string, options: GuestLoadOptions = {}): Promise<void> {
     if (!/^https?:/i.test(url) && url !== 'about:blank') {
       throw new CodedError('ADDRESS_REFUSED', { details: { kind: 'guest' } });
@@ -180,13 +197,17 @@ export class GuestPage implements Guest {
     throw new CodedError('GUEST_LOAD_FAILED', { details: { kind: 'guest', reason } });
   }
 
-  async reload(): Promise<void> {
-    if (!this.target) {
-      await this.load(this.address || 'about:blank');
-      return;
+  async reload(): Promise<boolean> {
+    if (this.target && this.answersForm && !(await this.questions.askResend(this.address))) {
+      return false;
     }
-    this.isCrashed = false;
-    await this.target.send('Page.reload');
+    if (this.target) {
+      this.isCrashed = false;
+      await this.target.send('Page.reload');
+    } else {
+      await this.load(this.address || 'about:blank');
+    }
+    return true;
   }
 
   async stop(): Promise<void> {
@@ -211,6 +232,33 @@ export class GuestPage implements Guest {
     const { target } = this;
     this.#closed.emit();
     if (target) await closeTarget(target);
+  }
+
+  async closeIfIdle(): Promise<boolean> {
+    const { target, questions } = this;
+    if (this.isInUse) return false;
+    if (target && !this.isCrashed) {
+      const listeners = new DisposableStore();
+      questions.mayObject = true;
+      try {
+        this.#holdsWork = await withDeadline(
+          objectionTimeoutMs,
+          () =>
+            new Promise<boolean>((resolve, reject) => {
+              listeners.add(this.onClosed(() => resolve(false)));
+              listeners.add(this.onLeaveAnswered(({ hasLeft }) => resolve(!hasLeft)));
+              target.send('Page.close').catch(reject);
+            }),
+        );
+      } catch {
+        // The page does not answer. `close` ends it.
+      } finally {
+        questions.mayObject = false;
+        void listeners.dispose();
+      }
+    }
+    if (!this.#holdsWork) await this.close();
+    return !this.#holdsWork;
   }
 
   async setZoom(factor: number): Promise<void> {
@@ -302,7 +350,9 @@ export class GuestPage implements Guest {
     this.state.watchMainFrame(target);
     // The login that an address asks for is no longer wanted once the user has gone elsewhere.
     target.on<{ frame: { id: string } }>('Page.frameNavigated', ({ frame }) => {
-      if (frame.id === target.targetId) this.questions.dismiss();
+      if (frame.id !== target.targetId) return;
+      this.questions.dismiss();
+      this.#holdsWork = false;
     });
     target.on('Inspector.targetCrashed', () => this.#crash());
     // The site has closed its own window, or `close` has.
@@ -315,8 +365,8 @@ export class GuestPage implements Guest {
       this.#scripts.install(target),
       this.display.setZoom(this.#zoom),
       setState('minimized'),
-      // A page that navigates before it has answered once may crash.
-      target.evaluate('1'),
+      // A page that navigates before it has answered once may crash. One that another page has opened does not wait.
+      target.evaluate('1').catch(ignoreGone),
     ]);
     this.#equipped.emit();
   }
@@ -394,6 +444,8 @@ export class GuestPage implements Guest {
 
   #receive(report: GuestReport): void {
     if (report.type === 'title') this.state.report(report);
+    else if (report.type === 'edited') this.#holdsWork = true;
+    else if (report.type === 'playing') this.#playedAt = performance.now();
     else this.reports.emit(report);
   }
 

@@ -9,11 +9,13 @@ interface FrameEvent {
   frameId: string;
   url: string;
   navigationType?: string;
+  loaderId?: string;
 }
 
 interface NavigatedFrame {
   frame: {
     id: string;
+    loaderId: string;
     parentId?: string;
     url: string;
     urlFragment?: string;
@@ -35,9 +37,14 @@ export class GuestState {
   canGoBack = false;
   canGoForward = false;
   failure: string | null = null;
+  /** Whether the document is the answer to a form that was sent with POST. */
+  answersForm = false;
   readonly #failureOf: (url: string) => string | undefined;
   /** The address whose request runs and that may yet turn out to be a download or to be stopped. */
   #pending: string | undefined;
+  /** The loader of the latest navigation, whose document has the same one. Redirects keep it. */
+  #loader: string | undefined;
+  #isLoaderPosting = false;
 
   readonly started = new Emitter<{ url: string; isMainFrame: boolean }>();
   readonly navigated = new Emitter<string>();
@@ -53,16 +60,26 @@ export class GuestState {
   }
 
   watchFrames(target: GuestTarget, mainFrameId: string): void {
-    target.on<FrameEvent>('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+    target.on<FrameEvent>('Page.frameStartedNavigating', (event) => {
+      const { frameId, url, navigationType, loaderId } = event;
       if (/SameDocument/i.test(navigationType ?? '')) return;
       const isMainFrame = frameId === mainFrameId;
-      if (isMainFrame) this.#pending = url;
+      if (isMainFrame) {
+        this.#pending = url;
+        this.#loader = loaderId;
+        this.#isLoaderPosting = false;
+      }
       this.started.emit({ url, isMainFrame });
     });
   }
 
   watchMainFrame(target: GuestTarget): void {
     const isMain = ({ frameId }: { frameId: string }): boolean => frameId === target.targetId;
+    type DocumentRequest = { frameId: string; request: { method: string } };
+    target.on<DocumentRequest>('Fetch.requestPaused', (paused) => {
+      // The last request counts: a form whose answer is a redirect is not sent again by a reload.
+      if (isMain(paused)) this.#isLoaderPosting = paused.request.method === 'POST';
+    });
     target.on<NavigatedFrame>('Page.frameNavigated', ({ frame }) => {
       if (frame.id === target.targetId) this.#commit(target, frame);
     });
@@ -114,6 +131,7 @@ export class GuestState {
     const { unreachableUrl } = frame;
     this.address = unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
     this.failure = null;
+    this.answersForm = this.#isLoaderPosting && frame.loaderId === this.#loader;
     if (unreachableUrl !== undefined) {
       this.#explainFailure(target, unreachableUrl).catch(ignoreGone);
     } else {

@@ -1,6 +1,10 @@
 /** What the script reports from a site's page. */
 export type GuestReport =
   | { type: 'title'; title: string; icon: string | null }
+  /** The user has entered something since the document was loaded. */
+  | { type: 'edited' }
+  /** The document plays sound or a call. It is repeated while that goes on. */
+  | { type: 'playing' }
   | { type: 'cursor'; cursor: string }
   | { type: 'caret'; x: number; y: number; height: number };
 
@@ -33,6 +37,22 @@ function watchDocument(report: (message: string) => void): void {
       (box) => x >= box.left && x <= box.right && y >= box.top && y <= box.bottom,
     );
   }
+
+  function tellEdited({ isTrusted }: Event): void {
+    // Pages also dispatch this event themselves.
+    if (!isTrusted) return;
+    removeEventListener('input', tellEdited, true);
+    tell({ type: 'edited' });
+  }
+  addEventListener('input', tellEdited, true);
+  let playedAt = Number.NEGATIVE_INFINITY;
+  function tellPlaying({ target }: Event): void {
+    const isHeard = target instanceof HTMLMediaElement && !target.muted && target.volume > 0;
+    if (!isHeard || performance.now() - playedAt < 1000) return;
+    playedAt = performance.now();
+    tell({ type: 'playing' });
+  }
+  addEventListener('timeupdate', tellPlaying, true);
 
   let cursor = '';
   let isWaiting = false;

@@ -264,7 +264,8 @@ export class GuestPartition {
   async #adopt(target: GuestTarget, host: Page, slot: string): Promise<GuestPage> {
     const page = this.#createPage(host, slot);
     watchFirstDocument(target);
-    await page.adopt(target);
+    // The page may end at once with a download, so its owner gets it before it runs.
+    setImmediate(() => void page.adopt(target).catch(ignoreGone));
     return page;
   }
 

@@ -26,6 +26,8 @@ export class GuestQuestions {
   readonly #waiting: { question: GuestQuestion; settle: (answer: Answer) => void }[] = [];
   /** True while nobody could answer whether to leave a page, so that it is left. */
   mustLeave = true;
+  /** True while the application only tries to close the page, which may keep itself open. */
+  mayObject = false;
 
   readonly onChanged = this.#changed.on;
   readonly onLeaveAnswered = this.#leaveAnswered.on;
@@ -40,6 +42,14 @@ export class GuestQuestions {
     });
     // The browser closes a dialog by itself when its page goes away.
     target.on('Page.javascriptDialogClosed', () => this.dismiss());
+  }
+
+  /** Asks whether to send a form again. Returns false if nobody can answer. */
+  async askResend(address: string): Promise<boolean> {
+    if (this.mustLeave || this.#waiting.some(({ question }) => question.kind === 'resend')) {
+      return false;
+    }
+    return (await this.#ask('resend', address, '')).isAccepted;
   }
 
   async askLogin(site: string, realm: string): Promise<Credentials | null> {
@@ -65,8 +75,8 @@ export class GuestQuestions {
     const { type, url, message, defaultPrompt } = opening;
     const isLeave = type === 'beforeunload';
     const answer =
-      isLeave && this.mustLeave
-        ? { isAccepted: true }
+      isLeave && (this.mustLeave || this.mayObject)
+        ? { isAccepted: !this.mayObject }
         : await this.#ask(isLeave ? 'leave' : type, url, message, defaultPrompt);
     const reply = { accept: answer.isAccepted, promptText: answer.text };
     await target.send('Page.handleJavaScriptDialog', reply).catch(ignoreGone);

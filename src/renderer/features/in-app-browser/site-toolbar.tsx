@@ -20,7 +20,7 @@ import { AddressField } from './address-field.tsx';
 import { siteShortcuts } from './site-shortcuts.ts';
 
 export interface SiteActions {
-  command: (command: 'back' | 'forward' | 'reload' | 'stop') => void;
+  command: (command: 'back' | 'forward' | 'reload' | 'recover' | 'stop') => void;
   navigate: (url: string) => void;
   openOutside: () => void;
   showDownloads: () => void;

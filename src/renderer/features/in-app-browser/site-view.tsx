@@ -54,10 +54,18 @@ export function SiteView({ browser, page, isActive, onClose }: SiteViewProps) {
     const isLost = focused === document.body || focused?.closest('[inert]');
     if (isActive && isLost) focusPage();
   }, [isActive, isBlank]);
-  const reload = useEffectEvent(() => actions.command('reload'));
+  const isRetry = useRef(false);
+  const reload = useEffectEvent(() => {
+    actions.command(isRetry.current ? 'reload' : 'recover');
+    isRetry.current = false;
+  });
   useEffect(() => {
     if (recovery.remountKey > 0) reload();
   }, [recovery.remountKey]);
+  const retryCrashed = (): void => {
+    isRetry.current = true;
+    recovery.retry();
+  };
 
   return (
     <div
@@ -89,7 +97,7 @@ export function SiteView({ browser, page, isActive, onClose }: SiteViewProps) {
             slot={tabId}
             label={t('browser.page')}
             isHidden={!isActive}
-            onRetry={recovery.beyondRetry ? recovery.retry : undefined}
+            onRetry={recovery.beyondRetry ? retryCrashed : undefined}
           />
         )}
       </div>

@@ -9,12 +9,19 @@ interface GuestQuestionCardProps {
   onAnswer: (answer: Extract<GuestViewAction, { type: 'answer' }>) => void;
 }
 
+/** These questions are the application's own, in place of a text of the site. */
+const texts: Partial<Record<GuestQuestion['kind'], (site: string) => string>> = {
+  leave: () => t('guests.leave.text'),
+  resend: (site) => t('guests.resend.text', { site }),
+};
+
 const titles: Record<GuestQuestion['kind'], (site: string) => string> = {
   alert: (site) => t('guests.says', { site }),
   confirm: (site) => t('guests.says', { site }),
   prompt: (site) => t('guests.says', { site }),
   leave: () => t('guests.leave'),
   login: (site) => t('guests.login', { site }),
+  resend: () => t('guests.resend'),
 };
 
 /** Asks what a site wants to know. It covers only that site, so a site cannot block the application. */
@@ -47,7 +54,7 @@ export function GuestQuestionCard({ question, onAnswer }: GuestQuestionCardProps
           {titles[kind](site)}
         </h2>
         <p className="selectable max-h-60 overflow-y-auto wrap-anywhere whitespace-pre-wrap">
-          {kind === 'leave' ? t('guests.leave.text') : text}
+          {texts[kind]?.(site) ?? text}
         </p>
         {isForm && (
           <TextField
@@ -68,11 +75,11 @@ export function GuestQuestionCard({ question, onAnswer }: GuestQuestionCardProps
         )}
         <div className="flex justify-end gap-2">
           {kind !== 'alert' && (
-            <Button onClick={() => reply(false)}>
+            <Button autoFocus={kind === 'resend'} onClick={() => reply(false)}>
               {kind === 'leave' ? t('guests.leave.no') : t('common.cancel')}
             </Button>
           )}
-          <Button type="submit" kind="primary" autoFocus={!isForm}>
+          <Button type="submit" kind="primary" autoFocus={!isForm && kind !== 'resend'}>
             {actionOf(kind)}
           </Button>
         </div>
@@ -83,5 +90,6 @@ export function GuestQuestionCard({ question, onAnswer }: GuestQuestionCardProps
 
 function actionOf(kind: GuestQuestion['kind']): string {
   if (kind === 'leave') return t('guests.leave.yes');
+  if (kind === 'resend') return t('guests.resend.yes');
   return kind === 'login' ? t('guests.login.yes') : t('guests.ok');
 }

@@ -51,6 +51,12 @@ export const guestTexts = {
   },
   'guests.leave.yes': { en: 'Leave', zh: '离开' },
   'guests.leave.no': { en: 'Stay', zh: '留下' },
+  'guests.resend': { en: 'Send the form again?', zh: '要重新提交表单吗？' },
+  'guests.resend.text': {
+    en: 'This page is the answer to a form that you sent to {site}. Reloading it sends the form again, which can repeat an order, a booking or a payment.',
+    zh: '此网页是您向 {site} 提交表单后的结果。重新加载会再次提交该表单，可能导致重复下单、预订或付款。',
+  },
+  'guests.resend.yes': { en: 'Send again', zh: '重新提交' },
   'guests.login': { en: 'Sign in to {site}', zh: '登录 {site}' },
   'guests.login.yes': { en: 'Sign in', zh: '登录' },
   'guests.login.name': { en: 'User name', zh: '用户名' },

@@ -11,7 +11,10 @@ interface Deps {
 /** How long a page may take to unmount a guest before the request is dropped. */
 const answerTimeoutMs = 10_000;
 
-/** Limits the number of mounted guests. It asks pages to unmount those that were out of sight for longest. */
+/**
+ * Limits the number of mounted guests. It asks pages to unmount those that were out of sight for longest. Pages that
+ * hold the user's input may exceed the limit.
+ */
 export class GuestBudget {
   readonly #deps: Deps;
   readonly #suspending = new Map<string, NodeJS.Timeout>();
@@ -33,9 +36,10 @@ export class GuestBudget {
   reschedule(): void {
     const { tabs, limit, requestSuspension } = this.#deps;
     const mounted = tabs.all().filter((tab) => tabs.guestOf(tab) && !this.isSuspending(tab));
-    // A page stays while it loads or is shown. One that its opener has written could not be loaded again.
+    // A page stays while it loads, is shown or is in use. One that its opener has written could not be loaded again.
     const idle = mounted
       .filter((tab) => !tab.presented && tab.loadState !== 'loading' && !isWritten(tab))
+      .filter((tab) => !tabs.guestOf(tab)?.isInUse)
       .toSorted((a, b) => a.lastPresentedAt - b.lastPresentedAt);
     for (const tab of idle.slice(0, Math.max(0, mounted.length - limit))) {
       const { tabId, guestGeneration, webContentsId, windowId } = tab;

@@ -10,10 +10,19 @@ export class GuestClosing {
 
   /** Closes the guest without asking its page. Throws if it stays open. */
   async close(guest: Guest | undefined): Promise<void> {
-    if (!guest || guest.isClosed) return;
+    if (guest) await this.#run(guest, () => guest.close());
+  }
+
+  /** Closes the guest if that loses nothing of the user's. */
+  async closeIfIdle(guest: Guest): Promise<void> {
+    await this.#run(guest, () => guest.closeIfIdle());
+  }
+
+  async #run(guest: Guest, close: () => Promise<unknown>): Promise<void> {
+    if (guest.isClosed) return;
     this.#closing.add(guest.id);
     try {
-      await guest.close();
+      await close();
     } finally {
       this.#closing.delete(guest.id);
     }

@@ -210,7 +210,9 @@ class GuestHooks {
     // Pages may open windows only when the user clicks, as in every browser.
     if (this.#managed || !hasUserGesture) return;
     // This accepts the window before it returns, as the shell requires.
-    if (/^about:blank(?:#|$)/.test(url) || this.#mayShow(url)) this.#deps.openWindow(request);
+    // Sites make documents such as invoices themselves, and open them at a "blob:" address of their own.
+    const isContent = /^about:blank(?:#|$)/.test(url);
+    if (isContent || this.#mayShow(url.replace(/^blob:/, ''))) this.#deps.openWindow(request);
     else this.#openElsewhere({ url, hasUserGesture, isMainFrame: true, isRedirect: false });
   }
 

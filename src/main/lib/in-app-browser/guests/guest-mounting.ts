@@ -124,18 +124,28 @@ export class GuestMounting {
     return { ok: true, snapshot: publisher.publish(record) };
   }
 
-  /** Closes a tab's guest to free its memory. The tab stays and is loaded again when it is shown. */
+  /**
+   * Closes a tab's guest to free its memory, unless the page is in use. The tab stays and is loaded again when it is
+   * shown.
+   */
   async suspendGuest(
     request: TabRequest & GuestReport,
     window: BrowserWindow,
   ): Promise<BrowserResult> {
-    const { admission, tabs, closing } = this.#deps;
+    const { admission, tabs, closing, budget } = this.#deps;
     const admitted = admission.requireTab(request, window);
     if (!admitted.ok) return admitted;
-    const guest = tabs.guestOf(admitted.record);
+    const { record } = admitted;
+    const guest = tabs.guestOf(record);
     // It was shown again in the meantime.
-    const isWanted = admitted.record.presented;
-    if (guest?.id === request.webContentsId && !isWanted) await closing.close(guest);
+    const isWanted = record.presented;
+    if (guest?.id === request.webContentsId && !isWanted) {
+      await closing.closeIfIdle(guest);
+      if (!guest.isClosed) {
+        budget.cancelSuspension(record);
+        budget.reschedule();
+      }
+    }
     return this.detachInAppBrowserGuest(request, window);
   }
 

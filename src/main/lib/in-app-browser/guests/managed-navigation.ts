@@ -92,7 +92,7 @@ export class ManagedPages {
   async reload(tab: InAppBrowserTab, guest: Guest, state: ManagedPageState): Promise<void> {
     const { url, displayOrigin } = tab;
     state.reload = { previous: { url, displayOrigin } };
-    await guest.reload();
+    if (!(await guest.reload())) cancelManagedReload(tab, state);
   }
 
   #markFailed(tab: InAppBrowserTab, state: ManagedPageState, url: string): void {

@@ -12,9 +12,9 @@ export function synchronizeNavigationState(tab: InAppBrowserTab): void {
   tab.navigationSnapshot = { url: tab.committedUrl, title: tab.title };
 }
 
-/** Returns an empty text for a blank page. Its content may come from the page that opened it. */
+/** Returns an empty text for a page whose content may come from the page that opened it, and not from its address. */
 function toShownAddress(address: string): string {
-  return address.startsWith('about:') ? '' : address;
+  return /^(?:about|blob):/.test(address) ? '' : address;
 }
 
 /** Records that the guest now shows this address. */

@@ -23,7 +23,8 @@ interface Deps {
   loadFirstPage: (tab: InAppBrowserTab, guest: Guest) => Promise<void>;
 }
 
-export type HistoryCommand = 'back' | 'forward' | 'reload' | 'stop';
+/** "recover" reloads a crashed page without the user, and so never sends a form again. */
+export type HistoryCommand = 'back' | 'forward' | 'reload' | 'recover' | 'stop';
 
 const isManaged = fail('access_denied', 'The browser content owner controls this page');
 
@@ -98,6 +99,10 @@ export class PageNavigation {
     guest: Guest,
   ): Promise<void> {
     const { managedPages, identities, loadFirstPage } = this.#deps;
+    if (command === 'recover') {
+      if (!guest.answersForm) await this.#run('reload', tab, guest);
+      return;
+    }
     if (command === 'reload' && isGuestBootstrapUrl(guest.address)) {
       await loadFirstPage(tab, guest);
       return;

@@ -38,7 +38,8 @@ interface Deps {
 
 const sourceHasChanged = fail('page_destroyed', 'Browser source page changed');
 const documentHasChanged = fail('page_destroyed', 'Browser source document changed');
-const isBlank = (url: string): boolean => url === 'about:blank' || url.startsWith('about:blank#');
+/** The content of such a window comes from its opener, and cannot be loaded again. */
+const isContent = (url: string): boolean => /^(?:about:blank(?:#|$)|blob:)/.test(url);
 
 /** Opens the tabs that pages and documents ask for. */
 export class PageRequests {
@@ -67,7 +68,7 @@ export class PageRequests {
       };
     }
     const adopt = accept && window && ((slot: string) => accept({ host: window.page, slot }));
-    const target = isBlank(url) ? {} : { url };
+    const target = isContent(url) ? {} : { url };
     const request = { ...session, ...target, activate: disposition !== 'background-tab' };
     return this.#deps.opening.createInAppBrowserTab(request, window, undefined, {
       options,

@@ -12,7 +12,6 @@ import type { BrowserEvents } from '../browser-events.ts';
 import type { BrowserTaskSource } from '../cloud/task-source.ts';
 import type { ManagedPagePolicy } from '../guests/managed-page.ts';
 import type { ManagedPages } from '../guests/managed-navigation.ts';
-import { commitLocation } from '../guests/navigation-state.ts';
 import { capturePageIdentityLease, type PageIdentities } from '../sites/page-identity.ts';
 import { fail, noHostWindow, sessionIsElsewhere } from './failures.ts';
 import type { TabAdmission } from './tab-admission.ts';
@@ -59,7 +58,7 @@ interface Deps {
   bindGuest: (tab: InAppBrowserTab, guest: Guest, window: BrowserWindow) => boolean;
 }
 
-const loopbackHost = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/;
+const loopbackHost = /^(?:(?:[^.]+\.)*localhost|127(?:\.\d+){3}|\[::1\])$/;
 
 /** Opens tabs. A tab gets its guest when the page shows it for the first time. */
 export class TabOpening {
@@ -136,13 +135,9 @@ export class TabOpening {
     try {
       const guest = await adopt(tab.tabId);
       if (tabs.get(tab.tabId) === tab && bindGuest(tab, guest, window)) {
-        // The page has been loading since before the tab could follow it.
         tab.loadOptions = undefined;
-        tab.title = guest.title;
         // A window without an address shows what its opener writes into it, however long that takes.
-        tab.loadState = guest.isLoading && tab.pendingUrl ? 'loading' : 'loaded';
-        if (!guest.isLoading) tab.pendingUrl = null;
-        commitLocation(tab, undefined, guest.address);
+        tab.loadState = tab.pendingUrl ? 'loading' : 'loaded';
         return undefined;
       }
       await guest.close();

@@ -27,6 +27,8 @@ export class FakeGuest implements Guest {
   isInspected = false;
   canGoBack = false;
   canGoForward = false;
+  answersForm = false;
+  isInUse = false;
   /** Keeps loads from finishing. */
   isSlow = false;
   failsToClose = false;
@@ -103,14 +105,19 @@ export class FakeGuest implements Guest {
     if (!(await this.follow(url))) throw new CodedError('GUESTS_UNAVAILABLE');
   }
 
-  async reload(): Promise<void> {
-    await this.follow(this.address);
+  async reload(): Promise<boolean> {
+    return this.follow(this.address);
   }
 
   async close(): Promise<void> {
     if (this.failsToClose) throw new Error('The page does not close');
     this.isClosed = true;
     this.events.closed.emit();
+  }
+
+  async closeIfIdle(): Promise<boolean> {
+    if (!this.isInUse) await this.close();
+    return this.isClosed;
   }
 
   onNavigate(handler: (navigation: GuestNavigation) => 'allow' | 'block') {
