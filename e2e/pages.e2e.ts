@@ -25,7 +25,7 @@ it('publishes a page that answers at its address and holds no secret file', asyn
   const [, site = ''] = sitePath.exec(requests) ?? [];
   expect(site).toContain(person.device.home);
   mkdirSync(site, { recursive: true });
-  writeFileSync(path.join(site, 'index.html'), '<h1>Summer party</h1>');
+  writeFileSync(path.join(site, 'index.html'), '<title>Garden party</title><h1>Summer party</h1>');
   writeFileSync(path.join(site, '.env'), 'KEY=plum');
 
   await arrangeCall('publish', { path: site, name: 'Party' }, 'It was refused.');
@@ -58,7 +58,7 @@ it('publishes a page that answers at its address and holds no secret file', asyn
   expect((await visitor.goto(url))?.status()).toBe(404);
 }, 90_000);
 
-it('opens a page for "Only me" from the artifact space', async () => {
+it('opens a page for "Only me" from the artifact space and by its link', async () => {
   const [, site = ''] = sitePath.exec(await readModelRequests()) ?? [];
   const sidebar = person.page.getByRole('navigation');
   await sidebar.getByText('Can you publish a page?').click();
@@ -76,4 +76,12 @@ it('opens a page for "Only me" from the artifact space', async () => {
   await visitor.getByRole('heading', { name: 'Summer party' }).waitFor();
   const withoutPass = "fetch('/', { credentials: 'omit' }).then(({ status }) => status)";
   expect(await visitor.evaluate(withoutPass)).toBe(403);
+
+  await sidebar.getByText('Can you publish a page?').click();
+  const text = `It is [your diary](${new URL(visitor.url()).origin}/).`;
+  await person.device.control('answers', [{ text }]);
+  await person.say('Where is it?');
+  await person.page.getByRole('link', { name: 'your diary' }).click();
+  const panel = person.page.getByRole('region', { name: 'Panel' });
+  await panel.getByRole('tab', { name: 'Garden party' }).waitFor();
 }, 90_000);

@@ -40,7 +40,11 @@ export async function openAddress(
       return fail('access_denied', 'Browser cloud source is unavailable');
     }
   }
-  return browser.opening.createInAppBrowserTab(request, window, undefined, options);
+  const { url } = request;
+  const isOpen = browser.tabs.listBySession(request).some((tab) => tab.url === url);
+  const address = url && !isOpen ? { url: await browser.resolveLink(url) } : {};
+  const resolved = { ...request, ...address };
+  return browser.opening.createInAppBrowserTab(resolved, window, undefined, options);
 }
 
 /** Opens an HTML document of the conversation. */

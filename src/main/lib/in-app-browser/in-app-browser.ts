@@ -70,6 +70,8 @@ export interface InAppBrowserDeps {
   hasConversation: (subChatId: string) => boolean;
   /** Returns the real path of a conversation's file. Throws for any other file. */
   authorizeFile: (subChatId: string, file: string) => Promise<string>;
+  /** Returns the address at which the user may see what the link names, such as a page of the user's own. */
+  resolveLink: (url: string) => Promise<string>;
   maySiteUse: (origin: string, permission: GuestPermission) => boolean;
   registerChromiumProxyPartition: (partition: string) => Promise<void>;
   getRestoreFilePath: () => string;
@@ -255,6 +257,7 @@ export function createInAppBrowser(deps: InAppBrowserDeps) {
     publisher,
     sites,
     toLocalFile,
+    resolveLink: deps.resolveLink,
     cloudSources,
     /** Fires when a guest has been bound to its tab. */
     onGuestMounted: mounted.on,

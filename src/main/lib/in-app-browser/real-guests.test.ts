@@ -79,6 +79,13 @@ test('a tab shows a site, follows its links and saves its downloads', async () =
   await eventually(() => guest.isClosed).toBe(true);
 });
 
+test('a page that is published on this computer opens at its own name', async () => {
+  const { show } = await createWorld();
+  const { port } = new URL(origin);
+  const { guest } = await show(`http://party.localhost:${port}/`);
+  expect(await guest.evaluate('document.title')).toBe('Start');
+});
+
 test('a tab that was opened for a download stays blank', async () => {
   const { browser, window } = await createWorld();
   const opened = await openAddress(browser, { ...session, url: `${origin}/file` }, window);

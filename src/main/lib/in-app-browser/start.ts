@@ -13,6 +13,8 @@ import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getProxyController } from '#main/lib/network/proxy/proxy-controller.ts';
+import { resolvePageLink } from '#main/lib/pages/published-pages.ts';
+import { getPages } from '#main/lib/pages/start.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -46,6 +48,7 @@ function createApplicationBrowser(): InAppBrowser {
     hasConversation: (subChatId) =>
       checkSubChatIdentityAccess(subChatId, captureLocalIdentityScope()),
     authorizeFile: (subChatId, file) => getFileService().authorize({ subChatId, path: file }),
+    resolveLink: (url) => resolvePageLink(getPages(), url),
     // There is no screen yet on which the user could allow a site more.
     maySiteUse: () => false,
     registerChromiumProxyPartition: (partition) =>

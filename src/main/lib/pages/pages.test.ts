@@ -26,7 +26,7 @@ import { managedPagesDirectory } from './page-files.ts';
 import { normalizePagesUsage, pageTargetFromResponse } from './page-records.ts';
 import type { PublishRequest } from './page-service.ts';
 import { PagesClient } from './pages-client.ts';
-import { getOwnerUrl, listPublishedPages } from './published-pages.ts';
+import { getOwnerUrl, listPublishedPages, resolvePageLink } from './published-pages.ts';
 
 type Fake = (request: string, body: string) => unknown;
 
@@ -143,6 +143,12 @@ test(
     expect((await visit(url, 'page_pass=guess')).status).toBe(403);
     const { cookie } = await visit(await getOwnerUrl(pages, domain));
     expect((await visit(url, cookie)).body).toBe('Hello');
+
+    // The link in the agent's answer carries no pass.
+    expect((await visit(await resolvePageLink(pages, url))).cookie).toBeTruthy();
+    for (const link of ['https://a.example/', 'http://other.localhost:3000/', `${url}plan.html`]) {
+      expect(await resolvePageLink(pages, link)).toBe(link);
+    }
   }),
 );
 

@@ -50,6 +50,18 @@ export async function getOwnerUrl({ client }: Pages, domain: string): Promise<st
   return parseAnswer(z.object({ url: pageUrlSchema }), answer, 'page address').url;
 }
 
+/**
+ * Returns an address that shows the owner a restricted page if the link leads to a page on this computer, and otherwise
+ * the link itself. A hosted page asks its visitors to sign in.
+ */
+export async function resolvePageLink(pages: Pages, link: string): Promise<string> {
+  const url = URL.parse(link);
+  const domain = /^(.+)\.localhost$/.exec(url?.hostname ?? '')?.[1];
+  if (!url || !domain || url.pathname !== '/') return link;
+  const ownerUrl = await getOwnerUrl(pages, domain).catch(() => link);
+  return URL.parse(ownerUrl)?.origin === url.origin ? ownerUrl : link;
+}
+
 function describePage(page: PageRecord) {
   const domain = domainOf(page);
   return {

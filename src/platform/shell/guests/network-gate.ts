@@ -205,7 +205,9 @@ export class NetworkGate {
     if (!mayBeLocal && isForbidden(host)) throw new CodedError('ADDRESS_REFUSED');
     const { resolveName = lookupName } = this.#deps;
     const lookup = mayBeLocal ? undefined : lookupPublic(resolveName);
-    const socket = connect({ host, port, lookup, autoSelectFamily: true });
+    // Browsers find this machine under each such name, but not every system's resolver does.
+    const target = host.endsWith('.localhost') ? 'localhost' : host;
+    const socket = connect({ host: target, port, lookup, autoSelectFamily: true });
     await connected(socket);
     return socket;
   }

@@ -46,6 +46,7 @@ test.each<[string, PanelTab[], string[], string[] | undefined, object]>([
 test.each([
   [' localhost:3000/a ', 'http://localhost:3000/a'],
   ['127.0.0.1:80', 'http://127.0.0.1:80'],
+  ['party.localhost:3000', 'http://party.localhost:3000'],
   ['a.example:8080', 'https://a.example:8080'],
   ['a.example', 'a.example'],
   ['localhost.example', 'localhost.example'],

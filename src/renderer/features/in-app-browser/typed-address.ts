@@ -1,4 +1,4 @@
-const localServer = /^(?:localhost|127(?:\.\d+){3}|\[::1\])(?=[:/?#]|$)/i;
+const localServer = /^(?:(?:[\w-]+\.)*localhost|127(?:\.\d+){3}|\[::1\])(?=[:/?#]|$)/i;
 const hostWithPort = /^[\w-]+(?:\.[\w-]+)*:\d/;
 
 /** Completes what people type into the address field without a scheme, such as "localhost:3000". */

@@ -81,6 +81,7 @@ export function createTestBrowser(
     findWindow: (id) => windows.find((candidate) => candidate.id === id),
     hasConversation: () => true,
     authorizeFile: (_subChatId, file) => realpath(file),
+    resolveLink: async (url) => url,
     maySiteUse: () => false,
     registerChromiumProxyPartition: async () => {},
     getRestoreFilePath: () => path.join(directory, 'tabs.json'),
