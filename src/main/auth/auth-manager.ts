@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { backoffDelay } from '#shared/async/backoff.ts';
 import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { accessOf, assertAccessMatchesIdentity } from './account-service.ts';
@@ -216,10 +217,10 @@ export class AuthManager extends IdentitySwitching {
     return this.changes.run('', signOut).finally(() => this.localIdentity.finishTransition(ticket));
   }
 
-  async #restore(nextCheckMs = this.#deps.keyringCheckMs ?? 2000): Promise<void> {
+  async #restore(keyringChecks = 0): Promise<void> {
     const { store, services } = this.#deps;
     const credential = await store.load();
-    if (store.isKeyMissing) this.#restoreLater(nextCheckMs);
+    if (store.isKeyMissing) this.#restoreLater(keyringChecks);
     if (!credential) return;
     const { authRealm, endpoints } = credential;
     if (!canRestoreBrowserLoginContext(authRealm, endpoints, services.deployment())) return;
@@ -228,11 +229,13 @@ export class AuthManager extends IdentitySwitching {
   }
 
   /** The user may unlock the keyring after the start, unless they sign in again before. */
-  #restoreLater(delayMs: number): void {
+  #restoreLater(keyringChecks: number): void {
+    const { keyringCheckMs: firstMs = 2000 } = this.#deps;
     const again = async (): Promise<void> => {
       if (this.disposed || this.credential) return;
-      await this.#restore(Math.min(delayMs * 2, maxKeyringCheckMs));
+      await this.#restore(keyringChecks + 1);
     };
+    const delayMs = backoffDelay(keyringChecks, { firstMs, maxMs: maxKeyringCheckMs });
     setTimeout(() => void this.changes.run('', again), delayMs).unref();
   }
 

@@ -1,3 +1,4 @@
+import { backoffDelay } from '#shared/async/backoff.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { LocalIdentityStatus } from './local-identity-service.ts';
 
@@ -39,8 +40,8 @@ export function startLocalIdentityRenewal(identity: RenewableIdentity): Dispose 
     await identity.refreshLocalIdentityStatus().catch(() => {});
     isRenewing = false;
     failures = isRenewalDue(identity.getLocalIdentityStatus()) ? failures + 1 : 0;
-    const pause = checkInterval * 2 ** (failures - 1);
-    nextAttempt = failures && Date.now() + Math.min(pause, maxBackoffMs);
+    const backoff = { firstMs: checkInterval, maxMs: maxBackoffMs };
+    nextAttempt = failures && Date.now() + backoffDelay(failures - 1, backoff);
   }
 
   const timer = setInterval(() => void renew(), checkInterval).unref();

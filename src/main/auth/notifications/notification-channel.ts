@@ -3,6 +3,7 @@ import { type OpenApi, withAccessToken } from '#main/auth/api/open-api.ts';
 import type { AuthManager } from '#main/auth/auth-manager.ts';
 import { NOTIFICATION_POLL_PATH } from '#shared/account/server-notifications.ts';
 import { delay } from '#shared/async/abort.ts';
+import { backoffDelay } from '#shared/async/backoff.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import {
@@ -126,8 +127,8 @@ export class NotificationChannel {
   }
 
   #backOff(failures: number, signal: AbortSignal): Promise<void> {
-    const { firstRetryDelayMs = 1000 } = this.#deps;
-    return wait(Math.min(firstRetryDelayMs * 2 ** failures, maxRetryDelayMs), signal);
+    const { firstRetryDelayMs: firstMs = 1000 } = this.#deps;
+    return wait(backoffDelay(failures, { firstMs, maxMs: maxRetryDelayMs }), signal);
   }
 }
 

@@ -1,4 +1,5 @@
 import { delay, linkedAbort, untilAborted } from '#shared/async/abort.ts';
+import { backoffDelay } from '#shared/async/backoff.ts';
 import { toWellFormedJson } from '#shared/json.ts';
 import type { MessageStreamEvent, MessagesRequest } from '#shared/model-api/messages.ts';
 import type { AgentTransport, ModelRetry, ModelSettings, RequestLimits } from '../options.ts';
@@ -92,10 +93,8 @@ export class ModelClient {
   ): Promise<void> {
     const server = resolveServer(model, this.#options.transport);
     const { retryDelay, maxRetryDelay } = this.#limits;
-    // The jitter keeps many clients from returning at the same moment.
-    const backOff =
-      Math.min(retryDelay * 2 ** (attempt - 1), maxRetryDelay) * (0.75 + Math.random() / 4);
-    const wait = failure.retryAfter ?? backOff;
+    const backoff = { firstMs: retryDelay, maxMs: maxRetryDelay, spread: [0.75, 1] } as const;
+    const wait = failure.retryAfter ?? backoffDelay(attempt - 1, backoff);
     // Each time-out has already cost the user minutes. A server nearby would begin to read all over again.
     const maxTimeouts = server.isNearby ? 1 : 2;
     const maxAttempts = Math.min(

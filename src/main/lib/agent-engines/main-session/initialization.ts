@@ -1,5 +1,6 @@
 import { classifyNetworkError, collectErrorInfo } from '#main/lib/network/network-error.ts';
 import { delay } from '#shared/async/abort.ts';
+import { backoffDelay } from '#shared/async/backoff.ts';
 
 /** Announces the next retry of a start. */
 export interface RetryNotice {
@@ -20,7 +21,6 @@ export class InitializationRetryExhaustedError extends Error {
 }
 
 const maxAttempts = 4;
-const firstDelay = 500;
 
 /** Retries transient network failures. Throws `InitializationRetryExhaustedError` after the last attempt. */
 export async function retryInitialization<Result>(
@@ -34,7 +34,7 @@ export async function retryInitialization<Result>(
       options.signal.throwIfAborted();
       if (!isRetryableInitializationError(error)) throw error;
       if (count === maxAttempts) throw new InitializationRetryExhaustedError(count, error);
-      const retryDelayMs = firstDelay * 2 ** (count - 1);
+      const retryDelayMs = backoffDelay(count - 1, { firstMs: 500 });
       options.onRetry?.({ nextAttempt: count + 1, maxAttempts, retryDelayMs });
       await delay(retryDelayMs, options.signal);
     }

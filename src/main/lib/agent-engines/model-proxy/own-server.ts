@@ -1,6 +1,7 @@
 import { failureOfResponse } from '#platform/agent-sdk/model/model-failure.ts';
 import type { ServerDialect } from '#platform/agent-sdk/model/server-dialect.ts';
 import { delay } from '#shared/async/abort.ts';
+import { backoffDelay } from '#shared/async/backoff.ts';
 import type { MessagesRequest } from '#shared/model-api/messages.ts';
 
 /** The user's own server, as the repairs of one request see it. */
@@ -27,7 +28,6 @@ interface Negotiation {
 }
 
 const maxAttempts = 6;
-const firstDelayMs = 1000;
 
 /** Sends the request, and again without what the server rejects, as our own agent loop does. */
 export async function sendToOwnServer(
@@ -48,7 +48,8 @@ export async function sendToOwnServer(
     }
     const isLast = !waitsAtRateLimit || attempt === maxAttempts;
     if (failure.kind !== 'rate-limited' || isLast) return response;
-    await delay(failure.retryAfter ?? firstDelayMs * 2 ** (attempt - 1), upstream.signal);
+    const delayMs = failure.retryAfter ?? backoffDelay(attempt - 1, { firstMs: 1000 });
+    await delay(delayMs, upstream.signal);
     attempt += 1;
   }
 }

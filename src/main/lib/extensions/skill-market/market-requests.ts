@@ -5,6 +5,7 @@ import {
 } from '#main/auth/api/service-client.ts';
 import { noReadRetry } from '#main/lib/config/product-api/api-config.ts';
 import { delay } from '#shared/async/abort.ts';
+import { backoffDelay } from '#shared/async/backoff.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { toMarketError } from './share-api-error.ts';
@@ -80,7 +81,7 @@ export class MarketRequests {
         tracker?.retry(kind);
         const fields = { kind, source, retriesLeft, error: errorMessage(error) };
         log.warn('Request failed, retrying...', fields);
-        await wait(2 ** (retryCount - retriesLeft) * 1000);
+        await wait(backoffDelay(retryCount - retriesLeft, { firstMs: 1000 }));
       }
     }
   }

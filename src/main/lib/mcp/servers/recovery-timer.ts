@@ -1,6 +1,6 @@
+import { backoffDelay } from '#shared/async/backoff.ts';
 import { runOutsideUpstreamRequestContext } from '../upstream/request-context.ts';
 
-const firstDelayMs = 1000;
 const maxDelayMs = 60_000;
 
 /** Schedules reconnection attempts with exponential back-off. It does not keep the process alive. */
@@ -17,7 +17,7 @@ export class RecoveryTimer {
     // Only a lasting connection resets the back-off, so a server that crashes at once is not restarted in a loop.
     if (Date.now() - (this.#connectedAt ?? Infinity) > maxDelayMs) this.#recoveryAttempt = 0;
     this.#connectedAt = undefined;
-    const delayMs = Math.min(maxDelayMs, firstDelayMs * 2 ** this.#recoveryAttempt++);
+    const delayMs = backoffDelay(this.#recoveryAttempt++, { firstMs: 1000, maxMs: maxDelayMs });
     this.cancel();
     this.#timer = runOutsideUpstreamRequestContext(() => setTimeout(recover, delayMs).unref());
   }

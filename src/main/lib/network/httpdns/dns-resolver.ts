@@ -1,3 +1,4 @@
+import { backoffDelay } from '#shared/async/backoff.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -177,7 +178,7 @@ export class DNSResolverImpl {
     this.#loading = loadSdk()
       .then((sdk) => (this.#sdk = sdk))
       .catch((error: unknown) => {
-        const backoff = firstImportBackoffMs * 2 ** this.#failedImports;
+        const backoff = backoffDelay(this.#failedImports, { firstMs: firstImportBackoffMs });
         this.#failedImports += 1;
         this.#nextImportAt = Date.now() + backoff;
         const attempt = `attempt ${this.#failedImports}/${MAX_IMPORT_RETRIES}`;

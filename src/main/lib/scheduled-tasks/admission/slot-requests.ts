@@ -1,3 +1,4 @@
+import { backoffDelay } from '#shared/async/backoff.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import {
@@ -22,8 +23,7 @@ export interface SlotRequestsDeps extends AdmissionTransitionsDeps {
 }
 
 const minPollDelayMs = 1000;
-const firstRetryDelayMs = 5000;
-const maxRetryDelayMs = 60_000;
+const retryBackoff = { firstMs: 5000, maxMs: 60_000, spread: [0.5, 1] } as const;
 
 /** Sends the request that an admission record needs next, and applies the answer to the record. */
 export class SlotRequests {
@@ -131,7 +131,7 @@ export class SlotRequests {
   /** An unreachable server must not cost the user a run, so the record also becomes eligible to run locally. */
   #retry(row: AdmissionRow, fields: AdmissionFields): void {
     const { now, random } = this.#deps;
-    const delayMs = Math.min(firstRetryDelayMs * 2 ** row.retryCount, maxRetryDelayMs);
+    const delayMs = backoffDelay(row.retryCount, { ...retryBackoff, random });
     this.#transitions.update(row, row.state, {
       lastErrorCode: 'availability_error',
       ...fields,
@@ -139,7 +139,7 @@ export class SlotRequests {
       // A fallback time that has passed while the server queued us must not make the run look overdue.
       fallbackAt: Math.max(row.fallbackAt ?? row.scheduledAt, row.fallbackEligible ? 0 : now()),
       retryCount: row.retryCount + 1,
-      nextRetryAt: now() + Math.round(delayMs * (0.5 + random() / 2)),
+      nextRetryAt: now() + Math.round(delayMs),
     });
   }
 

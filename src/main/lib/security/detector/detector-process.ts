@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import * as z from 'zod';
 import type { RunProgram } from '#main/lib/system/run-program.ts';
+import { backoffDelay } from '#shared/async/backoff.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
@@ -56,7 +57,7 @@ export class SensitiveDetectorProcess {
           code: errorCode(cause),
         });
         this.#failures += 1;
-        this.#nextAttemptAt = now() + Math.min(30_000, 500 * 2 ** Math.min(this.#failures, 6));
+        this.#nextAttemptAt = now() + backoffDelay(this.#failures, { firstMs: 500, maxMs: 30_000 });
         this.stop();
         throw new CodedError('detector_unavailable', { cause });
       }

@@ -5,6 +5,7 @@ import { usePageServices, usePageSession } from '#renderer/platform/identity/pag
 import { useIndustryCode } from '#renderer/platform/market/industry.ts';
 import { isIdentityStale, readRpcErrorDetails } from '#renderer/platform/rpc/error-classifiers.ts';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
+import { backoffDelay } from '#shared/async/backoff.ts';
 import { isRecord } from '#shared/json.ts';
 
 const staleAfterMs = 5 * 60_000;
@@ -28,7 +29,7 @@ export function skillCategoryDictionaryQuery(
       return answer;
     },
     retry: shouldRetry,
-    retryDelay: (failureCount: number) => 1000 * 2 ** failureCount,
+    retryDelay: (failureCount: number) => backoffDelay(failureCount, { firstMs: 1000 }),
   };
 }
 

@@ -1,11 +1,12 @@
 import * as z from 'zod';
 import type { RunProgram } from '#main/lib/system/run-program.ts';
+import { backoffDelay } from '#shared/async/backoff.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
 const cacheLifetimeMs = 10 * 60_000;
-const firstRetryMs = 60_000;
+const retryBackoff = { firstMs: 60_000, maxMs: 8 * 60_000 };
 const queryTimeoutMs = 5000;
 const maxOutputBytes = 4096;
 const failedMessage = 'Windows badge permission query failed';
@@ -103,8 +104,7 @@ export class WindowsBadgePermissions {
     entry.allowed = answer === true;
     if (answer === undefined) {
       entry.failures += 1;
-      const delay = firstRetryMs * 2 ** Math.min(entry.failures - 1, 3);
-      entry.retryAt = entry.checkedAt + Math.min(delay, cacheLifetimeMs);
+      entry.retryAt = entry.checkedAt + backoffDelay(entry.failures - 1, retryBackoff);
     } else {
       entry.failures = 0;
       entry.retryAt = 0;

@@ -1,3 +1,4 @@
+import { backoffDelay } from '#shared/async/backoff.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { DeliveryIdentity } from './delivery-executor.ts';
@@ -58,7 +59,7 @@ export class ConvergenceScheduler {
       await converge(session.identity);
       session.failures = 0;
     } catch (error) {
-      wait = Math.min(intervalMs, firstRetryMs * 2 ** session.failures);
+      wait = backoffDelay(session.failures, { firstMs: firstRetryMs, maxMs: intervalMs });
       session.failures += 1;
       // A check that the user has ended by signing out is no failure.
       if (this.#session === session) {

@@ -1,4 +1,5 @@
 import { delay } from '#shared/async/abort.ts';
+import { backoffDelay } from '#shared/async/backoff.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { FeishuAddresses, FeishuBrand } from './addresses.ts';
 
@@ -131,5 +132,6 @@ async function isRateLimited(response: Response): Promise<boolean> {
 
 function readRateLimitWait({ headers }: Response, attempt: number): number {
   const seconds = Number(headers.get('x-ogw-ratelimit-reset') ?? headers.get('retry-after'));
-  return Math.min(seconds > 0 ? seconds * 1000 : 500 * 2 ** attempt, maxRateLimitWaitMs);
+  const waitMs = seconds > 0 ? seconds * 1000 : backoffDelay(attempt, { firstMs: 500 });
+  return Math.min(waitMs, maxRateLimitWaitMs);
 }

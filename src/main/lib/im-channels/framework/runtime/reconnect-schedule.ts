@@ -1,8 +1,8 @@
+import { backoffDelay } from '#shared/async/backoff.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ChannelRuntimeState } from './runtime-state.ts';
 
-const firstDelayMs = 1000;
-const longestDelayMs = 5 * 60_000;
+const backoff = { firstMs: 1000, maxMs: 5 * 60_000, spread: [0.8, 1.2] } as const;
 /** With the longest delay, this is about a week. */
 const maxAttempts = 2000;
 /** Platforms reconnect by themselves for a while, and a start can hang. */
@@ -44,8 +44,8 @@ export class ReconnectSchedule {
       this.#deps.log.warn('Channel gave up reconnecting', { channelId, attempts });
       return;
     }
-    const delay = Math.min(firstDelayMs * 2 ** attempts, longestDelayMs);
-    this.#reconnectIn(runtime, Math.round(delay * (0.8 + 0.4 * this.#deps.random())));
+    const { random } = this.#deps;
+    this.#reconnectIn(runtime, Math.round(backoffDelay(attempts, { ...backoff, random })));
   }
 
   /** Brings the next attempt forward, because the network may be back. */

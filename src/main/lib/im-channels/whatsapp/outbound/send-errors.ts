@@ -1,3 +1,4 @@
+import { backoffDelay } from '#shared/async/backoff.ts';
 import type { ReachoutTimelock } from '../auth/reachout-timelock.ts';
 import { readStatusCode } from '../connection/client-log.ts';
 import type { PendingDelivery } from './pending-deliveries.ts';
@@ -17,7 +18,7 @@ export function isRetryableSendError(error: unknown): boolean {
 
 /** Returns the milliseconds to wait after the attempt, which is counted from 1. */
 export function computeSendRetryDelay(attempt: number): number {
-  return Math.min(1000 * 2 ** (attempt - 1), 8000);
+  return backoffDelay(attempt - 1, { firstMs: 1000, maxMs: 8000 });
 }
 
 export function buildError463DeliveryError(

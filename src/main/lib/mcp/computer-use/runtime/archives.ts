@@ -6,6 +6,7 @@ import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { ResourceDownloadFailure } from '#main/lib/observability/resource-download-failure.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { backoffDelay } from '#shared/async/backoff.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ComputerUseArtifact } from './artifacts.ts';
@@ -64,7 +65,8 @@ export class ArchiveLoader {
         error = failure;
         const fields = { attempt, maxAttempts, url, error: errorMessage(error) };
         log.warn('computer-use download attempt failed', fields);
-        if (attempt < maxAttempts) await delay(baseRetryDelayMs * 2 ** (attempt - 1));
+        if (attempt < maxAttempts)
+          await delay(backoffDelay(attempt - 1, { firstMs: baseRetryDelayMs }));
       }
     }
     const counts = { attempts: maxAttempts, maxRetries: maxAttempts };

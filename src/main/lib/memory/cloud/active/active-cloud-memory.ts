@@ -4,6 +4,7 @@ import {
   runWithChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { backoffDelay } from '#shared/async/backoff.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorName } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
@@ -212,7 +213,8 @@ export class ActiveCloudMemory {
         } catch (error) {
           if (epoch !== this.#epoch) return;
           agent.attempt += 1;
-          const wait = Math.min(maxRetryMs, firstRetryMs * 2 ** (agent.attempt - 1));
+          const backoff = { firstMs: firstRetryMs, maxMs: maxRetryMs };
+          const wait = backoffDelay(agent.attempt - 1, backoff);
           agent.retryAt = Date.now() + wait;
           const facts = { reason, attempt: agent.attempt, errorName: errorName(error) };
           log.warn('Failed to synchronise the cloud memory', { ...facts, error });
