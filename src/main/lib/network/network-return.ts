@@ -1,7 +1,14 @@
 import { networkInterfaces } from 'node:os';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 
 const intervalMs = 5000;
+const returned = new Emitter();
+
+/** Fires when open connections may have died unnoticed, for example during a sleep of the computer. */
+export const onNetworkReturned = returned.on;
+export const announceNetworkReturn = (): void => returned.emit();
+export const hasNetworkFollowers = (): boolean => returned.hasListeners;
 
 interface Deps {
   /** Returns whether a change matters at present. Otherwise the addresses are not read. */

@@ -1,9 +1,7 @@
 import { t } from '#main/lib/desktop/language.ts';
-import { onEffectiveProxyChanged } from '#main/lib/network/proxy/proxy-snapshot.ts';
 import { getMachineId } from '#main/lib/observability/machine-id.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { PermissionAction } from '#shared/im-channels/channels.ts';
 import { toTrimmedText } from '#shared/json.ts';
@@ -53,7 +51,6 @@ export class TeamsRuntime implements PlatformRuntime {
   readonly #sender: TeamsReplySender;
   readonly #cards: TeamsPermissionCards;
   readonly #instanceId: string;
-  readonly #stopFollowingProxy: Dispose;
   #sessionToken: string;
 
   private constructor(
@@ -103,7 +100,6 @@ export class TeamsRuntime implements PlatformRuntime {
       gatewayOrigin: new URL(api.baseUrl).origin,
       getSessionToken,
     });
-    this.#stopFollowingProxy = onEffectiveProxyChanged(() => client.reconnect());
   }
 
   /** Connects to the gateway. Throws a text for the user if that needs something from them. */
@@ -141,7 +137,6 @@ export class TeamsRuntime implements PlatformRuntime {
   }
 
   async stop(): Promise<void> {
-    this.#stopFollowingProxy();
     this.#client.stop();
     const ended = this.#api.unregisterFromTeamsGateway(this.#instanceId, this.#sessionToken);
     // Another identity's channels wait for this one.

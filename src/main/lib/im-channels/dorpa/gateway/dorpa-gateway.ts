@@ -64,18 +64,27 @@ export class DorpaGateway {
     return this.#refreshes.run(this.#generation, () => this.#bind());
   }
 
+  /** Sends a request with the session's token, and once more in a new session if the gateway rejects the first. */
+  async sendInSession<Received extends { status: number }>(
+    send: (sessionToken: string) => Promise<Received>,
+  ): Promise<Received> {
+    const generation = this.#generation;
+    const { gatewaySessionToken } = await this.ensureGatewaySession();
+    return sendWithRenewal(gatewaySessionToken, send, async () => {
+      if (generation !== this.#generation) return undefined;
+      // The gateway no longer knows the session.
+      this.forget();
+      return (await this.ensureGatewaySession()).gatewaySessionToken;
+    });
+  }
+
   /** Returns the shared robot's token for the Tamblo platform. */
   async getAccessToken(): Promise<string> {
     if (this.#token && isFresh(this.#token.expiresAt)) return this.#token.value;
     let generation = this.#generation;
-    const send = ({ gatewaySessionToken }: GatewaySession): Promise<Response> =>
-      this.#send('POST', '/v1/tamblo/access-token', gatewaySessionToken);
-    const response = await sendWithRenewal(await this.ensureGatewaySession(), send, async () => {
-      if (generation !== this.#generation) return undefined;
-      // The gateway no longer knows the session.
-      this.forget();
+    const response = await this.sendInSession((sessionToken) => {
       generation = this.#generation;
-      return this.ensureGatewaySession();
+      return this.#send('POST', '/v1/tamblo/access-token', sessionToken);
     });
     if (!response.ok) {
       const reason = `${response.status} ${response.statusText}`;

@@ -29,7 +29,7 @@ import { readTambloConfig } from '../../tamblo/channel-config.ts';
 import { downloadImageUrl } from '../../tamblo/media/message-files.ts';
 import { readReplyContext, userIdOf } from '../../tamblo/runtime/reply-context.ts';
 import type { DorpaGateway } from '../gateway/dorpa-gateway.ts';
-import { DorpaPushConnection } from '../gateway/push-connection.ts';
+import { createPushConnection } from '../gateway/push-connection.ts';
 import { extractNetworkCause } from '../../framework/platform-adapter/network-cause.ts';
 import { DorpaMessageDelivery } from './message-delivery.ts';
 import { PermissionNotice, readPermissionDenial } from './permission-notice.ts';
@@ -50,7 +50,7 @@ interface Options {
 export class DorpaChannelRuntime {
   readonly #options: Options;
   readonly #request: TambloRequest;
-  readonly #connection: DorpaPushConnection;
+  readonly #connection: ReturnType<typeof createPushConnection>;
   readonly #delivery: DorpaMessageDelivery;
   readonly #permissionNotice: PermissionNotice;
   readonly #delivered = new RecentResults<PlatformSendAcknowledgement>();
@@ -84,7 +84,7 @@ export class DorpaChannelRuntime {
       forgetSession: () => gateway.forget(),
       welcome: (staffId) => void this.#welcome(staffId),
     });
-    this.#connection = new DorpaPushConnection({
+    this.#connection = createPushConnection({
       gateway,
       onMessage: (message) => context.whenActive(() => handler.handle(message)),
       report: (status) => context.report(status),

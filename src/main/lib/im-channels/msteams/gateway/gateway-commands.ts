@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { WebSocket } from 'ws';
+import type { ReconnectingSocket } from '#main/lib/network/reconnecting-socket.ts';
 import { delay } from '#shared/async/abort.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type {
@@ -38,11 +38,11 @@ export function computeAckTimeoutMs(bytes: number): number {
 }
 
 /** Sends commands over the gateway's connection and waits for their acknowledgements. */
-export class GatewayCommands {
-  protected ws: WebSocket | undefined;
+export abstract class GatewayCommands {
+  protected abstract readonly socket: ReconnectingSocket;
   protected readonly log: CategoryLogger;
   /** Aborts when the client stops. */
-  protected stopping = new AbortController();
+  protected readonly stopping = new AbortController();
   readonly #pendingAcks = new PendingCommands<string | undefined>();
   readonly #pendingFileAcks = new PendingCommands<string | undefined>();
   readonly #pendingApprovals = new PendingCommands<string | undefined>();
@@ -52,7 +52,7 @@ export class GatewayCommands {
   }
 
   isOpen(): boolean {
-    return this.ws?.readyState === WebSocket.OPEN;
+    return this.socket.isOpen;
   }
 
   /**
@@ -176,7 +176,7 @@ export class GatewayCommands {
 
   /** Returns the frame's size in bytes. */
   protected sendFrame(frame: Frame): number {
-    if (!this.ws || !this.isOpen()) throw new Error('Teams WS not connected');
+    if (!this.isOpen()) throw new Error('Teams WS not connected');
     const text = JSON.stringify(frame);
     const bytes = Buffer.byteLength(text);
     const limit = MAX_INLINE_WS_PAYLOAD_BYTES;
@@ -188,7 +188,7 @@ export class GatewayCommands {
         `Teams WS payload too large (bytes=${bytes}, limit=${limit}); use FileConsent / Graph upload path`,
       );
     }
-    this.ws.send(text);
+    this.socket.send(text);
     return bytes;
   }
 }

@@ -77,7 +77,7 @@ it('tells a bot that another computer uses from a refused one', async () => {
   expect(statuses.at(-1)).toBe('register_failed BOT_ALREADY_CLAIMED');
   gateway.registrationErrors = [];
   const next = connection.waitForRegisterAck();
-  connection.reconnect();
+  gateway.cut();
   expect(await next).toMatchObject({ ok: true });
 });
 

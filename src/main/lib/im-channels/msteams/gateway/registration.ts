@@ -38,12 +38,11 @@ export class Registration {
     return traceId;
   }
 
-  /** Returns whether the bot is now registered. */
-  acknowledge({ traceId, ok, registered, errors }: RegisterResult & { traceId: string }): boolean {
+  acknowledge({ traceId, ok, registered, errors }: RegisterResult & { traceId: string }): void {
     const { log, report } = this.#deps;
     if (!this.#pending.resolve(traceId, { ok, registered, errors })) {
       log.debug('Teams WS register_ack with no matching pending register');
-      return false;
+      return;
     }
     this.#current = undefined;
     if (ok) {
@@ -54,7 +53,6 @@ export class Registration {
       const claimed = errors.some(({ errorCode }) => errorCode === 'BOT_ALREADY_CLAIMED');
       report('register_failed', claimed ? 'BOT_ALREADY_CLAIMED' : undefined);
     }
-    return ok;
   }
 
   refuse({ traceId: received, message }: RegisterError): void {

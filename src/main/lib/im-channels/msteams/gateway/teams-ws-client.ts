@@ -1,6 +1,5 @@
-import { once } from 'node:events';
-import { WebSocket } from 'ws';
-import { getWebSocketAgent } from '#main/lib/network/proxy/web-socket-agent.ts';
+import { sendWithRenewal } from '#main/auth/api/api-session.ts';
+import { type OpenSocket, ReconnectingSocket } from '#main/lib/network/reconnecting-socket.ts';
 import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
@@ -18,11 +17,9 @@ import { Registration } from './registration.ts';
 export const REGISTER_TIMEOUT_MS = 15_000;
 const REFRESH_SESSION_TOKEN_TIMEOUT_MS = 15_000;
 const RECONNECT_BASE_DELAY_MS = 1000;
-const RECONNECT_MAX_DELAY_MS = 60_000;
 const WS_HEARTBEAT_INTERVAL_MS = 25_000;
-const WS_PONG_TIMEOUT_MS = 60_000;
+const WS_PONG_TIMEOUT_MS = 20_000;
 const maxReconnectAttempts = 10;
-const handshakeTimeoutMs = 15_000;
 
 export type TeamsWsStatus = 'connecting' | 'registered' | 'register_failed' | 'failed';
 
@@ -42,47 +39,57 @@ interface Options {
 
 /** The connection to the gateway, over which a Teams bot's messages come and go. */
 export class TeamsWsClient extends GatewayCommands {
+  protected readonly socket: ReconnectingSocket;
   readonly #options: Options;
   readonly #registration: Registration;
   #gatewaySessionToken: string;
-  #reconnectAttempts = 0;
-  #reconnectTimer: NodeJS.Timeout | undefined;
-  #heartbeatTimer: NodeJS.Timeout | undefined;
-  #pongDeadline = 0;
 
   constructor(options: Options) {
-    const { log, onStatus = () => {} } = options;
+    const { log, onStatus = () => {}, reconnectBaseDelayMs = RECONNECT_BASE_DELAY_MS } = options;
     super(log);
     this.#options = options;
     this.#gatewaySessionToken = options.gatewaySessionToken;
     this.#registration = new Registration({ log, report: onStatus });
+    this.socket = new ReconnectingSocket({
+      connect: (open) => this.#connect(open),
+      onOpen: () => this.#register(),
+      onMessage: (data) => void this.#receive(data.toString()),
+      onRetry: ({ attempt, delayMs, error }) => {
+        if (error) {
+          log.warn('Teams WS reconnect attempt failed', { error: errorMessage(error), attempt });
+        } else this.#fail('WS disconnected');
+        onStatus('connecting');
+        log.info('Teams WS scheduling reconnect', { attempt, delayMs });
+      },
+      onFailed(error) {
+        const limit = maxReconnectAttempts;
+        log.error('Teams WS reconnect attempts exhausted', { attempts: limit, limit });
+        onStatus('failed', errorMessage(error));
+      },
+      maxAttempts: maxReconnectAttempts,
+      firstDelayMs: reconnectBaseDelayMs,
+      heartbeat: {
+        intervalMs: WS_HEARTBEAT_INTERVAL_MS,
+        timeoutMs: WS_PONG_TIMEOUT_MS,
+        ping: () => this.socket.send(JSON.stringify({ type: 'ping' })),
+        onSilent: () => log.warn('Teams WS pong timeout, forcing reconnect'),
+      },
+      log,
+    });
   }
 
   /** Connects. A rejected session token is replaced once. */
-  async start(): Promise<void> {
-    this.stopping = new AbortController();
-    await this.#connectWithRefresh();
+  start(): Promise<void> {
+    this.#options.onStatus?.('connecting');
+    return this.socket.connect();
   }
 
   /** Closes everything. Every waiting command fails. */
   stop(): void {
     const message = 'WS client stopped';
     this.stopping.abort(new Error(message));
-    clearTimeout(this.#reconnectTimer);
-    clearInterval(this.#heartbeatTimer);
-    this.#registration.fail(message);
-    this.failCommands(message);
-    const ws = this.ws;
-    this.ws = undefined;
-    ws?.removeAllListeners();
-    // A socket that is still connecting reports its end as an error.
-    ws?.on('error', () => {});
-    ws?.terminate();
-  }
-
-  /** Breaks the connection, so that a new one is made over another proxy. */
-  reconnect(): void {
-    this.ws?.terminate();
+    this.socket.stop();
+    this.#fail(message);
   }
 
   /** Returns the result of the running registration or, without one, of the next. */
@@ -90,104 +97,37 @@ export class TeamsWsClient extends GatewayCommands {
     return this.#registration.waitForResult(REGISTER_TIMEOUT_MS + 5000);
   }
 
-  async #connectWithRefresh(): Promise<void> {
-    const { refreshSessionToken, log } = this.#options;
-    try {
-      await this.#connectOnce();
-    } catch (error) {
-      const isRefused = /401|unauthorized/i.test(errorMessage(error));
-      if (!isRefused || !refreshSessionToken || this.stopping.signal.aborted) throw error;
-      log.info('Teams WS initial connect 401, refreshing session token and retrying once');
-      try {
-        this.#gatewaySessionToken =
-          (await this.#refreshWithTimeout(refreshSessionToken)) ?? this.#gatewaySessionToken;
-      } catch (reason) {
-        log.warn('Teams WS initial 401 session refresh failed', { error: errorMessage(reason) });
-        throw error;
-      }
-      if (this.stopping.signal.aborted) throw error;
-      await this.#connectOnce();
-    }
-  }
-
-  async #refreshWithTimeout(
-    refresh: () => Promise<string | undefined>,
-  ): Promise<string | undefined> {
-    const timeoutMs = REFRESH_SESSION_TOKEN_TIMEOUT_MS;
-    try {
-      return await withDeadline(timeoutMs, refresh);
-    } catch (error) {
-      if (!(error instanceof DeadlineError)) throw error;
-      throw new Error(`Teams WS session token refresh timeout (${timeoutMs}ms)`, { cause: error });
-    }
-  }
-
-  async #connectOnce(): Promise<void> {
-    const { url, log, onStatus } = this.#options;
-    onStatus?.('connecting');
-    const ws = new WebSocket(url, {
-      agent: getWebSocketAgent(url),
-      handshakeTimeout: handshakeTimeoutMs,
-      headers: { authorization: `Bearer ${this.#gatewaySessionToken}` },
-      followRedirects: false,
-    });
-    this.ws = ws;
-    ws.on('message', (data: Buffer) => void this.#receive(ws, data.toString()));
-    // `once` rejects with an error during the handshake. Later ones are followed by "close".
-    ws.on('error', (error) => log.debug('Teams WS error', { error: errorMessage(error) }));
-    await once(ws, 'open', { signal: this.stopping.signal });
-    ws.once('close', () => this.#onClose());
-    this.#startHeartbeat(ws);
-    this.#register();
-  }
-
-  #onClose(): void {
-    const reason = 'WS disconnected';
-    clearInterval(this.#heartbeatTimer);
+  #fail(reason: string): void {
     this.#registration.fail(reason);
     this.failCommands(reason);
-    this.#scheduleReconnect(reason);
   }
 
-  #scheduleReconnect(reason: string): void {
-    const { log, onStatus, reconnectBaseDelayMs = RECONNECT_BASE_DELAY_MS } = this.#options;
-    if (this.stopping.signal.aborted) return;
-    const attempts = this.#reconnectAttempts;
-    if (attempts >= maxReconnectAttempts) {
-      log.error('Teams WS reconnect attempts exhausted', { attempts, limit: maxReconnectAttempts });
-      onStatus?.('failed', reason);
-      return;
-    }
-    const delayMs = Math.min(reconnectBaseDelayMs * 2 ** attempts, RECONNECT_MAX_DELAY_MS);
-    this.#reconnectAttempts++;
-    log.info('Teams WS scheduling reconnect', { attempt: this.#reconnectAttempts, delayMs });
-    this.#reconnectTimer = setTimeout(() => void this.#reconnectNow(), delayMs).unref();
+  #connect(open: OpenSocket): ReturnType<OpenSocket> {
+    const { url } = this.#options;
+    return sendWithRenewal(
+      this.#gatewaySessionToken,
+      (token) => open(url, { authorization: `Bearer ${token}` }),
+      () => this.#renewSessionToken(),
+    );
   }
 
-  async #reconnectNow(): Promise<void> {
-    if (this.stopping.signal.aborted) return;
+  async #renewSessionToken(): Promise<string | undefined> {
+    const { refreshSessionToken, log } = this.#options;
+    if (!refreshSessionToken || this.stopping.signal.aborted) return undefined;
+    log.info('Teams WS initial connect 401, refreshing session token and retrying once');
+    const timeoutMs = REFRESH_SESSION_TOKEN_TIMEOUT_MS;
     try {
-      await this.#connectWithRefresh();
-    } catch (error) {
-      const reason = errorMessage(error);
-      const attempt = this.#reconnectAttempts;
-      this.log.warn('Teams WS reconnect attempt failed', { error: reason, attempt });
-      this.#scheduleReconnect(reason);
+      this.#gatewaySessionToken =
+        (await withDeadline(timeoutMs, refreshSessionToken)) ?? this.#gatewaySessionToken;
+      return this.#gatewaySessionToken;
+    } catch (reason) {
+      const error =
+        reason instanceof DeadlineError
+          ? `Teams WS session token refresh timeout (${timeoutMs}ms)`
+          : errorMessage(reason);
+      log.warn('Teams WS initial 401 session refresh failed', { error });
+      return undefined;
     }
-  }
-
-  #startHeartbeat(ws: WebSocket): void {
-    clearInterval(this.#heartbeatTimer);
-    this.#pongDeadline = Date.now() + WS_PONG_TIMEOUT_MS;
-    this.#heartbeatTimer = setInterval(() => {
-      if (ws.readyState !== WebSocket.OPEN) return;
-      if (Date.now() > this.#pongDeadline) {
-        this.log.warn('Teams WS pong timeout, forcing reconnect');
-        ws.terminate();
-      } else {
-        this.sendFrame({ type: 'ping' });
-      }
-    }, WS_HEARTBEAT_INTERVAL_MS).unref();
   }
 
   #register(): void {
@@ -200,9 +140,9 @@ export class TeamsWsClient extends GatewayCommands {
     }
   }
 
-  async #receive(ws: WebSocket, text: string): Promise<void> {
+  async #receive(text: string): Promise<void> {
     const { data: frame } = incomingFrameSchema.safeParse(parseJson(text));
-    if (!frame || ws !== this.ws) return;
+    if (!frame) return;
     if ('deliveryId' in frame) await this.#deliver(frame);
     else this.#settle(frame);
   }
@@ -222,10 +162,10 @@ export class TeamsWsClient extends GatewayCommands {
   #settle(frame: Exclude<IncomingFrame, GatewayDelivery>): void {
     switch (frame.type) {
       case 'pong':
-        this.#pongDeadline = Date.now() + WS_PONG_TIMEOUT_MS;
+        // The socket takes every frame as a sign of life.
         break;
       case 'register_ack':
-        if (this.#registration.acknowledge(frame)) this.#reconnectAttempts = 0;
+        this.#registration.acknowledge(frame);
         break;
       case 'register_error':
         this.#registration.refuse(frame);

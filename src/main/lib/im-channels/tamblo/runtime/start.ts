@@ -9,7 +9,7 @@ import { honourRateLimit } from '../api/rate-limit.ts';
 import { createTambloApiRequest, type TambloRequest } from '../api/requests.ts';
 import { readTambloConfig, type TambloChannelConfig } from '../channel-config.ts';
 import { openTambloConnection } from '../connection/open-connection.ts';
-import { StreamConnection } from '../connection/stream-connection.ts';
+import { createStreamConnection } from '../connection/stream-connection.ts';
 import { TambloEventHandler } from '../inbound/event-handler.ts';
 import { downloadMessageFile } from '../media/message-files.ts';
 import { corpTambloRuntimeOptions } from '../variants/corp-start-guard.ts';
@@ -62,7 +62,7 @@ export async function createTambloChannelRuntime(
     settleCard: (outTrackId, action) => runtime.updatePermissionCard({ outTrackId }, action),
   });
   const gateway = config.endpoints?.streamGatewayUrl ?? defaultTambloEndpoints.streamGatewayUrl;
-  const connection = new StreamConnection({
+  const connection = createStreamConnection({
     openConnection: () => openTambloConnection(config, gateway, request),
     onEvent: (topic, data) => context.whenActive(() => events.handle(topic, data)),
     onStatus: (status) => context.report(status),
@@ -73,7 +73,8 @@ export async function createTambloChannelRuntime(
   return {
     runtime,
     async stop() {
-      await Promise.all([connection.stop(), runtime.stop()]);
+      connection.stop();
+      await runtime.stop();
     },
   };
 }

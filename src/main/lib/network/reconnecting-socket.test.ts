@@ -1,0 +1,60 @@
+import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import path from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
+import { silentLogger as log } from '#shared/logger.ts';
+import { eventually } from '#test/eventually.ts';
+import { listen, startProxy, startSecureServer } from '#test/http-servers.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { getEffectiveProxy } from './proxy/proxy-snapshot.ts';
+import { ReconnectingSocket } from './reconnecting-socket.ts';
+
+function createSocket(address: string, onMessage: (data: string | Buffer) => void = () => {}) {
+  const socket = new ReconnectingSocket({
+    connect: (open) => open(address),
+    onOpen() {},
+    onMessage,
+    onRetry() {},
+    log,
+  });
+  onTestFinished(() => socket.stop());
+  return socket;
+}
+
+it('carries texts and bytes', async () => {
+  const server = createServer();
+  new WebSocketServer({ server }).on('connection', (peer) => {
+    peer.on('message', (data, isBinary) => peer.send(data, { binary: isBinary }));
+  });
+  const received: unknown[] = [];
+  const socket = createSocket(`ws://127.0.0.1:${await listen(server)}`, (data) =>
+    received.push(data),
+  );
+  await socket.connect();
+  const sent = ['grüße', Buffer.from([0, 255])];
+  sent.forEach(socket.send);
+  await eventually(() => received.length).toBe(sent.length);
+  expect(received).toEqual(sent);
+});
+
+it('trusts the certificate authorities that the device adds, also through a proxy', async () => {
+  const hosts = ['localhost', 'gateway.example'];
+  const { port, authority } = await startSecureServer(hosts, (_incoming, outgoing) =>
+    outgoing.writeHead(403).end(),
+  );
+  const file = path.join(temporaryDirectory(), 'authority.pem');
+  writeFileSync(file, authority);
+  vi.stubEnv('NODE_EXTRA_CA_CERTS', file);
+  // The handshake gets as far as the server's own answer.
+  const expectAnswer = (address: string) =>
+    expect(createSocket(address).connect()).rejects.toThrow('Unexpected server response: 403');
+  await expectAnswer(`wss://localhost:${port}`);
+  const proxy = await startProxy({ 'gateway.example': port });
+  getEffectiveProxy().updateEffectiveProxySnapshot(
+    { source: 'manual', proxyUrl: proxy.url },
+    'test',
+  );
+  await expectAnswer('wss://gateway.example');
+  expect(proxy.seen).toEqual(['CONNECT gateway.example:443']);
+});
