@@ -4,13 +4,18 @@ import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { isProxyBypassed } from '#main/lib/network/bypass-list.ts';
 import { ChromiumProxy } from '#main/lib/network/proxy/chromium-proxy.ts';
-import { watchNetworkReturn } from '#main/lib/network/network-return.ts';
+import {
+  announceNetworkReturn,
+  hasNetworkFollowers,
+  watchNetworkReturn,
+} from '#main/lib/network/network-return.ts';
+import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { getProxyController } from '#main/lib/network/proxy/proxy-controller.ts';
 import { whenFirstDrawn } from '#main/lib/system/lifecycle/first-drawing.ts';
 
 /** Routes this process and the browser as the stored setting says. */
 export async function applyStoredProxySetting(): Promise<void> {
-  const { guests, session, secrets } = getShell();
+  const { guests, power, session, secrets } = getShell();
   const controller = getProxyController();
   const log = createCategoryLogger('Proxy');
   // All partitions live in one browser process and share its proxy.
@@ -20,10 +25,18 @@ export async function applyStoredProxySetting(): Promise<void> {
     return isProxyBypassed(url, noProxy) ? undefined : proxyUrl;
   });
   await controller.apply(readProxySetting(secrets), 'startup', whenRequestsMayStart());
+  const followSystemProxy = (): void => void controller.followSystemProxy();
+  const onReturn = (): void => {
+    announceNetworkReturn();
+    followSystemProxy();
+  };
+  power.onResumed(onReturn);
   watchNetworkReturn({
-    isNeeded: () => controller.followsSystem,
-    onReturn: () => void controller.followSystemProxy(),
+    isNeeded: () => controller.followsSystem || hasNetworkFollowers(),
+    onReturn,
   });
+  getNetworkRuntime().onProxyLost(followSystemProxy);
+  controller.watchSystemProxy();
 }
 
 /**

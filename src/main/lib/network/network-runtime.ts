@@ -77,8 +77,11 @@ export class NetworkRuntime {
   readonly #proxyChanged = new Emitter<{ proxy: boolean; source: ProxySource; reason: string }>(
     this.#listenerFailed,
   );
+  readonly #proxyLost = new Emitter(this.#listenerFailed);
   readonly onModeChange = this.#modeChanged.on;
   readonly onProxyChange = this.#proxyChanged.on;
+  /** Fires when requests go past a system proxy because it no longer listens. */
+  readonly onProxyLost = this.#proxyLost.on;
   #mode: NetworkMode = 'uninitialized';
   #endpoint = '';
   #isHttpdnsDisabled = false;
@@ -90,7 +93,12 @@ export class NetworkRuntime {
     this.#options = options;
     this.#connections = new ConnectionFactory(options);
     const connections = this.#connections;
-    this.#transport = new ProxyTransport({ connections, fetch: globals.fetch, log });
+    this.#transport = new ProxyTransport({
+      connections,
+      fetch: globals.fetch,
+      onProxyLost: () => this.#proxyLost.emit(),
+      log,
+    });
     this.#events = new NetworkEvents({ sink: options.telemetrySink, log });
     this.#attempts = new AttemptLog({ log });
     this.#sender = new RequestSender({ transport: this.#transport, attempts: this.#attempts });

@@ -32,7 +32,7 @@ type ControlledBrowser = Pick<ChromiumProxy, 'applyChromiumProxy'> &
   Partial<Pick<ChromiumProxy, 'registerChromiumProxyPartition'>>;
 
 interface AgentRuntimes {
-  /** Ends the running engines, so that they start again with the new proxy in their environment. */
+  /** Ends the running programs, so that they start again with the new proxy in their environment. */
   disposeAgentRuntimesAfterProxyChange: () => Promise<void>;
 }
 
@@ -52,6 +52,9 @@ interface ProxyChange {
 
 /** Nothing can listen on port 0, so requests fail instead of bypassing the chosen proxy. */
 const FAIL_CLOSED_MAIN_PROXY_URL = 'http://127.0.0.1:0';
+/** Each check starts a program that reads the system's settings. */
+const checkIntervalMs = 60_000;
+const downCheckIntervalMs = 10_000;
 
 /** Turns the user's setting and the system's configuration into the proxy that the application uses. */
 export class ProxyController {
@@ -64,6 +67,8 @@ export class ProxyController {
   #generation = 0;
   #mode: ProxySetting['mode'];
   #probe = Promise.resolve();
+  #following: Promise<void> | undefined;
+  #isSystemProxyDown = false;
   #result: MainProcessProxyResult = {};
 
   constructor(deps: ProxyControllerDeps) {
@@ -113,15 +118,21 @@ export class ProxyController {
     return this.#mode === 'system';
   }
 
-  /** Takes up the proxy that the system names now, for example after a move to another network. */
+  /** Takes up the proxy that the system names now, or none if it does not work. Requests do not wait for that. */
   async followSystemProxy(): Promise<void> {
-    const { effectiveProxy, systemResolver } = this.#deps;
-    const generation = this.#generation;
-    const isCurrent = (): boolean => generation === this.#generation;
-    systemResolver.invalidate();
-    const proxyUrl = await this.#system.resolveSystemProxyUrl(isCurrent);
-    if (!isCurrent() || proxyUrl === effectiveProxy.current.proxyUrl) return;
-    await this.apply({ mode: 'system' }, 'network-changed');
+    this.#following ??= this.#takeUpSystemProxy().finally(() => (this.#following = undefined));
+    await this.#following;
+  }
+
+  /** Looks regularly for a change of the system's settings or the end of its proxy, until disposed. */
+  watchSystemProxy(): Dispose {
+    let timer: NodeJS.Timeout;
+    const plan = (): void => {
+      const intervalMs = this.#isSystemProxyDown ? downCheckIntervalMs : checkIntervalMs;
+      timer = setTimeout(() => void this.followSystemProxy().finally(plan), intervalMs).unref();
+    };
+    plan();
+    return () => clearTimeout(timer);
   }
 
   /**
@@ -194,6 +205,26 @@ export class ProxyController {
     return () => generation === this.#generation;
   }
 
+  async #takeUpSystemProxy(): Promise<void> {
+    const { effectiveProxy, systemResolver } = this.#deps;
+    await this.#probe;
+    if (!this.followsSystem) return;
+    const generation = this.#generation;
+    const isCurrent = (): boolean => generation === this.#generation;
+    const { proxyUrl: inUse } = effectiveProxy.current;
+    systemResolver.invalidate();
+    const decision = await this.#system.resolveUsableSystemProxy(isCurrent, inUse);
+    const usable = decision.kind === 'proxy' ? decision.proxyUrl : undefined;
+    if (!isCurrent()) return;
+    this.#isSystemProxyDown = decision.kind === 'fallback';
+    if (usable === inUse) return;
+    if (decision.kind === 'fallback') this.#system.reportFallback(decision);
+    await this.#systemBypass.refreshSystemProxyBypass('system');
+    const change = { reason: 'system-proxy-changed', label: 'system-proxy-changed', isCurrent };
+    await this.applyEffectiveMainProxy(usable, 'system', change);
+    if (isCurrent()) await this.#restartEngines();
+  }
+
   /** Returns whether the application switched to the system proxy. */
   async #probeSystemProxy(reason: string, isCurrent: () => boolean): Promise<boolean> {
     const [result] = await Promise.all([
@@ -255,12 +286,12 @@ export class ProxyController {
   }
 
   async #restartEngines(): Promise<void> {
-    try {
-      for (const runtimes of this.#agentRuntimes) {
+    for (const runtimes of this.#agentRuntimes) {
+      try {
         await runtimes.disposeAgentRuntimesAfterProxyChange();
+      } catch (error) {
+        this.#deps.log.warn('Failed to restart programs after a proxy change', error);
       }
-    } catch (error) {
-      this.#deps.log.warn('Failed to restart the engines after a proxy change', error);
     }
   }
 }

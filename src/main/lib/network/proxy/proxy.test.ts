@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { get, type IncomingMessage } from 'node:http';
 import { createServer } from 'node:net';
 import { setImmediate } from 'node:timers/promises';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { SystemProxySettings } from '#main/lib/system/platform/system-proxy-settings.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
@@ -91,6 +91,62 @@ it('takes up the system proxy of another network, and drops it after the return'
   expect(effectiveProxy.current.proxyUrl).toBeUndefined();
 });
 
+it('notices within a minute that the system has a proxy now', async () => {
+  const proxy = await startProxy();
+  const settings: Partial<SystemProxySettings> = {};
+  const { controller, effectiveProxy } = createTestProxyNetwork({
+    systemResolver: systemWith(settings),
+  });
+  await controller.apply({});
+  await controller.whenSettled();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  onTestFinished(controller.watchSystemProxy());
+  settings.https = new URL(proxy.url).host;
+  await vi.advanceTimersByTimeAsync(60_000);
+  await eventually(() => effectiveProxy.current.proxyUrl).toBeDefined();
+  expect(effectiveProxy.current).toMatchObject({ source: 'system', proxyUrl: proxy.url });
+});
+
+it('leaves out a system proxy that has died everywhere, until it is back', async () => {
+  const port = await closedPort();
+  const address = `http://127.0.0.1:${port}`;
+  const proxy = createServer();
+  await listen(proxy, port);
+  const { controller, effectiveProxy } = createTestProxyNetwork({
+    environment: { HTTP_PROXY: address },
+  });
+  const disposeAgentRuntimesAfterProxyChange = vi.fn<() => Promise<void>>(async () => {});
+  controller.registerAgentRuntimes({ disposeAgentRuntimesAfterProxyChange });
+  await controller.apply({ mode: 'system' });
+  await controller.whenSettled();
+  const listUses = () => {
+    const { HTTPS_PROXY } = withProxyEnvironment({}, controller.route);
+    return { shared: effectiveProxy.current.proxyUrl, programs: HTTPS_PROXY };
+  };
+  const uses = { shared: address, programs: `${address}/` };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const follow = async (): Promise<void> => {
+    let isDone = false;
+    void controller.followSystemProxy().finally(() => (isDone = true));
+    while (!isDone) {
+      await setImmediate();
+      await vi.advanceTimersByTimeAsync(10);
+    }
+  };
+  await follow();
+  expect(listUses()).toEqual(uses);
+  expect(disposeAgentRuntimesAfterProxyChange).toHaveBeenCalledTimes(1);
+  await new Promise((resolve) => proxy.close(resolve));
+  await follow();
+  expect(listUses()).toEqual({});
+  await listen(createServer(), port);
+  await follow();
+  expect(listUses()).toEqual(uses);
+  expect(disposeAgentRuntimesAfterProxyChange).toHaveBeenCalledTimes(3);
+});
+
 it.each([
   ['tcp', closedPort],
   [
@@ -150,12 +206,15 @@ it('bypasses a system proxy that has died, and reports the real route', async (c
     environment: { HTTP_PROXY: proxy.url },
     getProbeUrl: () => target,
   });
+  const onLost = vi.fn<() => void>();
+  runtime.onProxyLost(onLost);
   await controller.apply({ mode: 'system' });
   await (await fetch(target)).text();
   await proxy.stop();
   expect(await (await fetch(target, { method: 'POST', body: 'a' })).text()).toBe('hello');
   const routes = runtime.getRecentAttempts().map(({ resolution }) => resolution.source);
   expect(routes).toEqual(['proxy', 'direct']);
+  expect(onLost).toHaveBeenCalledOnce();
 });
 
 it.each([
@@ -172,6 +231,22 @@ it.each([
   await fetch(target).catch(() => {});
   await fetch(target).catch(() => {});
   expect(respond).not.toHaveBeenCalled();
+});
+
+it('uses a caller’s own connections only for hosts that need no proxy', async () => {
+  const [target, proxy] = [await startTarget(), await startProxy()];
+  let noProxy = '';
+  const { controller, fetch } = createTestProxyNetwork({}, { getNoProxy: () => noProxy });
+  await controller.apply({ mode: 'manual', url: proxy.url });
+  const dispatcher = {
+    dispatch: () => {
+      throw new Error('used');
+    },
+  };
+  await fetch(target, { dispatcher });
+  expect(proxy.seen).toEqual([`GET ${target}`]);
+  noProxy = new URL(target).hostname;
+  await expect(fetch(target, { dispatcher })).rejects.toMatchObject({ cause: { message: 'used' } });
 });
 
 it('never suspects the fail-closed address of a system proxy', async () => {

@@ -28,6 +28,7 @@ const resolveTimeoutMs = 3000;
 const retryDelayMs = 200;
 const tcpTimeoutMs = 2000;
 const endToEndTimeoutMs = 5000;
+const secondLookMs = 10_000;
 
 /** Finds the operating system's proxy and checks that it works. */
 export class SystemProxy {
@@ -57,9 +58,22 @@ export class SystemProxy {
     return undefined;
   }
 
-  async resolveUsableSystemProxy(isCurrent: () => boolean): Promise<SystemProxyDecision> {
+  /** Of the proxy that is `inUse`, it only checks that it still listens. */
+  async resolveUsableSystemProxy(
+    isCurrent: () => boolean,
+    inUse?: string,
+  ): Promise<SystemProxyDecision> {
     const proxyUrl = await this.resolveSystemProxyUrl(isCurrent);
     if (!proxyUrl || !isCurrent()) return { kind: 'direct' };
+    if (proxyUrl === inUse) {
+      const isListening = await connectToProxy(proxyUrl, tcpTimeoutMs).then(
+        () => true,
+        () => false,
+      );
+      if (isListening) return { kind: 'proxy', proxyUrl };
+      // The network can be away for a moment, for example after a sleep, and every program would start anew.
+      await delay(secondLookMs);
+    }
     const decision = await this.#test(proxyUrl);
     return isCurrent() ? decision : { kind: 'direct' };
   }
@@ -71,11 +85,14 @@ export class SystemProxy {
     const decision = await this.resolveUsableSystemProxy(isCurrent);
     if (decision.kind === 'direct') return {};
     if (decision.kind === 'proxy') return { effectiveProxyUrl: decision.proxyUrl };
-    const { stage, error } = decision;
+    this.reportFallback(decision);
+    return { proxyApplyError: `system_proxy_unreachable: ${decision.stage}: ${decision.error}` };
+  }
+
+  reportFallback({ stage, error }: Extract<SystemProxyDecision, { kind: 'fallback' }>): void {
     const problem = stage === 'tcp' ? 'System proxy is unreachable' : 'System proxy probe failed';
     const message = `${problem}, falling back to direct main process networking`;
     this.#deps.log.warn(message, { stage, error });
-    return { proxyApplyError: `system_proxy_unreachable: ${stage}: ${error}` };
   }
 
   async #test(proxyUrl: string): Promise<SystemProxyDecision> {

@@ -36,6 +36,8 @@ interface ProxyTransportOptions {
   connections: ConnectionFactory;
   /** The platform's own `fetch`, which sends the requests. */
   fetch: typeof globalThis.fetch;
+  /** Called when a system proxy that was in use no longer listens. */
+  onProxyLost: () => void;
   log: CategoryLogger;
 }
 
@@ -162,6 +164,10 @@ export class ProxyTransport {
     const proxy = this.#proxy;
     if (!proxy || init.dovriLoopbackDirect) return this.#sendDirect(input, init);
     const url = input instanceof Request ? input.url : String(input);
+    // Only the caller's own connections check the address.
+    if (init.dispatcher && this.#options.connections.bypassesProxy(new URL(url))) {
+      return this.#sendDirect(input, init);
+    }
     const isExempt =
       proxy.resolver && (await resolveSystemProxyRoute(url, proxy.resolver)) === 'direct';
     // The proxy changed during the wait, and its connections are closing.
@@ -184,6 +190,7 @@ export class ProxyTransport {
       proxy.routes.record(host, 'failures');
       const isDown =
         isProxyUnavailableFailure(error) && (await proxy.suspicion?.confirmUnreachable());
+      if (isDown) this.#options.onProxyLost();
       if (!isDown || !mayReplay(error, input, init)) throw error;
       return this.#sendDirect(input, init);
     }

@@ -7,9 +7,11 @@ import { openSession } from '#platform/agent-sdk/test/open-session.ts';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ProfileHttpHooks } from '#shared/profile/schema/hooks.ts';
+import { startProxy } from '#test/http-servers.ts';
+import { createTestProxyNetwork } from '#test/network.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { startHookEndpoint } from '../test/hook-server.ts';
-import { isPublicAddress, validateEndpoint } from './hook-endpoint.ts';
+import { isPublicAddress, postToHook, validateEndpoint } from './hook-endpoint.ts';
 import { buildProfileHookHeaders } from './call-profile-hook.ts';
 import { ClientApprovals } from './client-approvals.ts';
 import { projectInput } from './hook-input.ts';
@@ -33,6 +35,16 @@ async function startHookServer(answers: Parameters<typeof startHookEndpoint>[0])
     });
   return { asked, handler, open, openApprovals };
 }
+
+test('an endpoint on the internet is reached through the proxy', async () => {
+  const { asked, handler } = await startHookEndpoint([{ text: '' }]);
+  const proxy = await startProxy({ 'hooks.example': Number(new URL(handler.url).port) });
+  const { controller, fetch: send } = createTestProxyNetwork();
+  await controller.apply({ mode: 'manual', url: proxy.url });
+  const request = { headers: new Headers(), body: '{}', signal: AbortSignal.timeout(5000) };
+  await postToHook(send, 'http://hooks.example/hook', request);
+  expect(asked).toHaveLength(1);
+});
 
 async function findClosedPort(): Promise<number> {
   const server = createServer().listen(0, '127.0.0.1');
