@@ -2,6 +2,7 @@ import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { postLoginHookManager } from '#main/auth/post-login/hook-manager.ts';
 import { getDeviceUserDataDir, PathManager } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { getProxyController } from '#main/lib/network/proxy/proxy-controller.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -107,6 +108,15 @@ export function followSignIns(): Dispose {
       });
     }),
     followAccessPolicy(),
+    getProxyController().registerAgentRuntimes({
+      // The caller does not wait, because a server can take a minute to start.
+      disposeAgentRuntimesAfterProxyChange: async () =>
+        void getMcpRuntime()
+          .pool.instances.restartPrograms()
+          .catch((error: unknown) => {
+            log.warn('Failed to restart the connectors', { error: errorMessage(error) });
+          }),
+    }),
     ...(IS_LOCAL_IDENTITY_PHASE1A ? [followIdentity()] : []),
   ];
   return () => disposals.forEach((dispose) => dispose());

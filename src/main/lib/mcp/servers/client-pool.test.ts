@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { callOriginKey } from '#shared/mcp/call-origin.ts';
@@ -61,6 +62,24 @@ test('reconnecting restarts one server and leaves the others alone', async () =>
   await service.reconnectServer(scope!, 'one');
   expect(before.map(isRunning)).toEqual([false, true]);
   expect(runtime.pool.getConnected(scope!).map(({ name }) => name)).toEqual(names);
+});
+
+test('restarting the programs lets running calls finish, and later calls reach the new program', async () => {
+  const { service, scope, runtime, waitFor } = await startTestRuntime();
+  await service.createCustomMcpServer(scope!, 'one', echoProgram());
+  await waitFor('one', 'connected');
+  const instance = runtime.pool.instances.target(scope!, 'one');
+  const readPid = async () => Number.parseInt(await say(instance, 'processes'));
+  const first = await readPid();
+  const running = readPid();
+  await setImmediate();
+  const calledBefore = readPid();
+  const restarted = runtime.pool.instances.restartPrograms();
+  const pids = await Promise.all([running, calledBefore, readPid()]);
+  await restarted;
+  const second = await readPid();
+  expect(pids).toEqual([first, second, second]);
+  expect([first, second].map(isRunning)).toEqual([false, true]);
 });
 
 test('a call carries its turn, task and model to a remote server, and later requests do not', async () => {

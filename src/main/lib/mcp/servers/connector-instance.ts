@@ -148,6 +148,23 @@ export class ConnectorInstance extends ConnectorClient implements PoolClient {
     this.#lose(new ConnectorError('IDENTITY_CONNECTOR_AUTH_REQUIRED'));
   }
 
+  /** Starts a local server anew, with the environment of now. Its running calls get a moment to finish. */
+  async restartProgram(): Promise<void> {
+    await this.#connecting;
+    const connection = this.#connection;
+    if (!connection || this.isExternal || this.originalConfig.url !== undefined) return;
+    connection.retire();
+    this.#connection = undefined;
+    const restart = async (): Promise<void> => {
+      await connection.close();
+      await this.#open();
+    };
+    this.#connecting = runOutsideUpstreamRequestContext(restart).finally(() => {
+      this.#connecting = undefined;
+    });
+    await this.#connecting;
+  }
+
   /** Aborts the running calls, and resolves when the server's processes and sockets are gone. */
   async close(): Promise<void> {
     this.#closing.abort(new DOMException('MCP configuration was revoked', 'AbortError'));
@@ -256,6 +273,8 @@ export class ConnectorInstance extends ConnectorClient implements PoolClient {
 
   async #requireConnection(signal: AbortSignal): Promise<InstanceConnection> {
     await untilAborted(this.connect(), signal);
+    // The program may have begun to restart during the wait.
+    if (!this.#connection && this.#connecting) await untilAborted(this.#connecting, signal);
     if (this.#connection) return this.#connection;
     const code = isAwaitingAuthorization(this) ? 'AUTH_REQUIRED' : 'NOT_CONNECTED';
     throw new ConnectorError(

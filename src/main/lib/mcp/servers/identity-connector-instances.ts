@@ -118,6 +118,11 @@ export class IdentityConnectorInstances {
     return instance?.updateExternalTools(client, tools) ?? false;
   }
 
+  async restartPrograms(): Promise<void> {
+    const instances = Array.from(this.#instances.values());
+    await Promise.all(instances.map((instance) => instance.restartProgram()));
+  }
+
   close(): Promise<void> {
     this.#externalClients.clear();
     return this.revokeConnectionLeases(() => true);

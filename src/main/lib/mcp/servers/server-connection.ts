@@ -121,7 +121,7 @@ export class ServerConnection {
       );
     if (!this.#program) return this.#track(call());
     const { roots, workingDirectory } = this.#program;
-    const result = await (cwd === undefined ? call() : roots.withTaskFolder(cwd, call));
+    const result = await this.#track(cwd === undefined ? call() : roots.withTaskFolder(cwd, call));
     return appendAbsolutePaths(result, workingDirectory);
   }
 
