@@ -12,6 +12,8 @@ it.each([
   ['http://proxy.example:99999', 'invalid_format'],
   ['socks5://:1080', 'invalid_format'],
   ['http://proxy.example:8080/path', 'path_not_allowed'],
+  ['http://proxy.example:8080?x', 'path_not_allowed'],
+  ['http://proxy.example:8080#x', 'path_not_allowed'],
   ['http://proxy.example', 'missing_port'],
   ['http://ann:8080@proxy.example', 'missing_port'],
   ['socks5://proxy.example:0', 'invalid_port'],

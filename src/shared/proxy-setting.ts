@@ -33,9 +33,9 @@ function findProxyUrlError(text: string): ProxyUrlError | undefined {
   if (!address) return 'empty';
   if (!/^(?:https?|socks5h?):\/\//.test(address)) return 'invalid_scheme';
   if (!URL.canParse(address)) return 'invalid_format';
-  const { hostname, pathname } = new URL(address);
+  const { hostname, pathname, search, hash } = new URL(address);
   if (!hostname) return 'missing_host';
-  if (pathname !== '' && pathname !== '/') return 'path_not_allowed';
+  if ((pathname !== '' && pathname !== '/') || search || hash) return 'path_not_allowed';
   // The URL parser drops a scheme's default port, so read the port from the text.
   const [, port] = /^\w+:\/\/[^/?#]*:(\d+)(?:[/?#]|$)/.exec(address) ?? [];
   if (!port) return 'missing_port';
