@@ -66,7 +66,10 @@ function assignModules(context: ChunkingContext): Map<string, string> {
       modules.map((module) => path.join(mainDirectory, module)),
     );
   }
-  const tasks = context.getModuleInfo(path.join(mainDirectory, 'startup/tasks.ts'));
-  assign('services', tasks!.dynamicallyImportedIds);
+  const startup = path.join(mainDirectory, 'startup');
+  const { importedIds } = context.getModuleInfo(path.join(startup, 'declared-tasks.ts'))!;
+  for (const module of [path.join(startup, 'tasks.ts'), ...importedIds]) {
+    assign('services', context.getModuleInfo(module)!.dynamicallyImportedIds);
+  }
   return fileOf;
 }

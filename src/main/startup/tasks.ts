@@ -1,19 +1,17 @@
 import { isHarmony } from '#main/lib/system/entry-names.ts';
-import type { StartupTask } from '#main/lib/system/lifecycle/startup-tasks.ts';
+import { orderByDependencies, type StartupTask } from '#main/lib/system/lifecycle/startup-tasks.ts';
 import { buildValues } from '#shared/build-values.ts';
 import {
   IS_LOCAL_IDENTITY_CRON_ENABLED,
   IS_LOCAL_IDENTITY_IM_ENABLED,
   IS_LOCAL_IDENTITY_MEMORY_ENABLED,
 } from '#shared/identity-phase.ts';
+import * as declaredTasks from './declared-tasks.ts';
 
 const isMacOrWindows = (): boolean => ['darwin', 'win32'].includes(process.platform);
 
-/**
- * Lists the application's services, from the most basic to the most dependent; they are disposed in reverse.
- * An entry only loads and calls the start function of its area, so a skipped task costs nothing.
- */
-export const startupTasks: StartupTask[] = [
+/** The basic services, which others build on, and the tasks that wire several areas together. */
+const basicTasks: StartupTask[] = [
   {
     name: 'tracking',
     phase: 'first-page',
@@ -265,12 +263,6 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('./knowledge-bases.ts')).startLinkedKnowledgeBases(),
   },
   {
-    name: 'pages',
-    phase: 'post-window',
-    after: ['chatSessions'],
-    start: async () => (await import('#main/lib/pages/start.ts')).startPages(),
-  },
-  {
     name: 'inAppBrowser',
     phase: 'post-window',
     after: ['chatSessions'],
@@ -495,3 +487,12 @@ export const startupTasks: StartupTask[] = [
       (await import('#main/lib/data/paths/unfinished-writes.ts')).removeUnfinishedWrites(),
   },
 ];
+
+/**
+ * The application's services. They are disposed in the reverse order of their dependencies. A task only loads and calls
+ * the start function of its area, so a skipped one costs nothing.
+ */
+export const startupTasks = orderByDependencies([
+  ...basicTasks,
+  ...Object.values(declaredTasks).flat(),
+]);

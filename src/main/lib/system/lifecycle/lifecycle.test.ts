@@ -8,7 +8,7 @@ import { forceKillProcessTree } from './force-kill.ts';
 import { registerErrorHandlers, registerShutdownSignals } from './process-events.ts';
 import { QuitSequence } from './quit-sequence.ts';
 import { ServiceRegistry } from './service-registry.ts';
-import { StartupRunner, type StartupTask } from './startup-tasks.ts';
+import { orderByDependencies, StartupRunner, type StartupTask } from './startup-tasks.ts';
 import { buildFixCommand } from '../identity-startup/user-data-check.ts';
 
 const log = silentLogger;
@@ -124,6 +124,26 @@ describe('services', () => {
     ];
     const services = new ServiceRegistry({ log });
     expect(() => new StartupRunner(tasks, { services, log })).toThrow(message);
+  });
+
+  it('are put in an order that their dependencies allow', () => {
+    const task = (name: string, ...after: string[]): StartupTask => ({
+      name,
+      phase: 'core',
+      after,
+      start: async () => {},
+    });
+    const namesOf = (...tasks: StartupTask[]) => orderByDependencies(tasks).map(({ name }) => name);
+    expect(namesOf(task('c', 'b'), task('d'), task('b', 'a'), task('a'))).toEqual([
+      'a',
+      'b',
+      'c',
+      'd',
+    ]);
+    // The runner refuses what no order allows.
+    const circle = orderByDependencies([task('a', 'b'), task('b', 'a')]);
+    const services = new ServiceRegistry({ log });
+    expect(() => new StartupRunner(circle, { services, log })).toThrow('cannot wait for');
   });
 
   it('can be unregistered only through their own registration', () => {

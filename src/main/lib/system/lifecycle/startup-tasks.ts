@@ -121,6 +121,20 @@ async function registerOrDispose(
   }
 }
 
+/** Moves each task behind those that it waits for, and otherwise keeps the order. */
+export function orderByDependencies(tasks: readonly StartupTask[]): StartupTask[] {
+  const ordered = new Set<StartupTask>();
+  const visited = new Set<StartupTask>();
+  const add = (task: StartupTask): void => {
+    if (visited.has(task)) return;
+    visited.add(task);
+    for (const other of tasks) if (task.after?.includes(other.name)) add(other);
+    ordered.add(task);
+  };
+  tasks.forEach(add);
+  return [...ordered];
+}
+
 function assertValidOrder(tasks: readonly StartupTask[]): void {
   const earlier = new Map<string, StartupPhase>();
   for (const { name, phase, after = [] } of tasks) {
