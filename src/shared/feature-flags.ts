@@ -1,4 +1,4 @@
-/** The switches that pages read, with the values that apply until the main process has answered. */
+/** The older switches that pages read, with the values that apply until the main process has answered. */
 export const defaultFeatureFlags = {
   agentMessageSteeringEnabled: false,
   allowCustomModels: true,
@@ -14,7 +14,6 @@ export const defaultFeatureFlags = {
   loadingGameEnabled: false,
   mobileVisible: false,
   pageMentionEnabled: true,
-  pagesEnabled: true,
   proactiveWorkEnabled: false,
   referralEntryEnabled: false,
   taskCenterEntryEnabled: false,
@@ -23,3 +22,18 @@ export const defaultFeatureFlags = {
 };
 
 export type FeatureFlags = typeof defaultFeatureFlags;
+
+/** A switch that a feature declares itself, with the value that applies until the main process has answered. */
+export interface FeatureFlag<Value = boolean> {
+  name: string;
+  defaultValue: Value;
+}
+
+/** Returns a switch's value from the answer of the main process. */
+export function readFeatureFlag(
+  flags: FeatureFlags,
+  flag: keyof FeatureFlags | FeatureFlag<unknown>,
+): unknown {
+  if (typeof flag === 'string') return flags[flag];
+  return Object.hasOwn(flags, flag.name) ? Reflect.get(flags, flag.name) : flag.defaultValue;
+}

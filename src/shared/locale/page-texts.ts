@@ -1,4 +1,5 @@
-import type { PlainKeyOf, TranslatorOf } from './texts.ts';
+import * as declaredTexts from './declared-texts.ts';
+import type { PlainKeyOf, Texts, TranslatorOf } from './texts.ts';
 import { accountConnectorTexts } from './texts/account-connectors.ts';
 import { accountScreenTexts, accountTexts } from './texts/account.ts';
 import { turnAidTexts } from './texts/turn-aids.ts';
@@ -23,7 +24,6 @@ import { knowledgeBaseScreenTexts, knowledgeBaseTexts } from './texts/knowledge-
 import { memoryScreenTexts, memoryTexts } from './texts/memory.ts';
 import { networkTexts } from './texts/network.ts';
 import { pagesTexts } from './texts/pages.ts';
-import { publishedPagesTexts } from './texts/published-pages.ts';
 import { preferenceTexts } from './texts/preferences.ts';
 import { quickPickTexts } from './texts/quick-pick.ts';
 import { securityCenterScreenTexts, securityCenterTexts } from './texts/security-center.ts';
@@ -43,11 +43,31 @@ import { taskManagerTexts } from './texts/task-manager.ts';
 import { viewerTexts } from './texts/viewers.ts';
 import { workbenchTexts } from './texts/workbench.ts';
 
+type Declared = typeof declaredTexts;
+/** A feature's tables, by when they are needed. It exports only those that it has. */
+type Part = 'pageTexts' | 'screenTexts' | 'mainTexts';
+type TablesOf<Name extends Part> = {
+  [Feature in keyof Declared]: Declared[Feature] extends Record<Name, infer Table> ? Table : never;
+}[keyof Declared];
+/** Intersects the members of a union. */
+type AllOf<Union> = (Union extends unknown ? (each: Union) => void : never) extends (
+  all: infer All,
+) => void
+  ? All
+  : never;
+
+/** Merges the tables that features declare for the same part of the application. */
+export function mergeDeclaredTexts<Name extends Part>(name: Name): AllOf<TablesOf<Name>> {
+  const features: Partial<Record<Part, Texts>>[] = Object.values(declaredTexts);
+  return Object.assign({}, ...features.map((feature) => feature[name])) as AllOf<TablesOf<Name>>;
+}
+
 /**
  * The texts that pages show. Pages import only the types from here: the build splits this table into one
  * catalog per language (see `vite.config.ts`).
  */
 export const pageTexts = {
+  ...mergeDeclaredTexts('pageTexts'),
   ...accountTexts,
   ...agentToolTexts,
   ...turnAidTexts,
@@ -66,7 +86,6 @@ export const pageTexts = {
   ...knowledgeBaseTexts,
   ...memoryTexts,
   ...pagesTexts,
-  ...publishedPagesTexts,
   ...preferenceTexts,
   ...quickPickTexts,
   ...recordingsTexts,
@@ -86,6 +105,7 @@ export const pageTexts = {
 
 /** Long texts of screens that are seldom opened. They load with a screen that is made with `lazyWithTexts`. */
 export const lazyPageTexts = {
+  ...mergeDeclaredTexts('screenTexts'),
   ...mediaTexts,
   ...marketTexts,
   ...extensionMarketScreenTexts,

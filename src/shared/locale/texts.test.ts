@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { expect, it } from 'vitest';
+import * as declaredTexts from './declared-texts.ts';
 import type { Message, Texts } from './texts.ts';
 import { createTranslator, translate } from './translate.ts';
 
@@ -9,7 +10,8 @@ const modules = await Promise.all(
     (file) => import(new URL(file, folder).pathname) as Promise<Record<string, Texts>>,
   ),
 );
-const entries = modules.flatMap((module) =>
+const declared: Record<string, Texts>[] = Object.values(declaredTexts);
+const entries = [...modules, ...declared].flatMap((module) =>
   Object.values(module).flatMap((table) => Object.entries(table)),
 );
 

@@ -1,4 +1,4 @@
-import { lazyPageTexts, pageTexts } from './page-texts.ts';
+import { lazyPageTexts, mergeDeclaredTexts, pageTexts } from './page-texts.ts';
 import { createTranslate, type PlainKeyOf, type TextArgs, type TranslatorOf } from './texts.ts';
 import { accountConfirmationTexts } from './texts/account-confirmations.ts';
 import { agentTexts } from './texts/agent.ts';
@@ -28,6 +28,7 @@ import { shellTexts } from './texts/shell.ts';
 const texts = {
   ...pageTexts,
   ...lazyPageTexts,
+  ...mergeDeclaredTexts('mainTexts'),
   ...accountConfirmationTexts,
   ...agentTexts,
   ...channelsCoreTexts,

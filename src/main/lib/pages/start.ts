@@ -18,6 +18,7 @@ import { isPagesDirectoryPublishEnabled } from '#main/lib/remote-config/gates/pe
 import { exposeFeatureFlag } from '#main/lib/remote-config/page-flags.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import { pagesFlag } from '#shared/pages/flag.ts';
 import { pagesServicePath } from '#shared/pages/records.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { createPages, type Pages } from './create-pages.ts';
@@ -81,7 +82,7 @@ export function startPages(): Dispose {
   followProfile();
   const disposals = [
     AppProfile.onRuntimeChange(followProfile),
-    exposeFeatureFlag('pagesEnabled', {
+    exposeFeatureFlag(pagesFlag, {
       get: isCapabilityOpen,
       onChange: AppProfile.onRuntimeChange,
     }),

@@ -9,6 +9,7 @@ import { defineGate, type Gate } from '#main/lib/config/gates/gate.ts';
 import { pluginMarketSourceGate } from '#main/lib/config/gates/plugin-market-source.ts';
 import { exactlyTrue } from '#main/lib/config/gates/value-rules.ts';
 import { getHistoryReadLimitBytes } from '#main/lib/data/messages/history-window.ts';
+import { type FeatureFlag, readFeatureFlag } from '#shared/feature-flags.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { signInTestAccount, type TestAccount } from '#test/account.ts';
@@ -21,6 +22,7 @@ import {
   isPagesDirectoryPublishEnabled,
   registerPersistedRolloutFeatures,
 } from './gates/persisted-rollouts.ts';
+import { exposeFeatureFlag, getFeatureFlags, onFeatureFlagsChanged } from './page-flags.ts';
 import { ConfigService } from './service/config-service.ts';
 import { resolveConfigServiceParams } from './service/service-params.ts';
 import { createValueCache } from './service/value-cache.ts';
@@ -65,6 +67,21 @@ function countFetches({ backend }: TestAccount): number {
 }
 
 describe('gates', () => {
+  it('reach the pages through the switch that a feature declares', async () => {
+    const { deliver } = await start();
+    const gate = defineGate({ key: 'export.enabled', defaultValue: false, rule: exactlyTrue });
+    const flag: FeatureFlag = { name: 'exportEnabled', defaultValue: false };
+    const sent: unknown[] = [];
+    const disposals = [onFeatureFlagsChanged((changed) => void sent.push(changed))];
+    disposals.push(exposeFeatureFlag(flag, gate));
+    expect(readFeatureFlag(getFeatureFlags(), flag)).toBe(false);
+    await deliver('export.enabled', true);
+    expect(readFeatureFlag(getFeatureFlags(), flag)).toBe(true);
+    expect(sent).toEqual([{ exportEnabled: true }]);
+    for (const dispose of disposals) dispose();
+    expect(readFeatureFlag(getFeatureFlags(), flag)).toBe(false);
+  });
+
   it('follow a pushed change, also if they are declared late or in a new namespace', async () => {
     const { backend } = await start();
     backend.configuration.setGate('debug-tab', { enabled: true });

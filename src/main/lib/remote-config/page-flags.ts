@@ -1,6 +1,6 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import { defaultFeatureFlags, type FeatureFlags } from '#shared/feature-flags.ts';
+import { defaultFeatureFlags, type FeatureFlag, type FeatureFlags } from '#shared/feature-flags.ts';
 
 /** A value that can change, such as a gate. `onChange` may also fire when the value is the same. */
 export interface FlagSource<Value> {
@@ -8,7 +8,7 @@ export interface FlagSource<Value> {
   onChange: (listener: () => void) => Dispose;
 }
 
-const readers = new Map<keyof FeatureFlags, () => unknown>();
+const readers = new Map<string, () => unknown>();
 const changes = new Emitter<Partial<FeatureFlags>>();
 
 /** Calls the listener with each flag that changes. */
@@ -16,10 +16,20 @@ export const onFeatureFlagsChanged = changes.on;
 
 /** Makes a flag of the pages follow `source` until disposed. */
 export function exposeFeatureFlag<Name extends keyof FeatureFlags>(
-  name: Name,
+  flag: Name,
   source: FlagSource<FeatureFlags[Name]>,
+): Dispose;
+export function exposeFeatureFlag<Value>(
+  flag: FeatureFlag<Value>,
+  source: FlagSource<Value>,
+): Dispose;
+export function exposeFeatureFlag(
+  flag: keyof FeatureFlags | FeatureFlag<unknown>,
+  source: FlagSource<unknown>,
 ): Dispose {
-  let published = defaultFeatureFlags[name];
+  const { name, defaultValue } =
+    typeof flag === 'string' ? { name: flag, defaultValue: defaultFeatureFlags[flag] } : flag;
+  let published: unknown = defaultValue;
   const publish = (): void => {
     const value = source.get();
     if (value === published) return;

@@ -1,6 +1,6 @@
 import { LibraryBig } from 'lucide-react';
 import { Activity, useEffect, useState } from 'react';
-import { useFeatureFlags } from '#renderer/platform/configuration/feature-flags.ts';
+import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import type { PageSession } from '#renderer/platform/identity/page-session.ts';
@@ -13,6 +13,7 @@ import {
   type ArtifactReference,
   artifactReferenceSchema,
 } from '#shared/artifact-space/records.ts';
+import { pagesFlag } from '#shared/pages/flag.ts';
 import { ArtifactDetail } from './detail/artifact-detail.tsx';
 import { Library } from './list/library.tsx';
 import { createArtifactSpaceAPI } from './page/space-api.ts';
@@ -21,7 +22,8 @@ import { usePageScopeKey } from './page/space-scope.ts';
 
 export default function ArtifactSpaceView({ view }: { view: MainView<'artifact-space'> }) {
   const scopeKey = usePageScopeKey();
-  const { artifactSpaceEnabled, pagesEnabled } = useFeatureFlags();
+  const artifactSpaceEnabled = useFeatureFlag('artifactSpaceEnabled');
+  const pagesEnabled = useFeatureFlag(pagesFlag);
   if (!artifactSpaceEnabled) {
     return (
       <>

@@ -1,17 +1,16 @@
 import { Globe } from 'lucide-react';
-import { lazy } from 'react';
+import { lazyWithTexts } from '#renderer/platform/locale/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+import { pagesFlag } from '#shared/pages/flag.ts';
 
 export const pagesContribution: WorkbenchContribution = {
   id: 'workbench.contrib.pages',
-  sidebarEntries: [
-    { view: { type: 'pages' }, title: 'pages.title', icon: Globe, flag: 'pagesEnabled' },
-  ],
-  views: { pages: lazy(() => import('./pages-view.tsx')) },
+  sidebarEntries: [{ view: { type: 'pages' }, title: 'pages.title', icon: Globe, flag: pagesFlag }],
+  views: { pages: lazyWithTexts(() => import('./pages-view.tsx')) },
   confirmationCards: [
     {
       presentation: 'pages-publish-access-control',
-      component: lazy(() => import('./publish-card.tsx')),
+      component: lazyWithTexts(() => import('./publish-card.tsx')),
     },
   ],
 };

@@ -1,11 +1,18 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { defaultFeatureFlags, type FeatureFlags } from '#shared/feature-flags.ts';
+import {
+  defaultFeatureFlags,
+  type FeatureFlag,
+  type FeatureFlags,
+  readFeatureFlag,
+} from '#shared/feature-flags.ts';
 import { usePageSession } from '../identity/page-context.ts';
 
 /** Returns a switch of the signed-in identity, and renders again when the server changes it. */
-export function useFeatureFlag<Name extends keyof FeatureFlags>(name: Name): FeatureFlags[Name] {
-  return useFeatureFlags()[name];
+export function useFeatureFlag<Name extends keyof FeatureFlags>(flag: Name): FeatureFlags[Name];
+export function useFeatureFlag<Value>(flag: FeatureFlag<Value>): Value;
+export function useFeatureFlag(flag: keyof FeatureFlags | FeatureFlag<unknown>): unknown {
+  return readFeatureFlag(useFeatureFlags(), flag);
 }
 
 /** Works like `useFeatureFlag`, for a caller that needs several switches. */

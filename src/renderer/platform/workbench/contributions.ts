@@ -2,7 +2,7 @@ import type { LucideIcon } from 'lucide-react';
 import type { ComponentType, ReactNode } from 'react';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
-import type { FeatureFlags } from '#shared/feature-flags.ts';
+import type { FeatureFlag, FeatureFlags } from '#shared/feature-flags.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import type { LazyView } from '../design/lazy-view.tsx';
 import type { FileViewer, ViewerAction } from '../viewers/viewer-types.ts';
@@ -40,7 +40,7 @@ export interface SidebarEntry {
   /** Shown at the right end, for example a count of unread results. */
   badge?: ComponentType;
   /** Hides the entry while this feature flag is off. */
-  flag?: keyof FeatureFlags;
+  flag?: keyof FeatureFlags | FeatureFlag;
 }
 
 /** The groups of the settings navigation, from top to bottom. */

@@ -1,3 +1,4 @@
+import { readFeatureFlag } from '#shared/feature-flags.ts';
 import { useFeatureFlags } from '../configuration/feature-flags.ts';
 import { useWindowLayout } from '../configuration/window-layout.ts';
 import { t } from '../locale/t.ts';
@@ -11,7 +12,7 @@ export function useSidebarEntries(): (SidebarEntry & { label: string })[] {
     order.includes(profileId) ? order.indexOf(profileId) : order.length;
   return contributionRegistry
     .list('sidebarEntries')
-    .filter(({ flag }) => !flag || flags[flag])
+    .filter(({ flag }) => !flag || readFeatureFlag(flags, flag))
     .filter(({ view, profileId = view.type }) => !hiddenIds.includes(profileId))
     .toSorted((a, b) => rankOf(a) - rankOf(b))
     .map((entry) => ({

@@ -14,6 +14,7 @@ import {
   type ArtifactItem,
   type ListRequestInput,
 } from '#shared/artifact-space/records.ts';
+import { pagesFlag } from '#shared/pages/flag.ts';
 import { CreationsTab } from '../creations/creations-tab.tsx';
 import { useArtifactSpace } from '../page/space-context.ts';
 import { useReloadLists } from '../page/use-artifact-list.ts';
@@ -37,7 +38,7 @@ export function Library({ onOpen }: { onOpen: (item: ArtifactItem) => void }) {
     'favorites',
     ...(useFeatureFlag('flickoWorkspaceEnabled') ? (['creative'] as const) : []),
   ] as const;
-  const includePageApps = useFeatureFlag('pagesEnabled');
+  const includePageApps = useFeatureFlag(pagesFlag);
   const [tab, setTab] = useState<(typeof tabs)[number]>('mine');
   const [query, setQuery] = useState('');
   const [category, setCategory] = useState<ArtifactCategory | 'all'>('all');

@@ -1,7 +1,24 @@
-import type { Texts } from '../texts.ts';
+import type { Texts } from '#shared/locale/texts.ts';
 
-export const publishedPagesTexts = {
+/** What the sidebar and the conversation show, so every page loads it. */
+export const pageTexts = {
   'pages.title': { en: 'Published pages', zh: '已发布的网页' },
+  'pages.openPage': { en: 'Open the page', zh: '打开网页' },
+  'pages.openLocal': { en: 'Open the page (this computer only)', zh: '打开网页（仅限本机）' },
+  'pages.gone': { en: 'This page has been deleted.', zh: '该网页已被删除。' },
+  'chat.step.publishPage': { en: 'Published', zh: '已发布' },
+  'chat.step.publishPage.now': { en: 'Publishing', zh: '正在发布' },
+  'chat.step.publishPage.request': { en: 'Publish a web page', zh: '发布网页' },
+  'chat.step.checkPublishing': { en: 'Checked how to publish', zh: '已查看发布方式' },
+  'chat.step.checkPublishing.now': { en: 'Checking how to publish', zh: '正在查看发布方式' },
+  'chat.step.checkPublishing.request': { en: 'Check how to publish', zh: '查看发布方式' },
+  'chat.step.pageDatabase': { en: 'Prepared the page’s database', zh: '已准备网页数据库' },
+  'chat.step.pageDatabase.now': { en: 'Preparing the page’s database', zh: '正在准备网页数据库' },
+  'chat.step.pageDatabase.request': { en: 'Prepare the page’s database', zh: '准备网页数据库' },
+} satisfies Texts;
+
+/** Loads with the screens. */
+export const screenTexts = {
   'pages.text': {
     en: 'Ask the agent to publish a web page, and find it here afterwards.',
     zh: '让助手发布网页后，可以在这里找到它。',
@@ -34,8 +51,6 @@ export const publishedPagesTexts = {
   'pages.usage': { en: '{total} of {quota} pages used', zh: '已使用 {total}/{quota} 个网页' },
   'pages.notDeployed': { en: 'Not published yet', zh: '尚未发布' },
   'pages.open': { en: 'Open “{name}”', zh: '打开“{name}”' },
-  'pages.openPage': { en: 'Open the page', zh: '打开网页' },
-  'pages.openLocal': { en: 'Open the page (this computer only)', zh: '打开网页（仅限本机）' },
   'pages.openTask': { en: 'Go to the task of “{name}”', zh: '前往“{name}”所属的任务' },
   'pages.copy': { en: 'Copy the address of “{name}”', zh: '复制“{name}”的地址' },
   'pages.delete': { en: 'Delete “{name}”', zh: '删除“{name}”' },
@@ -45,7 +60,6 @@ export const publishedPagesTexts = {
     zh: '其地址将失效，任务文件夹中的文件会保留。',
   },
   'pages.delete.action': { en: 'Delete', zh: '删除' },
-  'pages.gone': { en: 'This page has been deleted.', zh: '该网页已被删除。' },
   'pages.autoPublish': {
     en: 'Update published pages without asking',
     zh: '更新已发布的网页时不再询问',
@@ -53,11 +67,6 @@ export const publishedPagesTexts = {
   'pages.autoPublish.text': {
     en: 'Who may open them stays the same. A new page always needs your confirmation.',
     zh: '访问范围保持不变。发布新网页始终需要您确认。',
-  },
-  'pages.confirm.publish': { en: 'Publish “{name}”?', zh: '发布“{name}”？' },
-  'pages.confirm.update': {
-    en: 'Update the published page “{name}”?',
-    zh: '更新已发布的网页“{name}”？',
   },
   'pages.confirm.who': { en: 'Who may open it', zh: '谁可以打开' },
   'pages.confirm.files': {
@@ -106,6 +115,15 @@ export const publishedPagesTexts = {
     en: 'The certificate or the key could not be used. Choose two PEM files.',
     zh: '证书或私钥无法使用，请选择两个 PEM 文件。',
   },
+} satisfies Texts;
+
+/** Only the main process and the local back end use these. */
+export const mainTexts = {
+  'pages.confirm.publish': { en: 'Publish “{name}”?', zh: '发布“{name}”？' },
+  'pages.confirm.update': {
+    en: 'Update the published page “{name}”?',
+    zh: '更新已发布的网页“{name}”？',
+  },
   'pages.site.notFound': { en: 'There is no page at this address.', zh: '该地址没有网页。' },
   'pages.site.restricted': {
     en: 'Only its owner may open this page. If it is yours, open it from “Published pages” in the application.',
@@ -115,13 +133,4 @@ export const publishedPagesTexts = {
     en: 'When you publish the page, apply exactly this access policy, which the user has chosen:',
     zh: '发布网页时，请严格采用用户选择的以下访问策略：',
   },
-  'chat.step.publishPage': { en: 'Published', zh: '已发布' },
-  'chat.step.publishPage.now': { en: 'Publishing', zh: '正在发布' },
-  'chat.step.publishPage.request': { en: 'Publish a web page', zh: '发布网页' },
-  'chat.step.checkPublishing': { en: 'Checked how to publish', zh: '已查看发布方式' },
-  'chat.step.checkPublishing.now': { en: 'Checking how to publish', zh: '正在查看发布方式' },
-  'chat.step.checkPublishing.request': { en: 'Check how to publish', zh: '查看发布方式' },
-  'chat.step.pageDatabase': { en: 'Prepared the page’s database', zh: '已准备网页数据库' },
-  'chat.step.pageDatabase.now': { en: 'Preparing the page’s database', zh: '正在准备网页数据库' },
-  'chat.step.pageDatabase.request': { en: 'Prepare the page’s database', zh: '准备网页数据库' },
 } satisfies Texts;
