@@ -6,6 +6,8 @@ import { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
+import { addCapabilityFamilies, registerCapabilityFamily } from './capability-families.ts';
+import type { CapabilityDescriptor } from './capability.ts';
 import { SelfControlConnector } from './connector.ts';
 import { readResultView } from './result-view/result-view.ts';
 import { createSelfControl } from './test/self-control-window.ts';
@@ -78,4 +80,29 @@ it('leaves a connector of the user alone that has the same name', async () => {
     await expect(connector.start()).rejects.toThrow('IDENTITY_PROVIDER_NOT_INSTALLED');
     expect(store.byName(testIdentityScope('ann'), 'nk')?.source).not.toBe('builtin_connector');
   }, 'ann');
+});
+
+it('offers what features register, before and after it has started, even if one of them fails', async () => {
+  const offered: string[] = [];
+  const register = (pattern: string) =>
+    registerCapabilityFamily(async () => ({
+      register: (context) => context.register({ pattern } as CapabilityDescriptor),
+    }));
+  const disposals = [
+    registerCapabilityFamily(() => Promise.reject(new Error('Damaged'))),
+    register('early'),
+  ];
+  register('withdrawn')();
+  const stop = await addCapabilityFamilies(
+    { register: ({ pattern }) => void offered.push(pattern), confirmations: {} as never },
+    log,
+  );
+  expect(offered).toEqual(['early']);
+  disposals.push(register('late'));
+  await expect.poll(() => offered).toEqual(['early', 'late']);
+  stop();
+  disposals.push(register('too late'));
+  await new Promise(setImmediate);
+  expect(offered).toEqual(['early', 'late']);
+  for (const dispose of disposals) dispose();
 });

@@ -18,6 +18,7 @@ import { applicationDirectory } from '#main/lib/system/application-directory.ts'
 import { runProgram } from '#main/lib/system/run-program.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { PRODUCT_DISPLAY_NAME } from '#shared/profile/product.ts';
+import { addCapabilityFamilies } from './capability-families.ts';
 import type { CapabilityContext } from './capability.ts';
 import { Confirmations } from './confirmations/confirmations.ts';
 import type { RunningServer } from './connector.ts';
@@ -39,7 +40,10 @@ import { registerVoiceInputCapability } from './settings/voice-input.ts';
 import { readThemeBrightnessFromRenderer } from './theme.ts';
 
 /** Creates the server with all its capabilities. */
-export function createServer(page: MainWindowPage, log: CategoryLogger): RunningServer {
+export async function createServer(
+  page: MainWindowPage,
+  log: CategoryLogger,
+): Promise<RunningServer> {
   const { getWindow, updatePreference: updateInPage } = page;
   const confirmations = new Confirmations({ display: page, t });
   const stopAnswers = page.followAnswers(confirmations);
@@ -59,6 +63,7 @@ export function createServer(page: MainWindowPage, log: CategoryLogger): Running
   registerVoiceInputCapability(context);
   registerMacPermissionCapability(context, log);
   for (const provider of capabilityProviders) provider.register(context);
+  const stopAdding = await addCapabilityFamilies(context, log);
 
   const deeplinks = new CapabilityDeeplinks({ scheme: deepLinks.scheme });
   const server = new DevizOvevConnectorServer({
@@ -76,6 +81,7 @@ export function createServer(page: MainWindowPage, log: CategoryLogger): Running
     server,
     confirmations,
     close() {
+      stopAdding();
       confirmations.cancelAll();
       stopAnswers();
     },

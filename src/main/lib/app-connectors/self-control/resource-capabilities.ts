@@ -1,11 +1,7 @@
 import type { Translator } from '#shared/locale/translate.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { CapabilityContext } from './capability.ts';
-import {
-  registerImChannelCapabilities,
-  registerScheduledTaskCapabilities,
-  registerTaskCapabilities,
-} from './families/index.ts';
+import { registerScheduledTaskCapabilities, registerTaskCapabilities } from './families/index.ts';
 import { registerFeedbackCapability } from './feedback-capability.ts';
 import type { CapabilityRegistry } from './registry.ts';
 import { registerRootCapabilities } from './root-capability.ts';
@@ -23,6 +19,5 @@ export function registerAllResourceCapabilities(
     !AppProfile.isCustomerProfile || AppProfile.ui.isVisible('global', 'feedback');
   if (hasFeedback) registerFeedbackCapability(context);
   registerScheduledTaskCapabilities(context);
-  registerImChannelCapabilities(context);
   registerTaskCapabilities(context);
 }

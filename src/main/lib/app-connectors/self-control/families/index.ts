@@ -1,5 +1,3 @@
-import { getApplicationVersion } from '#main/lib/config/release.ts';
-import { t } from '#main/lib/desktop/language.ts';
 import { getPluginService } from '#main/lib/extensions/plugins/plugin-service.ts';
 import { capturePublicConnectorMarketContext } from '#main/lib/extensions/skill-hub/market-context.ts';
 import {
@@ -12,9 +10,6 @@ import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts'
 import { getMcpTaskManager } from '#main/lib/task-tools/start.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { CapabilityContext, CapabilityProvider } from '../capability.ts';
-import { ImChannelCapabilities } from './channels/channel-capabilities.ts';
-import { getImChannelServices } from './channels/provided-services.ts';
-import { createWecomBotCreation } from './channels/wecom-bot-service.ts';
 import { registerConnectorCapabilities } from './connectors/register.ts';
 import { PluginCapabilities } from './extensions/plugin-capabilities.ts';
 import { SkillCapabilities } from './extensions/skill-capabilities.ts';
@@ -41,17 +36,6 @@ export function registerScheduledTaskCapabilities(context: CapabilityContext): v
   new ScheduledTaskCapabilities({
     service: () => getScheduledTasks().cronService,
     scheduler: () => getScheduledTasks().cronScheduler,
-    log,
-  }).register(context);
-}
-
-export function registerImChannelCapabilities(context: CapabilityContext): void {
-  new ImChannelCapabilities({
-    getServices: getImChannelServices,
-    wecomBots: createWecomBotCreation(),
-    registrationSource: 'NUVIK_WORK',
-    appVersion: getApplicationVersion(),
-    t,
     log,
   }).register(context);
 }

@@ -17,8 +17,7 @@ import { ChannelQrAuthorization } from './qr-authorization.ts';
 import type { WecomBotCreation } from './wecom-bot-creation.ts';
 
 interface Deps {
-  /** Returns undefined in an application without messaging channels. */
-  getServices: () => Promise<ImChannelServices | undefined>;
+  getServices: () => Promise<ImChannelServices>;
   wecomBots: WecomBotCreation;
   registrationSource: string;
   appVersion: string;
@@ -51,12 +50,8 @@ export class ImChannelCapabilities implements CapabilityProvider {
           request: CapabilityRequest,
         ) => Promise<CapabilityResult> | CapabilityResult,
       ) =>
-      async (request: CapabilityRequest) => {
-        const services = await this.#deps.getServices();
-        return services
-          ? run(services, request)
-          : fail('Messaging channels are not available in this version.');
-      };
+      async (request: CapabilityRequest) =>
+        run(await this.#deps.getServices(), request);
     context.register(
       defineCapability({
         ...shared,

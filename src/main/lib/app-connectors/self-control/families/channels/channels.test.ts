@@ -95,11 +95,10 @@ async function openChannels() {
     const { status = 200, type = 'application/json', body } = answers.shift()!;
     response.writeHead(status, { 'content-type': type }).end(JSON.stringify(body));
   });
-  const state = { isAvailable: true };
   const address = `http://127.0.0.1:${port}`;
   const { call, user } = createTestCapabilities((context) =>
     new ImChannelCapabilities({
-      getServices: async () => (state.isAvailable ? services : undefined),
+      getServices: async () => services,
       wecomBots: new WecomBotCreation({
         endpoints: () => ({ generate: `${address}/generate`, query: `${address}/query` }),
         getPlatCode: () => 'linux',
@@ -114,16 +113,8 @@ async function openChannels() {
   );
   const execute = (id: string, params: object) =>
     call(`nuvikwork.channels.${id}`, 'execute', { ...params });
-  return { state, configs, admitted, removed, polls, answers, requests, logs, call, execute, user };
+  return { configs, admitted, removed, polls, answers, requests, logs, call, execute, user };
 }
-
-test('without channels, every request says so', async () => {
-  const { state, call, execute } = await openChannels();
-  state.isAvailable = false;
-  for (const result of [await call('nuvikwork.channels', 'query'), await execute('lark', {})]) {
-    expect(result).toMatchObject({ error: expect.stringContaining('not available') });
-  }
-});
 
 test('only the user admits a sender', async () => {
   const { admitted, removed, execute, user } = await openChannels();

@@ -1,18 +1,24 @@
+import { getApplicationVersion } from '#main/lib/config/release.ts';
+import { t } from '#main/lib/desktop/language.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { registerCapabilityFamily } from '../../capability-families.ts';
 import type { ImChannelServices } from './im-channel-services.ts';
 
-type LoadServices = () => Promise<ImChannelServices>;
-
-let loadServices: LoadServices | undefined;
-
 /** Offers the messaging channels to agents until disposed. Their code loads with the first call. */
-export function provideImChannelServices(load: LoadServices): Dispose {
-  loadServices = load;
-  return () => {
-    if (loadServices === load) loadServices = undefined;
-  };
-}
-
-export async function getImChannelServices(): Promise<ImChannelServices | undefined> {
-  return loadServices?.();
+export function provideImChannelServices(getServices: () => Promise<ImChannelServices>): Dispose {
+  return registerCapabilityFamily(async () => {
+    const [{ ImChannelCapabilities }, { createWecomBotCreation }] = await Promise.all([
+      import('./channel-capabilities.ts'),
+      import('./wecom-bot-service.ts'),
+    ]);
+    return new ImChannelCapabilities({
+      getServices,
+      wecomBots: createWecomBotCreation(),
+      registrationSource: 'NUVIK_WORK',
+      appVersion: getApplicationVersion(),
+      t,
+      log: createCategoryLogger('SelfControl'),
+    });
+  });
 }
