@@ -1,6 +1,8 @@
-// Fails when a file imports from an area above its own, or from another renderer feature. Type imports count.
+// Fails when a file imports from an area above its own, or from another renderer feature. Type imports count. Fails
+// too when another file distinguishes installations without identities than those in `identity-mode.json`.
 import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
+import identityModeFiles from './identity-mode.json' with { type: 'json' };
 import { findLayerViolation } from './layers.ts';
 
 const importSpecifier = /\b(?:from|import)\s*\(?\s*'([.#][^']+)'/g;
@@ -13,15 +15,31 @@ function resolveSpecifier(importer: string, specifier: string): string {
     : path.posix.join(path.posix.dirname(importer), specifier);
 }
 
+const identityMode = 'src/shared/identity-phase.ts';
+const identityModeReaders = new Set<string>();
+
+function findIdentityModeViolation(importer: string, imported: string): string | undefined {
+  if (imported !== identityMode) return undefined;
+  identityModeReaders.add(importer);
+  if (identityModeFiles.includes(importer)) return undefined;
+  return 'data always belongs to an identity, so take the scope instead';
+}
+
 const violations = readdirSync('src', { recursive: true, encoding: 'utf8' })
   .map((file) => `src/${file.replaceAll(path.sep, '/')}`)
   .filter((file) => /\.tsx?$/.test(file) && !testCode.test(file))
   .flatMap((file) =>
     [...readFileSync(file, 'utf8').matchAll(importSpecifier)].flatMap(([, specifier = '']) => {
-      const reason = findLayerViolation(file, resolveSpecifier(file, specifier));
+      const imported = resolveSpecifier(file, specifier);
+      const reason =
+        findLayerViolation(file, imported) ?? findIdentityModeViolation(file, imported);
       return reason ? [`${file}: imports ${specifier}: ${reason}`] : [];
     }),
   );
 
+for (const file of identityModeFiles) {
+  if (identityModeReaders.has(file)) continue;
+  violations.push(`Remove ${file} from scripts/identity-mode.json: it no longer reads the mode`);
+}
 for (const violation of violations) console.error(violation);
 process.exitCode = violations.length > 0 ? 1 : 0;

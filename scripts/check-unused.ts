@@ -1,5 +1,5 @@
 // Fails on files, exports and packages that nothing uses. Code that only tests reach counts as unused, unless
-// `waiting-code.json` lists it under the later feature that will call it, or under the reason why nothing calls it.
+// `waiting-code.json` lists it under its caller: a later feature, another program, or nobody in this product.
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import waitingCode from './waiting-code.json' with { type: 'json' };
