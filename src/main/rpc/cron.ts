@@ -1,14 +1,10 @@
 import * as z from 'zod';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
-import {
-  listRunLogLocalProjects,
-  listRunLogs,
-  listScheduledTasks,
-} from '#main/lib/scheduled-tasks/run-logs.ts';
+import { listRunLogLocalProjects, listRunLogs } from '#main/lib/scheduled-tasks/run-logs.ts';
 import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
-import { runLogQuerySchema, taskDefinitionSchema } from '#shared/scheduled-tasks/records.ts';
+import { runLogQuerySchema, userTaskDefinitionSchema } from '#shared/scheduled-tasks/records.ts';
 import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
 import { identityProcedure, router } from './trpc.ts';
 
@@ -23,16 +19,16 @@ const changeProcedure = identityProcedure.use(async ({ next }) => {
 });
 
 export const cronProcedures = router({
-  list: identityProcedure.query(() => listScheduledTasks()),
+  list: identityProcedure.query(() => service().listTasks()),
   /** Signals that the tasks or their runs have changed. */
   onChanged: identityProcedure.subscription(({ signal }) =>
     eventStream(getScheduledTasks().cronScheduler.onChanged, signal),
   ),
   create: changeProcedure
-    .input(taskDefinitionSchema)
+    .input(userTaskDefinitionSchema)
     .mutation(({ input }) => service().createTask(input)),
   update: changeProcedure
-    .input(taskSchema.extend({ definition: taskDefinitionSchema, expectedRevision: z.int() }))
+    .input(taskSchema.extend({ definition: userTaskDefinitionSchema, expectedRevision: z.int() }))
     .mutation(({ input }) =>
       service().updateTask(input.id, input.definition, input.expectedRevision),
     ),

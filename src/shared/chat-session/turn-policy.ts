@@ -1,9 +1,17 @@
+/**
+ * What the user has approved beforehand, for work that runs while they are away. "folder" covers changes to files in
+ * the task's folder, and commands and web pages that the sandbox confines. "full" is full access for one task.
+ */
+export type AgreedAccess = 'folder' | 'full';
+
 /** Says who answers a turn's approvals and questions, and how long they may take. */
 export interface ApprovalPolicy {
   /** "window": the desktop user. "source": whoever submitted the turn. "none": every request is denied. */
   answeredBy: 'window' | 'source' | 'none';
   /** An unanswered request is denied after this long. Without it, the request waits until the turn ends. */
   timeoutMs?: number;
+  /** Calls within this access need no answer. */
+  agreedAccess?: AgreedAccess;
 }
 
 /**

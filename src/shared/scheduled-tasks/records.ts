@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import type { AgreedAccess } from '../chat-session/turn-policy.ts';
 import { type Schedule, scheduleSchema } from './schedule.ts';
 
 /** The reasons that an admission record stores as they are. */
@@ -47,6 +48,19 @@ export const taskDefinitionSchema = z.object({
 
 export type TaskDefinition = z.infer<typeof taskDefinitionSchema>;
 
+export const agreedAccessSchema = z.enum(['folder', 'full'] satisfies AgreedAccess[]);
+
+/** Adds what only the user decides. */
+export const userTaskDefinitionSchema = taskDefinitionSchema.extend({
+  /**
+   * What the runs may do unasked. With null they ask, as other tasks do. Without it, an earlier agreement holds
+   * unless the instructions or the folder change.
+   */
+  agreedAccess: agreedAccessSchema.nullish(),
+});
+
+export type UserTaskDefinition = z.infer<typeof userTaskDefinitionSchema>;
+
 /** A scheduled task as pages and tools see it. */
 export interface ScheduledTask {
   id: string;
@@ -56,6 +70,7 @@ export interface ScheduledTask {
   schedule: Schedule | null;
   payload: Pick<TaskDefinition['payload'], 'message' | 'model' | 'cwd'>;
   localProjectId: string | null;
+  agreedAccess: AgreedAccess | null;
   enabled: boolean;
   nextRunAt: number | null;
   taskRevision: number;

@@ -2,7 +2,12 @@ import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
-import { DEFAULT_TURN_POLICY, type TurnRequester } from '#shared/chat-session/turn-policy.ts';
+import {
+  type AgreedAccess,
+  DEFAULT_TURN_POLICY,
+  type TurnPolicy,
+  type TurnRequester,
+} from '#shared/chat-session/turn-policy.ts';
 import { eventually } from '#test/eventually.ts';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { RunningTurn, type UserDecision } from '#main/lib/chat-sessions/turns/running-turn.ts';
@@ -256,6 +261,28 @@ test('full access asks only for confirmations, and plan mode changes nothing', a
   expect(asked).toMatchObject({ kind: 'confirmation', surfaceDetails: { subject: 'a\\u{200b}' } });
   expect(await confirmed).toMatchObject({ reasonCode: 'interaction.user-rejected' });
 });
+
+test.each<[AgreedAccess, TurnPolicy['executionEnvironment'], string[]]>([
+  ['folder', 'local', ['touch b', 'rm b', '.settings', 'outside.md']],
+  ['folder', 'sandbox', ['rm b', '.settings', 'outside.md']],
+  ['full', 'local', []],
+])(
+  'beforehand, the user agrees to "%s" access for a run in the %s environment, and is asked about %j',
+  async (agreedAccess, executionEnvironment, expected) => {
+    const agent = await createGuardedAgent();
+    const approvals = { answeredBy: 'window', agreedAccess } as const;
+    const policy = { ...DEFAULT_TURN_POLICY, executionEnvironment, approvals };
+    const files = ['a.md', '.settings', '../outside.md'].map(write);
+    const calls = [bash('touch b'), bash('rm b'), ...files];
+    const { results } = agent.call(calls, { source: 'cron', policy });
+    for (const subject of expected) {
+      const { surfaceDetails } = await agent.answer();
+      expect(path.basename(surfaceDetails?.subject ?? '')).toBe(subject);
+    }
+    await results;
+    expect(existsSync(path.join(agent.directory, 'outside.md'))).toBe(true);
+  },
+);
 
 test('an approval for the task covers no script that may have changed, and no other environment', async () => {
   const coverage = async (command: string, executionEnvironment: 'local' | 'sandbox' = 'local') => {

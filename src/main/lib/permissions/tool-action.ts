@@ -120,6 +120,22 @@ export function coverageOf(action: ToolAction): string | undefined {
   }
 }
 
+/**
+ * Returns whether an action that a task-wide approval could cover is kept in the task's folder: by the sandbox, or
+ * because the approval would hold for that folder.
+ */
+export function isConfined(
+  { kind }: ToolAction,
+  coverage: string | undefined,
+  taskFolder: string,
+  { executionEnvironment }: Pick<TurnPolicy, 'executionEnvironment'>,
+): boolean {
+  if (coverage === undefined) return false;
+  const isSandboxed = executionEnvironment === 'sandbox';
+  if (isSandboxed && (kind === 'command' || kind === 'web-page')) return true;
+  return (JSON.parse(coverage) as string[]).at(-1) === taskFolder;
+}
+
 export function isChange(action: ToolAction): boolean {
   if (action.kind === 'command') return !action.isReadOnly;
   return !['file-read', 'folder-search', 'web-page'].includes(action.kind);

@@ -28,7 +28,13 @@ import type { SecurityPolicy } from './policy/security-policy.ts';
 import { judgeShellCall } from './policy/shell-verdict.ts';
 import type { FindSecretRelease } from './secret-release.ts';
 import { grantedTurnOf, isOwnersTurn, type SessionAutoAllow } from './session-auto-allow.ts';
-import { coverageOf, isChange, readToolAction, type ToolAction } from './tool-action.ts';
+import {
+  coverageOf,
+  isChange,
+  isConfined,
+  readToolAction,
+  type ToolAction,
+} from './tool-action.ts';
 import { ToolBudget } from './tool-budget.ts';
 
 interface Deps {
@@ -165,7 +171,8 @@ export class ToolPermissions {
   async #findDenial(call: GuardedToolCall): Promise<ToolDenial | undefined> {
     const { turn, toolName, toolUseId, input, isReadOnly: isBuiltinRead = false } = call;
     const { confirmations, modes, policy, sandbox } = this.#deps;
-    const { mode } = modes.getState();
+    const { agreedAccess } = turn.policy.approvals;
+    const mode = agreedAccess === 'full' ? 'full_access' : modes.getState().mode;
     const reviewer = mode === 'auto_review' ? this.#deps.reviewer : undefined;
     const confirmation = confirmations.resolveWithKey(toolName);
     const sentSecret = this.#deps.findSecretRelease?.(call);
@@ -217,7 +224,8 @@ export class ToolPermissions {
       (mode === 'full_access' && !isLent) || isHarmless || createsSandboxedDocument(action);
     const isApproved =
       (gate.kind === 'terminal' && gate.decision === 'allow') ||
-      this.#isAllowedForTask(turn, coverage);
+      this.#isAllowedForTask(turn, coverage) ||
+      (agreedAccess === 'folder' && isConfined(action, coverage, taskDirectory, turn.policy));
     const isAllowed = !release && (isApproved || isGranted || (!verdict && !warning && isFree));
     const repetitions = this.#budget.countRepetitions(turn, toolName, input);
     const judgement = { action, taskDirectory, verdict, warning, isAllowed, repetitions, coverage };

@@ -12,10 +12,11 @@ import type {
   RunRow,
   RunTrigger,
   ScheduledTask,
-  TaskDefinition,
+  UserTaskDefinition,
 } from '#shared/scheduled-tasks/records.ts';
 import { parseSchedule, type Schedule } from '#shared/scheduled-tasks/schedule.ts';
 import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
+import type { AgreedAccessSeal } from './agreed-access.ts';
 import type { CronScheduler } from './engine/cron-scheduler.ts';
 import type { RunOptions } from './engine/task-runs.ts';
 import { resolveCronExecutionTarget } from './execution-target.ts';
@@ -27,6 +28,7 @@ interface Deps {
   scheduler: CronScheduler;
   models: Pick<CronModels, 'bindCronPayloadModelExecution'>;
   getPreferredModel: () => string | undefined;
+  access: AgreedAccessSeal;
   conversations: {
     isRunning: (subChatId: string) => boolean;
     stop: (subChatId: string) => Promise<unknown>;
@@ -69,19 +71,23 @@ export class CronService {
     this.#deps.scheduler.setModeAdmission(undefined);
   }
 
+  listTasks(taskId?: string): ScheduledTask[] {
+    return listScheduledTasks(taskId, this.#deps.access.open);
+  }
+
   getTask(taskId: string): ScheduledTask {
-    const [task] = listScheduledTasks(taskId);
+    const [task] = this.listTasks(taskId);
     if (!task) throw taskNotFound();
     return task;
   }
 
   async createTask(
-    definition: TaskDefinition,
+    definition: UserTaskDefinition,
     source: Partial<Pick<TaskRow, 'sourceChatId' | 'sourceSubChatId'>> = {},
   ): Promise<ScheduledTask> {
     const id = createRecordId();
     const sessionNamespace = getCurrentSessionNamespace();
-    const columns = await this.#toColumns(definition);
+    const columns = await this.#toColumns(id, definition);
     const plan = this.#plan(definition.schedule);
     this.#deps.scheduler.persistNewScheduledTask({
       id,
@@ -97,11 +103,11 @@ export class CronService {
   /** Throws `CRON_TASK_CHANGED` if the task is no longer at `expectedRevision`. */
   async updateTask(
     id: string,
-    definition: TaskDefinition,
+    definition: UserTaskDefinition,
     expectedRevision?: number,
   ): Promise<ScheduledTask> {
     const task = this.#require(id);
-    const columns = await this.#toColumns(definition, task);
+    const columns = await this.#toColumns(id, definition, task);
     // An unchanged schedule keeps its next run, so that an edit does not shift an interval.
     const plan = isSameSchedule(task.schedule, definition.schedule)
       ? {}
@@ -205,9 +211,9 @@ export class CronService {
     }
   }
 
-  async #toColumns(definition: TaskDefinition, previous?: TaskRow) {
-    const { models, getPreferredModel } = this.#deps;
-    const { name, description, deleteAfterRun, localProjectId = null } = definition;
+  async #toColumns(id: string, definition: UserTaskDefinition, previous?: TaskRow) {
+    const { models, getPreferredModel, access } = this.#deps;
+    const { name, description, deleteAfterRun, localProjectId = null, agreedAccess } = definition;
     const { cwd, images, model } = definition.payload;
     const stored = previous && parseCronPayload(previous.payload);
     const checked = images?.map((image, index) => ({
@@ -223,6 +229,7 @@ export class CronService {
         cwd,
         modelDisplayName,
         images: checked ?? stored?.images,
+        agreedAccess: agreedAccess === null ? undefined : stored?.agreedAccess,
       },
       {
         fallbackModel: stored?.model ?? getPreferredModel(),
@@ -231,13 +238,13 @@ export class CronService {
     );
     const placement = { localProjectId, projectId: null, cwd };
     const { projectId } = await resolveCronExecutionTarget(placement, getCurrentSessionNamespace());
+    const placed = { localProjectId, projectId, payload: JSON.stringify(payload) };
     return {
       name,
       description,
       deleteAfterRun,
-      localProjectId,
-      projectId,
-      payload: JSON.stringify(payload),
+      ...placed,
+      ...(agreedAccess && { payload: access.seal({ id, ...placed }, agreedAccess) }),
     };
   }
 

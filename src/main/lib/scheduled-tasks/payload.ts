@@ -20,6 +20,8 @@ const payloadSchema = z.looseObject({
   images: z
     .array(z.looseObject({ base64Data: z.unknown(), mediaType: z.string().optional() }))
     .optional(),
+  /** Is read by `AgreedAccessSeal`. */
+  agreedAccess: z.string().optional(),
 });
 
 export type CronPayload = z.infer<typeof payloadSchema>;

@@ -16,10 +16,14 @@ import {
 import { hasErrorCode } from '#shared/errors.ts';
 import type { RunLogQuery, RunRow, ScheduledTask } from '#shared/scheduled-tasks/records.ts';
 import { parseSchedule } from '#shared/scheduled-tasks/schedule.ts';
+import type { AgreedAccessSeal } from './agreed-access.ts';
 import { parseCronPayload } from './payload.ts';
 
 /** Lists the tasks of the current identity and app mode, newest first, or only the one with that id. */
-export function listScheduledTasks(taskId?: string): ScheduledTask[] {
+export function listScheduledTasks(
+  taskId?: string,
+  openAccess?: AgreedAccessSeal['open'],
+): ScheduledTask[] {
   const latest = (column: string) =>
     sql`(SELECT ${sql.raw(column)} FROM task_run_logs WHERE task_id = scheduled_tasks.id
          ORDER BY run_at DESC LIMIT 1)`;
@@ -47,6 +51,7 @@ export function listScheduledTasks(taskId?: string): ScheduledTask[] {
       taskRevision,
       schedule: parseSchedule(task.schedule) ?? null,
       payload: { message, model, cwd },
+      agreedAccess: openAccess?.(task) ?? null,
       activeRun: task.activeRunId === null ? null : { chatId },
       lastRun: status ? { status, runAt } : null,
     };

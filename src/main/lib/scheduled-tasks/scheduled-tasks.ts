@@ -21,16 +21,20 @@ import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { getActiveTrackingTransport } from '#main/lib/observability/tracking-transport.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { buildValues } from '#shared/build-values.ts';
+import type { AgreedAccess } from '#shared/chat-session/turn-policy.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { resolveScheduledTaskAdmissionEndpoint } from './admission/admission-endpoint.ts';
 import type { AdmissionContext } from './admission/admission-record.ts';
 import { ScheduledTaskSlotClient } from './admission/slot-client.ts';
+import { AgreedAccessSeal } from './agreed-access.ts';
 import { CronService } from './cron-service.ts';
 import { CronScheduler } from './engine/cron-scheduler.ts';
 import { createTaskExecutor } from './engine/task-executor.ts';
 import { CronModels } from './payload.ts';
+import type { TaskRow } from './task-repository.ts';
 import { CronTracking } from './tracking/cron-tracking.ts';
 import type { Fields, HostConditions } from './tracking/facts.ts';
 
@@ -42,7 +46,14 @@ const ownKeyModelsGate = defineGate({
 });
 
 const log = createCategoryLogger('Cron');
-let scheduledTasks: { cronScheduler: CronScheduler; cronService: CronService } | undefined;
+let scheduledTasks:
+  | {
+      cronScheduler: CronScheduler;
+      cronService: CronService;
+      /** What the runs in progress may do unasked, by the conversation. */
+      runAccess: ReadonlyMap<string, AgreedAccess>;
+    }
+  | undefined;
 
 export function getScheduledTasks(): NonNullable<typeof scheduledTasks> {
   scheduledTasks ??= createScheduledTasks();
@@ -60,11 +71,25 @@ function createScheduledTasks(): NonNullable<typeof scheduledTasks> {
     log,
   });
   const { creation } = getChatLifecycle();
+  const access = new AgreedAccessSeal({ secrets: () => getShell().secrets, log });
+  const runAccess = new Map<string, AgreedAccess>();
+  const applyAccess = (subChatId: string, task: TaskRow): Dispose => {
+    const agreed = access.open(task);
+    if (agreed) runAccess.set(subChatId, agreed);
+    return () => void runAccess.delete(subChatId);
+  };
   const cronScheduler = new CronScheduler({
     ...common,
     accounts: getAuthManagerV2(),
     onSystemResumed: (listener) => getShell().power.onResumed(listener),
-    execute: createTaskExecutor({ models, creation, submitter, prepareAccount, log }),
+    execute: createTaskExecutor({
+      models,
+      creation,
+      submitter,
+      applyAccess,
+      prepareAccount,
+      log,
+    }),
     slotClient: new ScheduledTaskSlotClient({
       ...common,
       getEndpoint: resolveScheduledTaskAdmissionEndpoint,
@@ -89,13 +114,14 @@ function createScheduledTasks(): NonNullable<typeof scheduledTasks> {
     scheduler: cronScheduler,
     models,
     getPreferredModel: getModelLevel,
+    access,
     conversations: {
       isRunning: (subChatId) => sessions.isTaskRunning(subChatId),
       stop: (subChatId) => sessions.stopByUser(subChatId),
       archive: archiveChatsBatch,
     },
   });
-  return { cronScheduler, cronService };
+  return { cronScheduler, cronService, runAccess };
 }
 
 function getClientInstanceId(): string {

@@ -1,5 +1,6 @@
-import { useMutation } from '@tanstack/react-query';
+import { useMutation, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
+import { usePermissionMode } from '#renderer/platform/composer/use-permission-mode.ts';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextArea, TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
@@ -8,7 +9,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useCurrentModel } from '#renderer/platform/models/use-current-model.ts';
 import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
-import type { ScheduledTask, TaskDefinition } from '#shared/scheduled-tasks/records.ts';
+import type { ScheduledTask, UserTaskDefinition } from '#shared/scheduled-tasks/records.ts';
 import { describeScheduleProblem, ScheduleFields } from './schedule-fields.tsx';
 import { toSchedule, toScheduleForm } from './schedule-form.ts';
 import { taskFailureTexts } from './use-task-actions.ts';
@@ -18,6 +19,9 @@ interface Workplace {
   localProjectId?: string | null;
   cwd?: string;
 }
+
+const accesses = ['ask', 'folder', 'full'] as const;
+type Access = (typeof accesses)[number];
 
 /** Creates a task, or edits the given one. */
 export function TaskDialog({ task, onClose }: { task?: ScheduledTask; onClose: () => void }) {
@@ -34,9 +38,10 @@ export function TaskDialog({ task, onClose }: { task?: ScheduledTask; onClose: (
   const [isChecked, setIsChecked] = useState(false);
   const { models, current } = useCurrentModel(undefined);
   const model = chosenModel ?? current?.key;
+  const [access, setAccess] = useState<Access>(task ? (task.agreedAccess ?? 'ask') : 'folder');
   const save = useMutation({
     meta: { showsFailure: true },
-    mutationFn: (definition: TaskDefinition) =>
+    mutationFn: (definition: UserTaskDefinition) =>
       task
         ? cron.update.mutate({ id: task.id, definition, expectedRevision: task.taskRevision })
         : cron.create.mutate(definition),
@@ -49,8 +54,9 @@ export function TaskDialog({ task, onClose }: { task?: ScheduledTask; onClose: (
       kept ?? (describeScheduleProblem(scheduleForm) ? undefined : toSchedule(scheduleForm));
     if (save.isPending || !schedule || !name.trim() || !message.trim()) return;
     const { localProjectId, cwd } = workplace;
-    const definition = { name, schedule, localProjectId, payload: { message, model, cwd } };
-    save.mutate(definition, { onSuccess: onClose });
+    const agreedAccess = access === 'ask' ? null : access;
+    const payload = { message, model, cwd };
+    save.mutate({ name, schedule, localProjectId, agreedAccess, payload }, { onSuccess: onClose });
   };
   const modelOptions = models.map(({ key, displayName }) => ({ value: key, label: displayName }));
   if (model && !models.some(({ key }) => key === model)) {
@@ -79,6 +85,8 @@ export function TaskDialog({ task, onClose }: { task?: ScheduledTask; onClose: (
         error={isChecked && !message.trim() ? t('cron.form.instructions.missing') : undefined}
         onChange={({ target }) => setMessage(target.value)}
       />
+      {/* Whoever saves the task agrees to this, so it is in sight before the rest. */}
+      <AccessSelect access={access} onChange={setAccess} />
       <ScheduleFields form={scheduleForm} onChange={setScheduleForm} />
       <div className="grid gap-4 sm:grid-cols-2">
         <WorkplaceSelect workplace={workplace} onChange={setWorkplace} />
@@ -92,6 +100,24 @@ export function TaskDialog({ task, onClose }: { task?: ScheduledTask; onClose: (
         )}
       </div>
     </FormDialog>
+  );
+}
+
+/** Lets the user agree once to what would otherwise wait for an approval during each run. */
+function AccessSelect({ access, onChange }: { access: Access; onChange: (next: Access) => void }) {
+  const status = useQuery(useRpc().sandbox.getStatus.queryOptions()).data;
+  const isSandboxed = status?.environment === 'vzx' && status.sandbox.available;
+  const isFullOffered = usePermissionMode()?.offered.includes('full_access');
+  const offered = accesses.filter((each) => each !== 'full' || isFullOffered || access === each);
+  const isUnconfined = access === 'folder' && !isSandboxed;
+  return (
+    <Select
+      label={t('cron.form.access')}
+      hint={t(isUnconfined ? 'cron.access.folder.unconfined' : `cron.access.${access}.text`)}
+      value={access}
+      options={offered.map((value) => ({ value, label: t(`cron.access.${value}`) }))}
+      onChange={onChange}
+    />
   );
 }
 

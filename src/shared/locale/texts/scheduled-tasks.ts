@@ -48,8 +48,8 @@ export const scheduledTasksScreenTexts = {
   'cron.form.name.missing': { en: 'Enter a name.', zh: '请输入名称。' },
   'cron.form.instructions': { en: 'Instructions', zh: '指令' },
   'cron.form.instructions.hint': {
-    en: 'Each run is a new conversation, so say everything that the agent needs to know. Steps that need your approval wait for you.',
-    zh: '每次运行都是一段新对话，请写明助手需要了解的全部信息。需要您批准的步骤会等待您处理。',
+    en: 'Each run is a new conversation, so say everything that the agent needs to know.',
+    zh: '每次运行都是一段新对话，请写明助手需要了解的全部信息。',
   },
   'cron.form.instructions.missing': {
     en: 'Say what the agent should do.',
@@ -73,6 +73,26 @@ export const scheduledTasksScreenTexts = {
   'cron.form.folder.new': { en: 'New for each run', zh: '每次运行新建' },
   'cron.form.model': { en: 'Model', zh: '模型' },
   'cron.form.model.gone': { en: 'No longer available', zh: '已不可用' },
+  'cron.form.access': { en: 'Approvals', zh: '审批' },
+  'cron.access.ask': { en: 'As in other tasks', zh: '与其他任务相同' },
+  'cron.access.ask.text': {
+    en: 'Steps that need your approval wait half an hour for your answer.',
+    zh: '需要您批准的步骤会等待您半小时。',
+  },
+  'cron.access.folder': { en: 'Work in its folder without asking', zh: '在其文件夹中工作时不询问' },
+  'cron.access.folder.text': {
+    en: 'It changes files in its folder, runs commands in the sandbox and reads web pages. Deletions and everything else wait for you.',
+    zh: '可更改其文件夹中的文件、在沙箱中运行命令并读取网页。删除及其他操作会等待您处理。',
+  },
+  'cron.access.folder.unconfined': {
+    en: 'It changes files in its folder. While the sandbox is off, most commands and web pages wait for you.',
+    zh: '可更改其文件夹中的文件。沙箱关闭时，大多数命令和网页访问会等待您处理。',
+  },
+  'cron.access.full': { en: 'Full access', zh: '完全访问' },
+  'cron.access.full.text': {
+    en: 'It runs commands, changes files and uses connectors without asking. What asks even with full access, such as sending mail, still waits for you.',
+    zh: '直接运行命令、更改文件和使用连接器，不再询问。即使完全访问也需确认的操作（例如发送邮件）仍会等待您处理。',
+  },
   'cron.repeat.once': { en: 'Once', zh: '仅一次' },
   'cron.repeat.daily': { en: 'Every day', zh: '每天' },
   'cron.repeat.weekdays': { en: 'Every weekday', zh: '每个工作日' },

@@ -1,6 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { getDatabase } from '#main/lib/data/db/database.ts';
+import { scheduledTasks } from '#main/lib/data/scheduled-tasks/schema.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import type { UserTaskDefinition } from '#shared/scheduled-tasks/records.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { listScheduledTasks } from '../run-logs.ts';
 import type { RunResult } from '../task-repository.ts';
 import { minute, TestScheduler } from '../test/test-scheduler.ts';
@@ -247,3 +250,32 @@ test('a year of sleeps, kills and clock changes in three zones accounts for ever
     );
   }
 }, 300_000);
+
+test('what the user lets a task do unasked holds for its instructions and folder only', async () => {
+  const clock = new TestScheduler(start);
+  const payload = { message: 'Write it', cwd: temporaryDirectory() };
+  const definition = { name: 'Report', schedule: daily, payload };
+  const { id } = await clock.asUser((service) =>
+    service.createTask({ ...definition, agreedAccess: 'folder' }),
+  );
+  const access = () => clock.asUser((service) => service.getTask(id).agreedAccess);
+  const update = (changes: Partial<UserTaskDefinition>) =>
+    clock.asUser((service) => service.updateTask(id, { ...definition, ...changes }));
+  await update({ name: 'Monthly report', schedule: everyTenMinutes });
+  expect(access()).toBe('folder');
+  // An agent changes tasks without a say in what they may do.
+  await update({ payload: { ...payload, message: 'Send it' } });
+  expect(access()).toBeNull();
+  await update({ agreedAccess: 'full' });
+  expect(access()).toBe('full');
+  await update({ payload: { ...payload, cwd: temporaryDirectory() } });
+  expect(access()).toBeNull();
+
+  await update({ agreedAccess: 'full' });
+  const stored = getDatabase().select().from(scheduledTasks).get()!.payload;
+  const other = await clock.create(daily);
+  getDatabase().update(scheduledTasks).set({ payload: stored }).run();
+  expect(clock.asUser((service) => service.getTask(other).agreedAccess)).toBeNull();
+  await update({ agreedAccess: null });
+  expect(access()).toBeNull();
+});

@@ -24,6 +24,7 @@ test.each<[string, object | undefined, string]>([
         cancel: async () => {},
       }),
     },
+    applyAccess: () => () => {},
     prepareAccount: async () => {},
     log: silentLogger,
   });

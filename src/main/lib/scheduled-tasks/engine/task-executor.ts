@@ -7,6 +7,7 @@ import { ChatFields } from '#main/lib/data/chats/define-chat-field.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { getApiErrorTranslation } from '#main/lib/texts/api-error-translation.ts';
 import { scheduledRunReminder } from '#shared/chat-session/scheduled-run.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { readModelExecutionRouteV2 } from '#shared/models/session-route.ts';
@@ -18,13 +19,15 @@ import {
   normalizeBase64Data,
   requireCronPayload,
 } from '../payload.ts';
-import type { RunResult } from '../task-repository.ts';
+import type { RunResult, TaskRow } from '../task-repository.ts';
 import type { TaskExecutor, TaskRun } from './task-runs.ts';
 
 interface Deps {
   models: Pick<CronModels, 'resolveRun'>;
   creation: Pick<ChatCreation, 'createChat'>;
   submitter: TurnSubmitter;
+  /** Lets the turns of a conversation do unasked what the user has agreed to for the task, until disposed. */
+  applyAccess: (subChatId: string, task: TaskRow) => Dispose;
   /** Verifies the account first where the deployment needs that. It never rejects. */
   prepareAccount: (taskId: string) => Promise<void>;
   log: CategoryLogger;
@@ -39,6 +42,7 @@ export function createTaskExecutor(deps: Deps): TaskExecutor {
     const target = await openChat(run, payload, deps);
     signal.throwIfAborted();
     const stopObserving = tracking.observe(target.chatId, target.subChatId);
+    const endAccess = deps.applyAccess(target.subChatId, task);
     try {
       const turn = await deps.submitter.submit({ ...target, ...toTurnRequest(task.id, payload) });
       const interrupt = (): void => {
@@ -54,6 +58,7 @@ export function createTaskExecutor(deps: Deps): TaskExecutor {
       else signal.addEventListener('abort', interrupt);
       return toRunResult(await turn.outcome);
     } finally {
+      endAccess();
       stopObserving();
     }
   };

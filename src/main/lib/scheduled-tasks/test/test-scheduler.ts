@@ -13,6 +13,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { ScheduledTaskSlotClient } from '../admission/slot-client.ts';
+import { AgreedAccessSeal } from '../agreed-access.ts';
 import { CronService } from '../cron-service.ts';
 import { CronScheduler } from '../engine/cron-scheduler.ts';
 import type { TaskExecutor } from '../engine/task-runs.ts';
@@ -32,6 +33,13 @@ export class TestScheduler {
   server: SlotServer | undefined;
   /** Is undefined while the account's details are unavailable. */
   accountId: string | undefined = 'account';
+  readonly access = new AgreedAccessSeal({
+    secrets: () => ({
+      encrypt: (text) => Buffer.from(text).toReversed(),
+      decrypt: (bytes) => Buffer.from(bytes.toReversed()).toString(),
+    }),
+    log: silentLogger,
+  });
   readonly sentFacts: TrackingFactEvent[] = [];
   scheduler!: CronScheduler;
   service!: CronService;
@@ -165,6 +173,7 @@ export class TestScheduler {
       scheduler: this.scheduler,
       models: { bindCronPayloadModelExecution: async (payload) => payload },
       getPreferredModel: () => undefined,
+      access: this.access,
       conversations: { isRunning: () => false, stop: async () => {}, archive: () => {} },
     });
     this.service.registerModeAdmission();

@@ -56,7 +56,8 @@ export function createRequestAccessTool(deps: Deps): BuiltinTool {
 }
 
 async function requestAccess(input: Input, call: HostToolCall, deps: Deps) {
-  const { subChatId, cwd, signal } = call;
+  const { subChatId, cwd, signal, approvals } = call;
+  const isAgreed = (): boolean => approvals.agreedAccess === 'full' && !signal.aborted;
   const resolve = () => canonicalizeRuntimePath(input.path.replace(/^~(?=$|\/)/, homedir), cwd);
   const path = resolve();
   if (path === null) return errorResult('The path is not valid.');
@@ -75,7 +76,7 @@ async function requestAccess(input: Input, call: HostToolCall, deps: Deps) {
     request,
     policy,
     signal,
-    permissionModeState: deps.getModeState(),
+    permissionModeState: isAgreed() ? { mode: 'full_access' } : deps.getModeState(),
     justification: input.justification,
   });
   if (decision.decision === 'deny')
@@ -92,7 +93,9 @@ async function requestAccess(input: Input, call: HostToolCall, deps: Deps) {
   const grant = captureExecutionGrant({ path, access });
   // A grant that came from full access ends with that mode.
   const isCurrent = (): boolean =>
-    decision.authorizationSource === 'user' || deps.getModeState().mode === 'full_access';
+    decision.authorizationSource === 'user' ||
+    isAgreed() ||
+    deps.getModeState().mode === 'full_access';
   return deps.store.addLinuxExecutionGrant(subChatId, grant, isCurrent)
     ? textResult(`The next command, and only that one, may ${input.access} ${path}.`)
     : errorResult(
