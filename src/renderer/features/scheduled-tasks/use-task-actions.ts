@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query';
+import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import type { FailureTexts } from '#renderer/platform/design/failure-text.ts';
 import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
@@ -29,6 +29,7 @@ const runNowRefusals = {
 /** Returns the actions on tasks. Each ends in a toast; the view reloads when the main process reports the change. */
 export function useAutomationTaskActions(cloud?: CloudScheduler) {
   const { cron } = useRpc();
+  const queryClient = useQueryClient();
   const failure = {
     meta: { showsFailure: true },
     onError: (error: unknown) => showErrorToast(error, taskFailureTexts),
@@ -36,10 +37,13 @@ export function useAutomationTaskActions(cloud?: CloudScheduler) {
   const run = useMutation({
     ...cron.runNow.mutationOptions(),
     ...failure,
-    onSuccess: (result) =>
-      result.success
-        ? toast.success(t('cron.taskRunning'))
-        : toast.error(t(runNowRefusals[result.reason])),
+    onSuccess(result) {
+      if (result.success) toast.success(t('cron.taskRunning'));
+      else toast.error(t(runNowRefusals[result.reason]));
+      const isRunning = result.success || result.reason === 'task_running';
+      // The button stays busy until the task shows its run.
+      return isRunning ? queryClient.invalidateQueries(cron.list.queryFilter()) : undefined;
+    },
   });
   const toggle = useMutation({
     ...cron.toggleEnabled.mutationOptions(),
