@@ -56,6 +56,8 @@ export class Device {
   hasSeenTour = true;
   /** Set it to false before the start to have the page skip animations, which saves a sixth of a journey's work. */
   hasAnimations = true;
+  /** Set it to true before the start to meet the sandbox that switches itself on. */
+  hasAutomaticSandbox = false;
   /** Further environment variables of the application, such as the address of a server that stands in for another. */
   variables: NodeJS.ProcessEnv = {};
   #application: ChildProcess | undefined;
@@ -120,6 +122,10 @@ export class Device {
     // A suggestion is one more model request after each turn, which would take the answers that journeys arrange.
     const key = 'agent.prompt-suggestions.enabled';
     await this.control('configuration', { namespace: 'feature', key, value: false });
+    if (this.hasAutomaticSandbox) return;
+    // Most journeys are about commands on the host.
+    const gate = { namespace: 'feature', key: 'sandbox.auto-enable.linux', value: false };
+    await this.control('configuration', gate);
   }
 
   /** Calls a control route of the local services; see their `services.ts`. */

@@ -5,10 +5,11 @@ import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { expectAccessible } from './accessibility.ts';
 import { meetPerson } from './meet-person.ts';
 
-// A user who switches the sandbox on, so that the agent can be left alone with their files.
+// A user who lets the sandbox protect their files, so that the agent can be left alone with them.
 
 const person = meetPerson();
 const { device } = person;
+device.hasAutomaticSandbox = true;
 
 const callTool = (name: string, input: object) => ({ toolCalls: [{ name, input }] });
 const bash = (command: string) => callTool('Bash', { command });
@@ -19,10 +20,17 @@ async function readModelRequests(): Promise<string> {
   return JSON.stringify(await device.control('requests', { path: '/v1/messages' }));
 }
 
-it('switches the sandbox on in the settings', async () => {
+it('learns that the sandbox is on, and switches it off for good and on again in the settings', async () => {
+  await person.sees('The sandbox is now on');
+  await person.button('Settings').click();
+  await person.page.getByRole('switch', { name: 'Sandbox', checked: true }).click();
+  await person.page.getByRole('switch', { name: 'Sandbox', checked: false }).waitFor();
+  await device.quit();
+  await device.startApplication();
   await person.openSettings('Security');
-  await person.page.getByRole('switch', { name: 'Sandbox' }).click();
+  await person.page.getByRole('switch', { name: 'Sandbox', checked: false }).click();
   await person.page.getByRole('switch', { name: 'Restrict reading' }).waitFor();
+  expect(await person.page.getByText('The sandbox is now on').count()).toBe(0);
   expect((await device.rpc.sandbox.getStatus.query()).environment).toBe('vzx');
   await expectAccessible(person.page, 'security');
   await device.rpc.agent.setMode.mutate({ mode: 'full_access' });

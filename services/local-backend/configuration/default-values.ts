@@ -4,7 +4,8 @@ import { featureGateNamespace } from '#shared/feature-gate.ts';
  * Switches on every capability that works with the local back end. A new gate adds its line here.
  *
  * These stay off on purpose:
- * - `sandbox.auto-enable.*` and `harness.multi-cli.default-opencode` make a choice that users have in the settings.
+ * - `harness.multi-cli.default-opencode` makes a choice that users have in the settings.
+ * - `sandbox.auto-enable.macos` and `.windows` switch on sandboxes that have not been tried on those systems.
  * - `harness.opencode.resident-acp.enabled` shortens the life of an idle session.
  * - `memory.cloud` (`{ enabled: true }`) moves the user's memory to a server, and this one is on the same computer.
  * - `personal-wallet-expression.enabled` needs wallets, and nothing is sold here.
@@ -22,6 +23,7 @@ const featureGates: Record<string, unknown> = {
   'knowledge-base': { enabled: true },
   'model-activities.enabled': true,
   'mcp.tool-registry-dedup.enabled': true,
+  'sandbox.auto-enable.linux': true,
   'sandbox.execution.enabled': true,
   'sandbox.network-control.enabled': true,
 };

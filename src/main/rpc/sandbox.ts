@@ -1,8 +1,11 @@
 import * as z from 'zod';
+import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { findHostRuntimeInitialization } from '#main/lib/host-tools/runtimes/initialization.ts';
 import {
   getSandboxEnablement,
+  onSandboxNoticeChanged,
   readSandboxStatus,
+  sandboxNoticeSetting,
 } from '#main/lib/host-tools/sandbox/enablement/enablement.ts';
 import {
   listHostPrograms,
@@ -12,6 +15,7 @@ import { hostProgramSettings } from '#main/lib/host-tools/sandbox/host-programs/
 import { saveOverrideSchema } from '#main/lib/host-tools/sandbox/network/local-overrides.ts';
 import { getLocalOverrides } from '#main/lib/host-tools/sandbox/network/network.ts';
 import { updateSecurityCenterSettings } from '#main/lib/security/security-settings.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
 import { identityProcedure, router } from './trpc.ts';
 
 const switchSchema = z.object({ enabled: z.boolean() });
@@ -24,6 +28,13 @@ export const sandboxProcedures = router({
       allowElevation: true,
     }),
   ),
+  /** Yields once for each time that the application has switched the sandbox on, until the notice is dismissed. */
+  enabledNotices: identityProcedure.subscription(async function* ({ signal }) {
+    const changes = eventStream<void>(onSandboxNoticeChanged, signal);
+    if (getSetting(sandboxNoticeSetting)) yield;
+    for await (const _change of changes) yield;
+  }),
+  dismissEnabledNotice: identityProcedure.mutation(() => setSetting(sandboxNoticeSetting, false)),
   dismissElevationPrompt: identityProcedure.mutation(() =>
     getSandboxEnablement().dismissElevationPrompt(),
   ),

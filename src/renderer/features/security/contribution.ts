@@ -1,12 +1,12 @@
 import { LockKeyhole } from 'lucide-react';
 import { lazy } from 'react';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { SensitiveDialogs } from './sensitive-dialogs.tsx';
+import { SecurityDialogs } from './security-dialogs.tsx';
 
 /** The page holds only its introduction. Each protection adds itself as a section of the page "security". */
 export const securityContribution: WorkbenchContribution = {
   id: 'workbench.contrib.security',
-  render: { 'global-dialogs': SensitiveDialogs },
+  render: { 'global-dialogs': SecurityDialogs },
   settingsPages: [
     {
       id: 'security',

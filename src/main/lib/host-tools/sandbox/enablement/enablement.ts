@@ -1,6 +1,10 @@
+import * as z from 'zod';
+import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
+import { setSetting } from '#main/lib/data/settings/settings.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import { shellEnvironmentChoice } from '../../shell/execution-environment.ts';
 import { vzxService } from '../../shell/sandbox-service.ts';
 import {
@@ -9,6 +13,16 @@ import {
 } from '#main/lib/security/security-settings.ts';
 import { recoverSandboxHost } from './recovery.ts';
 import { SandboxEnablement } from './sandbox-enablement.ts';
+
+/** Is true from the moment when the application has switched the sandbox on until the user has seen the notice. */
+export const sandboxNoticeSetting = defineSetting({
+  key: 'internal:sandboxNotice',
+  schema: z.boolean(),
+  default: false,
+  scope: 'device',
+});
+const noticeChanged = new Emitter();
+export const onSandboxNoticeChanged = noticeChanged.on;
 
 let enablement: SandboxEnablement | undefined;
 
@@ -21,6 +35,10 @@ export function getSandboxEnablement(): SandboxEnablement {
     sandbox: vzxService,
     recovery: {
       recover: (fault, steps) => recoverSandboxHost(fault, steps, { requestElevation, log }),
+    },
+    notifyEnabled() {
+      setSetting(sandboxNoticeSetting, true);
+      noticeChanged.emit();
     },
     notifyFallback: (reason) =>
       void getShell().notifications.show({

@@ -39,6 +39,7 @@ function createEnablement(
     recovery: {
       recover: (fault, steps) => recoverSandboxHost(fault, steps, { requestElevation, log }),
     },
+    notifyEnabled: () => events.push('now on'),
     notifyFallback: (reason) => events.push(reason),
     log,
   });
@@ -65,16 +66,25 @@ test.each([
   },
 );
 
-test('the user’s choice outlasts the rollout', async () => {
-  const { enablement, choice } = createEnablement('linux', unprivilegedHostStatus(null));
+test('the sandbox is switched on once, and the user’s choice outlasts that', async () => {
+  const { enablement, choice, events } = createEnablement('linux', unprivilegedHostStatus(null));
+  await enablement.enableAutomatically();
   await enablement.enableAutomatically();
   expect(choice.getShellExecutionEnvironment()).toBe('vzx');
+  expect(events).toEqual(['now on']);
   expect(await enablement.setSandboxExecutionEnabledByUser(false)).toEqual({
     success: true,
     environment: 'local',
   });
   await enablement.enableAutomatically();
   expect(choice.getShellExecutionEnvironment()).toBe('local');
+  expect(events).toHaveLength(1);
+});
+
+test('a computer on which the sandbox does not work keeps its environment, without a notice', async () => {
+  const { enablement, choice, events } = createEnablement('linux', broken);
+  await enablement.enableAutomatically();
+  expect([choice.getShellExecutionEnvironment(), events]).toEqual(['local', []]);
 });
 
 test.each([

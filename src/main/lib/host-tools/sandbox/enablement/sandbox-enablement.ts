@@ -12,6 +12,8 @@ interface Deps {
   choice: ShellEnvironmentChoice;
   sandbox: Pick<SandboxService, 'getHostPreparationStatus' | 'prepareHost' | 'repairHost'>;
   recovery: { recover: (fault: string, steps: RecoverySteps) => Promise<void> };
+  /** Tells the user that commands now run in the sandbox. */
+  notifyEnabled: () => void;
   /** Tells the user that commands no longer run in the sandbox. */
   notifyFallback: (reason: string) => void;
   log: CategoryLogger;
@@ -73,8 +75,13 @@ export class SandboxEnablement {
     if (!isWanted() || choice.isExecutionEnvironmentManagedByPolicy()) return;
     const { ready, requiresElevation } = await sandbox.getHostPreparationStatus();
     if (!isWanted()) return;
-    if (!ready && requiresElevation) this.requestElevationConfirmation();
-    else await this.#setSandboxExecutionEnabled(true, { source: 'system', repair: false });
+    if (!ready && requiresElevation) {
+      this.requestElevationConfirmation();
+      return;
+    }
+    const options = { source: 'system', repair: false } as const;
+    const { success } = await this.#setSandboxExecutionEnabled(true, options);
+    if (success) this.#deps.notifyEnabled();
   }
 
   /** On Windows, repairs a host that is no longer prepared, or falls back to the local environment. */
