@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { expectAccessible } from './accessibility.ts';
@@ -54,6 +54,33 @@ it('creates a task in plain words, runs it by hand and finds the answer from the
   await expect.poll(() => group.count()).toBe(1);
 });
 
+it('does unasked what the user has agreed to in the dialog, and no more', async () => {
+  const { device } = person;
+  await person.button('Scheduled tasks').click();
+  await person.button('New scheduled task').click();
+  await field('Name').fill('Evening note');
+  await field('Instructions').fill('Write down how the day was');
+  await person.sees('While the sandbox is off, most commands and web pages wait for you.');
+  await person.button('Save').click();
+  await person.sees('Evening note');
+  const write = (file: string) => ({ name: 'Write', input: { file_path: file, content: 'Good' } });
+  const outside = path.join(device.home, 'elsewhere.txt');
+  await device.control('answers', [
+    { toolCalls: [write('day.txt')] },
+    { toolCalls: [write(outside)] },
+    { text: ['Both are written.'] },
+  ]);
+  const [task] = await device.rpc.cron.list.query();
+  await device.rpc.cron.runNow.mutate({ id: task!.id });
+  await openRuns();
+  await person.sees('Waiting for you');
+  await person.button('View conversation').first().click();
+  await person.page.getByRole('alertdialog').getByText('elsewhere.txt').first().waitFor();
+  await person.button('Approve').click();
+  await person.sees('Both are written.');
+  expect(readFileSync(outside, 'utf8')).toBe('Good');
+});
+
 it('runs at its time, shows that it waits for an approval, and explains a folder that is gone', async () => {
   const { device } = person;
   const cwd = path.join(device.home, 'reports');
@@ -97,3 +124,13 @@ it('shows an occurrence that passed while the application was closed as missed',
   await openRuns();
   await person.sees('The application was closed');
 }, 90_000);
+
+it('can be started from the applications menu, and at login', async () => {
+  const { home } = person.device;
+  const read = (file: string): string => readFileSync(path.join(home, file), 'utf8');
+  expect(read('.local/share/applications/nuvikwork.desktop')).not.toContain('NoDisplay');
+  await person.openSettings('General');
+  await person.page.getByRole('switch', { name: 'Start at login', checked: false }).click();
+  await person.page.getByRole('switch', { name: 'Start at login', checked: true }).waitFor();
+  expect(read('.config/autostart/nuvikwork.desktop')).toContain('run.mjs');
+});

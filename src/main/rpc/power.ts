@@ -1,4 +1,9 @@
 import * as z from 'zod';
+import { autoLaunchSetting } from '#main/lib/app-connectors/self-control/settings/auto-launch/auto-launch-setting.ts';
+import {
+  getAutoLaunch,
+  setAutoLaunchEnabled,
+} from '#main/lib/app-connectors/self-control/settings/auto-launch/own-auto-launch.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import {
   closeWindowActions,
@@ -21,6 +26,14 @@ export default router({
   setCloseWindowAction: publicProcedure
     .input(z.object({ action: z.enum(closeWindowActions) }))
     .mutation(({ input }) => saveCloseWindowAction(input.action)),
+
+  getAutoLaunch: publicProcedure.query(() => ({
+    isSupported: getAutoLaunch().isSupported,
+    isEnabled: getSetting(autoLaunchSetting),
+  })),
+  setAutoLaunch: publicProcedure
+    .input(z.object({ isEnabled: z.boolean() }))
+    .mutation(({ input }) => setAutoLaunchEnabled(input.isEnabled)),
 
   isPreventSleepEnabled: publicProcedure.query(() => getSetting(preventSleepSetting)),
   preventSleepChanges: publicProcedure.subscription(({ signal }) =>

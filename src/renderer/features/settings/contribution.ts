@@ -53,6 +53,7 @@ export const settingsContribution: WorkbenchContribution = {
         'preferences.language.label',
         'settings.font',
         'settings.taskFolder',
+        'settings.autoLaunch',
         'settings.closeWindow',
       ],
       component: lazy(() => import('./general-page.tsx')),

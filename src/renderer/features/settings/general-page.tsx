@@ -4,6 +4,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { fontStyleAtom, fontStyleSchema } from '#renderer/platform/theme/font-style.ts';
 import { themeChoiceAtom } from '#renderer/platform/theme/theme.ts';
 import { SettingsChoice, SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
+import { AutoLaunchRow } from './auto-launch-row.tsx';
 import { CloseWindowRow } from './close-window-row.tsx';
 import { GpuAccelerationRow } from './gpu-acceleration-row.tsx';
 import { LanguageSetting, ProcessFoldingSetting } from './preference-rows.tsx';
@@ -40,6 +41,7 @@ export default function GeneralPage() {
       <ProcessFoldingSetting />
       <PromptSuggestionsRow />
       <TaskFolderRow />
+      <AutoLaunchRow />
       {/* On a Mac, the last window always hides. */}
       {!isMac && <CloseWindowRow />}
       <GpuAccelerationRow />

@@ -131,6 +131,11 @@ export const settingsScreenTexts = {
     en: 'This cannot be changed on this system.',
     zh: '当前系统不支持更改此项。',
   },
+  'settings.autoLaunch': { en: 'Start at login', zh: '登录时启动' },
+  'settings.autoLaunch.text': {
+    en: 'Scheduled tasks run only while the application is open.',
+    zh: '定时任务仅在应用打开时运行。',
+  },
   'settings.closeWindow': { en: 'When the last window closes', zh: '关闭最后一个窗口时' },
   'settings.closeWindow.text': {
     en: 'In the background, tasks and schedules go on. This needs a system tray.',

@@ -1,7 +1,3 @@
-import { homedir } from 'node:os';
-import path from 'node:path';
-import { getInstallation } from '#main/lib/config/release.ts';
-import { getWindowsLauncher } from '#main/lib/config/install-layout.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import {
   closeWindowActionSetting,
@@ -14,10 +10,8 @@ import {
   setPreventSleepEnabled,
 } from '#main/lib/desktop/sleep/prevent-sleep.ts';
 import { desktopNotificationsEnabledSetting } from '#main/lib/desktop-presence/notifications/notification-setting.ts';
-import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { PRODUCT_DISPLAY_NAME } from '#shared/profile/product.ts';
 import { addCapabilityFamilies } from './capability-families.ts';
 import type { CapabilityContext } from './capability.ts';
 import { Confirmations } from './confirmations/confirmations.ts';
@@ -30,9 +24,8 @@ import type { MainWindowPage } from './main-window-page.ts';
 import { CapabilityRegistry } from './registry.ts';
 import { registerAllResourceCapabilities } from './resource-capabilities.ts';
 import { DevizOvevConnectorServer } from './server.ts';
-import { AutoLaunch } from './settings/auto-launch/auto-launch.ts';
 import { autoLaunchSetting } from './settings/auto-launch/auto-launch-setting.ts';
-import { WindowsLoginItems } from './settings/auto-launch/windows-login-items.ts';
+import { getAutoLaunch } from './settings/auto-launch/own-auto-launch.ts';
 import { registerSettingsCapabilities } from './settings/settings-capabilities.ts';
 import type { SystemSettingDeps } from './settings/system-settings.ts';
 import { registerVmCapability } from './settings/virtual-machine.ts';
@@ -57,7 +50,7 @@ export async function createServer(
     registry,
     t,
     preferences: { getWindow, getLanguage, setLanguage: setApplicationLanguage, updateInPage },
-    system: createSystemSettings(page, log),
+    system: createSystemSettings(page),
   });
   registerVmCapability(context);
   registerVoiceInputCapability(context);
@@ -88,7 +81,7 @@ export async function createServer(
   };
 }
 
-function createSystemSettings(page: MainWindowPage, log: CategoryLogger): SystemSettingDeps {
+function createSystemSettings(page: MainWindowPage): SystemSettingDeps {
   const settings = {
     autoLaunchEnabled: autoLaunchSetting,
     preventSleepEnabled: preventSleepSetting,
@@ -96,26 +89,11 @@ function createSystemSettings(page: MainWindowPage, log: CategoryLogger): System
     desktopNotificationsEnabled: desktopNotificationsEnabledSetting,
   };
   const read: SystemSettingDeps['read'] = (key) => getSetting(settings[key] as never);
-  const home = homedir();
-  const installation = getInstallation();
   return {
     platform: process.platform,
     getWindow: page.getWindow,
     read,
-    autoLaunch: new AutoLaunch({
-      platform: process.platform,
-      isPackaged: installation.isPackaged,
-      home,
-      configHome: process.env.XDG_CONFIG_HOME || path.join(home, '.config'),
-      env: process.env,
-      execPath: process.execPath,
-      // This script also starts the local services.
-      startArguments: [path.join(applicationDirectory(), 'scripts/run.mjs')],
-      id: deepLinks.scheme,
-      name: PRODUCT_DISPLAY_NAME,
-      windowsLauncher: () => getWindowsLauncher(installation),
-      windowsLoginItems: new WindowsLoginItems({ runProgram, log }),
-    }),
+    autoLaunch: getAutoLaunch(),
     saveAutoLaunch: (isEnabled) => setSetting(autoLaunchSetting, isEnabled),
     setPreventSleep: setPreventSleepEnabled,
     saveCloseWindowAction,

@@ -14,7 +14,7 @@ async function register(platform: NodeJS.Platform, times = 1) {
     return { exitCode: 0, stdout: '', stderr: '', timedOut: false, truncated: false };
   };
   const command = ['/usr/bin/node', '/home/ann/100% $own "app"/run.mjs'];
-  const names = { scheme: 'nuvikwork', name: 'NuvikWork', icon: '/icon.png' };
+  const names = { scheme: 'nuvikwork', icon: '/icon.png' };
   for (let index = 0; index < times; index += 1) {
     const deps = { platform, applicationsFolder, command, runProgram, log, ...names };
     await registerLinkScheme(deps);
@@ -22,15 +22,17 @@ async function register(platform: NodeJS.Platform, times = 1) {
   return { calls, entry: path.join(applicationsFolder, 'nuvikwork.desktop') };
 }
 
-it('registers the links once on Linux, with every character of the path quoted', async () => {
+it('is listed among the applications on Linux and registers its links once, with every character quoted', async () => {
   const { calls, entry } = await register('linux', 2);
   expect(calls).toEqual([
     ['xdg-mime', 'default', 'nuvikwork.desktop', 'x-scheme-handler/nuvikwork'],
   ]);
-  const line = readFileSync(entry, 'utf8')
-    .split('\n')
-    .find((text) => text.startsWith('Exec='));
-  expect(line).toBe(String.raw`Exec="/usr/bin/node" "/home/ann/100%% \\$own \\"app\\"/run.mjs" %u`);
+  const lines = readFileSync(entry, 'utf8').split('\n');
+  expect(lines).toContain(
+    String.raw`Exec="/usr/bin/node" "/home/ann/100%% \\$own \\"app\\"/run.mjs" %u`,
+  );
+  expect(lines).toEqual(expect.arrayContaining(['Name=NuvikWork', 'Name[zh]=努维办公']));
+  expect(lines).not.toContain('NoDisplay=true');
 });
 
 it('registers the links in the registry on Windows', async () => {

@@ -2,6 +2,15 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { RunProgram } from '#main/lib/system/run-program.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { NON_CHINESE_DISPLAY_NAME, PRODUCT_DISPLAY_NAMES } from '#shared/profile/product.ts';
+
+/** The lines of a desktop entry that name the application in each language. */
+export const desktopEntryNames = [
+  `Name=${NON_CHINESE_DISPLAY_NAME}`,
+  `Name[zh]=${PRODUCT_DISPLAY_NAMES.zhHans}`,
+  `Name[zh_HK]=${PRODUCT_DISPLAY_NAMES.zhHant}`,
+  `Name[zh_TW]=${PRODUCT_DISPLAY_NAMES.zhHant}`,
+];
 
 interface Deps {
   platform: NodeJS.Platform;
@@ -9,7 +18,6 @@ interface Deps {
   applicationsFolder: string;
   /** The scheme of the application's links, which is also the name of its desktop entry. */
   scheme: string;
-  name: string;
   icon: string;
   /** The program that opens a link, and its arguments without the link. */
   command: readonly string[];
@@ -18,8 +26,8 @@ interface Deps {
 }
 
 /**
- * Makes the system open the application's links with it. Does nothing if it already does, and on systems where the
- * installation takes care of that.
+ * Makes the system open the application's links with it, and on Linux lists it among the applications. Does nothing if
+ * that is done, and on systems where the installation takes care of it.
  */
 export async function registerLinkScheme(deps: Deps): Promise<void> {
   if (deps.platform === 'linux') await registerOnLinux(deps);
@@ -27,17 +35,17 @@ export async function registerLinkScheme(deps: Deps): Promise<void> {
 }
 
 async function registerOnLinux(deps: Deps): Promise<void> {
-  const { applicationsFolder, scheme, name, icon, command } = deps;
+  const { applicationsFolder, scheme, icon, command } = deps;
   const file = path.join(applicationsFolder, `${scheme}.desktop`);
   const entry = [
     '[Desktop Entry]',
     'Type=Application',
-    `Name=${name}`,
+    ...desktopEntryNames,
     `Icon=${icon}`,
     `Exec=${command.map(quoteForDesktopEntry).join(' ')} %u`,
     `StartupWMClass=${scheme}`,
     `MimeType=x-scheme-handler/${scheme};`,
-    'NoDisplay=true',
+    'Categories=Office;',
     '',
   ].join('\n');
   if ((await readFile(file, 'utf8').catch(() => '')) === entry) return;
@@ -47,10 +55,10 @@ async function registerOnLinux(deps: Deps): Promise<void> {
 }
 
 async function registerOnWindows(deps: Deps): Promise<void> {
-  const { scheme, name, command } = deps;
+  const { scheme, command } = deps;
   const key = `HKCU\\Software\\Classes\\${scheme}`;
   const open = [...command, '%1'].map((part) => `"${part}"`).join(' ');
-  await run(deps, 'reg.exe', ['add', key, '/ve', '/d', `URL:${name}`, '/f']);
+  await run(deps, 'reg.exe', ['add', key, '/ve', '/d', `URL:${NON_CHINESE_DISPLAY_NAME}`, '/f']);
   await run(deps, 'reg.exe', ['add', key, '/v', 'URL Protocol', '/d', '', '/f']);
   await run(deps, 'reg.exe', ['add', `${key}\\shell\\open\\command`, '/ve', '/d', open, '/f']);
 }

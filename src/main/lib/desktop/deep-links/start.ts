@@ -3,7 +3,6 @@ import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
-import { PRODUCT_DISPLAY_NAME } from '#shared/profile/product.ts';
 import { deepLinks } from './deep-links.ts';
 import { registerLinkScheme } from './register-scheme.ts';
 
@@ -16,7 +15,6 @@ export async function startLinkRegistration(): Promise<void> {
     platform,
     applicationsFolder: path.join(dataHome, 'applications'),
     scheme: deepLinks.scheme,
-    name: PRODUCT_DISPLAY_NAME,
     icon: path.join(directory, 'resources/icons/tray.png'),
     // This script also starts the local services if the application is not running yet.
     command: [execPath, path.join(directory, 'scripts/run.mjs')],

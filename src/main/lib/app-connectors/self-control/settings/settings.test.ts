@@ -22,7 +22,7 @@ function createLinux(env: NodeJS.ProcessEnv = {}, program = 'bin/node') {
   const file = path.join(configHome, 'autostart/app.desktop');
   const startArguments = ['/opt/100% app/run.mjs'];
   return {
-    deps: { configHome, env, execPath, startArguments, id: 'app', name: 'App' },
+    deps: { configHome, env, execPath, startArguments, id: 'app' },
     file,
     home,
   };
@@ -84,13 +84,12 @@ it('starts at login on Windows, and removes every entry of the launcher', async 
   expect(entries.get('app')).toBe(`"${launcher}"`);
 });
 
-it('starts at login on macOS, and leaves the system alone in a development build', async () => {
-  const { deps, home } = createLinux();
+it('starts at login on macOS, and a development build does so only on Linux', async () => {
+  const { deps, home, file } = createLinux();
   const common = {
     ...deps,
     platform: 'darwin',
     home,
-    name: 'A & B',
     windowsLauncher: () => undefined,
     windowsLoginItems: new WindowsLoginItems({
       runProgram: () => Promise.reject(new Error()),
@@ -100,6 +99,8 @@ it('starts at login on macOS, and leaves the system alone in a development build
   const agent = path.join(home, 'Library/LaunchAgents/app.plist');
   await new AutoLaunch({ ...common, isPackaged: false }).setRegistered(true);
   expect(() => statSync(agent)).toThrow('ENOENT');
+  await new AutoLaunch({ ...common, platform: 'linux', isPackaged: false }).setRegistered(true);
+  expect(readFileSync(file, 'utf8')).toContain('Name=NuvikWork\n');
   await new AutoLaunch({ ...common, isPackaged: true }).setRegistered(true);
   expect(readFileSync(agent, 'utf8')).toContain(`<string>${deps.execPath}</string>`);
   await new AutoLaunch({ ...common, isPackaged: true }).setRegistered(false);

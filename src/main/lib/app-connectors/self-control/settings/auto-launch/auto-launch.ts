@@ -24,9 +24,12 @@ export class AutoLaunch {
     this.#deps = deps;
   }
 
-  /** Whether the system starts this copy of the application. It does not start a development build. */
+  /**
+   * Whether the system starts this copy of the application. Elsewhere than on Linux, where people also use the copy
+   * that `npm start` has built, it does not start a development build.
+   */
   get isSupported(): boolean {
-    return this.#deps.isPackaged;
+    return this.#deps.isPackaged || this.#deps.platform === 'linux';
   }
 
   async setRegistered(enabled: boolean): Promise<void> {

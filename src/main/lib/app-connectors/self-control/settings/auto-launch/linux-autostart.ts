@@ -1,7 +1,10 @@
 import { constants } from 'node:fs';
 import { access, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { quoteForDesktopEntry } from '#main/lib/desktop/deep-links/register-scheme.ts';
+import {
+  desktopEntryNames,
+  quoteForDesktopEntry,
+} from '#main/lib/desktop/deep-links/register-scheme.ts';
 import { errorCode } from '#shared/errors.ts';
 
 export interface LinuxAutostartDeps {
@@ -13,7 +16,6 @@ export interface LinuxAutostartDeps {
   /** What the executable needs to start the application. An AppImage needs nothing. */
   startArguments: readonly string[];
   id: string;
-  name: string;
 }
 
 /** Registers or removes the entry with which the desktop starts the application at login. */
@@ -27,7 +29,7 @@ export async function setLinuxAutoLaunchRegistered(
     return;
   }
   const command = await resolveCommand(deps);
-  const entry = buildDesktopEntry(deps.name, command);
+  const entry = buildDesktopEntry(command);
   if ((await readIfPresent(file)) === entry) return;
   await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
   await writeFile(file, entry, { encoding: 'utf8', mode: 0o600 });
@@ -57,11 +59,11 @@ async function resolveCommand(deps: LinuxAutostartDeps): Promise<string[]> {
   return executable === deps.execPath ? [executable, ...deps.startArguments] : [executable];
 }
 
-function buildDesktopEntry(name: string, command: readonly string[]): string {
+function buildDesktopEntry(command: readonly string[]): string {
   return [
     '[Desktop Entry]',
     'Type=Application',
-    `Name=${name}`,
+    ...desktopEntryNames,
     `Exec=${command.map(quoteForDesktopEntry).join(' ')}`,
     'Terminal=false',
     'X-GNOME-Autostart-enabled=true',
