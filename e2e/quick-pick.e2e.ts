@@ -72,6 +72,29 @@ test('starts a task from another program', async () => {
   expect(await desktop.focusedWindow()).toBe(other);
 });
 
+test('asks in the main window about a message that seems to hold a secret', async () => {
+  await summon();
+  await type('Deploy with the key AKIAIOSFODNN7QWERTYU now');
+  await eventually(() => line().inputValue()).toContain('now');
+  await press('Return');
+  const question = person.page.getByRole('dialog');
+  await question.waitFor();
+  // The key reaches the window that is in front.
+  await eventually(async () => {
+    await press('Escape');
+    return question.isVisible();
+  }).toBe(false);
+  await desktop.run('wmctrl', '-a', other);
+  await eventually(() => desktop.focusedWindow()).toBe(other);
+  await summon();
+  await eventually(() => quickPick.getByRole('alert').count()).toBe(1);
+  expect(await line().inputValue()).toContain('now');
+  await press('ctrl+a');
+  await press('BackSpace');
+  await press('Escape');
+  await eventually(() => desktop.focusedWindow()).toBe(other);
+});
+
 test('opens a recent task with the arrow keys', async () => {
   await summon();
   await quickPick.getByRole('option', { name: 'Write a haiku about rain' }).waitFor();

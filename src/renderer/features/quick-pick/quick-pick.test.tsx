@@ -1,5 +1,5 @@
 import { fireEvent, screen } from '@testing-library/react';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { QuickPickTask } from '#shared/quick-pick.ts';
 import { eventually } from '#test/eventually.ts';
@@ -37,6 +37,32 @@ it('starts a task once, with the same id after a failure, and not while a word i
   await eventually(() => (line as HTMLInputElement).value).toBe('');
   expect(sent.map(({ prompt }) => prompt)).toEqual(['写一首诗', '写一首诗']);
   expect(new Set(sent.map(({ userMessageId }) => userMessageId)).size).toBe(1);
+});
+
+it('shows the main window, which asks about a message that seems to hold a secret', async () => {
+  const quickPickOpenTask = vi.fn<(...task: unknown[]) => void>();
+  vi.stubGlobal('desktopApi', { quickPickOpenTask });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  let noteCreated = (_messageId: string): void => {};
+  const created = new Promise<string>((resolve) => (noteCreated = resolve));
+  let asked = 0;
+  const { user } = await renderScreen(<QuickPick />, {
+    'quickPick.getRecentTasks': () => [],
+    'quickPick.createTask'({ userMessageId }) {
+      noteCreated(userMessageId!);
+      return new Promise(() => {});
+    },
+    'agent.sensitivePending': async function* () {
+      // The first one is a message from another window.
+      for (const submissionId of ['other', await created]) {
+        yield { type: 'registered', subChatId: '', snapshot: { submissionId } };
+        asked += 1;
+      }
+    },
+  });
+  await user.type(screen.getByRole('combobox'), 'Use the key AKIAIOSFODNN7QWERTYU{Enter}');
+  await eventually(() => asked).toBe(2);
+  expect(quickPickOpenTask.mock.calls).toEqual([[null, null]]);
 });
 
 it('keeps the chosen task when the list changes', async () => {

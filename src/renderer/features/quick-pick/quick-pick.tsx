@@ -7,7 +7,9 @@ import { nameKeys } from '#renderer/platform/design/key-hint.tsx';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import type { QuickPickTask } from '#shared/quick-pick.ts';
+import type { SensitivePendingEvent } from '#shared/security/sensitive-checks.ts';
 import { QuickPickFrame } from './quick-pick-frame.tsx';
 import { quickPickHost } from './quick-pick-host-service.ts';
 import { optionIdOf, TaskOptions } from './task-options.tsx';
@@ -105,6 +107,7 @@ export function QuickPick() {
           className="min-w-0 flex-1 bg-transparent text-title outline-none"
         />
         {start.isPending && <Spinner />}
+        {start.isPending && <HeldMessageObserver messageId={start.variables.userMessageId} />}
       </div>
       {start.error && (
         <p role="alert" className="px-4 pb-3 text-danger">
@@ -117,6 +120,18 @@ export function QuickPick() {
       <KeyHints hasTasks={tasks.length > 0} isOpening={chosen >= 0} />
     </QuickPickFrame>
   );
+}
+
+/** Brings the main window to the front when the message is held because of a secret: the question appears there. */
+function HeldMessageObserver({ messageId }: { messageId: string | undefined }) {
+  const { agent } = useRpc();
+  useSubscription(agent.sensitivePending, undefined, {
+    onData(event: SensitivePendingEvent) {
+      if (event.type !== 'registered' || event.snapshot.submissionId !== messageId) return;
+      void quickPickHost.openTask(null, null);
+    },
+  });
+  return null;
 }
 
 function KeyHints({ hasTasks, isOpening }: { hasTasks: boolean; isOpening: boolean }) {
