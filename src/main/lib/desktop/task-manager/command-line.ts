@@ -8,19 +8,26 @@ const optionWithoutValue = /^(?:--?|\/)[a-z][\w-]*$/i;
 const header = /(?:authorization|cookie)\s*[:=]/i;
 const assignment = /^(["']?[^\s:=]+)([:=])(?!\/\/)(.*)$/s;
 
+interface SplitOptions {
+  /** Set for the process lists of POSIX systems, which omit the quotes around arguments. Quotes count only in JSON. */
+  isUnquoted?: boolean;
+}
+
 /** Splits a command line at white space outside quotes and JSON. The tokens keep their quotes. */
-export function splitCommand(line: string): string[] {
+export function splitCommand(line: string, { isUnquoted = false }: SplitOptions = {}): string[] {
   const tokens: string[] = [];
   let token = '';
   let quote = '';
   let level = 0;
   let isEscaped = false;
+  const opensQuote = (character: string): boolean =>
+    isUnquoted ? level > 0 && character === '"' : character === '"' || character === "'";
   for (const character of line) {
     const isSpace = /\s/.test(character);
     if (token === '') {
       if (isSpace) continue;
       level = '{['.includes(character) ? 1 : 0;
-      quote = isQuote(character) ? character : '';
+      quote = opensQuote(character) ? character : '';
       token = character;
     } else if (quote) {
       token += character;
@@ -32,7 +39,7 @@ export function splitCommand(line: string): string[] {
       token = '';
     } else {
       token += character;
-      if (isQuote(character)) quote = character;
+      if (opensQuote(character)) quote = character;
       else if (level > 0 && '{['.includes(character)) level += 1;
       else if (level > 0 && '}]'.includes(character)) level -= 1;
     }
@@ -46,37 +53,39 @@ export function sanitize(
   line: string,
   maxInput: number,
   maxOutput: number,
+  options?: SplitOptions,
 ): { commandLine: string; truncated: boolean } {
   let redactsNext = false;
   /** False directly after an option that needs a value, so that the value may begin with "-". */
   let isAfterValue = false;
-  const text = splitCommand(line.slice(0, maxInput))
-    .map((token) => {
-      if (redactsNext) {
-        if (!(isAfterValue && option.test(token))) {
-          isAfterValue = true;
-          return redacted;
-        }
-        redactsNext = false;
-      }
-      if (/^["']?[[{]/.test(token)) return redacted;
-      if (header.test(token)) {
-        redactsNext = isAfterValue = true;
+  const sanitizeToken = (token: string): string => {
+    if (redactsNext) {
+      if (!(isAfterValue && option.test(token))) {
+        isAfterValue = true;
         return redacted;
       }
-      const [, name = '', separator] = assignment.exec(token) ?? [];
-      if (separator && sensitiveKey.test(name)) {
-        redactsNext = isAfterValue = true;
-        return `${name}${separator}${redacted}`;
-      }
-      if (token === '-p' || (optionWithoutValue.test(token) && sensitiveKey.test(token))) {
-        redactsNext = true;
-        isAfterValue = false;
-        return token;
-      }
-      return sanitizeUrls(token);
-    })
-    .join(' ');
+      redactsNext = false;
+    }
+    if (/^["']?[[{]/.test(token)) return redacted;
+    if (header.test(token)) {
+      redactsNext = isAfterValue = true;
+      return redacted;
+    }
+    const [, name = '', separator] = assignment.exec(token) ?? [];
+    if (separator && sensitiveKey.test(name)) {
+      redactsNext = isAfterValue = true;
+      return `${name}${separator}${redacted}`;
+    }
+    if (token === '-p' || (optionWithoutValue.test(token) && sensitiveKey.test(token))) {
+      redactsNext = true;
+      isAfterValue = false;
+      return token;
+    }
+    // An apostrophe as in "Don't" seems to open a quoted part, which can hold further options.
+    const words = splitCommand(token, { isUnquoted: true });
+    return words.length > 1 ? words.map(sanitizeToken).join(' ') : sanitizeUrls(token);
+  };
+  const text = splitCommand(line.slice(0, maxInput), options).map(sanitizeToken).join(' ');
   return {
     commandLine: text.slice(0, maxOutput),
     truncated: line.length > maxInput || text.length > maxOutput,
@@ -87,8 +96,4 @@ function sanitizeUrls(token: string): string {
   return token.replaceAll(/[a-z][a-z\d+.-]*:\/\/[^\s"'<>]+/gi, (url) =>
     URL.canParse(url) ? sanitizeLogUrl(url) : redacted,
   );
-}
-
-function isQuote(character: string): boolean {
-  return character === '"' || character === "'";
 }

@@ -67,7 +67,9 @@ export class ProcessRows {
         pid,
         depth,
         executable: task.executable,
-        commandLine: sanitize(command, maxCommandInput, maxCommandOutput).commandLine,
+        commandLine: sanitize(command, maxCommandInput, maxCommandOutput, {
+          isUnquoted: platform !== 'win32',
+        }).commandLine,
         roles: type ? [type] : [...new Set(entries.map(({ role }) => role))],
         cpuPercent: this.#cpuPercent(task, reading.at),
         memoryBytes: task.memoryBytes,

@@ -108,9 +108,19 @@ it.each([
   ['curl Cookie: a=1 b=2', 'curl [redacted] [redacted] [redacted]'],
   ['get https://me:pw@host/a?token=1', 'get https://***@host/a?token=***'],
   ['connect -Password hunter2 -Name ann', 'connect -Password [redacted] -Name ann'],
+  [
+    "x --title Don't stop --api-key a1 --who Ann's b",
+    "x --title Don't stop --api-key [redacted] --who Ann's b",
+  ],
   ['C:\\App\\app.exe --flag "C:\\My Files"', 'C:\\App\\app.exe --flag "C:\\My Files"'],
 ])('shows the command %s without secrets', (line, shown) => {
   expect(sanitize(line, 1000, 1000)).toEqual({ commandLine: shown, truncated: false });
+});
+
+it('reads the commands of POSIX systems, which are listed without quotes', () => {
+  const line = `x --title Don't {"a": "it's b"} --api-key a1 --who Ann's`;
+  const shown = "x --title Don't [redacted] --api-key [redacted] --who Ann's";
+  expect(sanitize(line, 1000, 1000, { isUnquoted: true }).commandLine).toBe(shown);
 });
 
 it('splits and cuts long commands', () => {
