@@ -21,7 +21,7 @@ const entrySchema = z.object({ biz_type: z.string(), url: z.url({ protocol: /^ht
 const configSchema = z.object({
   errcode: z.number().default(0),
   errmsg: z.string().optional(),
-  list: z.array(entrySchema).default([]),
+  list: z.array(z.unknown()).default([]),
 });
 
 type McpConfigEntry = z.infer<typeof entrySchema>;
@@ -50,9 +50,15 @@ export class WecomMcpUrls {
       signal: AbortSignal.timeout(CONFIG_FETCH_TIMEOUT_MS),
     });
     if (!response.ok) throw new Error(`HTTP ${response.status}: ${response.statusText}`);
-    const { errcode, errmsg, list } = configSchema.parse(await response.json());
+    const { errcode, errmsg, list: entries } = configSchema.parse(await response.json());
     assertCurrent?.();
     if (errcode !== 0) throw new Error(`API error ${errcode}: ${errmsg ?? 'unknown'}`);
+    // A category without a usable address must not take the others with it.
+    const list = entries.flatMap((entry) => entrySchema.safeParse(entry).data ?? []);
+    if (list.length < entries.length) {
+      const count = entries.length - list.length;
+      log.warn('Ignored WeCom MCP categories without a usable address', { count });
+    }
     const fetchedAt = now();
     for (const { biz_type, url } of list) this.#mcpUrlCache.set(biz_type, { url, fetchedAt });
     const categories = list.map((entry) => entry.biz_type).join(', ');

@@ -40,7 +40,8 @@ async function startWecom() {
         biz_type,
         url: `${service.origin}/${biz_type}`,
       }));
-      return answer(service.refusal ?? { errcode: 0, list });
+      const withoutAddress = { biz_type: 'calendar', url: '' };
+      return answer(service.refusal ?? { errcode: 0, list: [...list, withoutAddress] });
     }
     if (service.isStuck) {
       service.stuckRequests++;
