@@ -13,6 +13,8 @@ declare module '#shared/errors.ts' {
       | 'DORPA_GATEWAY_UNAVAILABLE'
       /** No free pairing code was found. */
       | 'CHANNEL_PAIRING_CODE_UNAVAILABLE'
+      /** The page sent back a masked secret, but none is stored (any more). */
+      | 'FEISHU_SECRET_MISSING'
       /** A connection of the identity that left has not closed. */
       | 'IDENTITY_CHANNEL_CLOSE_FAILED'
       /** The channel's settings have changed since the operation began. */

@@ -146,6 +146,10 @@ export const channelScreenTexts = {
     en: 'Choose “This is me” for your own accounts. From there you can continue your tasks, and the agent uses what it remembers about you. Everybody else is a guest, who sees nothing of that.',
     zh: '请将您自己的账号标记为“这是我”。从这些账号可以继续您的任务，助手也会使用它对您的记忆。其他人都是访客，看不到这些内容。',
   },
+  'channels.pairedSessions.unmarked': {
+    en: 'Do you write to the agent yourself? Until you choose “This is me” beside your name, it treats you as a guest.',
+    zh: '您自己也会给助手发消息吗？在您的名字旁选择“这是我”之前，助手会把您当作访客。',
+  },
   'channels.pairedSessions.own': { en: 'You, in {channel}', zh: '您本人（{channel}）' },
   'channels.pairedSessions.markOwn': { en: 'This is me', zh: '这是我' },
   'channels.pairedSessions.markOwnName': { en: 'This is me: {name}', zh: '这是我：{name}' },
@@ -212,6 +216,10 @@ export const channelScreenTexts = {
     zh: '您的账号无法使用此聊天应用。',
   },
   'channels.noServers': channelsCoreTexts['channels.unavailable.no-servers'],
+  'channels.secretMissing': {
+    en: 'The stored secret can’t be read. Enter it again.',
+    zh: '无法读取已保存的密钥，请重新输入。',
+  },
   'channels.settingsChanged': {
     en: 'The settings have just changed. Try again.',
     zh: '设置刚刚发生了变化，请重试。',

@@ -1,5 +1,5 @@
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
-import { errorMessage } from '#shared/errors.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { AccessPolicy } from '#shared/im-channels/channels.ts';
 import { IM_CHANNEL_EVENTS } from '#shared/tracking-events/im-channels.ts';
 import { isMaskedSecret, maskSecret } from '../../framework/configuration/config-facet.ts';
@@ -48,6 +48,7 @@ export class FeishuChannelConfigurationService {
     };
   }
 
+  /** Throws `FEISHU_SECRET_MISSING` if a masked secret stands for none that is stored. */
   async save(
     channelId: FeishuBrand,
     input: FeishuConfigInput,
@@ -59,8 +60,9 @@ export class FeishuChannelConfigurationService {
     try {
       // Earlier versions had these two in place of the access policy.
       const { dmPolicy: _dmPolicy, allowFrom: _allowFrom, ...kept } = stored ?? {};
-      const appSecret =
-        stored && isMaskedSecret(input.appSecret) ? stored.appSecret : input.appSecret;
+      const appSecret = isMaskedSecret(input.appSecret) ? stored?.appSecret : input.appSecret;
+      // The settings were deleted, or cannot be decrypted at the moment. The mask must not replace the secret.
+      if (!appSecret) throw new CodedError('FEISHU_SECRET_MISSING');
       const config = { ...kept, ...input, appSecret, messageType: 'card' };
       const isSameConnection =
         stored !== undefined &&

@@ -43,6 +43,13 @@ it('shows the secret masked, and keeps the stored one when the mask comes back',
   const expected = { ...input, accessPolicy: 'pairing', messageType: 'card', botName: 'Bot' };
   expect(stored).toEqual(expected);
   expect(service.getConfig('feishu')).not.toHaveProperty('messageType');
+
+  // The settings can vanish, or become unreadable, while a page shows them.
+  stored = undefined;
+  await expect(service.save('lark', { ...input, appSecret })).rejects.toThrow(
+    'FEISHU_SECRET_MISSING',
+  );
+  expect(stored).toBeUndefined();
 });
 
 it('restarts a channel of an installation without identities only if its connection changes', async () => {
