@@ -29,10 +29,20 @@ it.each([
   ['Reasoning:\nfirst this', { reasoningText: 'first this' }],
   ['just text', { answerText: 'just text' }],
   ['<think>hm</think>Yes', { reasoningText: 'hm', answerText: 'Yes' }],
-  ['Yes < THINKING >not yet', { reasoningText: 'not yet', answerText: 'Yes' }],
+  ['Yes\n< THINKING >not yet', { reasoningText: 'not yet', answerText: 'Yes' }],
+  ['<think>a</think><think>b</think>Yes', { reasoningText: 'a\n\nb', answerText: 'Yes' }],
   ['<thought>only this</thought>', { reasoningText: 'only this' }],
 ])('separates the reasoning of %j', (text, expected) => {
   expect(splitReasoningText(text)).toEqual(expected);
+});
+
+it.each([
+  'Add `<think>` to the stop words, then restart.',
+  'Add <think> to the stop words, then restart.',
+  'End with `</think>`:\n```xml\n<think>\n</think>\n```\nThen restart.',
+  'So far:\n```xml\n<think>\n',
+])('keeps the tags that an answer is about: %j', (answerText) => {
+  expect(splitReasoningText(answerText)).toEqual({ answerText });
 });
 
 it('strips closing tags without an opening one', () => {

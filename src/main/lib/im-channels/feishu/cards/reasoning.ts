@@ -1,12 +1,15 @@
 /** Some engines mark a text that is reasoning as a whole. */
 const reasoningPrefix = 'Reasoning:\n';
 
-const tag = String.raw`(?:think|thinking|thought|antthinking)`;
-const openingTag = String.raw`<\s*${tag}\s*>`;
-const closingTag = String.raw`<\s*\/\s*${tag}\s*>`;
-const reasoningBlock = new RegExp(String.raw`${openingTag}([\s\S]*?)${closingTag}`, 'gi');
-const unclosedBlock = new RegExp(String.raw`${openingTag}([\s\S]*)$`, 'i');
-const strayClosingTag = new RegExp(closingTag, 'gi');
+const tag = String.raw`(?:think|thinking|thought|antthinking)\s*>`;
+const closingTag = new RegExp(String.raw`<\s*\/\s*${tag}`, 'gi');
+const fencedCode = String.raw`^[ \t]*(?<fence>\x60{3,})(?!\x60)[^\n]*\n[^]*?(?:^[ \t]*\k<fence>|$(?![^]))`;
+const inlineCode = String.raw`(?<!\x60)(?<ticks>\x60+)[^\x60\n]+\k<ticks>`;
+/** Code is matched, so that a search skips the tags in it. */
+const codeOrTag = new RegExp(
+  String.raw`${fencedCode}|${inlineCode}|(?<opening><\s*${tag})|(?<closing>${closingTag.source})`,
+  'gim',
+);
 
 export interface ReasoningSplit {
   reasoningText?: string;
@@ -20,26 +23,40 @@ export function splitReasoningText(text: unknown): ReasoningSplit {
   if (trimmed.startsWith(reasoningPrefix) && trimmed.length > reasoningPrefix.length) {
     return { reasoningText: trimmed.slice(reasoningPrefix.length).trim() };
   }
-  const reasoningText = extractReasoning(text);
-  const answerText = stripReasoningTags(text);
-  if (!reasoningText && answerText === text) return { answerText: text };
-  return { ...(reasoningText && { reasoningText }), ...(answerText && { answerText }) };
+  const { answer, reasoning } = separate(text);
+  if (reasoning === '' && answer === text) return { answerText: text };
+  const answerText = answer.trim();
+  return { ...(reasoning && { reasoningText: reasoning }), ...(answerText && { answerText }) };
 }
 
 export function stripReasoningTags(text: string): string {
-  return text
-    .replaceAll(reasoningBlock, '')
-    .replace(unclosedBlock, '')
-    .replaceAll(strayClosingTag, '')
-    .trim();
+  return separate(text).answer.trim();
 }
 
-/** Includes the reasoning that is still being written. */
-function extractReasoning(text: string): string {
-  const closed = Array.from(text.matchAll(reasoningBlock), ([, content]) => content);
-  const open = unclosedBlock.exec(text.replaceAll(reasoningBlock, ''))?.[1];
-  return [...closed, open]
-    .map((content) => content?.trim())
-    .filter(Boolean)
-    .join('\n\n');
+/**
+ * Takes out the blocks of reasoning, including one that is still being written. A block begins a line, because an answer
+ * can also be about such tags.
+ */
+function separate(text: string): { answer: string; reasoning: string } {
+  const answer: string[] = [];
+  const blocks: string[] = [];
+  let end = 0;
+  codeOrTag.lastIndex = 0;
+  for (let match = codeOrTag.exec(text); match; match = codeOrTag.exec(text)) {
+    const { opening, closing } = match.groups!;
+    const before = text.slice(end, match.index);
+    const gap = before.slice(before.trimEnd().length);
+    const beginsLine = gap === before || gap.includes('\n');
+    if (!closing && !(opening && beginsLine)) continue;
+    answer.push(before);
+    end = codeOrTag.lastIndex;
+    if (closing) continue;
+    closingTag.lastIndex = end;
+    const closed = closingTag.exec(text);
+    blocks.push(text.slice(end, closed?.index).trim());
+    end = closed ? closingTag.lastIndex : text.length;
+    codeOrTag.lastIndex = end;
+  }
+  answer.push(text.slice(end));
+  return { answer: answer.join(''), reasoning: blocks.filter(Boolean).join('\n\n') };
 }
