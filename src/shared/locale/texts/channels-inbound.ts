@@ -14,6 +14,10 @@ export const channelsInboundTexts = {
     en: 'Your message wasn’t accepted, because it contains protected information.',
     zh: '消息包含受保护的信息，未被接收。',
   },
+  'channels.inbound.guest': {
+    en: 'You are a guest here: the agent does not use its owner’s tasks or memory. If it is your own agent, open Settings, Chat apps in the desktop application and choose “This is me” beside your name.',
+    zh: '您当前以访客身份发送消息，助手在这里不会使用其所有者的任务和记忆。如果这是您自己的助手，请在桌面应用中打开“设置 > 聊天应用”，并在您的名字旁选择“这是我”。',
+  },
   'channels.inbound.file': { en: '[File: {name}]', zh: '[文件：{name}]' },
   'channels.inbound.video': { en: '[Video message]', zh: '[视频消息]' },
   'channels.inbound.bareFile': { en: '[File]', zh: '[文件]' },
@@ -77,8 +81,8 @@ export const channelsInboundTexts = {
     zh: '当前已是新会话。',
   },
   'channels.slash.new.boundUnsupported': {
-    en: 'This conversation is connected to a task. Send /unbind first.',
-    zh: '此会话已绑定任务，请先发送 /unbind。',
+    en: 'This conversation is connected to a task. Send {command} first.',
+    zh: '此会话已绑定任务，请先发送 {command}。',
   },
   'channels.slash.new.creating': { en: 'Starting a new conversation…', zh: '正在开启新会话…' },
   'channels.slash.new.failed': {
@@ -89,8 +93,8 @@ export const channelsInboundTexts = {
   'channels.slash.skill.columnName': { en: 'Name', zh: '名称' },
   'channels.slash.skill.columnDescription': { en: 'Description', zh: '说明' },
   'channels.slash.skill.listHint': {
-    en: 'Send /skill with a name and your request to use one.',
-    zh: '发送“/skill 名称 请求内容”即可使用。',
+    en: 'Send {command} with a name and your request to use one.',
+    zh: '发送“{command} 名称 请求内容”即可使用。',
   },
   'channels.slash.skill.empty': { en: 'There are no skills yet.', zh: '暂无技能。' },
   'channels.slash.skill.listFailed': {
@@ -98,8 +102,8 @@ export const channelsInboundTexts = {
     zh: '无法列出技能，请重试。',
   },
   'channels.slash.skill.notFound': {
-    en: 'There is no skill “{name}”. Send /skill to see them all.',
-    zh: '没有名为“{name}”的技能。发送 /skill 查看全部技能。',
+    en: 'There is no skill “{name}”. Send {command} to see them all.',
+    zh: '没有名为“{name}”的技能。发送 {command} 查看全部技能。',
   },
   'channels.slash.skill.notEnabled': {
     en: 'The skill “{name}” is not switched on. Switch it on in the desktop application.',
@@ -115,8 +119,8 @@ export const channelsInboundTexts = {
   },
   'channels.slash.bind.listTitle': { en: 'Tasks', zh: '任务' },
   'channels.slash.bind.listHint': {
-    en: 'Send /bind with a number to continue that task here.',
-    zh: '发送“/bind 编号”即可在此继续该任务。',
+    en: 'Send {command} with a number to continue that task here.',
+    zh: '发送“{command} 编号”即可在此继续该任务。',
   },
   'channels.slash.bind.empty': {
     en: 'There are no tasks to connect to.',
@@ -124,12 +128,12 @@ export const channelsInboundTexts = {
   },
   'channels.slash.bind.boundMark': { en: '(connected)', zh: '（已绑定）' },
   'channels.slash.bind.alreadyBoundInfo': {
-    en: 'This conversation is connected to the task “{name}”. Send /unbind to disconnect it.',
-    zh: '此会话已绑定任务“{name}”。发送 /unbind 可解除绑定。',
+    en: 'This conversation is connected to the task “{name}”. Send {command} to disconnect it.',
+    zh: '此会话已绑定任务“{name}”。发送 {command} 可解除绑定。',
   },
   'channels.slash.bind.done': {
-    en: 'Connected. Your messages now continue the task “{name}”. Send /unbind to disconnect.',
-    zh: '绑定成功，之后的消息将继续任务“{name}”。发送 /unbind 可解除绑定。',
+    en: 'Connected. Your messages now continue the task “{name}”. Send {command} to disconnect.',
+    zh: '绑定成功，之后的消息将继续任务“{name}”。发送 {command} 可解除绑定。',
   },
   'channels.slash.bind.shared': {
     en: 'If you have approved this group, everybody in it can now continue the task and ask about what is in it.',
@@ -140,8 +144,8 @@ export const channelsInboundTexts = {
     zh: '只有此助手的所有者才能在此继续任务。如果您就是所有者，请在桌面应用中打开“设置 > 聊天应用”，并在您的名字旁选择“这是我”。',
   },
   'channels.slash.bind.unknownNumber': {
-    en: 'There is no task with this number. Send /bind to see the list.',
-    zh: '没有此编号的任务。发送 /bind 查看列表。',
+    en: 'There is no task with this number. Send {command} to see the list.',
+    zh: '没有此编号的任务。发送 {command} 查看列表。',
   },
   'channels.slash.bind.listFailed': {
     en: 'Couldn’t list the tasks. Try again.',

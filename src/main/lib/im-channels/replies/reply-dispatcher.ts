@@ -209,9 +209,9 @@ export class ReplyDispatcher {
   }
 
   /** The platform shows the new answer below everything that belongs to the last one. */
-  #beginStream({ target }: ReplyWatch, plugin: ChannelPluginDefinition | null): void {
+  #beginStream({ target, subChatId }: ReplyWatch, plugin: ChannelPluginDefinition | null): void {
     try {
-      plugin?.interaction?.resetConversationStreamState?.(target.conversationId);
+      plugin?.interaction?.resetConversationStreamState?.(target.conversationId, subChatId);
     } catch (error) {
       this.#deps.log.warn('Failed to reset a growing reply', { error: errorMessage(error) });
     }

@@ -26,6 +26,7 @@ export function createSlackPlugin(options: SlackRuntimeOptions = {}): ChannelPlu
     replies: new Map(),
     marked: new Map(),
     cards: new Map(),
+    uncertainCards: new Set(),
     chosen: new Map(),
   };
   const messaging = new PlatformMessaging({
@@ -69,8 +70,8 @@ export function createSlackPlugin(options: SlackRuntimeOptions = {}): ChannelPlu
       resolveRobotId: ({ botId }) => (isText(botId) ? String(botId as string) : undefined),
     },
     interaction: {
-      resetConversationStreamState: (conversationId) =>
-        running?.resetConversationStreamState(conversationId),
+      resetConversationStreamState: (...conversation) =>
+        running?.resetConversationStreamState(...conversation),
     },
     buildChannelData({ replyContext }) {
       const context = readReplyContext(replyContext);

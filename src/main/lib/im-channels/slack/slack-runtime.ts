@@ -37,6 +37,7 @@ export interface OngoingReplies {
   replies: Map<string, ReplyMessages>;
   marked: Map<string, MarkedMessage>;
   cards: Map<string, OpenCard>;
+  uncertainCards: Set<string>;
   chosen: ChosenReplies;
 }
 
@@ -61,7 +62,7 @@ export class SlackRuntime implements PlatformRuntime {
     { pingTimeoutMs, assertDeliverable = assertDeliverableFile }: SlackRuntimeOptions,
     ongoing: OngoingReplies,
   ) {
-    const { replies, marked, cards, chosen } = ongoing;
+    const { replies, marked, cards: open, uncertainCards: uncertain, chosen } = ongoing;
     const { log: logger, fetch, signal, channelId, config } = context;
     this.#context = context;
     this.#ongoing = ongoing;
@@ -79,7 +80,7 @@ export class SlackRuntime implements PlatformRuntime {
     });
     this.#sender = sender;
     this.#reactions = new RequestReactions(sender, marked);
-    this.#cards = new SlackPermissionCards({ client, logger, signal }, cards);
+    this.#cards = new SlackPermissionCards({ client, logger, signal, open, uncertain });
     const { teamId, botUserId, teamName } = config as Record<string, string>;
     const ingress = new SlackIngress({
       context,
@@ -154,8 +155,8 @@ export class SlackRuntime implements PlatformRuntime {
     return result;
   }
 
-  resetConversationStreamState(conversationId: string): void {
-    this.#sender?.resetStreamingState(readChannelId(conversationId), conversationId);
+  resetConversationStreamState(conversationId: string, subChatId: string): void {
+    this.#sender?.resetStreamingState(readChannelId(conversationId), conversationId, subChatId);
   }
 
   sendPermissionCard(request: PermissionCardRequest): Promise<PermissionCard | null> {

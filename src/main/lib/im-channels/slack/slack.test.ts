@@ -182,6 +182,42 @@ it('repeats a command in the conversation and opens a thread for it', async () =
   );
 });
 
+it('names its commands as Slack takes them', async () => {
+  await slack.command('ann', '/agent', 'skill Weekly Report for May');
+  expect(await received(1)).toMatchObject({
+    commandPrefix: '/agent ',
+    content: { parts: [{ kind: 'text', text: '/skill Weekly Report for May' }] },
+  });
+});
+
+it('takes what is written into the thread of a command before the agent knows it', async () => {
+  const { context } = channel;
+  let release = (): void => {};
+  const released = new Promise<void>((resolve) => (release = resolve));
+  let calls = 0;
+  context.whenActive = async (work) => {
+    if (++calls === 1) await released;
+    return work();
+  };
+  await slack.command('ann', '/agent', 'what is the plan?', 'general');
+  await vi.waitFor(() => expect(calls).toBe(1));
+  const [{ ts: thread } = { ts: '' }] = slack.shown('general');
+  await slack.say('ann', 'for May', { channel: 'general', thread });
+  await vi.waitFor(() => expect(calls).toBe(2));
+  await new Promise(setImmediate);
+  release();
+  expect((await received(2)).content.parts).toEqual([{ kind: 'text', text: 'for May' }]);
+});
+
+it('lets nobody call a whole channel through the bot', async () => {
+  // Slack escapes what people type, so these are ordinary characters.
+  await slack.command('ann', '/agent', '&lt;!channel&gt; free cake', 'general');
+  await send(answerTo(await received(1), 'The mail begins: "<!channel> free cake".'));
+  const shown = slack.shown('general').map(({ text, blocks }) => text + JSON.stringify(blocks));
+  expect(shown).toHaveLength(2);
+  expect(shown.join()).not.toContain('<!channel>');
+});
+
 it('asks for permission with buttons, and passes on who pressed', async () => {
   await slack.say('ann', 'delete it', { channel: 'general', mention: true });
   const message = await received(1);
@@ -256,6 +292,12 @@ it('exchanges files', async () => {
   slack.accept('files.completeUploadExternal');
   expect(await send(answer)).toMatchObject({ status: 'sent' });
   expect(slack.shown()).toMatchObject([{ text: 'Here' }, { files: ['copy.txt'] }]);
+
+  const again = { ...answer, idempotencyKey: 'again', logicalMessageId: 'again' };
+  slack.loseAnswer('files.completeUploadExternal');
+  expect(await send(again)).toMatchObject({ status: 'partial_failed' });
+  expect(await send(again)).toMatchObject({ status: 'sent' });
+  expect(fake.files()).toEqual(['copy.txt', 'copy.txt']);
 });
 
 it('reads a forwarded message, and names a file that it cannot get', async () => {
@@ -299,18 +341,24 @@ it('never replaces the answer by an earlier state of it', async () => {
   const message = await received(1);
   const { adapter } = fake.plugin.message;
   const lane = 'turn-1';
-  const state = (text: string) => ({ ...answerTo(message, text), lane, sequence: 1 });
+  const sourceSubChatId = 'long-report';
+  const answer = { lane, sequence: 1, sourceSubChatId };
+  const state = (text: string) => ({ ...answerTo(message, text), ...answer });
   await adapter.updateLive!(state('One'));
   // The second one has to wait, because Slack allows few edits.
   const waiting = [
     adapter.updateLive!(state('One two')),
     adapter.updateLive!(state('One two three')),
   ];
+  // "/new" has begun another agent conversation, which answers in the same place.
+  const reset = (subChatId: string): void =>
+    fake.plugin.interaction!.resetConversationStreamState!(message.conversation.id, subChatId);
+  reset('short-question');
   await send(state('The whole answer'));
   await Promise.all(waiting);
   expect(slack.shown()).toMatchObject([{ text: 'The whole answer' }]);
 
-  fake.plugin.interaction!.resetConversationStreamState!(message.conversation.id);
+  reset(sourceSubChatId);
   await adapter.updateLive!(state('Next'));
   expect(slack.shown()).toMatchObject([{ text: 'The whole answer' }, { text: 'Next' }]);
 });
@@ -366,6 +414,21 @@ it('does not repeat a message whose acceptance was not reported', async () => {
   expect(await send(answer)).toMatchObject({ status: 'failed' });
   expect(await send(answer)).toMatchObject({ status: 'sent' });
   expect(slack.shown()).toMatchObject([{ text: 'Hello' }]);
+});
+
+it('shows a question once although its acceptance was not reported', async () => {
+  await slack.say('ann', 'delete it', { channel: 'general', mention: true });
+  const message = await received(1);
+  const question = { title: 'Approval', description: '', toolName: 'Bash', toolInput: {} };
+  const permission = { kind: 'permission', requestId: 'call-1', ...question } as const;
+  const request = answerTo(message, { ...permission, actions: [] });
+  slack.loseAnswer('chat.postMessage');
+  expect(await send(request)).toMatchObject({ status: 'failed' });
+  await channel.stop('reconnect');
+  channel = await startChannel(fake.plugin, fake.config);
+  expect(await send(request)).toMatchObject({ status: 'sent' });
+  await slack.press('ann', 'Allow');
+  await vi.waitFor(() => expect(slack.shown()).toMatchObject([{ text: 'Approval', buttons: [] }]));
 });
 
 it('sends a long answer whose notification would end within an emoji', async () => {

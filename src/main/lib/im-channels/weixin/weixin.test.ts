@@ -224,7 +224,7 @@ describe('the WeChat channel', () => {
     const context = buildAutoReplyFromQueueState(inboundMessage, true, { queued: [] });
     await send(createAutoReplyFinalMessageRequest({ context }));
     expect([wechat.sent.length, callsOf('sendtyping')]).toEqual([1, []]);
-    plugin.interaction!.resetConversationStreamState!(wechat.userId);
+    plugin.interaction!.resetConversationStreamState!(wechat.userId, 'sub');
     await eventually(() => callsOf('sendtyping')).toHaveLength(1);
     await plugin.interaction!.cleanupTyping!(wechat.userId);
   });

@@ -16,7 +16,7 @@ export function createChannelInboundEnvelope(
   acknowledgement?: unknown,
 ): ChannelInboundEnvelope {
   const { channelId, messageId, timestamp, sender, form, content, ownText, quotes } = message;
-  const { mentions, context } = message;
+  const { mentions, context, commandPrefix } = message;
   const { conversationId, conversationType, conversationName: name, replyContext } = message;
   return {
     channelId,
@@ -29,6 +29,7 @@ export function createChannelInboundEnvelope(
       ? { parts: content.parts, preservePartBoundaries: true }
       : { parts: toParts(content) },
     ownText,
+    commandPrefix,
     quotes,
     replyTarget: { channelId, conversationId, conversationType, opaqueRoute: replyContext },
     mentions,
@@ -41,7 +42,7 @@ export function createChannelInboundEnvelope(
 /** Flattens an envelope into the message that the later steps read. */
 export function toInboundMessage(envelope: ChannelInboundEnvelope): InboundMessage {
   const { channelId, messageId, timestamp, conversation, sender, replyTarget } = envelope;
-  const { form, ownText, quotes, mentions, context } = envelope;
+  const { form, ownText, commandPrefix, quotes, mentions, context } = envelope;
   return {
     channelId,
     conversationId: conversation.id,
@@ -51,6 +52,7 @@ export function toInboundMessage(envelope: ChannelInboundEnvelope): InboundMessa
     form,
     content: toContent(envelope.content),
     ownText,
+    commandPrefix,
     quotes,
     messageId,
     timestamp,

@@ -196,8 +196,11 @@ export interface ChannelPluginInput {
   };
   interaction?: {
     cleanupTyping?(conversationId: string): Promise<void> | void;
-    /** Forgets what was shown of the conversation's last answer, because a new task begins. */
-    resetConversationStreamState?(conversationId: string): void;
+    /**
+     * Forgets what was shown of the last answer, because the next one begins. Several agent conversations can answer in
+     * one conversation of the platform, for example after "/new". `subChatId` is the one that begins an answer.
+     */
+    resetConversationStreamState?(conversationId: string, subChatId: string): void;
   };
   /** The platform's record of a message, which its chat keeps in the channel data under `key`. */
   buildChannelData?(

@@ -56,6 +56,8 @@ export interface InboundMessage {
   content: InboundContent;
   /** The sender's own words without such notes, if they differ. */
   ownText?: string;
+  /** What people write before the name of a command, by default "/". */
+  commandPrefix?: string;
   /** The messages that the sender quotes or forwards. They can be the words of anybody. */
   quotes?: readonly string[];
   messageId: string;
@@ -77,6 +79,7 @@ export interface ChannelInboundEnvelope {
   form: InboundForm;
   content: { parts: InboundPart[]; preservePartBoundaries?: true };
   ownText?: string;
+  commandPrefix?: string;
   quotes?: readonly string[];
   replyTarget: ReplyTarget;
   mentions?: InboundMention[];

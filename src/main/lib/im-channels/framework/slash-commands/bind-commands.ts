@@ -11,7 +11,7 @@ import type {
 } from '../sessions/im-chat-repository.ts';
 import type { SessionResolver } from '../sessions/session-resolver.ts';
 import { formatRelativeTime } from './relative-time.ts';
-import type { Reply } from './skill-commands.ts';
+import { nameCommand, type Reply } from './skill-commands.ts';
 
 interface Deps {
   sessions: Pick<SessionResolver, 'findChat' | 'resolveSession'>;
@@ -100,7 +100,7 @@ export class BindCommands {
       ...lines,
       '',
       '---',
-      t('channels.slash.bind.listHint'),
+      t('channels.slash.bind.listHint', { command: nameCommand(message, 'bind') }),
     ].join('\n');
   }
 
@@ -112,10 +112,14 @@ export class BindCommands {
     const listed =
       this.#listed.get(conversationKey(message)) ?? repository.listBindableChats(maxListed);
     const task = listed[number - 1];
-    if (!task) return t('channels.slash.bind.unknownNumber');
+    const unknown = t('channels.slash.bind.unknownNumber', {
+      command: nameCommand(message, 'bind'),
+    });
+    if (!task) return unknown;
     const { imChatId }: ResolvedImSession = await sessions.resolveSession(message);
-    if (!imBindings.bind(imChatId, task.id)) return t('channels.slash.bind.unknownNumber');
-    const done = t('channels.slash.bind.done', { name: nameOf(task.name) });
+    if (!imBindings.bind(imChatId, task.id)) return unknown;
+    const command = nameCommand(message, 'unbind');
+    const done = t('channels.slash.bind.done', { name: nameOf(task.name), command });
     const isGroup = message.conversationType === 'group';
     return isGroup ? `${done}\n\n${t('channels.slash.bind.shared')}` : done;
   }
@@ -124,7 +128,8 @@ export class BindCommands {
     const { sessions, chats } = this.#deps;
     const chat = sessions.findChat(message);
     const task = chat && chats.findBoundTask(chat);
-    return task && t('channels.slash.bind.alreadyBoundInfo', { name: nameOf(task.name) });
+    const command = nameCommand(message, 'unbind');
+    return task && t('channels.slash.bind.alreadyBoundInfo', { name: nameOf(task.name), command });
   }
 }
 

@@ -19,6 +19,11 @@ interface Deps {
 /** Sends a text to the conversation that a command came from. */
 export type Reply = (text: string) => void | Promise<void>;
 
+/** Returns how people write a command where the message comes from. */
+export function nameCommand({ commandPrefix = '/' }: InboundMessage, name: string): string {
+  return commandPrefix + name;
+}
+
 const statusIcons: Record<string, string> = {
   enabled: '✅',
   not_enabled: '⬜',
@@ -27,10 +32,16 @@ const statusIcons: Record<string, string> = {
 const maxDescriptionLength = 40;
 
 /** Answers "/skill" with the list of skills. */
-export async function handleSkillCommand(reply: Reply, { listSkills, log }: Deps): Promise<true> {
+export async function handleSkillCommand(
+  message: InboundMessage,
+  reply: Reply,
+  { listSkills, log }: Deps,
+): Promise<true> {
   try {
     const skills = await listSkills();
-    await reply(skills.length > 0 ? formatSkills(skills) : t('channels.slash.skill.empty'));
+    const command = nameCommand(message, 'skill');
+    const hint = t('channels.slash.skill.listHint', { command });
+    await reply(skills.length > 0 ? formatSkills(skills, hint) : t('channels.slash.skill.empty'));
   } catch (error) {
     log.error('Failed to handle /skill command', { error: errorMessage(error) });
     await reply(t('channels.slash.skill.listFailed'));
@@ -52,7 +63,8 @@ export async function handleSkillTrigger(
     const skill = findNamedSkill(await listSkills(), request);
     if (!skill) {
       const [name = ''] = request.split(/\s/);
-      await reply(t('channels.slash.skill.notFound', { name }));
+      const command = nameCommand(message, 'skill');
+      await reply(t('channels.slash.skill.notFound', { name, command }));
       return true;
     }
     const { name, status } = skill;
@@ -84,7 +96,7 @@ function findNamedSkill(skills: readonly ListedSkill[], request: string): Listed
     });
 }
 
-function formatSkills(skills: readonly ListedSkill[]): string {
+function formatSkills(skills: readonly ListedSkill[], hint: string): string {
   const columnName = t('channels.slash.skill.columnName');
   const width = Math.max(4, columnName.length, ...skills.map(({ name }) => name.length));
   const rows = skills.map(({ name, description, status }) => {
@@ -100,6 +112,6 @@ function formatSkills(skills: readonly ListedSkill[]): string {
     ...rows,
     '',
     '---',
-    t('channels.slash.skill.listHint'),
+    hint,
   ].join('\n');
 }

@@ -14,6 +14,7 @@ import {
   handleSkillCommand,
   handleSkillTrigger,
   type ListedSkill,
+  nameCommand,
   type Reply,
 } from './skill-commands.ts';
 
@@ -59,7 +60,7 @@ export class SlashCommands {
       case 'new':
         return this.handleNewCommand(message, reply);
       case 'skill': {
-        if (!request) return handleSkillCommand(reply, { listSkills, log });
+        if (!request) return handleSkillCommand(message, reply, { listSkills, log });
         const quote = message.content.text.replace(typed, '').trim();
         const full = [request, quote].filter(Boolean).join('\n\n');
         return handleSkillTrigger(message, full, reply, { listSkills, log });
@@ -80,7 +81,9 @@ export class SlashCommands {
       const chat = sessions.findChat(message);
       if (!chat) await reply(t('channels.slash.new.alreadyNew'));
       else if (chats.findBoundTask(chat) && mayUseBoundTask(message))
-        await reply(t('channels.slash.new.boundUnsupported'));
+        await reply(
+          t('channels.slash.new.boundUnsupported', { command: nameCommand(message, 'unbind') }),
+        );
       else {
         await reply(t('channels.slash.new.creating'));
         await this.#createConversation(chat, 'New session created via /new command');

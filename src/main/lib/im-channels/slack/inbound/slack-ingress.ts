@@ -45,6 +45,8 @@ export class SlackIngress {
   readonly #received = createMessageDedup({ ttlMs: 60 * 60_000 });
   /** Keeps the messages of a channel in their order. */
   readonly #order = new KeyedMutex();
+  /** The commands whose threads are not known yet. */
+  readonly #commands = new Set<Promise<void>>();
 
   constructor(deps: IngressDeps) {
     const { context, client, bot } = deps;
@@ -59,7 +61,10 @@ export class SlackIngress {
     const { context } = this.#deps;
     try {
       if (type === 'slash_commands') {
-        await handleSlashCommand(slashCommandSchema.parse(body), envelope, this, this.#deps);
+        const command = slashCommandSchema.parse(body);
+        const handled = handleSlashCommand(command, envelope, this, this.#deps);
+        this.#commands.add(handled);
+        await handled.finally(() => this.#commands.delete(handled));
         return;
       }
       if (type === 'interactive') {
@@ -109,6 +114,8 @@ export class SlackIngress {
       await this.#order.run(event.channel, async () => {
         const id = toMessageId(event);
         if (this.#received.isProcessed(id)) return;
+        // People can write into the thread of a command as soon as they see it.
+        if (event.thread_ts) await Promise.allSettled(this.#commands);
         // The message before it may be the mention that brings the agent into the thread.
         if (this.#isForAgent(event)) await this.receive(await this.reader.read(event));
         else this.#received.markProcessed(id);

@@ -8,7 +8,7 @@ import type { SlackSlashCommand } from './incoming-events.ts';
 import type { IngressDeps, SlackIngress } from './slack-ingress.ts';
 
 /** In Slack, "/new" would be a command of its own, so the agent's command takes these words. */
-const commandWord = /^(?:new|skill|unbind|bind(?:\s+\d+)?)$/i;
+const commandWord = /^(?:new|skill(?:\s[^]*)?|unbind|bind(?:\s+\d+)?)$/i;
 const unreachable = new Set(['not_in_channel', 'channel_not_found']);
 
 /**
@@ -45,7 +45,8 @@ export async function handleSlashCommand(
       text: written,
       ts,
     });
-    await ingress.receive(bindSlackSlashCommandToResponse({ ...read, form: 'mention' }, ts));
+    const message = { ...read, form: 'mention', commandPrefix: `${command} ` } as const;
+    await ingress.receive(bindSlackSlashCommandToResponse(message, ts));
   } catch (error) {
     context.log.warn('Failed to take a Slack command', {
       details: collectSlackErrorDetails(error),

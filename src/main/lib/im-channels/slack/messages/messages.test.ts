@@ -11,9 +11,10 @@ import { resolveSlackChannelName, resolveSlackUserName } from './names.ts';
 it.each([
   ['plain text', 'plain text'],
   ['a < b && <@U123> > c', 'a &lt; b &amp;&amp; <@U123> &gt; c'],
+  ['<#C1|general> <https://a.com/?b=1&c=2|link>', '<#C1|general> <https://a.com/?b=1&c=2|link>'],
   [
-    '<#C1|general> <!here> <https://a.com/?b=1&c=2|link>',
-    '<#C1|general> <!here> <https://a.com/?b=1&c=2|link>',
+    '<!here> <!channel|all> <!doctype html>',
+    '&lt;!here&gt; &lt;!channel|all&gt; &lt;!doctype html&gt;',
   ],
   ['<script>alert(1)</script>', '&lt;script&gt;alert(1)&lt;/script&gt;'],
   ['<javascript:alert(1)|click>', '&lt;javascript:alert(1)|click&gt;'],

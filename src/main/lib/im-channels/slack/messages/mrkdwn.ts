@@ -1,8 +1,10 @@
 import slackify from 'slackify-markdown';
 
-/** Mentions, channel links, special mentions such as `<!here>`, and links, each with an optional label. */
-const slackToken =
-  /^<(?:[@#][A-Z0-9]+|![a-z][^<>|]*|(?:https?:\/\/|mailto:|tel:)[^<>|\s]+)(?:\|[^<>]*)?>$/;
+/**
+ * Mentions of a person, channel links and links, each with an optional label. Special mentions such as `<!channel>` are
+ * left out: a text that the agent quotes, or somebody else's command, must not call everybody in the user's name.
+ */
+const slackToken = /^<(?:[@#][A-Z0-9]+|(?:https?:\/\/|mailto:|tel:)[^<>|\s]+)(?:\|[^<>]*)?>$/;
 const anyToken = /(<[^<>]*>)/;
 const entities = { '&amp;': '&', '&lt;': '<', '&gt;': '>' } as const;
 const fence = '```';

@@ -1,15 +1,15 @@
-import type { KnownBlock, WebClient } from '@slack/web-api';
+import type { ChatPostMessageArguments, KnownBlock, WebClient } from '@slack/web-api';
 import { t } from '#main/lib/desktop/language.ts';
 import type { PermissionAction } from '#shared/im-channels/channels.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { PermissionCardRequest } from '../../framework/platform-adapter/permission-card.ts';
 import { splitMarkdown } from '../../framework/platform-adapter/split-message-text.ts';
 import type { PermissionCard } from '../../framework/plugins/channel-plugin.ts';
-import { readReplyContext } from '../conversations.ts';
+import { readReplyContext, type SlackReplyContext } from '../conversations.ts';
 import { SECTION_TEXT_LIMIT } from './block-kit.ts';
 import { collectSlackErrorDetails } from './error-details.ts';
 import { escapeSlackText } from './mrkdwn.ts';
-import { postMessage, updateMessage } from './web-calls.ts';
+import { findPosted, postMessage, toMetadata, updateMessage } from './web-calls.ts';
 
 export const permissionActionId = 'permission:';
 const actions = [
@@ -31,18 +31,24 @@ export interface OpenCard {
   text: string;
 }
 
+interface Deps {
+  client: WebClient;
+  logger: CategoryLogger;
+  signal: AbortSignal;
+  /** The cards that nobody has answered, by their ids. */
+  open: Map<string, OpenCard>;
+  /** The requests whose cards Slack may have accepted although the connection broke. */
+  uncertain: Set<string>;
+}
+
 /** Asks for permissions with buttons. */
 export class SlackPermissionCards {
-  readonly #deps: { client: WebClient; logger: CategoryLogger; signal: AbortSignal };
+  readonly #deps: Deps;
   readonly #open: Map<string, OpenCard>;
 
-  /** `open` holds the cards that nobody has answered, by their ids. */
-  constructor(
-    deps: { client: WebClient; logger: CategoryLogger; signal: AbortSignal },
-    open: Map<string, OpenCard>,
-  ) {
+  constructor(deps: Deps) {
     this.#deps = deps;
-    this.#open = open;
+    this.#open = deps.open;
   }
 
   /** Returns null if the card was not delivered. */
@@ -58,17 +64,17 @@ export class SlackPermissionCards {
       action_id: permissionActionId + id,
       ...(style && { style }),
     }));
-    const result = await postMessage(this.#deps, {
+    const ts = await this.#postOnce(request.toolUseId, context, {
       channel,
       text,
       ...(threadTs && { thread_ts: threadTs }),
       blocks: [...question, { type: 'actions', elements: buttons }],
     });
-    if (!result.ok || !result.ts) return null;
-    const outTrackId = cardIdOf(channel, result.ts);
+    if (!ts) return null;
+    const outTrackId = cardIdOf(channel, ts);
     const { conversationId } = request;
-    this.#open.set(outTrackId, { channel, ts: result.ts, conversationId, question, text });
-    return { outTrackId, activityId: result.ts };
+    this.#open.set(outTrackId, { channel, ts, conversationId, question, text });
+    return { outTrackId, activityId: ts };
   }
 
   getConversationId(cardId: string): string | undefined {
@@ -94,6 +100,27 @@ export class SlackPermissionCards {
       const details = collectSlackErrorDetails(error);
       this.#deps.logger.warn('Failed to explain a refused press on Slack', { details });
     }
+  }
+
+  /** Returns the card's timestamp. A second card would leave the first one with buttons that do nothing. */
+  async #postOnce(
+    id: string,
+    context: SlackReplyContext,
+    message: ChatPostMessageArguments,
+  ): Promise<string | undefined> {
+    const { client, uncertain, logger } = this.#deps;
+    try {
+      const posted = uncertain.has(id) && (await findPosted(client, context, id));
+      if (posted) return posted;
+    } catch (error) {
+      const details = collectSlackErrorDetails(error);
+      logger.warn('Failed to look for a permission card on Slack', { details });
+      return undefined;
+    }
+    const result = await postMessage(this.#deps, { ...message, metadata: toMetadata(id) });
+    if (result.ok) return result.ts;
+    if (result.isUncertain) uncertain.add(id);
+    return undefined;
   }
 
   async #close(cardId: string, verdict: string): Promise<void> {

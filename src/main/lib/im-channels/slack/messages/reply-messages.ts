@@ -7,13 +7,18 @@ import { type PartResult, SplitReply } from '../../framework/platform-adapter/sp
 import type { SlackReplyContext } from '../conversations.ts';
 import { type ChosenReplies, showChosenReply, textToBlockKit, toMessageKey } from './block-kit.ts';
 import { escapeSlackMrkdwnLine } from './mrkdwn.ts';
-import { postMessage, type SlackResult, updateMessage } from './web-calls.ts';
+import {
+  findPosted,
+  postMessage,
+  type SlackResult,
+  toMetadata,
+  updateMessage,
+} from './web-calls.ts';
 
 /** Slack refuses messages whose blocks are much longer together. */
 const messageLimit = 11_000;
 /** Next to blocks, the text is only shown in notifications. */
 const notificationLimit = 3000;
-const metadataType = 'agent_reply';
 
 export interface ReplyConnection {
   client: WebClient;
@@ -26,6 +31,8 @@ export interface ReplyConnection {
 /** The messages that show one reply. */
 export class ReplyMessages extends SplitReply {
   readonly files = new ReplyFiles();
+  /** The ids of files that Slack may have shared although the connection broke, by their paths. */
+  readonly uncertainFiles = new Map<string, string>();
   /** Set once the whole reply is known. */
   isFinished = false;
   /** Changes when the channel reconnects. */
@@ -50,7 +57,7 @@ export class ReplyMessages extends SplitReply {
           ...toContent(text),
           channel,
           ...(threadTs && { thread_ts: threadTs }),
-          metadata: { event_type: metadataType, event_payload: { id } },
+          metadata: toMetadata(id),
           unfurl_links: false,
         });
         if (!result.ok && result.isUncertain) uncertain.set(index, id);
@@ -80,20 +87,4 @@ function toContent(text: string) {
   const blocks = textToBlockKit(text);
   const shown = blocks ? cutText(text, notificationLimit) : text;
   return { text: shown.split('\n').map(escapeSlackMrkdwnLine).join('\n'), blocks };
-}
-
-/** Looks for a message by the id that was sent with it. */
-async function findPosted(
-  { conversations }: WebClient,
-  { channelId: channel, threadTs: ts, messageTs: oldest }: SlackReplyContext,
-  id: string,
-): Promise<string | undefined> {
-  const options = { channel, oldest, limit: 100, include_all_metadata: true };
-  const { messages = [] } = ts
-    ? await conversations.replies({ ...options, ts })
-    : await conversations.history(options);
-  return messages.find(({ metadata }) => {
-    const payload = metadata?.event_payload as { id?: string } | undefined;
-    return payload?.id === id;
-  })?.ts;
 }

@@ -24,7 +24,7 @@ interface Options {
   assertDeliverable?: (file: string, params: SendReplyParams) => Promise<string>;
   /** Ends waiting for the rate limit. */
   signal?: AbortSignal;
-  /** By conversation and lane. A finished reply is remembered, because its sender can repeat it. */
+  /** By conversations and lane. A finished reply is remembered, because its sender can repeat it. */
   replies?: Map<string, ReplyMessages>;
   chosen?: ChosenReplies;
 }
@@ -40,7 +40,8 @@ export function createSlackReplySender(options: Options) {
 
   function openReply(params: SendReplyParams, context: SlackReplyContext): ReplyMessages {
     const name = params.lane ?? params.idempotencyKey ?? '';
-    const key = `${context.channelId} ${params.conversationId} ${name}`;
+    const { conversationId, sourceSubChatId } = params;
+    const key = toPrefix(context.channelId, conversationId, sourceSubChatId) + name;
     const reply = (name && replies.get(key)) || new ReplyMessages(connection, context);
     Object.assign(reply.connection, connection);
     replies.delete(key);
@@ -54,9 +55,10 @@ export function createSlackReplySender(options: Options) {
     { path, name }: { path: string; name: string },
     params: SendReplyParams,
     context: SlackReplyContext,
+    { uncertainFiles: uncertain }: ReplyMessages,
   ): Promise<'sent'> {
     const deliverable = await assertDeliverable(path, params);
-    await uploadFile({ client, fetch }, { path: deliverable, name }, context);
+    await uploadFile({ client, fetch, uncertain }, { path: deliverable, name }, context);
     return 'sent';
   }
 
@@ -77,7 +79,8 @@ export function createSlackReplySender(options: Options) {
         if (!sent.ok) return sent;
         const { media = [] } = params;
         if (isLive || media.length === 0) return { ok: true, messageId: sent.id };
-        const send = (file: { path: string; name: string }) => sendFile(file, params, context);
+        const send = (file: { path: string; name: string }) =>
+          sendFile(file, params, context, reply);
         return await reply.files.send(media, sent.id, send, logger);
       } catch (error) {
         return { ok: false, error: errorMessage(error) };
@@ -87,14 +90,17 @@ export function createSlackReplySender(options: Options) {
       changeReaction('add', { channel, timestamp, name }, { client, logger }),
     removeReaction: (channel: string, timestamp: string, name: string) =>
       changeReaction('remove', { channel, timestamp, name }, { client, logger }),
-    /** Makes the next update of a conversation a new message. */
-    resetStreamingState(channel: string, conversation: string): void {
-      for (const key of replies.keys()) {
-        if (key.startsWith(`${channel} ${conversation} `)) replies.delete(key);
-      }
+    /** Makes the next update from an agent conversation a new message. */
+    resetStreamingState(channel: string, conversation: string, subChatId?: string): void {
+      const prefix = toPrefix(channel, conversation, subChatId);
+      for (const key of replies.keys()) if (key.startsWith(prefix)) replies.delete(key);
     },
     clearAllStreamingState: () => replies.clear(),
   };
+}
+
+function toPrefix(channel: string, conversation: string, subChatId = ''): string {
+  return `${channel} ${conversation} ${subChatId} `;
 }
 
 function assertOwnFile(file: string, { sourceSubChatId: subChatId }: SendReplyParams) {

@@ -2,6 +2,7 @@ import type { ChatPostMessageArguments, ChatUpdateArguments, WebClient } from '@
 import { delay } from '#shared/async/abort.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { SlackReplyContext } from '../conversations.ts';
 import { isRefusal } from '../slack-api.ts';
 import { collectSlackErrorDetails, slackErrorCode } from './error-details.ts';
 
@@ -30,6 +31,27 @@ export function updateMessage(
   message: ChatUpdateArguments,
 ): Promise<SlackResult> {
   return callPatiently('chat.update', 'warn', deps, () => client.chat.update(message));
+}
+
+/** Gives a message an id, by which it is found again if the answer to the call is lost. */
+export function toMetadata(id: string): ChatPostMessageArguments['metadata'] {
+  return { event_type: 'agent_reply', event_payload: { id } };
+}
+
+/** Looks for a message by the id that was sent with it. Throws if Slack cannot be reached. */
+export async function findPosted(
+  { conversations }: WebClient,
+  { channelId: channel, threadTs: ts, messageTs: oldest }: SlackReplyContext,
+  id: string,
+): Promise<string | undefined> {
+  const options = { channel, oldest, limit: 100, include_all_metadata: true };
+  const { messages = [] } = ts
+    ? await conversations.replies({ ...options, ts })
+    : await conversations.history(options);
+  return messages.find(({ metadata }) => {
+    const payload = metadata?.event_payload as { id?: string } | undefined;
+    return payload?.id === id;
+  })?.ts;
 }
 
 /** Waits as long as Slack asks when it limits the rate. */
