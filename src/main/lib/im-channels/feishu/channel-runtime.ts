@@ -156,8 +156,8 @@ export class FeishuChannelRuntime {
     return this.#typing.removeTypingReaction({ queueKey });
   }
 
-  resetConversationStreamState(conversationId: string): void {
-    this.#growing.resetConversationStreamState(conversationId);
+  resetConversationStreamState(conversationId: string, subChatId: string): void {
+    this.#growing.resetConversationStreamState(conversationId, subChatId);
   }
 
   /** The platform delivers a message again if this rejects. Files must not let a later message overtake. */

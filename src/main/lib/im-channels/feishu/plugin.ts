@@ -85,8 +85,8 @@ export function createFeishuPlugin(
           running?.log.warn('Failed to remove typing reaction', errorMessage(error));
         }
       },
-      resetConversationStreamState: (conversationId) =>
-        running?.runtime.resetConversationStreamState(conversationId),
+      resetConversationStreamState: (...conversation) =>
+        running?.runtime.resetConversationStreamState(...conversation),
     },
     buildReplyContextFromExt: ({ imConversationId }) => ({ chatId: imConversationId }),
   });

@@ -83,6 +83,35 @@ export function describeChannelBehaviours(name: string, open: () => Promise<Chan
       await shows('Good morning');
     });
 
+    it('keeps the answers of two agent conversations apart, as after "/new"', async () => {
+      const { capabilities, adapter } = fake.plugin.message;
+      const isLive = capabilities.live.text || capabilities.live.card;
+      const ask = async (text: string) => {
+        await fake.say(text);
+        const message = await received(text);
+        const answer = (reply: string) => ({
+          ...answerTo(message, reply),
+          lane: `turn:${text}`,
+          logicalMessageId: `turn:${text}`,
+          sequence: 1,
+          sourceSubChatId: text,
+        });
+        fake.plugin.interaction?.resetConversationStreamState?.(message.conversation.id, text);
+        if (isLive) await adapter.updateLive!(answer('I begin'));
+        return answer;
+      };
+      const report = await ask('a long report');
+      const time = await ask('the time');
+      await send(time('I begin and it is noon'));
+      await send(report('I begin and end'));
+      await vi.waitFor(() => {
+        const expected = ['begin and end', 'begin and it is noon'].map((text) =>
+          expect.stringContaining(text),
+        );
+        expect(fake.shown().toSorted()).toEqual(expected);
+      }, patience);
+    });
+
     it('recognises a message that the platform delivers twice', async () => {
       await fake.say('once');
       await received('once');

@@ -16,7 +16,7 @@ import {
 } from '../../tamblo/cards/tool-progress-cards.ts';
 import { fileTypeOf } from '../../tamblo/media/media-messages.ts';
 import { uploadMediaToTamblo } from '../../tamblo/media/media-upload.ts';
-import { AnswerCards } from '../../tamblo/runtime/answer-cards.ts';
+import { AnswerCards, answeringConversationOf } from '../../tamblo/runtime/answer-cards.ts';
 import {
   sendBySession,
   sendProactiveDM,
@@ -189,11 +189,14 @@ export class DorpaMessageDelivery {
   }
 }
 
-function describeAnswer(
-  { conversationId, accessToken }: ToolCardContext,
-  { lane, logicalMessageId = '' }: RuntimeDeliveryCommand,
-) {
+function describeAnswer({ accessToken }: ToolCardContext, command: RuntimeDeliveryCommand) {
+  const { lane, logicalMessageId = '' } = command;
   const prepare = async (text: string): Promise<string> => text;
   const turnKey = (lane ?? logicalMessageId).replace(/:tools$/, '');
-  return { conversationId, turnKey, accessToken, prepare };
+  return {
+    conversationId: answeringConversationOf(command),
+    turnKey,
+    accessToken,
+    prepare,
+  };
 }

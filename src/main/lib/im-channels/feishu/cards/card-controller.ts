@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { errorMessage } from '#shared/errors.ts';
 import type { FeishuApi } from '../api/feishu-api.ts';
 import type { FeishuTarget } from '../api/messages.ts';
@@ -39,6 +40,8 @@ export class FeishuCardController {
   createPromise?: Promise<void>;
   readonly #deps: Deps;
   readonly #startedAt = Date.now();
+  /** By this key the platform recognises the card if it is sent again. */
+  readonly #idempotencyKey = randomUUID();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -53,26 +56,31 @@ export class FeishuCardController {
     this.phase = phase;
   }
 
-  /** Creates and sends the card once. Leaves the phase "creation_failed" if the platform refuses it. */
+  /**
+   * Creates and sends the card once. Leaves the phase "creation_failed" if the platform refuses it, and "idle" if it did
+   * not answer. The next call then sends the same card again.
+   */
   async ensureCardCreated(): Promise<void> {
     if (this.messageId || this.phase === 'creation_failed' || this.isCompleted) return;
     this.createPromise ??= this.#create().finally(() => (this.createPromise = undefined));
     await this.createPromise;
   }
 
-  /** Throws if the card could not be created or sent. */
+  /** Throws if the card could not be created or sent. After an `UncertainCardError`, it sends the same card again. */
   async createAndSendCard(
     card: Record<string, unknown>,
     source: string,
     options?: { idempotencyKey?: string },
   ): Promise<void> {
     const { api, cardKit, trackCreated } = this.#deps;
-    const cardId = await cardKit.createCardEntity(card);
-    if (!cardId) throw new Error('CardKit card.create returned empty card_id');
-    this.cardId = cardId;
-    this.sequence = 1;
-    api.log.debug('CardKit card entity created', { cardId, source });
-    const sent = await cardKit.sendCardByCardId(cardId, this.#deps.target, options);
+    if (!this.cardId) {
+      const cardId = await cardKit.createCardEntity(card);
+      if (!cardId) throw new Error('CardKit card.create returned empty card_id');
+      this.cardId = cardId;
+      this.sequence = 1;
+      api.log.debug('CardKit card entity created', { cardId, source });
+    }
+    const sent = await cardKit.sendCardByCardId(this.cardId, this.#deps.target, options);
     if (!sent.ok) throw new (sent.isUncertain ? UncertainCardError : Error)(sent.error);
     if (!sent.messageId) throw new Error('sendCardByCardId returned empty messageId');
     this.messageId = sent.messageId;
@@ -145,7 +153,8 @@ export class FeishuCardController {
     if (this.isCompleted) return;
     const { cardKit, api } = this.#deps;
     await this.createPromise;
-    if (!this.cardId || !this.messageId) {
+    // A card whose arrival was not reported may be on the screen.
+    if (!this.cardId || this.phase === 'creation_failed') {
       this.#finishAbort('handleAbort.noCard');
       return;
     }
@@ -176,9 +185,14 @@ export class FeishuCardController {
     this.transition('creating', 'ensureCardCreated');
     try {
       const card = toCardKit(buildCardContent('thinking'), { isStreaming: true });
-      await this.createAndSendCard(card, 'ensureCardCreated');
+      const idempotencyKey = this.#idempotencyKey;
+      await this.createAndSendCard(card, 'ensureCardCreated', { idempotencyKey });
       this.transition('streaming', 'ensureCardCreated.sent');
     } catch (error) {
+      if (error instanceof UncertainCardError) {
+        this.transition('idle', 'ensureCardCreated.uncertain');
+        return;
+      }
       this.#deps.api.log.warn('CardKit creation failed, will fallback to text', error);
       this.transition('creation_failed', 'ensureCardCreated.error');
     }

@@ -86,19 +86,19 @@ export class FeishuReplies {
     if (presentation.kind === 'tool-progress') return this.#showProgress(request, presentation);
     if (presentation.kind === 'auto-reply') return this.#sendAutoReply(request, presentation);
     if (presentation.kind === 'permission') {
-      await growing.commitCard(conversationId);
+      await growing.commitCards(conversationId);
       return this.#askPermission(request, presentation);
     }
     const { turnComplete, purpose } = deliveryHints;
     // The answer goes on below a question or a notice, but not below the answer to a command, which is complete.
     const isInterjection = presentation.kind === 'text' && purpose === 'system' && !turnComplete;
     if (isInterjection || presentation.kind === 'question')
-      await growing.commitCard(conversationId);
+      await growing.commitCards(conversationId);
     const { text, media = [] } = convertPresentation(presentation, true);
     const answer = await this.#once(request, 'text', () => this.#sendAnswer(request, text));
     if (!answer.ok) return answer;
     // A command can be answered while another message is worked on.
-    if (turnComplete && purpose === undefined) await growing.endTurn(conversationId);
+    if (turnComplete && purpose === undefined) await growing.endTurn(placeOf(request));
     return media.length > 0 ? this.#sendMedia(request, media, answer.messageId) : answer;
   }
 
@@ -236,10 +236,11 @@ export class FeishuReplies {
 
 /** The card of an answer also shows its tools, whose updates have a lane of their own. */
 function placeOf(request: FinalMessageRequest | LiveMessageRequest): AnswerPlace {
-  const { target, logicalMessageId = '' } = request;
+  const { target, logicalMessageId = '', sourceSubChatId: subChatId } = request;
   const lane = 'lane' in request ? request.lane : logicalMessageId;
   return {
     conversationId: target.conversationId,
+    subChatId,
     lane: lane.replace(/:tools$/, ''),
     target: readFeishuTarget(target),
   };

@@ -14,6 +14,7 @@ const byteLength = (text: string): number => Buffer.byteLength(text);
 
 /** The answer that grows in a conversation. It can span several cards. */
 interface ConversationStream {
+  conversationId: string;
   /** Names the answer. */
   lane: string;
   target: FeishuTarget;
@@ -29,6 +30,8 @@ interface ConversationStream {
 /** The answer that is meant, and where it is shown. */
 export interface AnswerPlace {
   conversationId: string;
+  /** The agent conversation that answers. Several can answer in one conversation of the platform. */
+  subChatId?: string;
   lane: string;
   target: FeishuTarget;
 }
@@ -41,6 +44,7 @@ interface Deps {
 /** Shows the answers of running turns. Callers wait for one call about a conversation before they make the next. */
 export class GrowingReplies {
   readonly #deps: Deps;
+  /** By both conversations. */
   readonly #streams = new Map<string, ConversationStream>();
 
   constructor(deps: Deps) {
@@ -62,26 +66,33 @@ export class GrowingReplies {
     return this.#refresh(stream);
   }
 
-  /** Ends the current card, so that the answer goes on below the message that follows. */
-  async commitCard(conversationId: string): Promise<void> {
-    const stream = this.#streams.get(conversationId);
-    if (stream?.card?.phase !== 'streaming') return;
-    const text = restOf(stream, stream.streamedText).text || stream.activity;
-    if (!text) return;
-    const result = await stream.card.complete(text, { isContinued: true });
-    if (result.ok) commit(stream, stream.streamedText);
+  /** Ends the current cards, so that the answers go on below the message that follows. */
+  async commitCards(conversationId: string): Promise<void> {
+    for (const stream of Array.from(this.#streams.values())) {
+      if (stream.conversationId !== conversationId || stream.card?.phase !== 'streaming') continue;
+      const text = restOf(stream, stream.streamedText).text || stream.activity;
+      if (!text) continue;
+      const result = await stream.card.complete(text, { isContinued: true });
+      if (result.ok) commit(stream, stream.streamedText);
+    }
   }
 
   /** Ends the answer with its whole text. `unsentText` is what no card shows. */
   async finish(
-    { conversationId, lane, target }: AnswerPlace,
+    answer: AnswerPlace,
     text: string,
     { isError = false } = {},
   ): Promise<{ sent?: FeishuSendResult; unsentText: string }> {
-    const known = this.#streams.get(conversationId);
-    const stream = known?.lane === lane ? known : createStream(lane, target);
+    const key = keyOf(answer);
+    const known = this.#streams.get(key);
+    const stream = known?.lane === answer.lane ? known : createStream(answer);
     const rest = await this.#commitFullCards(stream, text);
     const { card } = stream;
+    await card?.ensureCardCreated();
+    if (card?.phase === 'idle') {
+      const error = 'The platform did not report whether it shows the card';
+      return { sent: { ok: false, error }, unsentText: rest };
+    }
     if (card?.phase === 'streaming') {
       const result = await card.complete(rest.trim() || t('channels.reply.empty'), { isError });
       if (!result.ok && result.reason !== 'refused') {
@@ -89,26 +100,27 @@ export class GrowingReplies {
         const error = `The card was not updated: ${result.reason}`;
         return { sent: { ok: false, error }, unsentText: rest };
       }
-      if (known === stream) this.#streams.delete(conversationId);
+      if (known === stream) this.#streams.delete(key);
       const sent = { ok: true, messageId: card.messageId } as const;
       return result.ok ? { sent, unsentText: '' } : { unsentText: rest };
     }
-    if (known === stream) this.#streams.delete(conversationId);
+    if (known === stream) this.#streams.delete(key);
     const isShown = !rest.trim() && stream.committedText !== '';
     return isShown ? { sent: { ok: true }, unsentText: '' } : { unsentText: rest };
   }
 
   /** Ends a card that is still open although the turn is over, for example after an answer without words. */
-  async endTurn(conversationId: string): Promise<void> {
-    const stream = this.#streams.get(conversationId);
-    if (stream) await this.finish({ ...stream, conversationId }, stream.streamedText);
+  async endTurn(answer: AnswerPlace): Promise<void> {
+    const stream = this.#streams.get(keyOf(answer));
+    if (stream) await this.finish({ ...answer, lane: stream.lane }, stream.streamedText);
   }
 
   /** Forgets the answer of an earlier task. A card that is still open is marked as stopped. */
-  resetConversationStreamState(conversationId: string): void {
-    const stream = this.#streams.get(conversationId);
+  resetConversationStreamState(conversationId: string, subChatId?: string): void {
+    const key = keyOf({ conversationId, subChatId });
+    const stream = this.#streams.get(key);
     if (!stream) return;
-    this.#streams.delete(conversationId);
+    this.#streams.delete(key);
     this.#deps.log.debug('Reset conversation stream state for new task', {
       conversation: conversationId.slice(-8),
       hadCommittedText: stream.committedText !== '',
@@ -125,12 +137,13 @@ export class GrowingReplies {
     await Promise.all(cards);
   }
 
-  #open({ conversationId, lane, target }: AnswerPlace): ConversationStream {
-    const known = this.#streams.get(conversationId);
-    if (known?.lane === lane) return known;
-    this.resetConversationStreamState(conversationId);
-    const stream = createStream(lane, target);
-    this.#streams.set(conversationId, stream);
+  #open(answer: AnswerPlace): ConversationStream {
+    const key = keyOf(answer);
+    const known = this.#streams.get(key);
+    if (known?.lane === answer.lane) return known;
+    this.resetConversationStreamState(answer.conversationId, answer.subChatId);
+    const stream = createStream(answer);
+    this.#streams.set(key, stream);
     return stream;
   }
 
@@ -159,8 +172,12 @@ export class GrowingReplies {
   }
 }
 
-function createStream(lane: string, target: FeishuTarget): ConversationStream {
-  return { lane, target, committedText: '', streamedText: '', activity: '' };
+function keyOf({ conversationId, subChatId }: Omit<AnswerPlace, 'lane' | 'target'>): string {
+  return JSON.stringify([conversationId, subChatId]);
+}
+
+function createStream({ conversationId, lane, target }: AnswerPlace): ConversationStream {
+  return { conversationId, lane, target, committedText: '', streamedText: '', activity: '' };
 }
 
 function commit(stream: ConversationStream, text: string): void {

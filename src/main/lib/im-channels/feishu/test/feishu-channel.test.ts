@@ -256,6 +256,27 @@ it('does not repeat an answer whose arrival was not reported', async () => {
   expect(feishu.shown()).toEqual(['Hi']);
 });
 
+it('ends a growing card whose arrival was not reported', async () => {
+  feishu.say('hello');
+  const message = await received();
+  const loseAnswers = (): void => {
+    feishu.intercept = ({ path: url }) => (url.endsWith('/reply') ? 'lose the answer' : undefined);
+  };
+  loseAnswers();
+  await grow(message, 'Half');
+  expect(await send(message, 'Half of it')).toMatchObject({ status: 'failed' });
+  feishu.intercept = undefined;
+  expect(await send(message, 'Half of it')).toMatchObject({ status: 'sent' });
+  expect(feishu.shown()).toEqual(['Half of it']);
+
+  feishu.say('once more');
+  const next = await received(2);
+  loseAnswers();
+  await grow(next, 'Half');
+  await channel.stop();
+  expect(feishu.shown()).toEqual(['Half of it', 'Aborted.']);
+});
+
 it('answers a command without ending the answer that still grows', async () => {
   feishu.say('hello');
   const message = await received();

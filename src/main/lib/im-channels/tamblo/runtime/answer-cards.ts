@@ -1,5 +1,6 @@
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { RuntimeDeliveryCommand } from '../../delivery-commands/runtime-delivery-command.ts';
 import { RecentResults } from '../../framework/platform-adapter/recent-results.ts';
 import { type AICard, buildAtSuffix, finishAICard, streamAICardContent } from '../cards/ai-card.ts';
 import { hideMarkers } from '../media/reply-markers.ts';
@@ -15,6 +16,7 @@ import { ensureTableBlankLines } from '../streaming-continuity/table-blank-lines
 
 /** The answer of a turn as far as it is known, and how its cards are written. */
 export interface GrowingAnswer {
+  /** See `answeringConversationOf`. */
   conversationId: string;
   /** Names the turn. */
   turnKey: string;
@@ -33,6 +35,17 @@ export interface CardResult {
   cardId?: string;
   /** The end of the answer that no card shows. */
   rest: string;
+}
+
+/**
+ * Returns the id under which the cards of a message are kept. That is the agent's conversation, because several of them
+ * can answer in one conversation of the platform.
+ */
+export function answeringConversationOf({
+  sourceSubChatId,
+  conversationId,
+}: Pick<RuntimeDeliveryCommand, 'sourceSubChatId' | 'conversationId'>): string {
+  return sourceSubChatId ?? conversationId;
 }
 
 /** Shows growing answers on cards. A tool call ends a card, and the text after it continues on a new one. */
@@ -103,9 +116,8 @@ export class AnswerCards {
       if (known) return known;
       const state = this.#states.get(conversationId);
       if (state?.turnKey !== turnKey) return { rest: text };
-      const continuation = text.slice(state.textOffset);
       // An answer that was followed from its middle on has grown without its beginning.
-      const rest = continuation.startsWith(state.lastPushedContent) ? continuation : text;
+      const rest = text.startsWith(state.lastFullText) ? text.slice(state.textOffset) : text;
       const isFinished = await this.#finishCard(state, rest, answer);
       const cardId = this.#lastCardIds.get(conversationId);
       const result = { cardId, rest: isFinished ? '' : rest };
@@ -168,6 +180,7 @@ export class AnswerCards {
   #remember(state: StreamingState, { turnKey, text }: GrowingAnswer, content: string): void {
     state.lastPushedContent = content;
     state.cardHasContent = true;
+    state.lastFullText = text;
     state.lastFullTextLen = text.length;
     recordDisplayedLength(turnKey, text.length);
   }

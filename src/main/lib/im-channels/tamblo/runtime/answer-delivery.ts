@@ -6,7 +6,7 @@ import { defaultCardTemplateId } from '../cards/ai-card.ts';
 import { createAICardForTarget } from '../cards/answer-card.ts';
 import { type ToolCardContext, ToolProgressCardManager } from '../cards/tool-progress-cards.ts';
 import { postProcessReplyContent } from '../media/reply-media.ts';
-import { AnswerCards, type GrowingAnswer } from './answer-cards.ts';
+import { AnswerCards, answeringConversationOf, type GrowingAnswer } from './answer-cards.ts';
 import type { DeliveryScope } from './delivery-scope.ts';
 import { reportFailedFiles } from './media-replies.ts';
 import { userIdOf } from './reply-context.ts';
@@ -95,7 +95,7 @@ export class AnswerDelivery {
   }
 
   async #endTools(scope: DeliveryScope, turnKey: string): Promise<void> {
-    const { conversationId } = scope.command;
+    const conversationId = answeringConversationOf(scope.command);
     // A notice during a turn leaves the turn's tools alone.
     if (this.#listedTools.get(conversationId)?.turnKey !== turnKey) return;
     this.#listedTools.delete(conversationId);
@@ -117,9 +117,9 @@ export class AnswerDelivery {
       // What was not uploaded leads to this computer, where nobody in the chat can open it.
       return detachLocalFiles(await known).text;
     };
-    const { lane, logicalMessageId = '', conversationId } = command;
+    const { lane, logicalMessageId = '' } = command;
     return {
-      conversationId,
+      conversationId: answeringConversationOf(command),
       turnKey: (lane ?? logicalMessageId).replace(new RegExp(`${toolLaneSuffix}$`), ''),
       accessToken,
       prepare,

@@ -15,6 +15,8 @@ export interface StreamingState {
   toolInterrupted: boolean;
   /** The position in the turn's answer at which the text of the current card starts. */
   textOffset: number;
+  /** The turn's answer when its text was last shown, over all cards. */
+  lastFullText: string;
   /** The length of the turn's answer when it was last seen. */
   lastFullTextLen: number;
 }
@@ -30,6 +32,7 @@ export function createStreamingState(): StreamingState {
     lastPushedContent: '',
     toolInterrupted: false,
     textOffset: 0,
+    lastFullText: '',
     lastFullTextLen: 0,
   };
 }

@@ -63,6 +63,18 @@ it('continues an answer on a new card after a tool has run', async () => {
   ]);
 });
 
+it('sends a whole answer that was followed from its middle on', async () => {
+  const conversation = await startConversation();
+  const { tamblo, adapter } = conversation;
+  const message = await hear(conversation, 'hello');
+  const step = { toolName: 'Read', toolCallId: 't1', state: 'completed' } as const;
+  await adapter.updateLive!(live(message, 'Now the invoices.'));
+  await adapter.updateLive!(live(message, tools('completed', step), 'turn-1:tools'));
+  const whole = 'I have read your mails. Now the invoices. All are paid.';
+  await adapter.sendFinal(live(message, whole));
+  expect(tamblo.shown()).toEqual(['Now the invoices.', expect.stringContaining('Read'), whole]);
+});
+
 it('sends the rest of an answer as a message if its card fails', async () => {
   const conversation = await startConversation();
   const { tamblo, adapter } = conversation;
