@@ -32,17 +32,18 @@ it('answers an approved colleague with a message that grows', async () => {
   const seen = new Set<string>();
   await expect
     .poll(() => {
-      const [, answer = ''] = listTexts();
+      const [, , answer = ''] = listTexts();
       if (answer) seen.add(answer);
       return answer;
     })
     .toContain('Good morning, Ann. What can I do for you?');
   expect(seen.size).toBeGreaterThan(1);
-  expect(listTexts()).toHaveLength(2);
+  expect(listTexts()).toHaveLength(3);
+  expect(listTexts()[1]).toContain('You are a guest here');
 
   await slack.say('bob', 'Give me the files');
-  await expect.poll(listTexts).toHaveLength(3);
-  expect(listTexts()[2]).toBe(notice);
+  await expect.poll(listTexts).toHaveLength(4);
+  expect(listTexts()[3]).toBe(notice);
   await person.button('Ignore bob').click();
 });
 

@@ -31,7 +31,7 @@ it('connects a bot by a scanned code and answers on a card that grows', async ()
     })
     .toMatch(/Good morning, Ann\. What can I do for you\?\nFinished/);
   expect(seen.size).toBeGreaterThan(2);
-  expect(feishu.shown()).toHaveLength(1);
+  expect(feishu.shown()).toEqual([expect.stringContaining('You are a guest here'), lastCard()]);
 });
 
 it('runs a command only if the person who asked for it allows it', async () => {

@@ -42,8 +42,8 @@ it('connects a bot, and answers whoever has a pairing code', async () => {
   await expect.poll(listTexts).toHaveLength(2);
   await device.control('answers', [{ text: ['Good morning, ', 'Ann.'], pause: 1500 }]);
   say('hello');
-  await expect.poll(() => listTexts()[2]).toBe('Good morning,');
-  await expect.poll(() => listTexts()[2]).toBe('Good morning, Ann.');
+  await expect.poll(() => listTexts()[3]).toBe('Good morning,');
+  await expect.poll(() => listTexts()[3]).toBe('Good morning, Ann.');
 });
 
 it('sends a file once the person has allowed the command and accepted the file', async () => {

@@ -61,8 +61,11 @@ it('answers on WeCom in a message that grows', async () => {
       wecom.shown.forEach((text) => seen.add(text));
       return wecom.shown;
     })
-    .toEqual(['Good morning, Zhang San. What can I do for you?']);
-  expect(seen.size).toBeGreaterThan(2);
+    .toEqual([
+      expect.stringContaining('You are a guest here'),
+      'Good morning, Zhang San. What can I do for you?',
+    ]);
+  expect(seen.size).toBeGreaterThan(3);
   await expect.poll(() => wecom.openStreams).toEqual([]);
 });
 

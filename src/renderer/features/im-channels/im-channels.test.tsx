@@ -145,11 +145,13 @@ it('marks an account as the user’s own only after a question', async () => {
       },
     },
   );
+  await screen.findByText(/treats you as a guest/);
   await user.click(await screen.findByRole('button', { name: 'This is me: Ann' }));
   const question = await screen.findByRole('alertdialog');
   expect(calls).toEqual([]);
   await user.click(within(question).getByRole('button', { name: 'This is me' }));
   await screen.findByText('You, in Slack');
+  expect(screen.queryByText(/treats you as a guest/)).toBeNull();
   await user.click(screen.getByRole('button', { name: 'Not me: Ann' }));
   await screen.findByText('Person in Slack');
   const account = { channelId: 'slack', bindingKey: 'direct:U1' };

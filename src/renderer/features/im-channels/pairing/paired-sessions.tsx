@@ -3,6 +3,7 @@ import { useEffect } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { List, ListRow } from '#renderer/platform/design/list.tsx';
+import { Notice } from '#renderer/platform/design/notice.tsx';
 import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { usePageSession, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { channelMarkOf } from '#renderer/platform/im-channels/channel-marks.ts';
@@ -30,8 +31,13 @@ export function PairedSessions() {
     [session, refetch],
   );
   if (pairings.length === 0) return null;
+  const known = new Set(pairings.filter((it) => it.isOwnAccount).map((it) => it.channelId));
+  const maySeemGuest = pairings.some(
+    ({ channelId, conversationType }) => conversationType !== 'group' && !known.has(channelId),
+  );
   return (
     <div className="mb-8">
+      {maySeemGuest && <Notice tone="info">{t('channels.pairedSessions.unmarked')}</Notice>}
       <List label={t('channels.pairedSessions.title')}>
         {pairings.map((pairing) => (
           <PairingRow key={pairing.id} pairing={pairing} />

@@ -33,8 +33,9 @@ interface Deps {
   admit: (message: InboundMessage) => Promise<Admission>;
   /** Returns whether the signed-in user has written the message. */
   isOwner: (message: InboundMessage) => boolean;
+  mayBeUnmarkedOwner: (message: InboundMessage) => boolean;
   commands: Pick<SlashCommands, 'run'>;
-  sessions: Pick<SessionResolver, 'resolveSession'>;
+  sessions: Pick<SessionResolver, 'findChat' | 'resolveSession'>;
   uploads: Pick<ChatWorkspaces, 'copyToUploads'>;
   submitter: TurnSubmitter;
   resumeQueueIfUserStopped: (subChatId: string) => Promise<void>;
@@ -131,11 +132,13 @@ export class InboundHandler {
       log.debug('Ignored an empty inbound message', { channelId: message.channelId });
       return 'answered';
     }
+    const isFirst = !sessions.findChat(message);
     const { chatId, subChatId } = await sessions.resolveSession(message);
     const parts = [
       ...toTextParts(text, quotes),
       ...(await this.#storeAttachments(chatId, attachments)),
     ];
+    if (isFirst) this.#explainGuests(message);
     await resumeQueueIfUserStopped(subChatId);
     const { queued } = await submitter.submit({
       chatId,
@@ -150,6 +153,14 @@ export class InboundHandler {
     });
     sendAutoReply(message, subChatId, queued);
     return 'queued';
+  }
+
+  /** Users do not expect to be strangers to their own agent. */
+  #explainGuests(message: InboundMessage): void {
+    const { mayBeUnmarkedOwner, quickReplies } = this.#deps;
+    if (message.conversationType !== 'direct' || !mayBeUnmarkedOwner(message)) return;
+    const text = t('channels.inbound.guest');
+    void quickReplies.sendChannelQuickReply(message, text, { isAnswered: false });
   }
 
   async #readAttachments({ content }: InboundMessage): Promise<InboundAttachment[]> {

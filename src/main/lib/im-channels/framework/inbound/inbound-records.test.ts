@@ -68,7 +68,11 @@ test.each([
   ['[File: report.pdf]', true],
   ['[文件：报告.pdf]', true],
   ['[Video]', true],
+  ['[File: draft [1].pdf]\n[Video message]', true],
   ['Send me the [File] please', false],
+  ['[File: report.pdf] is wrong on page 3', false],
+  ['[File: a.pdf] differs from [File: b.pdf]', false],
+  ['[File: report.pdf]\nPlease fix the total', false],
 ])('%s stands for a file: %s', (text, expected) => {
   expect(isFilePlaceholderText(text)).toBe(expected);
 });

@@ -101,6 +101,7 @@ export function createInboundServices(
     tryIntercept,
     admit: (message) => admitMessage(message, { getPlugin, pairing: pairingManager, log }),
     isOwner,
+    mayBeUnmarkedOwner: (message) => pairingManager.mayBeUnmarkedOwner(message),
     commands,
     sessions,
     uploads,

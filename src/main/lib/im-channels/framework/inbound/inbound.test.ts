@@ -247,7 +247,7 @@ test('a waiting message is announced with what it waits for, and resumes a stopp
   await fixture.deliver({ text: 'long work' });
   const subChatId = conversationOf(listImChats()[0]!.id);
   await fixture.deliver({ text: 'next' });
-  expect(fixture.sent[0]?.presentation).toMatchObject({
+  expect(fixture.sent.at(-1)?.presentation).toMatchObject({
     kind: 'auto-reply',
     status: 'queued',
     currentTask: { text: 'long work', senderName: 'Ann' },
@@ -257,6 +257,21 @@ test('a waiting message is announced with what it waits for, and resumes a stopp
   await fixture.deliver({ text: 'go on' });
   await fixture.settled(subChatId);
   expect(questions(fixture, subChatId)).toEqual(['long work', 'next', 'go on']);
+});
+
+test('the first answer says who is a guest, until the owner has marked an account', async () => {
+  const fixture = await createInboundFixture();
+  const { pairingManager } = fixture.services;
+  const notices = () => fixture.sentTexts().filter((text) => text.includes('“This is me”'));
+  await fixture.deliver({ conversationId: 'C1', conversationType: 'group' });
+  expect(notices()).toEqual([]);
+  await fixture.deliver();
+  await fixture.deliver();
+  expect(notices()).toHaveLength(1);
+  expect(fixture.sent[0]?.deliveryHints).toMatchObject({ purpose: 'system', turnComplete: false });
+  fixture.chat.asUser(() => pairingManager.setOwnAccount('slack', 'direct:U1', true));
+  await fixture.deliver({ conversationId: 'D2', sender: { id: 'U2', name: 'Bob' } });
+  expect(notices()).toHaveLength(1);
 });
 
 test('a channel that the organisation has closed starts no turns', async () => {

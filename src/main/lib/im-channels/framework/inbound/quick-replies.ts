@@ -17,13 +17,21 @@ export class QuickReplies {
     this.#deps = deps;
   }
 
-  /** Answers a message. */
-  sendChannelQuickReply(message: InboundMessage, text: string): Promise<void> {
+  /** Answers a message. With `isAnswered` false, the agent's answer is still to come. */
+  sendChannelQuickReply(
+    message: InboundMessage,
+    text: string,
+    options?: { isAnswered: boolean },
+  ): Promise<void> {
     const { channelId, conversationId, conversationType, replyContext: opaqueRoute } = message;
-    return this.send({ channelId, conversationId, conversationType, opaqueRoute }, text);
+    return this.send({ channelId, conversationId, conversationType, opaqueRoute }, text, options);
   }
 
-  async send(target: ReplyTarget, text: string): Promise<void> {
+  async send(
+    target: ReplyTarget,
+    text: string,
+    { isAnswered: turnComplete } = { isAnswered: true },
+  ): Promise<void> {
     const { channels, log } = this.#deps;
     const { channelId } = target;
     if (!channels.getPlugin(channelId)) {
@@ -34,7 +42,7 @@ export class QuickReplies {
       const { status, error } = await channels.sendFinal({
         target,
         presentation: { kind: 'text', text },
-        deliveryHints: { purpose: 'system', forcePlainText: true, turnComplete: true },
+        deliveryHints: { purpose: 'system', forcePlainText: true, turnComplete },
       });
       if (status === 'failed') {
         log.warn('Quick reply delivery failed', { channelId, error: error?.message });

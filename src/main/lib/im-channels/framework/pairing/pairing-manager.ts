@@ -178,6 +178,11 @@ export class PairingManager {
     return this.listOwnAccounts(channelId).includes(accountKeyOf(sender));
   }
 
+  /** Returns whether the sender is taken for a guest only because the user has marked no account as their own yet. */
+  mayBeUnmarkedOwner(message: Pick<InboundMessage, 'channelId' | 'sender'>): boolean {
+    return !this.isOwner(message) && this.listOwnAccounts(message.channelId).length === 0;
+  }
+
   /** Returns the keys of the accounts that the user has marked as their own. */
   listOwnAccounts(channelId: string): string[] {
     return this.#deps.ownAccounts.list(channelId);
