@@ -23,6 +23,7 @@ export default {
     'src/main/lib/app-connectors/worker-host/test/*.mjs',
     'src/main/lib/data/db/test/crash-writer.ts',
     'src/main/lib/host-tools/sandbox/test/doomed-application.ts',
+    'src/main/lib/system/test/doomed-application.ts',
     'src/main/lib/host-tools/vm/test/rirod.mjs',
     'src/main/lib/agent-engines/acp/test/scripted-agent.mjs',
     'scripts/run.mjs',

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { accessSync, statSync } from 'node:fs';
 import path from 'node:path';
 import type { InitializeRequest } from '@agentclientprotocol/sdk';
+import type { ProcessExit } from '#main/lib/system/lifecycle/child-process.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
@@ -16,7 +17,7 @@ import type { EngineFailureDecoder, EngineFailureObservation } from '../failures
 import { EngineFailureError } from '../failures/engine-failure-error.ts';
 import { ENGINE_DIAGNOSTICS } from '../processes/engine-diagnostics.ts';
 import type { EngineKernel } from '../processes/engine-kernel.ts';
-import { type EngineLaunch, EngineProcess, type ProcessExit } from '../processes/engine-process.ts';
+import { type EngineLaunch, EngineProcess } from '../processes/engine-process.ts';
 import {
   openProcessTelemetry,
   type ProcessTelemetryHandle,

@@ -1,5 +1,5 @@
 import type { EngineFailureObservation } from '../failures/engine-failure.ts';
-import type { ProcessExit } from '../processes/engine-process.ts';
+import type { ProcessExit } from '#main/lib/system/lifecycle/child-process.ts';
 
 /** An engine's output closes a moment before its exit is seen. */
 export const ACP_PROCESS_EXIT_OBSERVATION_MS = 1000;

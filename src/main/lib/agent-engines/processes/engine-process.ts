@@ -1,7 +1,6 @@
-import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
-import { once } from 'node:events';
+import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { createInterface } from 'node:readline';
-import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
+import { type ProcessExit, SupervisedProcess } from '#main/lib/system/lifecycle/child-process.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { EngineLaunchConfig } from '../availability/engine-manifest.ts';
 import { ENGINE_DIAGNOSTICS } from './engine-diagnostics.ts';
@@ -12,9 +11,6 @@ import { stderrRedactor } from './stderr-redactor.ts';
 import { terminateEngineProcessTree } from './terminate-process-tree.ts';
 
 export const MAX_STDERR_LINES_IN_ERROR = 20;
-
-/** A descendant may keep the pipes open, so the last output of a process is awaited only this long. */
-const outputDrainMs = 100;
 
 /** Describes one start of an engine, after its files have been written. */
 export interface EngineLaunch extends EngineLaunchConfig {
@@ -29,17 +25,13 @@ export interface EngineLaunch extends EngineLaunchConfig {
   release?: () => Promise<void>;
 }
 
-export interface ProcessExit {
-  code: number | null;
-  signal: string | null;
-}
-
 /** Is an engine's child process, in a process group of its own and under a lease. */
 export class EngineProcess {
   readonly child: ChildProcessWithoutNullStreams;
   /** The latest lines of standard error, redacted. */
   readonly recentStderr: string[] = [];
   readonly exited: Promise<ProcessExit>;
+  readonly #process: SupervisedProcess;
   readonly #pid: number;
   readonly #launch: EngineLaunch;
   readonly #kernel: EngineKernel;
@@ -52,34 +44,28 @@ export class EngineProcess {
     kernel: EngineKernel,
     telemetry?: ProcessTelemetryHandle,
   ): Promise<EngineProcess> {
-    const child = spawn(launch.binaryPath, launch.args, {
+    const started = new SupervisedProcess(launch.binaryPath, launch.args, {
       cwd: launch.workingDir,
-      env: { ...buildEnvironment(launch, kernel, telemetry), ...orphanWatchdog.prepare() },
-      detached: !kernel.platform.isWindows,
-      windowsHide: true,
+      env: buildEnvironment(launch, kernel, telemetry),
+      // `terminate` gives the engine's own programs time to end.
+      keepsGroup: true,
     });
-    if (child.pid === undefined) throw (await once(child, 'error'))[0];
-    return new EngineProcess(child, child.pid, launch, kernel);
+    await started.started;
+    return new EngineProcess(started, launch, kernel);
   }
 
-  private constructor(
-    child: ChildProcessWithoutNullStreams,
-    pid: number,
-    launch: EngineLaunch,
-    kernel: EngineKernel,
-  ) {
+  private constructor(process: SupervisedProcess, launch: EngineLaunch, kernel: EngineKernel) {
     const { engineId, binaryPath, resourceId } = launch;
+    const { child } = process;
+    const pid = child.pid!;
     this.child = child;
+    this.exited = process.exited;
+    this.#process = process;
     this.#pid = pid;
     this.#launch = launch;
     this.#kernel = kernel;
-    orphanWatchdog.add(pid);
     const lease = { pid, engineId, binaryPath, resourceId, startedAtMs: Date.now() };
     this.#releaseLease = kernel.lifecycleObserver.register(lease);
-    this.exited = new Promise((resolve) => {
-      child.once('close', (code, signal) => resolve({ code, signal }));
-      child.once('exit', (code, signal) => setTimeout(resolve, outputDrainMs, { code, signal }));
-    });
     const redactor = stderrRedactor(child, false);
     createInterface({ input: child.stderr }).on('line', (text) => {
       const line = redactor.redact(text);
@@ -107,7 +93,7 @@ export class EngineProcess {
     if (!isGone && !(await terminateEngineProcessTree({ pid, platform, onDiagnostic }))) {
       throw new CodedError('ENGINE_PROCESS_NOT_STOPPED');
     }
-    orphanWatchdog.drop(pid);
+    this.#process.release();
     await this.#launch.release?.();
     await this.#releaseLease();
   }

@@ -1,7 +1,7 @@
-import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { createInterface } from 'node:readline';
 import * as z from 'zod';
+import { SupervisedProcess } from '#main/lib/system/lifecycle/child-process.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { parseJson } from '#shared/json.ts';
 import type { ScreenCapture } from '#shared/screen-capture.ts';
@@ -34,7 +34,7 @@ export class ZuvadezCaptureError extends Error {
  * streams.
  */
 export class ZuvadezStdioClient {
-  readonly #program: ChildProcessWithoutNullStreams;
+  readonly #program: SupervisedProcess;
   readonly #waiting = new Map<string, (reply: Reply) => void>();
   #isClosed = false;
 
@@ -44,22 +44,17 @@ export class ZuvadezStdioClient {
     logsDirectory: string,
     runtimeApplication: string,
   ) {
-    this.#program = spawn(
-      executable,
-      [
-        'capture-bridge',
-        `--plugin-dir=${pluginDirectory}`,
-        `--logs-dir=${logsDirectory}`,
-        `--runtime-app=${runtimeApplication}`,
-      ],
-      { stdio: 'pipe' },
-    );
-    const close = (): void => this.#close();
-    this.#program.on('error', close).on('exit', close);
-    // A program that ends while a request is written must not end the application.
-    this.#program.stdin.on('error', close);
-    this.#program.stderr.resume();
-    createInterface(this.#program.stdout).on('line', (line) => {
+    this.#program = new SupervisedProcess(executable, [
+      'capture-bridge',
+      `--plugin-dir=${pluginDirectory}`,
+      `--logs-dir=${logsDirectory}`,
+      `--runtime-app=${runtimeApplication}`,
+    ]);
+    void this.#program.exited.then(() => this.#close());
+    const { stdin, stdout, stderr } = this.#program.child;
+    stdin.on('error', () => this.#close());
+    stderr.resume();
+    createInterface(stdout).on('line', (line) => {
       const { data } = replySchema.safeParse(parseJson(line));
       if (data) this.#waiting.get(data.requestId)?.(data);
     });
@@ -79,7 +74,7 @@ export class ZuvadezStdioClient {
           new Promise<Reply>((resolve) => {
             this.#waiting.set(requestId, resolve);
             const request = { requestId, method: 'capture-front-window' };
-            this.#program.stdin.write(`${JSON.stringify(request)}\n`);
+            this.#program.child.stdin.write(`${JSON.stringify(request)}\n`);
           }),
         { what: 'The screen capture' },
       );
@@ -91,7 +86,7 @@ export class ZuvadezStdioClient {
   }
 
   close(): void {
-    this.#program.kill();
+    void this.#program.end('screen-capture-close');
   }
 
   #close(): void {

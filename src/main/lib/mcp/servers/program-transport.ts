@@ -1,8 +1,6 @@
-import type { ChildProcessByStdio } from 'node:child_process';
 import { once } from 'node:events';
 import { createReadStream } from 'node:fs';
 import path from 'node:path';
-import type { Readable, Writable } from 'node:stream';
 import { text as readText } from 'node:stream/consumers';
 import {
   deserializeMessage,
@@ -14,29 +12,19 @@ import { getDefaultEnvironment } from '@modelcontextprotocol/client/stdio';
 import spawn from 'cross-spawn';
 import { getProxyEnvironment } from '#main/lib/network/proxy/proxy-environment.ts';
 import { resolveTlsRuntimeEnvironment } from '#main/lib/network/tls-environment.ts';
-import { registerTaskChildProcess } from '#main/lib/system/platform/task-process-roles.ts';
-import { forceKillProcessTree } from '#main/lib/system/lifecycle/force-kill.ts';
+import { SupervisedProcess } from '#main/lib/system/lifecycle/child-process.ts';
 import type { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
-import { killProcessTree } from '#platform/system/process-tree.ts';
-import { delay } from '#shared/async/abort.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
 
 const maxMessageBytes = 64 * 1024 * 1024;
-const maxErrorTextLength = 2000;
 const envLine = '#!/usr/bin/env ';
-const errorTextPauseMs = 5;
-/** How long a program gets to exit after its input closes, and again after SIGTERM. */
-const exitGraceMs = 700;
-const outputDrainMs = 300;
 /** A program that floods its output gets at most a tenth of our time. The full pipe blocks it. */
 const throttleFactor = 9;
 const throttleThresholdMs = 2;
 
 /** Returns the `PATH` of the user's own shell. A desktop launcher passes on a shorter one. */
 export type FindUserPath = () => Promise<string | undefined>;
-
-type Program = ChildProcessByStdio<Writable, Readable, Readable>;
 
 /** Carries MCP messages over a child process's standard streams, and ends its whole process tree on close. */
 export class ProgramTransport implements Transport {
@@ -47,12 +35,11 @@ export class ProgramTransport implements Transport {
   readonly #watchdog: OrphanWatchdog;
   readonly #workingDirectory: string;
   readonly #findUserPath: FindUserPath | undefined;
-  #program: Program | undefined;
-  #ended: Promise<void> = Promise.resolve();
+  #program: SupervisedProcess | undefined;
   #isClosed = false;
   #line: Buffer[] = [];
   #lineBytes = 0;
-  #errorText = '';
+  #protocolFailure: string | undefined;
 
   constructor(
     config: ProgramServerConfig,
@@ -68,7 +55,7 @@ export class ProgramTransport implements Transport {
 
   /** The end of the program's error output. */
   get errorText(): string {
-    return this.#errorText.trim();
+    return this.#protocolFailure ?? this.#program?.errorText ?? '';
   }
 
   async start(): Promise<void> {
@@ -92,71 +79,39 @@ export class ProgramTransport implements Transport {
     // The connector may have been switched off while the user's shell was asked.
     if (this.#isClosed) throw new Error('The program has ended');
     const { command, args = [], env } = this.#config;
-    const marker = this.#watchdog.prepare();
-    const program = spawn(command, args, {
+    const program = new SupervisedProcess(command, args, {
       cwd: this.#workingDirectory,
       env: resolveTlsRuntimeEnvironment({
         ...getDefaultEnvironment(),
         ...(searchPath !== undefined && { PATH: searchPath }),
         ...getProxyEnvironment(),
         ...env,
-        ...marker,
       }),
-      detached: process.platform !== 'win32',
-      windowsHide: true,
-      stdio: ['pipe', 'pipe', 'pipe'],
-    }) as Program;
-    registerTaskChildProcess(program, { role: 'connector' });
-    if (program.pid) this.#watchdog.add(program.pid);
-    program.stdout.on('data', (chunk: Buffer) => this.#receive(chunk, program));
-    program.stderr.setEncoding('utf8').on('data', (text: string) => {
-      this.#errorText = (this.#errorText + text).slice(-maxErrorTextLength);
-      program.stderr.pause();
-      setTimeout(() => program.stderr.resume(), errorTextPauseMs);
+      watchdog: this.#watchdog,
+      role: { role: 'connector' },
+      spawn,
     });
-    // Pending requests fail when the program exits, so a broken pipe needs no handling.
-    program.stdin.on('error', () => {});
-    await once(program, 'spawn');
-    program.on('error', (error) => this.onerror?.(error));
     this.#program = program;
-    this.#ended = this.#waitForExit(program);
+    program.collectErrorText();
+    await program.started;
+    const { child } = program;
+    child.stdout.on('data', (chunk: Buffer) => this.#receive(chunk, program));
+    child.on('error', (error) => this.onerror?.(error));
+    void program.exited.then(() => this.onclose?.());
   }
 
   async send(message: JSONRPCMessage): Promise<void> {
-    const input = this.#program?.stdin;
+    const input = this.#program?.child.stdin;
     if (!input?.writable) throw new Error('The program has ended');
     if (!input.write(serializeMessage(message))) await once(input, 'drain');
   }
 
   async close(): Promise<void> {
     this.#isClosed = true;
-    const program = this.#program;
-    if (!program) return;
-    program.stdin.end();
-    if (await this.#exitsInTime()) return;
-    killProcessTree(program.pid, 'SIGTERM');
-    if (await this.#exitsInTime()) return;
-    if (await forceKillProcessTree(program.pid, 'connector-close')) await this.#ended;
+    await this.#program?.end('connector-close');
   }
 
-  async #waitForExit(program: Program): Promise<void> {
-    const closed = new Promise((resolve) => program.once('close', resolve));
-    await new Promise((resolve) => program.once('exit', resolve));
-    const group = program.pid!;
-    // Its child processes may still be running.
-    killProcessTree(group);
-    this.#watchdog.drop(group);
-    this.#program = undefined;
-    // Error output may still be buffered. The wait is bounded because another process may hold the pipe.
-    await Promise.race([closed, delay(outputDrainMs)]);
-    this.onclose?.();
-  }
-
-  async #exitsInTime(): Promise<boolean> {
-    return Promise.race([this.#ended.then(() => true), delay(exitGraceMs).then(() => false)]);
-  }
-
-  #receive(chunk: Buffer, program: Program): void {
+  #receive(chunk: Buffer, program: SupervisedProcess): void {
     const startedAt = performance.now();
     let start = 0;
     for (let end = chunk.indexOf(10); end !== -1; end = chunk.indexOf(10, start)) {
@@ -169,14 +124,15 @@ export class ProgramTransport implements Transport {
     this.#line.push(chunk.subarray(start));
     this.#lineBytes += chunk.length - start;
     if (this.#lineBytes > maxMessageBytes) {
-      this.#errorText = 'The program sent a message that exceeds the size limit';
-      killProcessTree(program.pid);
+      this.#protocolFailure = 'The program sent a message that exceeds the size limit';
+      program.kill();
       return;
     }
     const work = performance.now() - startedAt;
     if (work < throttleThresholdMs) return;
-    program.stdout.pause();
-    setTimeout(() => program.stdout.resume(), work * throttleFactor);
+    const { stdout } = program.child;
+    stdout.pause();
+    setTimeout(() => stdout.resume(), work * throttleFactor);
   }
 
   #deliver(line: Buffer): void {

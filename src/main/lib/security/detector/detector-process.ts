@@ -1,6 +1,7 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import * as z from 'zod';
+import { SupervisedProcess } from '#main/lib/system/lifecycle/child-process.ts';
 import type { RunProgram } from '#main/lib/system/run-program.ts';
 import { backoffDelay } from '#shared/async/backoff.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
@@ -33,7 +34,7 @@ export class SensitiveDetectorProcess {
   readonly #deps: Deps;
   readonly #starts = new SingleFlight<'start', void>();
   readonly #replies = new Map<number, (result: ScanResult) => void>();
-  #running: { child: ChildProcess; candidate: RuleCandidate } | undefined;
+  #running: { process: SupervisedProcess<ChildProcess>; candidate: RuleCandidate } | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
   #failures = 0;
   #nextAttemptAt = 0;
@@ -100,7 +101,7 @@ export class SensitiveDetectorProcess {
 
   /** Scans with the running detector. The result is incomplete if it stops or runs out of time. */
   scan(texts: readonly ScanText[]): Promise<ScanResult> {
-    const child = this.#running?.child;
+    const child = this.#running?.process.child;
     if (!child) throw new CodedError('detector_not_ready');
     const id = ++this.#lastId;
     this.#idleTimer?.refresh();
@@ -117,7 +118,7 @@ export class SensitiveDetectorProcess {
 
   stop(): void {
     clearTimeout(this.#idleTimer);
-    this.#running?.child.kill('SIGKILL');
+    this.#running?.process.kill();
     this.#running = undefined;
     for (const reply of this.#replies.values()) reply({ complete: false, findings: [] });
   }
@@ -132,17 +133,19 @@ export class SensitiveDetectorProcess {
     const file = await this.checkCandidate(candidate);
     await cleanupSensitiveRuleFiles([candidate.detectorHash], ruleDirectory);
     this.stop();
-    const child = spawn(process.execPath, [...nodeArguments, programPath, '--rules', file], {
+    const args = [...nodeArguments, programPath, '--rules', file];
+    const detector = new SupervisedProcess<ChildProcess>(process.execPath, args, {
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       serialization: 'advanced',
-      windowsHide: true,
     });
     const onEnd = (): void => {
-      if (this.#running?.child === child) this.stop();
+      if (this.#running?.process === detector) this.stop();
     };
-    child.on('exit', onEnd).on('error', onEnd);
-    child.on('message', ({ id, ...result }: ScanReply) => this.#replies.get(id)?.(result));
-    this.#running = { child, candidate };
+    void detector.exited.then(onEnd);
+    // A request that cannot be sent fails here.
+    detector.child.on('error', onEnd);
+    detector.child.on('message', ({ id, ...result }: ScanReply) => this.#replies.get(id)?.(result));
+    this.#running = { process: detector, candidate };
     this.#idleTimer = setTimeout(() => this.stop(), idleMs);
   }
 }

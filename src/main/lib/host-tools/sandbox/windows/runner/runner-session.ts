@@ -1,4 +1,5 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
+import { SupervisedProcess } from '#main/lib/system/lifecycle/child-process.ts';
 import { type ShellRequest, superviseProcess } from '#platform/agent-sdk/tools/shell-command.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -44,23 +45,26 @@ export class RunnerSession {
     request: Omit<ShellRequest, 'command' | 'cwd' | 'env'>,
   ): ReturnType<typeof superviseProcess> {
     request.signal.throwIfAborted();
-    const child = spawn(program.file, program.args, {
-      env: { ...program.env, ...request.watchdog?.prepare() },
-      detached: process.platform !== 'win32',
-      windowsHide: true,
+    const runner = new SupervisedProcess(program.file, program.args, {
+      env: program.env,
       stdio: ['pipe', 'pipe', 'pipe', 'pipe'],
+      watchdog: request.watchdog,
+      // A command may leave a server running.
+      keepsGroup: true,
     });
-    // An answer may arrive after the runner has ended.
-    child.stdin.on('error', () => {}).write(encodeVzxIpcFrame(config));
+    const { child } = runner;
+    child.stdin.write(encodeVzxIpcFrame(config));
     this.#readFrames(child);
     try {
       const exit = await superviseProcess(child, {
         ...request,
+        watchdog: undefined,
         signal: AbortSignal.any([request.signal, this.#stop.signal]),
       });
       if (this.#protocolError) throw this.#protocolError;
       return exit;
     } finally {
+      runner.release();
       this.#stop.abort();
       clearTimeout(this.#graceTimer);
       child.stdio.forEach((stream) => stream?.destroy());
