@@ -1,4 +1,5 @@
-import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { isIdentityHostScopeCurrent } from '#main/auth/identity/host-scope.ts';
+import { isIdentityPaused, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -13,6 +14,7 @@ interface Deps {
 }
 
 interface RunningProvider {
+  scope: LocalIdentityScope;
   register: () => Promise<boolean>;
   /** Resolves to whether the pool has the provider. */
   registered: Promise<boolean>;
@@ -56,6 +58,7 @@ export class WecomMcpProviders {
       }
     };
     const running: RunningProvider = {
+      scope,
       register,
       registered: register(),
       stop: async () => {
@@ -65,7 +68,7 @@ export class WecomMcpProviders {
           await server.disconnect();
           await running.registered;
         } finally {
-          if (isCurrent(scope)) await poolEntry.remove(scope);
+          if (isIdentityHostScopeCurrent(scope)) await poolEntry.remove(scope);
         }
       },
     };
@@ -83,16 +86,11 @@ export class WecomMcpProviders {
     await running.registered;
   }
 
+  /** Stops the provider of an identity that has left. That of the next one may be running already. */
   async teardownWecomMcpProvider(): Promise<void> {
-    await this.#running?.stop();
-  }
-}
-
-function isCurrent(scope: LocalIdentityScope): boolean {
-  try {
-    assertLocalIdentityScope(scope);
-    return true;
-  } catch {
-    return false;
+    const running = this.#running;
+    if (!running || isIdentityHostScopeCurrent(running.scope) || isIdentityPaused(running.scope))
+      return;
+    await running.stop();
   }
 }

@@ -168,6 +168,14 @@ describe('the provider of WeCom’s tools', () => {
     expect(listTools()).toBeUndefined();
   });
 
+  it('is not stopped by the late teardown of the identity before', async () => {
+    const stop = start();
+    await isOffered();
+    await providers.teardownWecomMcpProvider();
+    expect(listTools()).toHaveLength(2);
+    await stop();
+  });
+
   it('registers again on request after a failure', async () => {
     wecom.refusal = { errcode: 853, errmsg: 'the bot is not ready' };
     const stop = start();
