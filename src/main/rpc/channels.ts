@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import {
   imChannelAvailability,
@@ -67,7 +68,7 @@ export const channelRouter = router({
         channelChanges.on(() => listener()),
         onAvailabilityChanged(() => listener()),
       ];
-      return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+      return () => disposeAll(subscriptions);
     }, signal),
   ),
   /** Tells which channels have settings of an earlier version that wait to be taken over. */

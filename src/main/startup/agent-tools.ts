@@ -38,7 +38,7 @@ import {
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { SEARCH_TOOLS } from '#shared/profile/manifest/feature-defaults.ts';
 
@@ -76,7 +76,7 @@ export function startAgentTools(): Dispose {
       return { ...policy, systemPromptAppend: [...policy.systemPromptAppend, rules] };
     }),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }
 
 /** Returns whether a search server is set up and the organisation permits its use. */

@@ -9,7 +9,7 @@ import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getAppModes } from '#main/lib/remote-config/app-modes/start.ts';
 import { getProfileOverrideService } from '#main/lib/remote-config/profile-override/profile-override.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { isRecord } from '#shared/json.ts';
 import type { RuntimeMode } from '#shared/profile/runtime-modes.ts';
 
@@ -24,7 +24,7 @@ export function startConfigConsumers(): Dispose {
     addGateFeature(registerVmGate),
     getAppModes().checkpoints.onModeClosed((mode) => void suspendScheduledTasks(mode)),
   ];
-  return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+  return () => disposeAll(subscriptions);
 }
 
 /** Switches off the scheduled tasks of a mode that the organisation has closed. */

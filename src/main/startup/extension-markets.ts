@@ -4,7 +4,7 @@ import { formatSkillOperationError } from '#main/lib/extensions/skill-market/for
 import { getSkillMarket } from '#main/lib/extensions/skill-market/skill-market.ts';
 import { startSkillMarket } from '#main/lib/extensions/skill-market/start.ts';
 import { getConnectorMarkets } from '#main/lib/mcp/markets/markets.ts';
-import type { AsyncDispose } from '#shared/async/disposable.ts';
+import { type AsyncDispose, disposeAll } from '#shared/async/disposable.ts';
 
 /** Lets skills, plugins and connectors come from the public markets. */
 export function startExtensionMarkets(): AsyncDispose {
@@ -23,7 +23,7 @@ export function startExtensionMarkets(): AsyncDispose {
     }),
   ];
   return async () => {
-    disposals.forEach((dispose) => dispose());
+    disposeAll(disposals);
     await Promise.all([stopSkillMarket(), selections.close()]);
   };
 }

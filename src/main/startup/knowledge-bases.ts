@@ -5,7 +5,7 @@ import {
   findMentionedNotebooks,
 } from '#main/lib/knowledge-bases/mention-reminder.ts';
 import { startKnowledgeBases } from '#main/lib/knowledge-bases/start.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 
 /** Starts the knowledge bases, and tells turns to search those that their message mentions. */
 export function startLinkedKnowledgeBases(): Dispose {
@@ -13,7 +13,7 @@ export function startLinkedKnowledgeBases(): Dispose {
     startKnowledgeBases(),
     getChatSessions().extensions.prepareHooks.register(remindOfMentionedNotebooks),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }
 
 const remindOfMentionedNotebooks: TurnPrepareHook = async ({ parts }) => {

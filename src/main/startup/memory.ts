@@ -10,7 +10,7 @@ import {
 } from '#main/lib/memory/memory-events.ts';
 import { closeMemoryDbs } from '#main/lib/memory/search/memory-db.ts';
 import { createMemoryTools } from '#main/lib/memory/tools/memory-tools.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import {
   type AwarenessActivityCommitted,
   type MemoryChanged,
@@ -34,7 +34,7 @@ export function startMemory(): Dispose {
     identitySwitchTasks.register({ count: () => 0, stop: stopAwarenessIdentityRuntimes }),
     closeMemoryDbs,
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }
 
 function broadcastMemoryChanged(event: MemoryChanged): void {

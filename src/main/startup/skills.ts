@@ -13,7 +13,7 @@ import {
 import { getSkillDirectoryWatcher } from '#main/lib/extensions/skills/watcher/skill-directory-watcher.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
-import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
+import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { findMentionTokens, parseSkillMentionReference } from '#shared/messages/mention-tokens.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -53,7 +53,7 @@ export function startSkills(): AsyncDispose {
     followSkillCreation(),
   ];
   return async () => {
-    disposals.forEach((dispose) => dispose());
+    disposeAll(disposals);
     await stopWatching();
   };
 }
@@ -74,7 +74,7 @@ function followSkillCreation(): Dispose {
       for (const item of items) creations.discardInput(item, item.id, isBusy);
     }),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }
 
 /** Tells the agent to load the skills that the message mentions. Skills of plugins bring their own hint. */

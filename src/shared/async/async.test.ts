@@ -3,7 +3,7 @@ import { eventually } from '#test/eventually.ts';
 import { delay, untilAborted } from './abort.ts';
 import { CountedLease } from './counted-lease.ts';
 import { DeadlineError, withDeadline } from './deadline.ts';
-import { DisposableStore } from './disposable.ts';
+import { DisposableStore, disposeAll } from './disposable.ts';
 import { Emitter } from './emitter.ts';
 import { KeyedMutex } from './keyed-mutex.ts';
 import { SingleFlight } from './single-flight.ts';
@@ -71,6 +71,12 @@ it('disposes in reverse order, all of them, and takes no late ones', async () =>
   await expect(store.dispose()).rejects.toThrow('did not close');
   store.add(() => void seen.push(4));
   expect(seen).toEqual([3, 1, 4]);
+
+  const fail = (): never => {
+    throw new Error('stuck');
+  };
+  expect(() => disposeAll([fail, () => void seen.push(5)])).toThrow('did not close');
+  expect(seen.at(-1)).toBe(5);
 });
 
 it('tells every listener, also after one that throws or leaves', () => {

@@ -2,6 +2,19 @@
 export type Dispose = () => void;
 export type AsyncDispose = () => void | Promise<void>;
 
+/** Runs every disposal in order, even if one of them fails, and throws the failures at the end. */
+export function disposeAll(disposals: Iterable<Dispose>): void {
+  const failures: unknown[] = [];
+  for (const dispose of disposals) {
+    try {
+      dispose();
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  throwFailures(failures);
+}
+
 /** Collects disposals and runs each once, in reverse order, even if one of them fails. */
 export class DisposableStore {
   readonly #entries: AsyncDispose[] = [];
@@ -24,6 +37,10 @@ export class DisposableStore {
         failures.push(error);
       }
     }
-    if (failures.length > 0) throw new AggregateError(failures, 'Some resources did not close');
+    throwFailures(failures);
   }
+}
+
+function throwFailures(failures: unknown[]): void {
+  if (failures.length > 0) throw new AggregateError(failures, 'Some resources did not close');
 }

@@ -34,7 +34,7 @@ import {
   googleProviderName,
   microsoft365ProviderName,
 } from '#shared/app-connectors/worker-protocol.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -90,7 +90,7 @@ export function startAccountConnectors(): Dispose {
     () => (deeplinkRoutes.acceptMicrosoftSignIn = undefined),
   ];
   return () => {
-    disposals.forEach((dispose) => dispose());
+    disposeAll(disposals);
     void Promise.all([google.stop(), microsoft.stop()]);
   };
 }

@@ -1,5 +1,5 @@
 import { isHarmony } from '#main/lib/system/entry-names.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { startAppleConnectors } from './apple/start.ts';
 
 /** Runs the connectors to what the operating system brings along. */
@@ -9,5 +9,5 @@ export async function startSystemConnectors(): Promise<Dispose> {
     const { startHarmonyBrowserAgent } = await import('./system-browser-agent/start.ts');
     disposals.push(startHarmonyBrowserAgent());
   }
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

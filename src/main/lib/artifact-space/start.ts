@@ -3,7 +3,7 @@ import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { getActiveTrackingTransport } from '#main/lib/observability/tracking-transport.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { getArtifactSpace } from './artifact-space.ts';
 import { startLocalArtifactIndexRuntime } from './local/index-runtime.ts';
 import { ArtifactMetrics } from './metrics/artifact-metrics.ts';
@@ -17,7 +17,7 @@ export function startArtifactSpace(): Dispose {
     ...startMetrics(),
     () => uploadJobs.dispose(),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }
 
 function startMetrics(): Dispose[] {

@@ -1,5 +1,5 @@
 import type { Bounds, Screens, ShellWindow } from '#platform/shell/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { findMatchingScreen, moveInside } from './screen-areas.ts';
 
@@ -76,7 +76,7 @@ export class WindowGeometry {
       await window.setState('normal');
       await left;
     } finally {
-      stops.forEach((stop) => stop());
+      disposeAll(stops);
     }
   }
 

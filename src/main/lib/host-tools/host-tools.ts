@@ -13,7 +13,7 @@ import { isFileDeleteProtectionEnabled } from '#main/lib/security/security-setti
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { HookCallback } from '#platform/agent-sdk/hooks.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import { BuiltinToolRegistry } from './registry/builtin-tool-registry.ts';
 import { approvedDeletions } from './safe-delete/approved-deletions.ts';
@@ -46,7 +46,7 @@ export function startHostTools(): Dispose {
     log,
   });
   void cleanupShellOutputStore({ rootDirectory: getDevizovevPath('shell-outputs'), log });
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }
 
 /** Shell deletions are blocked only while the safe delete tool is available as the alternative. */

@@ -17,7 +17,7 @@ import { resolvePageLink } from '#main/lib/pages/published-pages.ts';
 import { getPages } from '#main/lib/pages/start.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { ExternalLinks } from './guests/external-links.ts';
 import { createInAppBrowser, type InAppBrowser } from './in-app-browser.ts';
 import { getExternalLinkOpener } from './links/open-external.ts';
@@ -93,5 +93,5 @@ export function startInAppBrowser(): Dispose {
     const findConversation = prepared<{ id: string }>('SELECT id FROM sub_chats WHERE id = $id');
     restoreFile.forgetDeletedConversations((id) => findConversation.get({ id }) !== undefined);
   }
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

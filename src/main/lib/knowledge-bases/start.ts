@@ -3,7 +3,7 @@ import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { exposeFeatureFlag } from '#main/lib/remote-config/page-flags.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import {
   isKnowledgeBaseVisible,
   onKbVisibilityChanged,
@@ -35,7 +35,7 @@ export function startKnowledgeBases(): Dispose {
     getAuthManagerV2().onIdentityCalibrated(() => void syncInBackground()),
   ];
   void syncInBackground();
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }
 
 /** The user may have changed notebooks on another device. */

@@ -5,7 +5,7 @@ import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { mediaContext } from './context.ts';
 import { MaasMediaGenerationGateway } from './gateway/maas-gateway.ts';
 import { MediaGenerationService } from './media-generation-service.ts';
@@ -41,5 +41,5 @@ export function startMediaGeneration(): Dispose {
     ...tools.map((tool) => registry.registerTool(tool)),
     onMediaServerChanged(() => registry.announceVisibilityChange()),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

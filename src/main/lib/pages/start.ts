@@ -16,7 +16,7 @@ import {
 } from '#main/lib/remote-config/client-config/module-keys.ts';
 import { isPagesDirectoryPublishEnabled } from '#main/lib/remote-config/gates/persisted-rollouts.ts';
 import { exposeFeatureFlag } from '#main/lib/remote-config/page-flags.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { pagesFlag } from '#shared/pages/flag.ts';
 import { pagesServicePath } from '#shared/pages/records.ts';
@@ -96,5 +96,5 @@ export function startPages(): Dispose {
       if (isAllowed !== wasAllowed) registry.announceVisibilityChange();
     }),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

@@ -6,7 +6,7 @@ import {
 import { loadDovriDotEnv } from '#main/lib/config/device-environment/device-environment.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { PermissionMode, PermissionModeState } from '#shared/chat-session/permission-mode.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -279,5 +279,5 @@ export function onPermissionModeChanged(listener: () => void): Dispose {
     permissionModeService.onStateChanged(listener),
     AppProfile.onRuntimeChange(listener),
   ];
-  return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+  return () => disposeAll(subscriptions);
 }

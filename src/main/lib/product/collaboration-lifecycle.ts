@@ -1,5 +1,5 @@
 import type { Listen, ShellWindow } from '#platform/shell/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 
 /** The service that keeps shared work in step with the user's other devices. */
 interface CollaborationService {
@@ -55,7 +55,7 @@ export function registerCollaborationLifecycle(deps: Deps): { dispose(): Promise
       isDisposed = true;
       clearImmediate(deferredJob);
       if (identityRuntime.stop === stop) delete identityRuntime.stop;
-      for (const release of [...subscriptions, ...windowReleases]) release();
+      disposeAll([...subscriptions, ...windowReleases]);
       await service.dispose();
     },
   };

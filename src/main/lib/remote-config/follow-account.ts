@@ -2,7 +2,7 @@ import type { AuthManager } from '#main/auth/auth-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { jsonDigest } from '#main/lib/system/json-digest.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { ClientConfigService } from './client-config/client-config-service.ts';
 import type { ConfigService } from './service/config-service.ts';
@@ -84,5 +84,5 @@ function follow(
     ...otherEvents,
   ].map((subscribe) => subscribe(run));
   run();
-  return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+  return () => disposeAll(subscriptions);
 }

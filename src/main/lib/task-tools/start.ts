@@ -8,7 +8,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { pendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { BackgroundNotices, keepWindowPolicy } from './background-notices.ts';
 import { applyDelegation } from './delegation.ts';
 import { McpTaskManager } from './task-manager.ts';
@@ -51,5 +51,5 @@ export function startTaskTools(): Dispose {
     extensions.policies.register(keepWindowPolicy),
     provideShellServices({ findNoticeReceiver: notices.findReceiver }),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

@@ -12,7 +12,7 @@ import { getMessageSequenceEntries } from '#main/lib/data/messages/message-looku
 import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { PendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
 import { delay } from '#shared/async/abort.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { delegatedMessage } from '#shared/messages/foreign-messages.ts';
@@ -84,7 +84,7 @@ export class McpTaskManager {
     };
     const statuses = ['completed', 'failed', 'cancelled', 'needs-confirmation'] as const;
     const disposals = statuses.map(follow);
-    return () => disposals.forEach((dispose) => dispose());
+    return () => disposeAll(disposals);
   }
 
   async startTask(

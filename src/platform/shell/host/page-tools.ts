@@ -1,4 +1,4 @@
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { CodedError, type ErrorCode } from '#shared/errors.ts';
 import type { ShellWindow } from '../api.ts';
 import type { WireAnswer } from '../page/bridge.ts';
@@ -45,7 +45,7 @@ export class PageTools {
       await new Promise<void>((resolve) => {
         stops = [best.page.onLoaded(resolve), best.onClosed(resolve)];
       });
-      for (const stop of stops) stop();
+      disposeAll(stops);
     }
   }
 

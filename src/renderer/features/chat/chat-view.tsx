@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query';
 import { MessageSquareOff } from 'lucide-react';
 import { useEffect, useEffectEvent, useSyncExternalStore } from 'react';
@@ -32,7 +33,7 @@ function useNewDetails(chatId: string): void {
       session.onDesktopEvent('onChatTitleUpdated', reload),
       session.onDesktopEvent('onImSessionCreated', reload),
     ];
-    return () => ends.forEach((end) => end());
+    return () => disposeAll(ends);
   }, [session, queryClient, chatId]);
 }
 

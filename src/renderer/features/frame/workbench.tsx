@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { useAtom, useAtomValue } from 'jotai';
 import { Dialog } from 'radix-ui';
 import { useEffect } from 'react';
@@ -36,7 +37,7 @@ export function Workbench() {
         log: createPageLogger('DeepLinks'),
       }),
     ];
-    return () => ends.forEach((end) => end());
+    return () => disposeAll(ends);
   }, []);
   return (
     <div className="flex h-full">

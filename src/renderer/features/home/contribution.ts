@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { getDefaultStore } from 'jotai';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
@@ -24,7 +25,7 @@ export const homeContribution: WorkbenchContribution = {
         mainNavigation.navigate({ type: 'new-chat' });
       }),
     ];
-    return () => ends.forEach((end) => end());
+    return () => disposeAll(ends);
   },
   render: { 'sidebar-actions': NewTaskItem },
   views: { 'new-chat': NewTaskView },

@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
@@ -18,7 +19,7 @@ export function MemoryChanges() {
       }),
     ];
     return () => {
-      for (const end of ends) end();
+      disposeAll(ends);
     };
   }, [session]);
   return null;

@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { useEffect } from 'react';
 import { attachToOpenComposer } from '#renderer/platform/composer/incoming-files.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
@@ -28,7 +29,7 @@ export function CaptureReceiver(): null {
         showErrorToast(new Error(text));
       }),
     ];
-    return () => ends.forEach((end) => end());
+    return () => disposeAll(ends);
   }, [session]);
   return null;
 }

@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { lazy } from 'react';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
@@ -19,7 +20,7 @@ export const sidebarContribution: WorkbenchContribution = {
         title: 'putAway.trash',
       }),
     ];
-    return () => ends.forEach((end) => end());
+    return () => disposeAll(ends);
   },
   render: { sidebar: SidebarList, 'task-header': TaskHeaderWithMenu },
   views: { archive: PutAwayView, trash: PutAwayView },

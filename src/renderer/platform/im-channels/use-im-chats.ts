@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useMemo } from 'react';
 import type { ImSidebarRow } from '#shared/im-channels/sidebar-records.ts';
@@ -28,7 +29,7 @@ export function useImChannelSidebarGroups(enabled = true): ReadonlyMap<string, r
       session.onDesktopEvent('onImBindingChanged', reload),
       session.onDesktopEvent('onImChatRenamed', reload),
     ];
-    return () => ends.forEach((end) => end());
+    return () => disposeAll(ends);
   }, [session, reload]);
   return useMemo(() => groupByChannel(rows ?? []), [rows]);
 }

@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { usePageSession } from '../identity/page-context.ts';
@@ -17,6 +18,6 @@ export function useModelUpdates(): void {
         if ('allowCustomModels' in changed) reload();
       }),
     ];
-    return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+    return () => disposeAll(subscriptions);
   }, [session, queryClient]);
 }

@@ -1,6 +1,6 @@
 import { atom, getDefaultStore } from 'jotai';
 import * as z from 'zod';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { storedAtom } from '../storage/page-storage.ts';
 import { fontStyleAtom } from './font-style.ts';
 
@@ -36,5 +36,5 @@ export function followTheme(): Dispose {
   };
   apply();
   const disposals = [resolvedThemeAtom, fontStyleAtom].map((value) => store.sub(value, apply));
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

@@ -1,4 +1,4 @@
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import type { CommandRegistry } from './commands.ts';
 import { resolveShortcutKeyCodes } from './key-codes.ts';
 import { hotkeysOf } from './shortcut-settings.ts';
@@ -43,7 +43,7 @@ export function listenForShortcuts({ commands, onFailure, isMac }: Deps): Dispos
     }),
     keepHistoryUnderDialogs(isMac),
   ];
-  return () => ends.forEach((end) => end());
+  return () => disposeAll(ends);
 }
 
 /** The browser's keys for going back and forward would close an open dialog. */

@@ -5,7 +5,7 @@ import { getInProcessConnectors } from '#main/lib/mcp/lifecycle/start.ts';
 import { getRecommended } from '#main/lib/mcp/markets/recommended/recommended.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { toolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { registerAppleConfirmations } from './confirmations.ts';
 import { APPLE_CONNECTORS_META } from './connector-meta.ts';
 
@@ -41,5 +41,5 @@ export function startAppleConnectors(platform: string = process.platform): Dispo
       return createMacPermissions(platform, log).checkPermission(kind);
     }),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

@@ -2,7 +2,7 @@ import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getInProcessConnectors } from '#main/lib/mcp/lifecycle/start.ts';
 import { getRecommended } from '#main/lib/mcp/markets/recommended/recommended.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { registeredBrowserAgent } from './host/browser-agent.ts';
 
 /** The relay's modules load with the first identity that uses the connector. */
@@ -34,5 +34,5 @@ export function startBrowserRelay(): Dispose {
       uninstallExtensionRelay: async () => (await load()).uninstallExtensionRelayConnector(),
     }),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

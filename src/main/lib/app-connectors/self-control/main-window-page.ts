@@ -7,7 +7,7 @@ import {
   type PagePreferenceUpdate,
   questionAnswerSchema,
 } from '#shared/app-connectors/self-control.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import type { NavigationTarget } from '#shared/desktop-api.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { Confirmations, QuestionDisplay } from './confirmations/confirmations.ts';
@@ -66,7 +66,7 @@ export class MainWindowPage implements QuestionDisplay {
         (_from, { requestId, approved }) => actions.answer(requestId, approved),
       ),
     ];
-    return () => disposals.forEach((dispose) => dispose());
+    return () => disposeAll(disposals);
   }
 
   /** Returns false if there is no window. */

@@ -7,7 +7,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { connectorLifecycle } from '#main/lib/mcp/markets/recommended/connector-lifecycle.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { callHarmonyBridge } from '#main/lib/system/platform/arkts-bridge.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { registeredBrowserAgent } from '../browser-relay/host/browser-agent.ts';
 import { HarmonyBrowserAutomation } from './automation/browser-automation.ts';
@@ -66,5 +66,5 @@ export function startHarmonyBrowserAgent(): Dispose {
     registeredBrowserAgent.register(agent),
     harmonyWebAgentGate.onChange(refresh),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

@@ -2,7 +2,7 @@ import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { artifactDeliveryChanges } from '#main/lib/files/artifacts/turn-presentation.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { captureLocalArtifactHostContext } from './contexts.ts';
 import type { LocalArtifactIndexService } from './index-service.ts';
 
@@ -24,7 +24,7 @@ export function startLocalArtifactIndexRuntime(service: LocalArtifactIndexServic
   const stop = (): void => {
     if (running.get(service) !== stop) return;
     running.delete(service);
-    for (const unsubscribe of subscriptions) unsubscribe();
+    disposeAll(subscriptions);
     service.dispose();
   };
   running.set(service, stop);

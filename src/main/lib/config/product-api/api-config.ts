@@ -8,7 +8,7 @@ import {
   getRuntimeReleaseVersion,
 } from '#main/lib/config/release.ts';
 import { getDeviceEnvironment } from '#main/lib/config/device-environment/device-environment.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { getBuildNumberFromUpgradeVersion } from '#shared/profile/release-version.ts';
 
@@ -63,7 +63,7 @@ export function onNuvikWorkApiConfigChanged(listener: () => void): Dispose {
     getDeviceEnvironment().onChange(listener),
     getServiceEndpoints().onSessionOriginChange(listener),
   ];
-  return () => subscriptions.forEach((dispose) => dispose());
+  return () => disposeAll(subscriptions);
 }
 
 /** Returns the headers that identify the build, the platform and the app mode. */

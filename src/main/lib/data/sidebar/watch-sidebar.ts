@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { setImmediate } from 'node:timers/promises';
 import { eventStream } from '#shared/async/event-stream.ts';
 import type { SidebarChange } from '#shared/sidebar/sidebar-records.ts';
@@ -24,7 +25,7 @@ export async function* watchSidebar(
       onConversationChanged(({ chatId }) => wake(void taskIds.add(chatId))),
       onSidebarChanged((part) => wake(void parts.add(part))),
     ];
-    return () => stopListening.forEach((stop) => stop());
+    return () => disposeAll(stopListening);
   }, signal);
 
   let tasks = listActiveTasks(pageSize);

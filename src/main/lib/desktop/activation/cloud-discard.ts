@@ -1,5 +1,5 @@
 import type { Dialogs, ShellWindow } from '#platform/shell/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { t } from '../language.ts';
 
 /** Says whether a window has cloud drafts that are not saved, and keeps them from changing until released. */
@@ -88,6 +88,6 @@ async function reloadWindowContents(window: ShellWindow): Promise<void> {
     await window.page.reload({ ignoreCache: true });
     await settled;
   } finally {
-    disposals.forEach((dispose) => dispose());
+    disposeAll(disposals);
   }
 }

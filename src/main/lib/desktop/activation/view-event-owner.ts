@@ -1,5 +1,5 @@
 import type { Page } from '#platform/shell/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { parseNuvikWorkAppViewUrl } from '#shared/embedded-apps/app-view-url.ts';
 
 export type ViewOwnerEnd = { type: 'navigation' } | { type: 'renderer-gone' };
@@ -27,7 +27,7 @@ export function observeViewEventOwner(
   }
   const { page } = owner;
   const listeners: Dispose[] = [];
-  const stop = (): void => listeners.splice(0).forEach((dispose) => dispose());
+  const stop = (): void => disposeAll(listeners.splice(0));
   const end = (type: ViewOwnerEnd['type']) => (): void => {
     stop();
     onEnd({ type });

@@ -1,5 +1,5 @@
 import type { ShellWindow } from '#platform/shell/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import type { GpuWindowState, ObservedGpuWindow } from './gpu-runtime.ts';
 
 const drawsFrame = 'new Promise((done) => requestAnimationFrame(() => done(true)))';
@@ -34,7 +34,7 @@ export function observeGpuWindow(
       if (!page.isLoading) onLoaded();
       return () => {
         isStopped = true;
-        for (const dispose of disposals) dispose();
+        disposeAll(disposals);
       };
     },
   };

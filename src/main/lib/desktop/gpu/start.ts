@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
@@ -44,7 +45,7 @@ async function startGpuRuntime() {
       () => runtime.dispose(),
     ];
     serviceRegistry.register('gpuRuntime', {
-      dispose: () => disposals.forEach((dispose) => dispose()),
+      dispose: () => disposeAll(disposals),
     });
     return runtime;
   } catch (error) {

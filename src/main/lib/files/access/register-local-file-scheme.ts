@@ -1,5 +1,5 @@
 import type { Shell } from '#platform/shell/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import type * as LocalFileScheme from './local-file-scheme.ts';
 
 /**
@@ -15,5 +15,5 @@ export function registerLocalFileScheme({
     windows.onFilePicked(async (file) => (await load()).allowPickedFile(file)),
     schemes.register('local-file', async (request) => (await load()).serveLocalFile(request)),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

@@ -1,5 +1,5 @@
 import type { Schemes } from '#platform/shell/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 
 /** Adds the origins that render untrusted files. Their code loads with the first request. */
 export function registerViewerSchemes(schemes: Schemes): Dispose {
@@ -14,5 +14,5 @@ export function registerViewerSchemes(schemes: Schemes): Dispose {
       (await import('./widget-frame-scheme.ts')).serveWidgetFrame(request),
     ),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

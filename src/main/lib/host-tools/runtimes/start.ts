@@ -1,7 +1,7 @@
 import { whenSidebarReady } from '#main/lib/data/sidebar/sidebar-ready.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { shellExecutionService } from '../shell/shell-execution-service.ts';
 import { downloadManager } from './downloads/download-manager.ts';
 import { getHostRuntimes } from './host-runtimes.ts';
@@ -32,5 +32,5 @@ export function startHostRuntimes(
       };
     }),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

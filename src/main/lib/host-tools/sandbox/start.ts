@@ -11,7 +11,7 @@ import { permissionModeService } from '#main/lib/permissions/permission-mode-ser
 import { registerPermissionSandbox } from '#main/lib/permissions/permission-sandbox.ts';
 import { getSecurityPolicyService } from '#main/lib/permissions/permissions.ts';
 import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { type BuiltinTool, BuiltinToolRegistry } from '../registry/builtin-tool-registry.ts';
@@ -73,7 +73,7 @@ export async function startSandbox(): Promise<Dispose> {
     addGateFeature(getNetworkControl().registerVzxNetworkControlFeature),
     ...createTools().map(registerSelfConfirmingTool),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }
 
 /** Checks the host once the window is up, and follows the gate that switches the sandbox on. */

@@ -21,7 +21,7 @@ import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { delay } from '#shared/async/abort.ts';
-import type { AsyncDispose } from '#shared/async/disposable.ts';
+import { type AsyncDispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 import { IS_CN } from '#shared/profile/product-identity.ts';
@@ -148,7 +148,7 @@ export function startVirtualMachine(
   followChoice();
   return async () => {
     if (controls === own) controls = undefined;
-    disposals.forEach((dispose) => dispose());
+    disposeAll(disposals);
     await stop();
     mcp.stop();
   };

@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import path from 'node:path';
 import * as z from 'zod';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
@@ -44,7 +45,7 @@ export function registerWidgetTools(): void {
 }
 
 export function unregisterWidgetTools(): void {
-  for (const dispose of disposals.splice(0)) dispose();
+  disposeAll(disposals.splice(0));
 }
 
 function defineTool<Input>(

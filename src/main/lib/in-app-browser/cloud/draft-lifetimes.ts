@@ -1,5 +1,5 @@
 import type { Page } from '#platform/shell/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { CodedError } from '#shared/errors.ts';
 
 /** The main process's end of the port with which a page keeps the source of its draft alive. */
@@ -72,7 +72,7 @@ export class CloudDraftLifetimes {
   }
 
   #forget(sender: SenderPage): void {
-    this.#senders.get(sender.id)?.disposals.forEach((dispose) => dispose());
+    disposeAll(this.#senders.get(sender.id)?.disposals ?? []);
     this.#senders.delete(sender.id);
   }
 }

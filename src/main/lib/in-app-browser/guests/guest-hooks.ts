@@ -5,7 +5,7 @@ import type {
   GuestNavigation,
   GuestWindowRequest,
 } from '#platform/shell/guests/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { normalizeInAppBrowserUrl } from '#shared/in-app-browser/browser-url.ts';
 import { isGuestBootstrapUrl } from '#shared/in-app-browser/guest-bootstrap.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -286,5 +286,5 @@ export function installGuestHooks(
     guest.onStateChanged(whileCurrent(() => hooks.onStateChanged())),
     guest.onNewWindow(whileCurrent((request) => hooks.onNewWindow(request))),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

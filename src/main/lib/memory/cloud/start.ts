@@ -4,7 +4,7 @@ import { getUtilityModelClient } from '#main/lib/agent-engines/engines.ts';
 import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import {
@@ -90,7 +90,7 @@ export function startCloudMemory(): Dispose {
     () => cloud.resetActiveServices(false),
   ];
   reconsider();
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }
 
 function captureIdentity(): CloudIdentity | undefined {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
+import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorName } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { onAwarenessSettingsChanged } from '../awareness-settings.ts';
@@ -55,7 +55,7 @@ export class ReflectionScheduler {
     ];
     return async () => {
       clearInterval(timer);
-      for (const unsubscribe of unsubscribes) unsubscribe();
+      disposeAll(unsubscribes);
       this.#running?.abort.abort();
       await this.#running?.ended;
     };

@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { getDeviceEnvironment } from '#main/lib/config/device-environment/device-environment.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { parseJson } from '#shared/json.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -91,7 +91,7 @@ export class HttpdnsAccountPolicyKeeper {
       if (last !== previous) listener();
     };
     const stops = [this.#options.onProfileChange(compare), this.#remoteChanged.on(compare)];
-    return () => stops.forEach((stop) => stop());
+    return () => disposeAll(stops);
   }
 
   getHttpdnsAccountPolicy(): HttpdnsAccountPolicy {

@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { ACCOUNT_CONTEXT_PATH } from '#main/auth/account-service.ts';
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
@@ -107,7 +108,7 @@ export function waitForIndustryEditionIdentity(
     let scheduled: NodeJS.Immediate | undefined;
     const finish = (settle: () => void): void => {
       clearImmediate(scheduled);
-      for (const unsubscribe of subscriptions) unsubscribe();
+      disposeAll(subscriptions);
       signal.removeEventListener('abort', onAbort);
       settle();
     };

@@ -5,7 +5,7 @@ import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { buildValues } from '#shared/build-values.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { getClientConfigService } from '../client-config/client-config.ts';
@@ -63,7 +63,7 @@ export function startAppModes(): Dispose {
     configurableIndustryEditionsGate.onChange(reload),
     getShell().power.onResumed(handleSystemResume),
   ];
-  return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+  return () => disposeAll(subscriptions);
 }
 
 /** Fetches the access policy and the editions, after the service has announced a new configuration. */

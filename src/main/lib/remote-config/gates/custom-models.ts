@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { getAccountServices } from '#main/auth/account-services.ts';
 import { allowByokGate } from '#main/lib/config/gates/catalogue.ts';
 import type { FeatureScope } from '#main/lib/config/gates/feature-scope.ts';
@@ -42,6 +43,6 @@ export const customModelsFlag: FlagSource<boolean> = {
   onChange(listener) {
     const sources = [allowByokGate.onChange, accountSwitchChanged.on, AppProfile.onRuntimeChange];
     const subscriptions = sources.map((subscribe) => subscribe(listener));
-    return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+    return () => disposeAll(subscriptions);
   },
 };

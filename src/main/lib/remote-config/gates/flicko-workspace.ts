@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { isTorvaneGroupUser } from '#main/auth/staff-organization.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
@@ -32,6 +33,6 @@ export const flickoWorkspaceFlag: FlagSource<boolean> = {
       accounts.onAuthContextCommitted(listener),
       accounts.onLocalIdentityStatusChanged(listener),
     ];
-    return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+    return () => disposeAll(subscriptions);
   },
 };

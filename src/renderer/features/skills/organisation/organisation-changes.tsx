@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { toast } from '#renderer/platform/design/toast.tsx';
@@ -27,7 +28,7 @@ export function OrganisationChanges() {
       ),
     ];
     return () => {
-      for (const end of ends) end();
+      disposeAll(ends);
     };
   }, [session, queryClient]);
   return null;

@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { useMemo } from 'react';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import type { PageSession } from '#renderer/platform/identity/page-session.ts';
@@ -36,7 +37,7 @@ function createLocalSource(session: PageSession, place: Place): ConversationSour
       const ends = members.map(([member, channel]) =>
         session.onDesktopEvent(member, (event) => receive({ channel, event } as ConversationEvent)),
       );
-      return () => ends.forEach((end) => end());
+      return () => disposeAll(ends);
     },
     async send(message) {
       const mcpAppModelContext = mcpAppModelContextStore.get(subChatId);

@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { useEffect } from 'react';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
@@ -50,7 +51,7 @@ export function useSeenResults(chatId: string, conversation: Conversation): void
     ];
     return () => {
       window.removeEventListener('focus', lookAfresh);
-      disposals.forEach((dispose) => dispose());
+      disposeAll(disposals);
     };
   }, [session, chatId, subChatId, conversation]);
 }

@@ -1,4 +1,4 @@
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import type { AgentEventEnd } from '#shared/embedded-apps/agent-event-records.ts';
 import { appError } from '#shared/embedded-apps/errors.ts';
 import type { AgentEventProtocol } from '#shared/embedded-apps/protocol.ts';
@@ -65,7 +65,7 @@ export class AgentEventRelay {
   dispose(): void {
     if (this.#isDisposed) return;
     this.#isDisposed = true;
-    for (const unsubscribe of this.#subscriptions) unsubscribe();
+    disposeAll(this.#subscriptions);
     this.finishHandshake();
   }
 }

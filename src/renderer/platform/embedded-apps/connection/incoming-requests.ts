@@ -1,5 +1,5 @@
 import { ProtocolError } from '@modelcontextprotocol/client';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import {
   type AbortControls,
   createAbortController,
@@ -105,7 +105,7 @@ export class IncomingRequests {
     request.unlinkEngineSignal?.();
     request.releaseSendSlot?.();
     request.held.release();
-    for (const dispose of request.cleanUp.splice(0)) dispose();
+    disposeAll(request.cleanUp.splice(0));
   }
 
   /** Aborts a request's handler. A handler that has not started never runs. */

@@ -1,5 +1,5 @@
 import type { JSONRPCMessage, RequestId } from '@modelcontextprotocol/client';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import {
   appError,
   connectionClosed,
@@ -242,7 +242,7 @@ export class MessageSender {
 
   /** Fails the sends in flight and forgets the prepared notifications. */
   close(reason: Error): void {
-    for (const release of this.#preparations) release();
+    disposeAll(this.#preparations);
     for (const finish of this.#pending) finish(reason);
   }
 }

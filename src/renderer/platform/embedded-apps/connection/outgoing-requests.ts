@@ -1,5 +1,5 @@
 import type { StandardSchemaV1 } from '@modelcontextprotocol/client';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { createAbortController } from '#shared/embedded-apps/abort-controller.ts';
 import { isAgentEventStop } from '#shared/embedded-apps/agent-event-records.ts';
 import {
@@ -73,7 +73,7 @@ export class OutgoingRequests {
       const settle = (outcome: { error?: unknown }, finish: () => void): void => {
         if (settledWith) return;
         settledWith = outcome;
-        for (const dispose of cleanUp) dispose();
+        disposeAll(cleanUp);
         finish();
       };
       const fail = (error: unknown): void => settle({ error }, () => reject(error as Error));

@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { ProtocolError, SdkError, SdkErrorCode } from '@modelcontextprotocol/client';
 import {
   appError,
@@ -44,7 +45,7 @@ export class ReceivedErrors {
   }
 
   releaseAll(): void {
-    for (const release of this.#releases) release();
+    disposeAll(this.#releases);
   }
 }
 

@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { Hand, PanelRight } from 'lucide-react';
 import { Suspense, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
@@ -46,7 +47,7 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
     };
     uncover();
     const ends = [mainNavigation.subscribe(uncover), mainNavigation.onRevisited(uncover)];
-    return () => ends.forEach((end) => end());
+    return () => disposeAll(ends);
   }, [panel, area]);
   const maxWidth = total - minContentWidth;
   const fitsBeside = fitsBesideIn(total);

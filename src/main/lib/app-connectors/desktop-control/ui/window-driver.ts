@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Bounds, PageInput, ShellWindow } from '#platform/shell/api.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { DesktopControlError } from '../desktop-control-error.ts';
 import { createInspectionScript, inspectionWorld } from './inspect-page.ts';
 import {
@@ -243,7 +243,7 @@ export class WindowUiControlDriver {
       target.epoch += 1;
     };
     const disposals = [window.page.onUnloaded(raise), window.page.onCrashed(raise)];
-    target.release = () => disposals.forEach((dispose) => dispose());
+    target.release = () => disposeAll(disposals);
     this.#targets.set(target.id, target);
   }
 

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Bounds } from '#platform/shell/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import {
   LOWER_HALF_SPLIT_IPC,
   type LowerHalfSplitResult,
@@ -266,7 +266,7 @@ export class LowerHalfSplitService {
       upper.onClosed(() => void this.exit('upper-window-closed', false)),
       lower.onClosed(() => void this.exit('lower-window-closed')),
     ];
-    const cleanUp = (): void => disposals.forEach((dispose) => dispose());
+    const cleanUp = (): void => disposeAll(disposals);
     const counters = { invalidPlacementCount: 0, geometryMismatchCount: 0, isTargetQueued: false };
     return { upper, upperNativeId, lower, target, placement, savedState, cleanUp, ...counters };
   }

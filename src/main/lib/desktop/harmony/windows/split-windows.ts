@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import type { Bounds, ShellWindow, WindowState } from '#platform/shell/api.ts';
 
 export const READY_TIMEOUT_MS = 15_000;
@@ -35,7 +36,7 @@ export async function waitWindowReady(
   await new Promise<void>((resolve, reject) => {
     const finish = (error?: string): void => {
       clearTimeout(timer);
-      for (const dispose of disposals) dispose();
+      disposeAll(disposals);
       if (error) reject(new Error(error));
       else resolve();
     };

@@ -2,7 +2,7 @@ import type { AuthManager } from '#main/auth/auth-manager.ts';
 import type { FeatureScope } from '#main/lib/config/gates/feature-scope.ts';
 import type { registerFeatureGate } from '#main/lib/config/gates/gate-registry.ts';
 import { parseEnabled, parseIfText } from '#main/lib/config/gates/value-rules.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import type { ExecutionEnvironmentStore } from '../../shell/execution-environment-store.ts';
 import { type LocalOverrideStore, VZX_DEBUG_SWITCH_COORDINATE } from './local-overrides.ts';
 
@@ -95,7 +95,7 @@ export class NetworkControl {
       getAccounts() === accounts && accounts.matchesAuthRuntimeIdentity(snapshot);
     const dispose = (): void => {
       controller.abort(new Error('VZX network identity revoked'));
-      for (const unsubscribe of subscriptions.splice(0)) unsubscribe();
+      disposeAll(subscriptions.splice(0));
     };
     const check = (): void => {
       if (!isCurrent()) dispose();
