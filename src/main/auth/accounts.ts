@@ -14,7 +14,7 @@ import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { setTrackingUserSource } from '#main/lib/observability/tracking-user.ts';
-import type { AsyncDispose } from '#shared/async/disposable.ts';
+import { type AsyncDispose, DisposableStore } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { AccountService } from './account-service.ts';
 import { NuvikWorkApiSession } from './api/api-session.ts';
@@ -50,7 +50,8 @@ export function initAuthManager(): AsyncDispose {
   const accounts = getAuthManagerV2();
   const log = createCategoryLogger('Auth');
   setTrackingUserSource(() => accounts.getUser());
-  const disposers = [
+  const resources = new DisposableStore();
+  const disposals: AsyncDispose[] = [
     accounts.onLocalIdentityStatusChanged((change) => {
       desktopApiIpc.broadcast('local-identity:status', change);
     }),
@@ -73,9 +74,8 @@ export function initAuthManager(): AsyncDispose {
       log,
     }),
   ];
-  return async () => {
-    for (const dispose of disposers) await dispose();
-  };
+  for (const dispose of disposals) resources.add(dispose);
+  return () => resources.dispose();
 }
 
 /** Creates a session that calls the product API as the signed-in account. */

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { backoffDelay } from '#shared/async/backoff.ts';
-import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
+import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { accessOf, assertAccessMatchesIdentity } from './account-service.ts';
 import { fixedToken } from './api/api-session.ts';
@@ -68,7 +68,7 @@ export class AuthManager extends IdentitySwitching {
     this.disposed = true;
     this.abortIdentitySwitch();
     this.cancelPendingDeviceFlow();
-    for (const dispose of this.#subscriptions.splice(0)) dispose();
+    disposeAll(this.#subscriptions.splice(0));
     this.readinessChanged.emit();
     // The server may already have rotated the refresh token, and losing the new one would end the session.
     await this.tokens.waitForRefresh(AbortSignal.timeout(refreshAtQuitTimeoutMs));

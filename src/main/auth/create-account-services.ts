@@ -2,7 +2,7 @@ import type { NuvikWorkApiConfig } from '#main/lib/config/product-api/api-config
 import type { collectTrustedDeviceInfo } from '#main/lib/device/trusted-device-info.ts';
 import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import type { Windows } from '#platform/shell/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { TRUSTED_DEVICE_STATUS_CHANGED_CHANNEL } from '#shared/auth-events.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { OpenApi } from './api/open-api.ts';
@@ -131,6 +131,6 @@ function start(
   ];
   catchUp();
   return () => {
-    for (const dispose of disposers) dispose();
+    disposeAll(disposers);
   };
 }

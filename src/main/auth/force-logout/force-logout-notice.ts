@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import type { ShellWindow, Windows } from '#platform/shell/api.ts';
 import type { AuthWindowEvents } from '#shared/auth-events.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -25,7 +26,7 @@ export async function broadcastForceLogoutNotice(
 function untilLoadedOrClosed(window: ShellWindow): Promise<void> {
   return new Promise((resolve) => {
     const done = (): void => {
-      for (const unsubscribe of subscriptions) unsubscribe();
+      disposeAll(subscriptions);
       resolve();
     };
     const subscriptions = [window.page.onLoaded(done), window.onClosed(done)];

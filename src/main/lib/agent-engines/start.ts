@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { onTextLanguageChanged } from '#main/lib/desktop/language.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
@@ -49,7 +50,7 @@ export function startEngines(): () => Promise<void> {
   ];
   void getRegionEndpoints().restore();
   return async () => {
-    disposals.forEach((dispose) => dispose());
+    disposeAll(disposals);
     await auxiliaryWork.shutdown();
   };
 }

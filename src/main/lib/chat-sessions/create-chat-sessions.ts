@@ -1,4 +1,8 @@
-import type { AuthManager } from '#main/auth/auth-manager.ts';
+import {
+  type IdentityStatusSource,
+  onIdentityChanged,
+} from '#main/auth/identity/follow-identity.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { MainSessionRuntimes } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
@@ -103,10 +107,8 @@ export interface ChatSessions {
   startFailures: StartFailures;
   failedWrites: FailedWrites;
   /** Recovers from the last shutdown and follows identity changes. The returned function stops every turn. */
-  start: (accounts: Accounts) => AsyncDispose;
+  start: (accounts: IdentityStatusSource) => AsyncDispose;
 }
-
-type Accounts = Pick<AuthManager, 'onLocalIdentityStatusChanged' | 'getLocalIdentityStatus'>;
 
 /** Builds the services behind conversations and connects them to each other. */
 export function createChatSessions(deps: ChatSessionsDeps): ChatSessions {
@@ -307,25 +309,22 @@ function createExecution(
 }
 
 function start(
-  accounts: Accounts,
+  accounts: IdentityStatusSource,
   { sessions, engines, failedWrites }: Pick<ChatSessions, 'sessions' | 'engines' | 'failedWrites'>,
   debug: Pick<AgentLoopDebugObserver, 'flushWrites'>,
 ): AsyncDispose {
-  const recover = (): void => {
-    const { scope } = accounts.getLocalIdentityStatus();
+  const recover = (scope: LocalIdentityScope | undefined): void => {
     if (!scope) return;
     // An answer that only waits for space on the disk was not interrupted.
     failedWrites.retry();
     runWithChatIdentityScope(scope, () => sessions.settleInterruptedTurns());
   };
-  const unsubscribe = accounts.onLocalIdentityStatusChanged((change) => {
-    const { scope, pausedScope } = accounts.getLocalIdentityStatus();
-    // A paused identity will return, and its turns wait for it.
-    if (change !== 'invalidated' || pausedScope) return;
+  // A paused identity will return, and its turns wait for it.
+  const unsubscribe = onIdentityChanged(accounts, (scope) => {
     void engines.releaseAll('identity-switch', scope);
-    recover();
+    recover(scope);
   });
-  recover();
+  recover(accounts.getLocalIdentityStatus().scope);
   return async () => {
     unsubscribe();
     // An idle engine, or one that takes long to end, need not wait for the slowest answer.

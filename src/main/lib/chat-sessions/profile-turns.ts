@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import type { TurnFacts } from '#main/lib/agent-engines/profile-runtime/profile-agent-runtime.ts';
 import { getProfileAgentRuntimeHooks } from '#main/lib/agent-engines/profile-runtime/profile-runtime-hooks.ts';
 import { type HookCallback, matchesHook } from '#platform/agent-sdk/hooks.ts';
@@ -22,7 +23,7 @@ export function bindProfileExtensions(
   const releases = turnPrepareHooks.map((prepare) => prepare(facts));
   if (releases.length > 0)
     boundTurns.set(turn, { facts, hooks: hookFactories.map((create) => create(facts)) });
-  return () => releases.forEach((release) => release());
+  return () => disposeAll(releases);
 }
 
 export async function resolveProfileDirectories(turn: RunningTurn): Promise<string[]> {

@@ -1,9 +1,11 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { onIdentityChanged } from '#main/auth/identity/follow-identity.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { sessionTitleChanges } from '#main/lib/data/chats/session-changes.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
 import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
 import { getChatSessions } from './chat-sessions.ts';
 import { chatWindowBroadcast } from './fan-out/window-broadcast.ts';
 import { createOriginalFilesHook } from './input-files/original-files-reminder.ts';
@@ -40,15 +42,12 @@ export async function startChatSessions(): Promise<AsyncDispose> {
  */
 export function resumeWaitingInputs(): Dispose {
   const accounts = getAuthManagerV2();
-  const resume = (): void => {
-    const { scope } = accounts.getLocalIdentityStatus();
+  const resume = (scope: LocalIdentityScope | undefined): void => {
     if (!scope) return;
     runWithChatIdentityScope(scope, () => getChatSessions().queue.resumeUnattendedInputs());
   };
-  resume();
-  return accounts.onLocalIdentityStatusChanged((change) => {
-    if (change === 'invalidated') resume();
-  });
+  resume(accounts.getLocalIdentityStatus().scope);
+  return onIdentityChanged(accounts, resume);
 }
 
 /** Removes, at each sign-in, the tasks whose fork or deletion was cut off by a crash. */

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { onIdentityChanged } from '#main/auth/identity/follow-identity.ts';
 import { isIdentityHostScopeCurrent } from '#main/auth/identity/host-scope.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
@@ -30,11 +31,7 @@ import {
 } from '#shared/identity-phase.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import { resolveProductDisplayName } from '#shared/profile/product.ts';
-import {
-  authorizeDesktopChat,
-  captureDesktopIdentityScope,
-  onDesktopIdentityChanged,
-} from './desktop-identity.ts';
+import { authorizeDesktopChat, captureDesktopIdentityScope } from './desktop-identity.ts';
 import { desktopNotificationsEnabledSetting } from './notifications/notification-setting.ts';
 import { type TaskActivation, TaskNotifier } from './notifications/task-notifier.ts';
 import { findVisibleTask, readDesktopChats, readDesktopRecentChats } from './tray/recent-chats.ts';
@@ -93,7 +90,7 @@ function createDesktopPresence() {
       areDesktopNotificationsEnabled: IS_LOCAL_IDENTITY_DESKTOP_NOTIFICATIONS_ENABLED,
       authorizeDesktopChat,
       captureDesktopIdentityScope,
-      onStatusChanged: (listener) => onDesktopIdentityChanged(listener, getAuthManagerV2()),
+      onStatusChanged: (listener) => onIdentityChanged(getAuthManagerV2(), listener),
     },
     chats: { readRecent: readDesktopRecentChats, readByIds: readDesktopChats },
     metadata: noOtherDevices,

@@ -9,7 +9,7 @@ import { registerTaskNotificationsFeature } from '#main/lib/desktop/notification
 import { registerDesktopUnreadPerfFixFeature } from '#main/lib/desktop/unread/perf-fix-gate.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type { AsyncDispose } from '#shared/async/disposable.ts';
+import { type AsyncDispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { getDesktopPresence } from './desktop-presence.ts';
 
@@ -47,7 +47,7 @@ export function startDesktopPresence(): AsyncDispose {
   if (closePolicy) closePolicy.isTrayShown = () => tray.isShown;
   return async () => {
     deeplinkRoutes.taskActivations = undefined;
-    disposals.forEach((dispose) => dispose());
+    disposeAll(disposals);
     notifications.closeAll();
     await tray.dispose();
   };

@@ -6,7 +6,7 @@ import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { watchNetworkReturn } from '#main/lib/network/network-return.ts';
 import { onEffectiveProxyChanged } from '#main/lib/network/proxy/proxy-snapshot.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { CodedError, errorCode, errorMessage, errorName, hasErrorCode } from '#shared/errors.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -185,7 +185,7 @@ function createIdentityActivation(services: ImChannels): ChannelIdentityActivati
         () => scheduler.stopMediaCleanupScheduler(),
       ];
       getChatSessions().queue.resumeUnattendedInputs({ fromChannels: true });
-      return () => disposals.forEach((dispose) => dispose());
+      return () => disposeAll(disposals);
     },
     invalidations: [
       () => services.inbound.invalidateForIdentitySwitch(),

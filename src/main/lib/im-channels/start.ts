@@ -1,4 +1,5 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { followIdentity } from '#main/auth/identity/follow-identity.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { provideImChannelServices } from '#main/lib/app-connectors/self-control/families/channels/provided-services.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
@@ -11,7 +12,6 @@ import { isTeamsForced } from './framework/configuration/channel-environment.ts'
 import { identityChannelConfigRepository } from './framework/configuration/channel-storage.ts';
 import { hasEnabledChannel } from './framework/configuration/enabled-channels.ts';
 import { IdentityConnectorLifecycle } from './framework/identity/connector-lifecycle.ts';
-import { followIdentity } from './framework/identity/follow-identity.ts';
 import { loadedChannels } from './framework/identity/loaded-channels.ts';
 import { guardImChats } from './framework/sessions/chat-operation-policy.ts';
 
@@ -21,7 +21,6 @@ import { guardImChats } from './framework/sessions/chat-operation-policy.ts';
  */
 export function startImChannels(): AsyncDispose {
   const log = createCategoryLogger('ImChannels');
-  const accounts = getAuthManagerV2();
   /** Answers in the window alone what somebody wrote before the last channel was switched off. */
   const resumeMessages = (): void =>
     getChatSessions().queue.resumeUnattendedInputs({ fromChannels: true });
@@ -49,8 +48,12 @@ export function startImChannels(): AsyncDispose {
     log,
   });
   const stopFollowing = followIdentity({
-    accounts,
-    lifecycle,
+    accounts: getAuthManagerV2(),
+    async activate(scope, ending) {
+      ending.add(() => lifecycle.update(null));
+      await lifecycle.update(scope);
+    },
+    // While the sign-in recovers, the connections stay, and messages wait.
     onResumed: () => loadedChannels.current?.reconnectEarly(),
     log,
   });
@@ -63,9 +66,8 @@ export function startImChannels(): AsyncDispose {
   return async () => {
     withdrawServices();
     stopWatchingPower();
-    stopFollowing();
     stopGuarding();
     stopPolicies();
-    await loadedChannels.current?.stopChannelIdentityRuntimes();
+    await stopFollowing();
   };
 }

@@ -1,5 +1,9 @@
 import path from 'node:path';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import {
+  type IdentityStatusSource,
+  onIdentityChanged,
+} from '#main/auth/identity/follow-identity.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { toolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
 import { isMcpToolRegistryDedupEnabled } from '#main/lib/config/gates/catalogue.ts';
@@ -19,10 +23,10 @@ import { createHostToolAuthorizer } from '#main/lib/permissions/permissions.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import type { Secrets } from '#platform/shell/api.ts';
-import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
+import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { translate } from '#shared/locale/translate.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
@@ -36,10 +40,7 @@ import { IdentityConnectorSqliteRepository } from './connectors/connector-reposi
 import { IdentityConnectorConfigStore } from './connectors/connector-store.ts';
 import { CustomMcpConfigAccess } from './connectors/custom-mcp-config.ts';
 import { ConnectorGenerations } from './connectors/files/connector-generations.ts';
-import {
-  bindIdentityConnectorStorageLifecycle,
-  type IdentityStatusSource,
-} from './connectors/storage-lifecycle.ts';
+import { bindIdentityConnectorStorageLifecycle } from './connectors/storage-lifecycle.ts';
 import { stripGatewayDiagnosticsFromCustomMcp } from './connectors/strip-diagnostics.ts';
 import type { McpAdaptorStatus } from './gateway/adaptor-status.ts';
 import {
@@ -252,8 +253,10 @@ export class McpRuntime {
     const { identity, log } = this.#deps;
     const disposals = [
       bindIdentityConnectorStorageLifecycle(identity, this.identityConnectorConfigOwner, log),
+      onIdentityChanged(identity, (scope) => this.#switchIdentity(scope)),
       identity.onLocalIdentityStatusChanged(() => {
-        this.#followIdentity();
+        // A renewed or confirmed sign-in can change what the account may use.
+        this.reloadMcpAdaptor();
         this.#watchTools();
       }),
       this.identityConnectorConfigOwner.onChanged((scope) => this.#connect(scope)),
@@ -263,9 +266,10 @@ export class McpRuntime {
       this.service.onChanged(() => this.#watchTools()),
       businessAdmission.onTaskExecutionResumed(() => this.reloadMcpAdaptor()),
     ];
-    this.#followIdentity();
+    this.#switchIdentity(identity.getLocalIdentityStatus().scope);
+    this.reloadMcpAdaptor();
     return async () => {
-      disposals.forEach((dispose) => dispose());
+      disposeAll(disposals);
       this.service.dispose();
       await Promise.all([this.pool.deactivateIdentity(), this.#generations.whenIdle()]);
     };
@@ -323,24 +327,20 @@ export class McpRuntime {
     });
   }
 
-  /** Switches the pool to the active identity. An identity keeps its connections while its sign-in is renewed. */
-  #followIdentity(): void {
-    const { scope, pausedScope } = this.#deps.identity.getLocalIdentityStatus();
-    const next = scope ?? pausedScope;
+  /** Closes what the previous identity had, and prepares the connectors of the next. */
+  #switchIdentity(scope: LocalIdentityScope | undefined): void {
     const before = this.#scope;
-    if (next && before && isSameIdentityScope(next, before)) {
-      // A renewed or confirmed sign-in can change what the account may use.
-      this.reloadMcpAdaptor();
-      return;
-    }
     this.#scope = scope;
     this.#sessions.revokeAll();
     if (before) this.#logFailure(this.pool.deactivateIdentity());
     if (!scope) return;
     const cleanUp = () => stripGatewayDiagnosticsFromCustomMcp(this.customConfig, this.#deps.log);
     this.#logFailure(businessAdmission.run(() => runWithChatIdentityScope(scope, cleanUp)));
-    this.#connect(scope);
-    this.#logFailure(businessAdmission.run(() => this.service.trackInventorySnapshot(scope)));
+    const trackInventory = async (): Promise<void> => {
+      this.identityConnectorConfigOwner.initialize(scope);
+      await this.service.trackInventorySnapshot(scope);
+    };
+    this.#logFailure(businessAdmission.run(trackInventory));
   }
 
   /** Connects the connectors that are allowed now and disconnects the rest. */

@@ -3,7 +3,7 @@ import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -40,7 +40,7 @@ export function startScheduledTasks(): Dispose {
     }),
   ];
   return () => {
-    for (const dispose of disposals) dispose();
+    disposeAll(disposals);
     cronScheduler.stop();
     cronService.unregisterModeAdmission();
   };

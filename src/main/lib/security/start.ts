@@ -1,4 +1,5 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { onIdentityChanged } from '#main/auth/identity/follow-identity.ts';
 import {
   getAutoReviewer,
   getAutoReviewRegistry,
@@ -7,7 +8,7 @@ import {
 import { redactCommandSecrets } from '#main/lib/permissions/command-intent/command-secrets.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { registerSecretReleases } from '#main/lib/permissions/secret-release.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { ApprovalAudit } from './records/approval-audit.ts';
 import { closeSecurityCenterDatabase } from './records/security-database.ts';
 import { trackReviewRequest } from './records/security-tracking.ts';
@@ -21,7 +22,6 @@ import { redactProtectedSecrets } from './vault/vault.ts';
 export function startSecurityCenter(): Dispose {
   registerSecurityCenterFeatures();
   const { detector, submissions } = getSensitiveData();
-  const accounts = getAuthManagerV2();
   const audit = new ApprovalAudit({
     isAutoReviewActive: (subChatId) => getAutoReviewRegistry().isAutoReviewActive(subChatId),
     redact: (text) => redactCommandSecrets(redactProtectedSecrets(text)),
@@ -46,13 +46,10 @@ export function startSecurityCenter(): Dispose {
     onDetectionSettingChanged(() => {
       if (!isDetectionEnabled()) detector.stop();
     }),
-    accounts.onLocalIdentityStatusChanged((change) => {
-      if (change === 'invalidated' && !accounts.getLocalIdentityStatus().pausedScope)
-        submissions.cancel();
-    }),
+    onIdentityChanged(getAuthManagerV2(), () => submissions.cancel()),
     () => submissions.cancel(),
     () => detector.stop(),
     closeSecurityCenterDatabase,
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

@@ -2,7 +2,7 @@ import type { FeatureScope } from '#main/lib/config/gates/feature-scope.ts';
 import { Gate } from '#main/lib/config/gates/gate.ts';
 import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
 import { exactlyTrue } from '#main/lib/config/gates/value-rules.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorName } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
@@ -46,5 +46,5 @@ export function followOpenCodeRollout(log: CategoryLogger): Dispose {
     addGateFeature(registerOpenCodeImageUploadFeature),
     addGateFeature(registerOpenCodeResidentAcpFeature),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

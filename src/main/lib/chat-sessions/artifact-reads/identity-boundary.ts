@@ -5,7 +5,7 @@ import {
   createNuvikWorkApiConfig,
   onNuvikWorkApiConfigChanged,
 } from '#main/lib/config/product-api/api-config.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 
 const accountEvents = [
@@ -93,7 +93,7 @@ export function watchArtifactReadRecovery(
   evaluate();
   return () => {
     isActive = false;
-    for (const unsubscribe of subscriptions) unsubscribe();
+    disposeAll(subscriptions);
   };
 }
 

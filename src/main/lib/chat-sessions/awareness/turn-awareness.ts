@@ -13,7 +13,7 @@ import {
   prepareHostAwarenessRuntime,
 } from '#main/lib/memory/reminders/host-awareness.ts';
 import type { AwarenessSinkCoordinator } from '#main/lib/memory/review-sink/awareness-sink-coordinator.ts';
-import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
+import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { conversationLogger } from '#shared/bound-logger.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -68,7 +68,7 @@ export function registerTurnAwareness(
       };
     }),
   ];
-  return () => registrations.forEach((unregister) => unregister());
+  return () => disposeAll(registrations);
 }
 
 /** Starts the reviews of the turn, which nobody waits for. */

@@ -9,7 +9,7 @@ import { getMessageSequenceEntries } from '#main/lib/data/messages/message-looku
 import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { getChatSessions } from '../chat-sessions.ts';
 import { createSuggestionScope } from './suggestion-generator.ts';
@@ -53,7 +53,7 @@ export function getPromptSuggestionService(): PromptSuggestionService {
         accounts.onLocalIdentityStatusChanged(listener),
         suggestionsGate.onChange(listener),
       ];
-      return () => ends.forEach((end) => end());
+      return () => disposeAll(ends);
     },
     isEnabled,
     onDisabled: switchedOff.on,

@@ -3,7 +3,7 @@ import { defineGate } from '#main/lib/config/gates/gate.ts';
 import { exactlyTrue } from '#main/lib/config/gates/value-rules.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { exposeFeatureFlag } from '#main/lib/remote-config/page-flags.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 
 /** Setting this variable to "true" or "false" overrides the profile on this device. */
@@ -41,7 +41,7 @@ export function registerAgentMessageSteeringFeature(): Dispose {
         steeringGate.onChange(report('feature gate')),
         AppProfile.onRuntimeChange(report('profile default')),
       ];
-      return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+      return () => disposeAll(subscriptions);
     },
   });
 }

@@ -1,6 +1,6 @@
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { isDatabaseOpen } from '#main/lib/data/db/database.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -60,7 +60,7 @@ export function startHistoricalUnreadMigration(
     dispose() {
       isDisposed = true;
       running?.abort();
-      subscriptions.forEach((unsubscribe) => unsubscribe());
+      disposeAll(subscriptions);
     },
   };
 }

@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import { getChatIdentityScope, assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { NotificationRequest } from '#main/lib/desktop/notifications/activation-uri.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import type { AgentTurnEvent } from '#shared/chat-session/agent-turn-events.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -75,7 +75,7 @@ export class TaskNotifier {
         if (isWaiting && !wasWaiting) this.#notifySoon(subChatId, 'waiting');
       }),
     ];
-    return () => disposals.forEach((dispose) => dispose());
+    return () => disposeAll(disposals);
   }
 
   #notifySoon(subChatId: string, reason: Reason): void {

@@ -1,5 +1,5 @@
 import type { Sender } from '#platform/shell/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
 
@@ -44,7 +44,7 @@ export class ShortcutRecording {
   #startLease({ page, window }: RecordingPage, token: string): void {
     const end = (): void => {
       if (!this.#leases.delete(page)) return;
-      disposals.forEach((dispose) => dispose());
+      disposeAll(disposals);
       if (!this.isRecording) this.#changed.emit(false);
     };
     const disposals = [

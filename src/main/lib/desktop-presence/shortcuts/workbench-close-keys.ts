@@ -1,6 +1,6 @@
 import type { Page } from '#platform/shell/api.ts';
 import type { Guest, GuestKey } from '#platform/shell/guests/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { matchesKeybinding } from '#shared/keyboard/keybinding.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -69,7 +69,7 @@ export class WorkbenchCloseKeys<Window extends { page: Page }> {
       guest.onClosed(() => remove()),
     ];
     const remove = (): void => {
-      disposals.splice(0).forEach((dispose) => dispose());
+      disposeAll(disposals.splice(0));
       if (this.#hooks.get(guest) === remove) this.#hooks.delete(guest);
     };
     this.#hooks.set(guest, remove);

@@ -1,6 +1,6 @@
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { Sender, ShellWindow, Tray, TrayItem, TrayMenuEntry } from '#platform/shell/api.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { HOST_RENDERER_COMMANDS, type HostCommand } from '#shared/desktop-api/presence.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -109,7 +109,7 @@ export class TrayService {
   }
 
   async dispose(): Promise<void> {
-    for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
+    disposeAll(this.#subscriptions.splice(0));
     clearTimeout(this.#metadataRefresh);
     this.#metadataRefresh = undefined;
     this.#forget();

@@ -1,20 +1,14 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import type { LocalIdentityStatus } from '#main/auth/local-identity/local-identity-service.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { scheduledTasks, taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
 import type { Sender, ShellWindow, TrayContent, TrayMenuEntry } from '#platform/shell/api.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import type { LocalIdentityChange } from '#shared/desktop-api.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { installTestIdentity, testIdentityScope } from '#test/identity.ts';
-import {
-  authorizeDesktopChat,
-  captureDesktopIdentityScope,
-  onDesktopIdentityChanged,
-} from '../desktop-identity.ts';
+import { authorizeDesktopChat, captureDesktopIdentityScope } from '../desktop-identity.ts';
 import { readDesktopChats, readDesktopRecentChats } from './recent-chats.ts';
 import { TrayService } from './tray-service.ts';
 
@@ -158,25 +152,6 @@ it('drops what a page was to open when the identity changes, and waits for the n
   expect(sent).toEqual([]);
   becomeReady();
   expect(sent).toHaveLength(1);
-});
-
-it('keeps its state while an identity is only paused', () => {
-  const changed = new Emitter<LocalIdentityChange>();
-  let status: LocalIdentityStatus = { state: 'active', scope, validUntil: null };
-  const listener = vi.fn<() => void>();
-  onDesktopIdentityChanged(listener, {
-    getLocalIdentityStatus: () => status,
-    onLocalIdentityStatusChanged: changed.on,
-  });
-  const change = (next: LocalIdentityStatus): void => {
-    status = next;
-    changed.emit('invalidated');
-  };
-  change({ state: 'switching', pausedScope: scope, validUntil: null });
-  change({ state: 'active', scope, validUntil: null });
-  expect(listener).not.toHaveBeenCalled();
-  change({ state: 'signed_out', validUntil: null });
-  expect(listener).toHaveBeenCalledOnce();
 });
 
 it('starts a new task, and without identities only opens a missing window', async () => {

@@ -1,4 +1,4 @@
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { getIdentityExtensionStore } from '../identity-extensions/identity-extension-store.ts';
 import { DeliveryGate } from './delivery/delivery-gate.ts';
 import { loadingGate } from './delivery/loading-gate.ts';
@@ -17,5 +17,5 @@ export function startEnterpriseGuards(): Dispose {
     getIdentityExtensionStore().setActivationCheck((...target) => deliveryGate.isActive(...target)),
     startShareGrants(),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

@@ -1,6 +1,7 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
-import type { LocalIdentityScope } from '#shared/identity.ts';
+import { followIdentity } from '#main/auth/identity/follow-identity.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { getPluginService } from '../plugins/plugin-service.ts';
 import { getSkillService } from '../skills/skill-service.ts';
 import {
@@ -15,25 +16,20 @@ import { attachShareInstaller } from './sharing/active-grants.ts';
 export function startEnterpriseExtensions(): Dispose {
   const { shareInstaller, assertReplaceable } = getEnterpriseServices();
   const accounts = getAuthManagerV2();
-  let followed: LocalIdentityScope | undefined;
-  const follow = (): void => {
-    const { scope } = accounts.getLocalIdentityStatus();
-    if (scope?.activationId === followed?.activationId) return;
-    followed = scope;
-    const user = accounts.getUser();
-    if (scope && user?.isBiz && user.orgId) {
-      startEnterpriseDeliveryRuntime({ scope, organizationId: user.orgId, userId: user.id });
-    } else {
-      getDeliveryScheduler().stop();
-    }
-  };
   const disposals = [
     getSkillService().extensions.register(createOrganizationSkillServices()),
-    accounts.onLocalIdentityStatusChanged(follow),
-    () => getDeliveryScheduler().stop(),
+    followIdentity({
+      accounts,
+      activate(scope, ending) {
+        const user = accounts.getUser();
+        if (!user?.isBiz || !user.orgId) return;
+        ending.add(() => getDeliveryScheduler().stop());
+        startEnterpriseDeliveryRuntime({ scope, organizationId: user.orgId, userId: user.id });
+      },
+      log: createCategoryLogger('EnterpriseDelivery'),
+    }),
     getPluginService().attachRemovalCheck((folderName) => assertReplaceable('plugins', folderName)),
     attachShareInstaller(shareInstaller),
   ];
-  follow();
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

@@ -6,7 +6,7 @@ import {
   pathManager,
 } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
+import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { loadingGate } from '../enterprise/delivery/loading-gate.ts';
 import { getIdentityExtensionStore } from '../identity-extensions/identity-extension-store.ts';
@@ -57,7 +57,7 @@ export function startPluginRuntime(): AsyncDispose {
     registerOpenCodePluginArtifactCatalogSubscriber(),
   ];
   return async () => {
-    disposals.forEach((dispose) => dispose());
+    disposeAll(disposals);
     await active.dispose();
   };
 }

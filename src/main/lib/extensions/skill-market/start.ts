@@ -7,7 +7,7 @@ import {
 } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { JsonStateFile } from '#main/lib/system/json-state-file.ts';
-import type { AsyncDispose } from '#shared/async/disposable.ts';
+import { type AsyncDispose, disposeAll } from '#shared/async/disposable.ts';
 import { shareGrants } from '../enterprise/sharing/active-grants.ts';
 import { capturePublicConnectorMarketContext } from '../skill-hub/market-context.ts';
 import { getSkillService } from '../skills/skill-service.ts';
@@ -78,7 +78,7 @@ export function startSkillMarket(): AsyncDispose {
     log: createCategoryLogger('SkillMarket'),
   });
   return async () => {
-    disposals.forEach((dispose) => dispose());
+    disposeAll(disposals);
     await uploads.close();
   };
 }

@@ -16,7 +16,7 @@ import {
   type PendingApprovals,
   pendingApprovals,
 } from '#main/lib/permissions/interactions/pending-approvals.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { channelChanges } from '../framework/identity/loaded-channels.ts';
@@ -140,7 +140,7 @@ export function createReplies(
         ),
         followDiscardedInputs(queue, dispatcher),
       ];
-      return () => disposals.forEach((dispose) => dispose());
+      return () => disposeAll(disposals);
     },
   };
 }

@@ -1,7 +1,7 @@
 import os from 'node:os';
 import path from 'node:path';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
-import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { followIdentity, type IdentityStatusSource } from '#main/auth/identity/follow-identity.ts';
 import { getInstallation } from '#main/lib/config/release.ts';
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { t } from '#main/lib/desktop/language.ts';
@@ -14,9 +14,8 @@ import { trackResourceDownloadFailure } from '#main/lib/observability/resource-d
 import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { delay } from '#shared/async/abort.ts';
-import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
+import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { computerUseConnectorName, type ComputerUseStatus } from '#shared/mcp/computer-use.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -35,10 +34,7 @@ import { macFiles, RuntimePaths } from './runtime/runtime-paths.ts';
 import { syncComputerUseSkills } from './runtime/skills-sync.ts';
 
 interface Deps {
-  identity: {
-    getLocalIdentityStatus: () => { scope?: LocalIdentityScope; pausedScope?: LocalIdentityScope };
-    onLocalIdentityStatusChanged: (listener: () => void) => Dispose;
-  };
+  identity: IdentityStatusSource;
   computerUse: Pick<
     ComputerUseConnector,
     | 'initComputerUseConnectorOnStartup'
@@ -76,39 +72,20 @@ export function initComputerUseConnector(
     computerUse: getComputerUseConnector(),
   },
 ): AsyncDispose {
-  let teardown: Promise<unknown> = Promise.resolve();
-  let followed: LocalIdentityScope | undefined;
-  const restore = async (): Promise<void> => {
-    await computerUse.initComputerUseConnectorOnStartup();
-    const { windowsInstallState } = await computerUse.getComputerUseConnectorStatus();
-    if (windowsInstallState === 'installed') await computerUse.prefetchComputerUseRuntime();
-  };
-  const switchIdentity = async (): Promise<void> => {
-    const { scope, pausedScope } = identity.getLocalIdentityStatus();
-    const next = scope ?? pausedScope;
-    if (next && followed && isSameIdentityScope(next, followed)) return;
-    const before = followed;
-    followed = scope;
-    if (before) teardown = computerUse.teardownComputerUseConnector().catch(logTeardownFailure);
-    // A quick sign-in must not be undone by the teardown of the sign-out before it.
-    await teardown;
-    if (scope && followed === scope) await runWithChatIdentityScope(scope, restore);
-  };
-  const follow = (): void => {
-    switchIdentity().catch((error: unknown) =>
-      log.error('Failed to restore the Computer Use Connector', { error: errorMessage(error) }),
-    );
-  };
-  const unsubscribe = identity.onLocalIdentityStatusChanged(follow);
-  follow();
-  return async () => {
-    unsubscribe();
-    await computerUse.teardownComputerUseConnector();
-  };
-}
-
-function logTeardownFailure(error: unknown): void {
-  log.error('Failed to tear down the Computer Use Connector', { error: errorMessage(error) });
+  return followIdentity({
+    accounts: identity,
+    async activate(_scope, ending) {
+      ending.add(() => computerUse.teardownComputerUseConnector());
+      await computerUse.initComputerUseConnectorOnStartup();
+      const { windowsInstallState } = await computerUse.getComputerUseConnectorStatus();
+      if (windowsInstallState !== 'installed') return;
+      // The connector keeps working with the runtime that it has.
+      await computerUse.prefetchComputerUseRuntime().catch((error: unknown) => {
+        log.warn('Failed to update the Computer Use runtime', { error: errorMessage(error) });
+      });
+    },
+    log,
+  });
 }
 
 function createConnector(): ComputerUseConnector {

@@ -1,7 +1,8 @@
+import type { IdentityStatusSource } from '#main/auth/identity/follow-identity.ts';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -10,7 +11,6 @@ import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { requireRecord } from '../connectors/connector-document.ts';
 import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
-import type { IdentityStatusSource } from '../connectors/storage-lifecycle.ts';
 import type { ConnectorAuthorizations } from '../oauth/connector-authorizations.ts';
 import type { IdentityConnectorCredentials } from '../oauth/connector-credentials.ts';
 import type { McpClientPool } from '../servers/client-pool.ts';
@@ -153,7 +153,7 @@ export class McpService {
       pool.onStateChange(listener),
       this.extensions.onCliChanged(() => listener(undefined)),
     ];
-    return () => disposals.forEach((dispose) => dispose());
+    return () => disposeAll(disposals);
   };
 
   createCustomMcpServer(...request: Parameters<CustomServers['createCustomMcpServer']>) {

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { assertLocalIdentityScope, isIdentityPaused } from '#main/auth/identity/scope.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { McpServerState, McpStatusSnapshot } from '#shared/mcp/status-snapshot.ts';
 
@@ -79,7 +79,7 @@ export class StatusSubscriptions {
       this.#deps.onChanged(this.notifySubscribers),
       this.#deps.onIdentityChanged(this.notifySubscribers),
     ];
-    this.#disposeSources = () => disposals.forEach((dispose) => dispose());
+    this.#disposeSources = () => disposeAll(disposals);
   }
 
   #deliver(subscription: Subscription, snapshot: McpStatusSnapshot): void {

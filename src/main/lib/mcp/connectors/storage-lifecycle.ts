@@ -1,14 +1,8 @@
-import type { LocalIdentityStatus } from '#main/auth/local-identity/local-identity-service.ts';
+import type { IdentityStatusSource } from '#main/auth/identity/follow-identity.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { IdentityConnectorConfigStore } from './connector-store.ts';
-
-export interface IdentityStatusSource {
-  /** `scope` is set only while an identity is active. */
-  getLocalIdentityStatus: () => Pick<LocalIdentityStatus, 'scope' | 'pausedScope'>;
-  onLocalIdentityStatusChanged: (listener: () => void) => Dispose;
-}
 
 /** Initialises the storage of each identity that becomes active, until the returned function is called. */
 export function bindIdentityConnectorStorageLifecycle(

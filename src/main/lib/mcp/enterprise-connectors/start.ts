@@ -1,12 +1,11 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
-import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { followIdentity } from '#main/auth/identity/follow-identity.ts';
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { attachEnterpriseConnectorHost } from '#main/lib/extensions/enterprise/connector-host.ts';
 import { getEnterpriseServices } from '#main/lib/extensions/enterprise/enterprise.ts';
 import { isEnterprisePremiumClientMarketApiActive } from '#main/lib/extensions/enterprise/market/premium-edition.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
-import { errorMessage } from '#shared/errors.ts';
-import type { LocalIdentityScope } from '#shared/identity.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import type { MarketServer } from '#shared/mcp/market.ts';
 import {
@@ -46,22 +45,6 @@ export function startEnterpriseConnectors(): Dispose {
     log,
   });
 
-  let followed: LocalIdentityScope | undefined;
-  const follow = (): void => {
-    const { scope } = accounts.getLocalIdentityStatus();
-    if (scope?.activationId === followed?.activationId) return;
-    followed = scope;
-    if (!scope || !organizationId()) return;
-    runWithChatIdentityScope(scope, async () => {
-      // The connector area initialises its storage on the same event, maybe later.
-      store.initialize(scope);
-      const load = () => configuration.fetchMarketplaceConfig();
-      await sync.refreshIdentityEnterpriseMcp(scope, load);
-      await sync.recheckDynamicTokenHealth();
-    }).catch((error: unknown) => {
-      log.warn('Failed to apply the enterprise connectors', { error: errorMessage(error) });
-    });
-  };
   const disposals = [
     attachEnterpriseConnectorHost({
       registry: {
@@ -96,10 +79,23 @@ export function startEnterpriseConnectors(): Dispose {
         }),
       getConnectorMarketServers: readEnterpriseConnector,
     }),
-    accounts.onLocalIdentityStatusChanged(follow),
+    followIdentity({
+      accounts,
+      async activate(scope) {
+        if (!organizationId()) return;
+        // The connector area initialises its storage on the same event, maybe later.
+        store.initialize(scope);
+        let config: ReturnType<typeof configuration.fetchMarketplaceConfig> | undefined;
+        const load = () => (config = configuration.fetchMarketplaceConfig());
+        await sync.refreshIdentityEnterpriseMcp(scope, load);
+        await sync.recheckDynamicTokenHealth();
+        // The connectors stay as they were if the list could not be read. It is read again later.
+        await config;
+      },
+      log,
+    }),
   ];
-  follow();
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }
 
 /** Returns the definitions of one connector of the organisation's market. */

@@ -1,5 +1,5 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { getConnectorManagementAccessPolicySnapshot } from '../access/management-policy.ts';
 import { ResidentDefinitions } from '../gateway/resident-definitions.ts';
 import { getMcpPoolLifecycle } from '../lifecycle/start.ts';
@@ -33,5 +33,5 @@ export function startGatewayProviders(): Dispose {
     startHostedConnectors(),
     resident.start(),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

@@ -1,12 +1,13 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { followIdentity } from '#main/auth/identity/follow-identity.ts';
 import { postLoginHookManager } from '#main/auth/post-login/hook-manager.ts';
 import { getDeviceUserDataDir, PathManager } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getProxyController } from '#main/lib/network/proxy/proxy-controller.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
-import { errorMessage } from '#shared/errors.ts';
-import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
+import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/disposable.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { ConnectorReconciler } from '../access/policy-changes.ts';
 import { getMcpRuntime } from '../mcp-runtime.ts';
@@ -54,39 +55,46 @@ function followAccessPolicy(): Dispose {
 }
 
 /** Starts the in-process connectors for each identity that becomes active, and stops them when it leaves. */
-function followIdentity(accounts = getAuthManagerV2()): Dispose {
+function followIdentityWithConnectors(): AsyncDispose {
   const inProcess = getInProcessConnectors();
-  let followed: LocalIdentityScope | undefined;
-  let running = Promise.resolve();
-  const follow = (): void => {
-    const { scope, pausedScope } = accounts.getLocalIdentityStatus();
-    const next = scope ?? pausedScope;
-    if (next && followed && isSameIdentityScope(next, followed)) return;
-    const before = followed;
-    followed = scope;
-    const switchIdentity = async (): Promise<void> => {
-      if (before) {
+  const { pool } = getMcpRuntime();
+  let start = createSignal();
+  return followIdentity({
+    accounts: getAuthManagerV2(),
+    async activate(scope, ending) {
+      const { done, finish } = start;
+      pool.trackInProcessStart(done);
+      const started = activateProviders(scope).finally(finish);
+      ending.add(async () => {
+        // Listings already wait for the connectors of the next identity, which start after these have stopped.
+        start = createSignal();
+        pool.trackInProcessStart(start.done);
+        // A connector that is still starting would miss its stop.
+        await started.catch(() => {});
         await inProcess.teardownExternalMcpClients('identity-left');
         await inProcess.discardIdentityProviderAuthFlows();
-      }
-      if (!scope) return;
-      await businessAdmission.whenTaskExecutionAvailable();
-      if (followed === scope) {
-        await captureStart(() => inProcess.activateIdentityProviders(scope))?.();
-      }
-    };
-    // A quick sign-in must not be undone by the teardown of the sign-out before it.
-    running = running.then(switchIdentity).catch((error: unknown) => {
-      log.warn('Failed to switch the in-process connectors', { error: errorMessage(error) });
-    });
-    getMcpRuntime().pool.trackInProcessStart(running);
-  };
-  follow();
-  return accounts.onLocalIdentityStatusChanged(follow);
+      });
+      await started;
+    },
+    log,
+  });
+}
+
+function createSignal() {
+  let finish = (): void => {};
+  const done = new Promise<void>((resolve) => (finish = resolve));
+  return { done, finish };
+}
+
+async function activateProviders(scope: LocalIdentityScope): Promise<void> {
+  await businessAdmission.whenTaskExecutionAvailable();
+  const activate = captureStart(() => getInProcessConnectors().activateIdentityProviders(scope));
+  if (!activate) throw new CodedError('IDENTITY_AUTHORIZATION_PAUSED');
+  await activate();
 }
 
 /** Resets the connectors at each sign-in and ends them at sign-out, until disposed. */
-export function followSignIns(): Dispose {
+export function followSignIns(): AsyncDispose {
   const pool = getMcpPoolLifecycle();
   postLoginHookManager.register({
     name: 'mcp',
@@ -101,6 +109,7 @@ export function followSignIns(): Dispose {
       await pool.startOrResetMcpPoolForLogin('post_login');
     },
   });
+  const stopFollowing = IS_LOCAL_IDENTITY_PHASE1A ? followIdentityWithConnectors() : undefined;
   const disposals = [
     getAuthManagerV2().onAuthContextCleared(() => {
       pool.destroyMcpPoolForLogout().catch((error: unknown) => {
@@ -117,7 +126,9 @@ export function followSignIns(): Dispose {
             log.warn('Failed to restart the connectors', { error: errorMessage(error) });
           }),
     }),
-    ...(IS_LOCAL_IDENTITY_PHASE1A ? [followIdentity()] : []),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return async () => {
+    disposeAll(disposals);
+    await stopFollowing?.();
+  };
 }

@@ -1,10 +1,9 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
-import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { followIdentity, onIdentityChanged } from '#main/auth/identity/follow-identity.ts';
 import { PathManager, pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
-import type { LocalIdentityScope } from '#shared/identity.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { getCliExecutionMode } from '../connector-service/cli/execution-mode.ts';
@@ -19,22 +18,6 @@ export function initMcpMarketCatalog(): Dispose {
   const { catalog, connectorMarketService, installs, managedCli, refresh } = getConnectorMarkets();
   const { service, identityConnectorConfigOwner: store } = getMcpRuntime();
   const accounts = getAuthManagerV2();
-  let followed: LocalIdentityScope | undefined;
-  const follow = (): void => {
-    const { scope } = accounts.getLocalIdentityStatus();
-    if (scope?.activationId === followed?.activationId) return;
-    followed = scope;
-    connectorMarketService.reset();
-    refresh.invalidateConnectorCategoryCatalog();
-    if (!scope || !store.catalog(scope).connectors.some(({ config }) => isEnabledMarketCli(config)))
-      return;
-    // Such a tool needs the market's current definition before it can run.
-    runWithChatIdentityScope(scope, () => refresh.refreshConnectorMarketCatalog()).catch(
-      (error: unknown) => {
-        log.warn('HTTP CLI startup calibration failed', { error: errorMessage(error) });
-      },
-    );
-  };
   const disposals = [
     service.extensions.register({
       managedCli,
@@ -49,15 +32,27 @@ export function initMcpMarketCatalog(): Dispose {
           installs.hasPublishedExecutionModeMismatch(...request),
       },
     }),
-    accounts.onLocalIdentityStatusChanged(follow),
+    onIdentityChanged(accounts, () => {
+      connectorMarketService.reset();
+      refresh.invalidateConnectorCategoryCatalog();
+    }),
+    followIdentity({
+      accounts,
+      async activate(scope) {
+        const { connectors } = store.catalog(scope);
+        // Such a tool needs the market's current definition before it can run.
+        if (connectors.some(({ config }) => isEnabledMarketCli(config)))
+          await refresh.refreshConnectorMarketCatalog();
+      },
+      log,
+    }),
     // An installed connector fails once its market runs it in another way.
     catalog.onRefreshed(() => service.snapshots.notifySubscribers()),
     catalog.stopMcpMarketCatalogRefresh,
   ];
-  follow();
   if (!IS_LOCAL_IDENTITY_PHASE1A) void repairSharedConfig();
   void catalog.startMcpMarketCatalogRefresh();
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }
 
 /** Without identities, all users share one configuration file, which an earlier version may have written. */

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 
 /** The connector whose command-line tool presents a ticket. */
 export interface TicketSubject {
@@ -53,7 +53,7 @@ export class CliIdentityTicketOwner {
   }
 
   dispose(): void {
-    for (const cleanup of this.#cleanups.splice(0)) cleanup();
+    disposeAll(this.#cleanups.splice(0));
     this.#invalidate();
   }
 

@@ -1,4 +1,5 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { followIdentity } from '#main/auth/identity/follow-identity.ts';
 import { isIdentityHostScopeCurrent } from '#main/auth/identity/host-scope.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import {
@@ -11,9 +12,9 @@ import { getPluginService } from '#main/lib/extensions/plugins/plugin-service.ts
 import { getPluginRuntimePrewarm } from '#main/lib/extensions/plugins/runtime-prewarm.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
 import { getMcpRuntime } from '../mcp-runtime.ts';
 import { createConnectorHost } from './connector-host.ts';
 import { getPluginConnectors } from './plugin-connectors.ts';
@@ -25,14 +26,17 @@ class PluginLifecycle {
   readonly #store = getMcpRuntime().identityConnectorConfigOwner;
   readonly #connectors = getPluginConnectors();
   readonly #migration = getPluginCliMigration();
-  #prepared: LocalIdentityScope | undefined;
   #knownChoices = '';
 
   start(): Dispose {
     const activeScope = () => this.#identity.getLocalIdentityStatus().scope;
     const disposals = [
       getPluginService().attachConnectorHost(createConnectorHost(this.#connectors, activeScope)),
-      this.#identity.onLocalIdentityStatusChanged(() => this.#followIdentity()),
+      followIdentity({
+        accounts: this.#identity,
+        activate: (scope) => businessAdmission.run(() => this.#prepare(scope)),
+        log: this.#log,
+      }),
       this.#store.onChanged((scope) => this.#runInBackground(scope, () => this.#follow(scope))),
       getIdentityExtensionStore().onChanged((scope) =>
         this.#runInBackground(scope, () => this.#connectors.synchronize(scope)),
@@ -45,15 +49,7 @@ class PluginLifecycle {
         this.#runInBackground(scope, () => prewarm.buildTrackedUncachedConfigAfterSourceWrites());
       }),
     ];
-    this.#followIdentity();
-    return () => disposals.forEach((dispose) => dispose());
-  }
-
-  #followIdentity(): void {
-    const { scope } = this.#identity.getLocalIdentityStatus();
-    if (!scope || (this.#prepared && isSameIdentityScope(this.#prepared, scope))) return;
-    this.#prepared = scope;
-    this.#runInBackground(scope, () => this.#prepare(scope));
+    return () => disposeAll(disposals);
   }
 
   async #prepare(scope: LocalIdentityScope): Promise<void> {
@@ -72,7 +68,9 @@ class PluginLifecycle {
         this.#log.warn('Plugin CLI migration failed', { error: describeFailure(error) });
       });
     const isCurrent = (): boolean => isIdentityHostScopeCurrent(scope);
-    await getPluginRuntimePrewarm().prewarmMainSessionPluginRuntimeConfig({ isCurrent });
+    await this.#attempt('load the plugins', () =>
+      getPluginRuntimePrewarm().prewarmMainSessionPluginRuntimeConfig({ isCurrent }),
+    );
   }
 
   /** Ignores changes that concern neither the names of connectors nor the switches of those of plugins. */
@@ -86,7 +84,7 @@ class PluginLifecycle {
   }
 
   /** One failing step does not prevent the next. */
-  async #attempt(step: string, work: () => Promise<void>): Promise<void> {
+  async #attempt(step: string, work: () => Promise<unknown>): Promise<void> {
     await work().catch((error: unknown) => {
       this.#log.warn('Failed to prepare the plugins', { step, error: errorMessage(error) });
     });

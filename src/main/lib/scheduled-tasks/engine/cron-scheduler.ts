@@ -1,12 +1,14 @@
-import type { AuthManager } from '#main/auth/auth-manager.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
+import {
+  type IdentityStatusSource,
+  onIdentityChanged,
+} from '#main/auth/identity/follow-identity.ts';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { recordLocalProjectActivity } from '#main/lib/data/projects/project-records.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
-import { isSameIdentityScope } from '#shared/identity.ts';
 import type { RunTrigger } from '#shared/scheduled-tasks/records.ts';
 import type { IdentityCronRepository, NewTaskRow, TaskRow } from '../task-repository.ts';
 import { IdentityCronRuntime, type IdentityCronRuntimeDeps } from './identity-runtime.ts';
@@ -16,7 +18,7 @@ export interface CronSchedulerDeps extends Omit<
   IdentityCronRuntimeDeps,
   'runs' | 'isModeAllowed' | 'onChanged'
 > {
-  accounts: Pick<AuthManager, 'getLocalIdentityStatus' | 'onLocalIdentityStatusChanged'>;
+  accounts: IdentityStatusSource;
   onSystemResumed: (listener: (sleep: { asleepSince: number }) => void) => Dispose;
   execute: TaskExecutor;
 }
@@ -53,6 +55,7 @@ export class CronScheduler {
     if (this.#subscriptions) return;
     const { accounts, onSystemResumed, tracking } = this.#deps;
     this.#subscriptions = [
+      onIdentityChanged(accounts, () => this.#leaveIdentity()),
       accounts.onLocalIdentityStatusChanged(() => this.#refresh()),
       businessAdmission.onTaskExecutionResumed(() => this.#identityRuntime?.wake('migration')),
       onSystemResumed(({ asleepSince }) => {
@@ -67,7 +70,7 @@ export class CronScheduler {
 
   stop(): void {
     this.#deps.log.info('Stopping CronScheduler');
-    for (const dispose of this.#subscriptions ?? []) dispose();
+    disposeAll(this.#subscriptions ?? []);
     this.#subscriptions = undefined;
     this.#runs.interruptAll('app_restart');
     this.#unbind();
@@ -132,13 +135,7 @@ export class CronScheduler {
 
   #refresh(): void {
     const { accounts, tracking } = this.#deps;
-    const { scope, pausedScope } = accounts.getLocalIdentityStatus();
-    const current = scope ?? pausedScope;
-    const bound = this.#identityRuntime;
-    if (bound && !(current && isSameIdentityScope(bound.scope, current))) {
-      this.#runs.interruptAll('identity_unavailable');
-      this.#unbind();
-    }
+    const { scope } = accounts.getLocalIdentityStatus();
     if (!scope) return this.#identityRuntime?.pause();
     this.#identityRuntime ??= new IdentityCronRuntime(scope, {
       ...this.#deps,
@@ -148,6 +145,11 @@ export class CronScheduler {
     });
     tracking.activateCronTracking(scope);
     this.#identityRuntime.wake();
+  }
+
+  #leaveIdentity(): void {
+    this.#runs.interruptAll('identity_unavailable');
+    this.#unbind();
   }
 
   #unbind(): void {
@@ -160,6 +162,7 @@ export class CronScheduler {
     const scope = requireChatIdentityScope();
     // A page can call in before this scheduler has heard of its identity.
     if (this.#subscriptions && this.#identityRuntime?.scope.activationId !== scope.activationId) {
+      this.#leaveIdentity();
       this.#refresh();
     }
     if (!this.#identityRuntime) throw new LocalIdentityError('IDENTITY_REQUIRED');

@@ -2,7 +2,7 @@ import { isIdentityHostScopeCurrent } from '#main/auth/identity/host-scope.ts';
 import type { AgentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { getDatabase, isDatabaseOpen, writeTransaction } from '#main/lib/data/db/database.ts';
 import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -163,7 +163,7 @@ export class CronTracking {
             forward((tracked) => tracked.syncWaits(change.pendingInteractions, now()));
           }),
         ];
-        return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+        return () => disposeAll(subscriptions);
       },
       preparation: (step) => forward((tracked) => tracked.preparation(step)),
       settled: (reason) => forward((tracked) => tracked.settled(now(), reason)),

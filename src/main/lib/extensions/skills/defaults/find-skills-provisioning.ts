@@ -1,4 +1,4 @@
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { FindSkillsMode } from './find-skills-removal.ts';
@@ -37,5 +37,5 @@ export function startBuiltinFindSkillsProvisioning(deps: Deps): Dispose {
   };
   const disposals = [deps.onRuntimeChange(trigger), deps.onIdentityCalibrated(trigger)];
   trigger();
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

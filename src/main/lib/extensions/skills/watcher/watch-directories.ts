@@ -1,6 +1,6 @@
 import { watch } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { watchTree } from './watch-tree.ts';
@@ -17,7 +17,7 @@ export async function watchDirectories(
   log: CategoryLogger,
 ): Promise<Dispose> {
   const watches: Dispose[] = [];
-  const close = (): void => watches.forEach((stop) => stop());
+  const close = (): void => disposeAll(watches);
   try {
     for (const directory of directories) {
       await mkdir(directory, { recursive: true });

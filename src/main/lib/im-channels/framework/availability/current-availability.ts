@@ -10,7 +10,7 @@ import {
   ENTERPRISE_SETTINGS_SOURCE_ID,
 } from '#main/lib/remote-config/client-config/module-keys.ts';
 import { getConfigService } from '#main/lib/remote-config/service/remote-config.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { resolveTambloBrand } from '#shared/im-channels/tamblo-brands.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -53,7 +53,7 @@ export function onAvailabilityChanged(listener: (isCurrent?: () => boolean) => v
     enterpriseImChannelPolicy.onChange(() => listener()),
     enableAllChannelsGate.onChange(() => listener()),
   ];
-  return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+  return () => disposeAll(subscriptions);
 }
 
 /** Returns the organisation's policy as it is now, and asks for newer ones, which may arrive later. */

@@ -5,7 +5,7 @@ import { imChannelClientConfigAdapter } from '#main/lib/remote-config/client-con
 import { ImChannelPolicyFeed } from '#main/lib/remote-config/gates/im-channel-policy.ts';
 import { exposeFeatureFlag } from '#main/lib/remote-config/page-flags.ts';
 import { getConfigService } from '#main/lib/remote-config/service/remote-config.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { enableAllChannelsGate, serviceImChannelPolicy } from './current-availability.ts';
 import { registerImChannelTeamsFeature, teamsGate } from './teams-gate.ts';
 
@@ -51,7 +51,7 @@ export function followChannelPolicies(): Dispose {
   ];
   return () => {
     stopWaiting();
-    for (const unsubscribe of subscriptions) unsubscribe();
+    disposeAll(subscriptions);
   };
 }
 

@@ -2,16 +2,12 @@ import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { installLocalIdentitySource, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { delay } from '#shared/async/abort.ts';
-import { Emitter } from '#shared/async/emitter.ts';
-import { CodedError, errorCode } from '#shared/errors.ts';
-import type { LocalIdentityScope } from '#shared/identity.ts';
+import { errorCode } from '#shared/errors.ts';
 import { silentLogger as log } from '#shared/logger.ts';
-import { eventually } from '#test/eventually.ts';
 import { installTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { captureIdentityChannelContext, requireIdentityChannelContext } from './channel-context.ts';
 import { createCommandProtection } from './command-fence.ts';
 import { IdentityConnectorCloseError, IdentityConnectorLifecycle } from './connector-lifecycle.ts';
-import { followIdentity } from './follow-identity.ts';
 import { ChannelIdentityActivation } from './identity-activation.ts';
 import { bindAsyncChatIdentityCallback } from './paused-identity.ts';
 import { ChannelRegistrations } from './registrations.ts';
@@ -131,46 +127,6 @@ it('closes the connections even if something else of the identity fails', async 
   await activation.activate(testIdentityScope());
   await activation.stopChannelIdentityRuntimes();
   expect(events).toEqual(['start', 'forget chats', 'forget settings', 'stop', 'wait']);
-});
-
-it('follows the identity, and tries again if a connection did not close', async () => {
-  const changed = new Emitter();
-  const ann = testIdentityScope('ann');
-  const bob = testIdentityScope('bob');
-  let status: { scope?: LocalIdentityScope; pausedScope?: LocalIdentityScope } = { scope: ann };
-  const updates: (LocalIdentityScope | null)[] = [];
-  const resumed: unknown[] = [];
-  let hangs = false;
-  const stop = followIdentity({
-    accounts: {
-      getLocalIdentityStatus: () => ({ state: 'active', validUntil: null, ...status }) as never,
-      onLocalIdentityStatusChanged: changed.on as never,
-    },
-    lifecycle: {
-      async update(scope) {
-        updates.push(scope);
-        if (hangs) throw new CodedError('IDENTITY_CHANNEL_CLOSE_FAILED');
-      },
-    },
-    onResumed: () => resumed.push(status.scope),
-    log,
-  });
-  const become = (next: typeof status): void => {
-    status = next;
-    changed.emit();
-  };
-  become({ pausedScope: ann });
-  become({ scope: ann });
-  expect([updates, resumed]).toEqual([[ann], [ann]]);
-  hangs = true;
-  become({ scope: bob });
-  hangs = false;
-  await eventually(() => updates).toEqual([ann, bob, bob]);
-  become({});
-  expect(updates.at(-1)).toBeNull();
-  stop();
-  become({ scope: ann });
-  expect(updates).toHaveLength(4);
 });
 
 it('holds callbacks back while the identity is paused', async () => {

@@ -1,5 +1,5 @@
 import { isDelegatedByOther } from '#main/lib/task-tools/delegation.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import type { PairingManager } from '../pairing/pairing-manager.ts';
 import type { AgentChatFacade } from '../sessions/agent-chat-facade.ts';
 import { createDelegateTool } from '../sessions/delegate-tool.ts';
@@ -36,5 +36,5 @@ export function registerChannelTools(deps: Deps): Dispose {
     tools.registerTool(createSendMediaTool({ channels, targets, assertDeliverableFile })),
     tools.registerTool(createDelegateTool({ targets, chats, getChatSessions })),
   ];
-  return () => disposals.forEach((dispose) => dispose());
+  return () => disposeAll(disposals);
 }

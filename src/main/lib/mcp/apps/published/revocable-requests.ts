@@ -1,5 +1,5 @@
 import { assertLocalIdentityScope, captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { CodedError } from '#shared/errors.ts';
 import { canonicalJson } from '#shared/json.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -96,7 +96,7 @@ export class RevocableMcpAppRequests {
       return result;
     } finally {
       this.#inFlight.delete(key);
-      unsubscribe.forEach((dispose) => dispose());
+      disposeAll(unsubscribe);
       controller.abort();
     }
   }

@@ -1,6 +1,7 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import { executeAuthFetch } from '#main/auth/api/auth-fetch.ts';
+import { onIdentityChanged } from '#main/auth/identity/follow-identity.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import {
   createNuvikWorkApiConfig,
@@ -8,7 +9,7 @@ import {
 } from '#main/lib/config/product-api/api-config.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { getConnectorManagementAccessPolicySnapshot } from '../../access/management-policy.ts';
 import { getMcpRuntime } from '../../mcp-runtime.ts';
@@ -82,17 +83,9 @@ function createHostedConnectors(): HostedConnectors {
 export function startHostedConnectors(): Dispose {
   const { composio, composioRuntimeService: runtime } = getHostedConnectors();
   const accounts = getAuthManagerV2();
-  let owner: string | undefined;
   let isLoaded = false;
-  const follow = (): void => {
-    const { scope, pausedScope } = accounts.getLocalIdentityStatus();
-    const next = (scope ?? pausedScope)?.activationId;
-    if (next !== owner) {
-      owner = next;
-      isLoaded = false;
-      composio.cancelPendingAuthorizations();
-      runtime.reset({ refreshConfigurations: false });
-    }
+  const load = (): void => {
+    const { scope } = accounts.getLocalIdentityStatus();
     // The identity is active before the server has confirmed the account.
     if (!scope || isLoaded || !accounts.captureAuthOperationIdentity()) return;
     isLoaded = true;
@@ -102,11 +95,16 @@ export function startHostedConnectors(): Dispose {
       log.info('Hosted applications are unavailable', { error: errorMessage(error) });
     });
   };
-  follow();
   const subscriptions = [
-    accounts.onLocalIdentityStatusChanged(follow),
-    accounts.onIdentityCalibrated(follow),
-    accounts.onAuthContextChanged(follow),
+    onIdentityChanged(accounts, () => {
+      isLoaded = false;
+      composio.cancelPendingAuthorizations();
+      runtime.reset({ refreshConfigurations: false });
+    }),
+    accounts.onLocalIdentityStatusChanged(load),
+    accounts.onIdentityCalibrated(load),
+    accounts.onAuthContextChanged(load),
   ];
-  return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+  load();
+  return () => disposeAll(subscriptions);
 }
