@@ -74,6 +74,14 @@ const operations: Record<string, (input: string, output: string) => Promise<unkn
     await writeFile(output, canvas.toBuffer('image/png'));
     await document.destroy();
   },
+
+  async 'office-thumbnail'(input, output) {
+    const { drawOfficeFile } = await import('./office-pictures.ts');
+    // Pages are transparent where the document draws nothing.
+    await sharp(await drawOfficeFile(input))
+      .flatten({ background: '#ffffff' })
+      .toFile(output);
+  },
 };
 
 type Canvas = Parameters<PDFPageProxy['render']>[0]['canvas'];

@@ -89,6 +89,11 @@ export class ImageRuntime {
     return this.#run({ operation: 'pdf-thumbnail', source, outputName: 'output.png' });
   }
 
+  /** Returns the first page, slide or sheet as a PNG image. */
+  renderOfficeThumbnail(source: string): Promise<Buffer> {
+    return this.#run({ operation: 'office-thumbnail', source, outputName: 'output.png' });
+  }
+
   /** Ends the running workers, and fails their callers and all later ones. */
   stop(): void {
     this.#stopped.abort();

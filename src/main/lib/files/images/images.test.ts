@@ -1,8 +1,11 @@
 import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
+import { Document, Packer, Paragraph, TextRun } from 'docx';
 import { build } from 'esbuild';
+import ExcelJS from 'exceljs';
 import { zipSync } from 'fflate';
+import PptxGenJS from 'pptxgenjs';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
@@ -29,6 +32,10 @@ async function setUp() {
   await build({
     entryPoints: [path.join(import.meta.dirname, 'image-runtime-worker.ts')],
     outfile: workerPath,
+    bundle: true,
+    format: 'esm',
+    platform: 'node',
+    packages: 'external',
   });
   const images = new ImageRuntime({
     paths: { runtimeRoot: folder, executable: process.execPath, workerPath },
@@ -113,6 +120,33 @@ test('makes previews of PDF files and presentations', { timeout: 60_000 }, async
   expect(await previews.extractPreview(await deck('blue'))).toMatchObject({
     mimeType: 'image/jpeg',
   });
+});
+
+test('makes previews of Word, Excel and PowerPoint files', { timeout: 60_000 }, async () => {
+  const { previews, put } = await setUp();
+  const readColours = async (name: string, content: Buffer) => {
+    const preview = await previews.extractPreview(put(name, content));
+    const png = Buffer.from(preview.type === 'thumbnail' ? preview.data : '', 'base64');
+    return (await sharp(png).stats()).channels.map(({ min }) => min);
+  };
+  const text = new TextRun({ text: 'Sales', size: 200, color: 'FF0000' });
+  const document = new Document({
+    sections: [{ children: [new Paragraph({ children: [text] })] }],
+  });
+  expect(await readColours('a.docx', await Packer.toBuffer(document))).toEqual([255, 0, 0]);
+
+  const workbook = new ExcelJS.Workbook();
+  const cell = workbook.addWorksheet('Budget').getCell('A1');
+  cell.fill = { type: 'pattern', pattern: 'solid', fgColor: { argb: 'FF0000FF' } };
+  const [red, , blue] = await readColours('a.xlsx', Buffer.from(await workbook.xlsx.writeBuffer()));
+  expect([red, blue! > 200]).toEqual([0, true]);
+
+  const deck = new PptxGenJS();
+  deck.addSlide().background = { color: '00FF00' };
+  const slides = (await deck.write({ outputType: 'nodebuffer' })) as Buffer;
+  expect(await readColours('a.pptx', slides)).toEqual([0, 255, 0]);
+
+  expect(await previews.extractPreview(put('b.docx', 'damaged'))).toEqual({ type: 'empty' });
 });
 
 test.skipIf(!browser)(

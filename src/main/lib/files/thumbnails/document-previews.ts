@@ -23,7 +23,12 @@ interface TiffPreview {
   watermarkApplicable: false;
 }
 
-const fileTypes = { PPTX: ['.pptx'], HTML: ['.html', '.htm'], PDF: ['.pdf'] };
+const fileTypes = {
+  PPTX: ['.pptx'],
+  HTML: ['.html', '.htm'],
+  PDF: ['.pdf'],
+  Office: ['.docx', '.xlsx'],
+};
 const maxTitleLength = 200;
 const sampledPixels = 2000;
 const log = createCategoryLogger('FileThumbnails');
@@ -46,7 +51,8 @@ export class DocumentPreviews {
   async extractPreview(filePath: string): Promise<PreviewResult> {
     if (isOfType(filePath, 'PPTX')) return this.extractPptxPreview(filePath);
     if (isOfType(filePath, 'HTML')) return this.extractHtmlPreview(filePath);
-    return isOfType(filePath, 'PDF') ? this.extractPdfPreview(filePath) : { type: 'empty' };
+    if (isOfType(filePath, 'PDF')) return this.extractPdfPreview(filePath);
+    return isOfType(filePath, 'Office') ? this.extractOfficePreview(filePath) : { type: 'empty' };
   }
 
   extractPptxPreview(filePath: string, bypass = false): Promise<PreviewResult> {
@@ -66,6 +72,14 @@ export class DocumentPreviews {
     return this.#extract('PDF', filePath, bypass, async (file) => {
       const png = await this.#images.renderPdfThumbnail(file);
       return { type: 'thumbnail', data: png.toString('base64'), mimeType: 'image/png' };
+    });
+  }
+
+  /** Shows the first page of a document or the first cells of a workbook. */
+  extractOfficePreview(filePath: string, bypass = false): Promise<PreviewResult> {
+    return this.#extract('Office', filePath, bypass, async (file) => {
+      const thumbnail = await this.#drawOfficeFile(file);
+      return thumbnail ? { type: 'thumbnail', ...thumbnail } : { type: 'empty' };
     });
   }
 
@@ -111,7 +125,10 @@ export class DocumentPreviews {
     const thumbnail =
       (await this.#system.generatePptxFirstSlideThumbnailWithPowerPoint(file)) ??
       (await this.#unlessBlank(await this.#system.readShellThumbnail(file))) ??
-      (await this.#unlessBlank(jpeg && { data: jpeg.toString('base64'), mimeType: 'image/jpeg' }));
+      (await this.#unlessBlank(
+        jpeg && { data: jpeg.toString('base64'), mimeType: 'image/jpeg' },
+      )) ??
+      (await this.#drawOfficeFile(file));
     if (thumbnail) return { type: 'thumbnail', ...thumbnail };
     const title = cutText(readSlideText(slideXml), maxTitleLength);
     return title ? { type: 'title', title } : { type: 'empty' };
@@ -122,6 +139,16 @@ export class DocumentPreviews {
       (await this.#browser.run('render', () => this.#system.renderHtml(file))) ??
       (await this.#unlessBlank(await this.#system.readShellThumbnail(file)));
     return thumbnail ? { type: 'thumbnail', ...thumbnail } : { type: 'empty' };
+  }
+
+  async #drawOfficeFile(file: string): Promise<Thumbnail | undefined> {
+    try {
+      const png = await this.#images.renderOfficeThumbnail(file);
+      return await this.#unlessBlank({ data: png.toString('base64'), mimeType: 'image/png' });
+    } catch (error) {
+      log.debug('Failed to draw an office file', { filePath: file, error: errorMessage(error) });
+      return undefined;
+    }
   }
 
   async #unlessBlank(thumbnail: Thumbnail | undefined): Promise<Thumbnail | undefined> {
