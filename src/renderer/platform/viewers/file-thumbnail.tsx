@@ -1,9 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
 import type { ConversationFile } from '#shared/files/file-records.ts';
-import { FileIcon } from '../design/file-icon.tsx';
+import { FilePicture } from '../design/file-icon.tsx';
 import { useRpc } from '../identity/page-context.ts';
 
-const typesWithThumbnail = /\.(?:pptx|pdf|html?)$/i;
+const typesWithThumbnail = /\.(?:docx|xlsx|pptx|pdf|html?)$/i;
 
 /** Fills its parent with a picture of the file's first page, or shows the icon of its type. */
 export function FileThumbnail({ file }: { file: ConversationFile }) {
@@ -21,12 +21,7 @@ export function FileThumbnail({ file }: { file: ConversationFile }) {
     staleTime: Infinity,
     retry: false,
   });
-  if (preview?.type !== 'thumbnail') return <FileIcon name={file.path} />;
-  return (
-    <img
-      src={`data:${preview.mimeType};base64,${preview.data}`}
-      alt=""
-      className="size-full rounded-control border border-line object-cover object-top"
-    />
-  );
+  const src =
+    preview?.type === 'thumbnail' ? `data:${preview.mimeType};base64,${preview.data}` : undefined;
+  return <FilePicture name={file.path} src={src} />;
 }

@@ -1,11 +1,11 @@
 import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
-import { FileIcon } from '#renderer/platform/design/file-icon.tsx';
+import { FilePicture } from '#renderer/platform/design/file-icon.tsx';
 import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
 import { type ArtifactItem, artifactRef } from '#shared/artifact-space/records.ts';
 import { useArtifactSpace } from '../page/space-context.ts';
 
-const localTypesWithThumbnail = /\.(?:pptx|pdf|html?)$/i;
+const localTypesWithThumbnail = /\.(?:docx|xlsx|pptx|pdf|html?)$/i;
 
 function useArtifactPreviewImage(item: ArtifactItem, enabled: boolean) {
   const { procedures, readPreviewImage } = useArtifactSpace();
@@ -33,17 +33,7 @@ export function Thumbnail({ item }: { item: ArtifactItem }) {
       : preview.src;
   return (
     <span className="flex h-11 w-16 shrink-0 items-center justify-center overflow-hidden rounded-control border border-line bg-sunken text-muted">
-      {src && !isBroken ? (
-        <img
-          src={src}
-          alt=""
-          decoding="async"
-          className="size-full object-cover object-top"
-          onError={() => setIsBroken(true)}
-        />
-      ) : (
-        <FileIcon name={name} />
-      )}
+      <FilePicture name={name} src={isBroken ? undefined : src} onError={() => setIsBroken(true)} />
     </span>
   );
 }

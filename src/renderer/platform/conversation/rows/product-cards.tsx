@@ -58,11 +58,11 @@ function ProductCard({ product }: { product: Product }) {
   return (
     <div className="relative rounded-card border border-line bg-raised transition-colors hover:border-line-strong">
       {file && !isGone && <Picture file={file} />}
-      <div className="flex h-14 items-center gap-3 pr-2 pl-3">
+      <div className="flex h-16 items-center gap-3 pr-2 pl-2">
         <span
           className={classNames(
-            'flex size-8 shrink-0 items-center justify-center rounded-control',
-            isGone ? 'bg-sunken text-faint' : 'bg-accent-soft text-accent',
+            'flex h-12 w-14 shrink-0 items-center justify-center overflow-hidden rounded-control border border-line bg-sunken',
+            isGone ? 'text-faint' : 'text-muted',
           )}
         >
           {file ? (
