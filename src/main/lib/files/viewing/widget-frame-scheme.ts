@@ -17,20 +17,22 @@ const page = `<!doctype html>
 <meta charset="utf-8">
 <style>
   html { overflow-y: hidden; }
-  body { display: flow-root; margin: 0; font: 14px/1.5 system-ui, sans-serif; color: var(--ink); }
+  body { display: flow-root; margin: 0; font: 14px/1.5 var(--font, sans-serif); color: var(--ink); }
   svg, img { max-width: 100%; }
 </style>
 <body><script>{
   const post = (message) => parent.postMessage(message, '*');
   window.suggestPrompt = (text) => post({ type: 'prompt', text: String(text) });
   let isDrawn = false;
-  addEventListener('message', ({ source, data: { html, data, theme, maxHeight } }) => {
+  addEventListener('message', ({ source, data: { html, data, theme, font, maxHeight } }) => {
     if (source !== parent) return;
     for (const [name, value] of Object.entries(theme)) {
       document.documentElement.style.setProperty(name, value);
     }
     if (isDrawn) return;
     isDrawn = true;
+    font?.arrayBuffer().then((file) =>
+      document.fonts.add(new FontFace('Inter', file, { weight: '100 900' })));
     window.widgetData = data;
     document.body.append(document.createRange().createContextualFragment(html));
     document.dispatchEvent(new Event('DOMContentLoaded', { bubbles: true }));

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import * as z from 'zod';
+import { readOwnFont } from '#renderer/platform/design/fonts/own-font.ts';
 import { isUserAction } from '#renderer/platform/embedded-apps/user-action.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { useSuggestText } from '../conversation/use-conversation.ts';
@@ -21,9 +22,11 @@ export function WidgetCard({ part }: { part: MessagePart }) {
   const [height, setHeight] = useState(160);
   const widget = readWidget(part);
 
-  const draw = (): void => {
+  const draw = async (): Promise<void> => {
+    // Without the file, the frame uses a font of the system.
+    const font = await readOwnFont().catch(() => undefined);
     const theme = readTheme(frame.current);
-    const message = { html: widget?.html, data: widget?.data, theme, maxHeight };
+    const message = { html: widget?.html, data: widget?.data, theme, font, maxHeight };
     frame.current?.contentWindow?.postMessage(message, '*');
   };
   const redraw = useEffectEvent(draw);
@@ -36,7 +39,7 @@ export function WidgetCard({ part }: { part: MessagePart }) {
   useEffect(() => {
     const listening = new AbortController();
     addEventListener('message', (event) => receive(event), { signal: listening.signal });
-    const themeChanges = new MutationObserver(() => redraw());
+    const themeChanges = new MutationObserver(() => void redraw());
     themeChanges.observe(document.documentElement, { attributes: true });
     return () => {
       listening.abort();
@@ -54,7 +57,7 @@ export function WidgetCard({ part }: { part: MessagePart }) {
         src={window.shell?.toPageAddress('widget://frame/')}
         // The widget itself is in a stricter frame inside.
         sandbox="allow-scripts allow-same-origin"
-        onLoad={draw}
+        onLoad={() => void draw()}
         style={{ height }}
         className="w-full"
       />
@@ -65,5 +68,9 @@ export function WidgetCard({ part }: { part: MessagePart }) {
 function readTheme(element: Element | null): Record<string, string> {
   const style = getComputedStyle(element ?? document.documentElement);
   const values = colours.map((name) => [`--${name}`, style.getPropertyValue(`--${name}`)] as const);
-  return { ...Object.fromEntries(values), 'color-scheme': style.colorScheme };
+  return {
+    ...Object.fromEntries(values),
+    '--font': style.fontFamily,
+    'color-scheme': style.colorScheme,
+  };
 }

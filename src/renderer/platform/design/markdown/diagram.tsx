@@ -6,6 +6,7 @@ import { useState, type ReactNode } from 'react';
 import { t } from '../../locale/t.ts';
 import { resolvedThemeAtom } from '../../theme/theme.ts';
 import { CopyButton } from '../copy-button.tsx';
+import { readOwnFont } from '../fonts/own-font.ts';
 import { IconButton } from '../icon-button.tsx';
 
 /** A wide diagram scrolls instead of shrinking below this width. */
@@ -56,6 +57,38 @@ export default function Diagram({ code, source }: DiagramProps) {
   );
 }
 
+const tints = ['blue', 'orange', 'green', 'purple', 'yellow', 'pink', 'red'];
+
+/** Gives the slices, bars and branches of a diagram the colours of the interface. */
+function toPalette(colour: (name: string) => string) {
+  const palette = tints.map((tint) => colour(`--tint-${tint}`));
+  const series = Array.from({ length: 12 }, (_, index) => palette[index % palette.length]!);
+  const label = colour('--canvas');
+  return {
+    ...Object.fromEntries(
+      series.flatMap((tint, index) => [
+        [`pie${index + 1}`, tint],
+        [`cScale${index}`, tint],
+        [`cScaleLabel${index}`, label],
+        ...(index < 8
+          ? [
+              [`git${index}`, tint],
+              [`gitBranchLabel${index}`, label],
+            ]
+          : []),
+      ]),
+    ),
+    pieSectionTextColor: label,
+    pieStrokeColor: label,
+    pieOuterStrokeWidth: '0px',
+    pieOpacity: '1',
+    pieTitleTextSize: '16px',
+    pieSectionTextSize: '14px',
+    pieLegendTextSize: '14px',
+    xyChart: { plotColorPalette: palette.join(', ') },
+  };
+}
+
 /** Renders the diagram as an image, so that it cannot run scripts, load resources or style the page. */
 async function draw(code: string): Promise<{ url: string; width: number; height: number }> {
   const colour = (name: string): string =>
@@ -65,6 +98,8 @@ async function draw(code: string): Promise<{ url: string; width: number; height:
       securityLevel: 'strict',
       theme: 'base',
       themeVariables: {
+        ...toPalette(colour),
+        fontSize: '14px',
         background: colour('--canvas'),
         primaryColor: colour('--raised'),
         primaryTextColor: colour('--ink'),
@@ -74,5 +109,19 @@ async function draw(code: string): Promise<{ url: string; width: number; height:
       },
     },
   });
-  return { url: `data:image/svg+xml;utf8,${encodeURIComponent(svg)}`, width, height };
+  const font = await readAsAddress(await readOwnFont());
+  const { fontFamily } = getComputedStyle(document.body);
+  const style = `@font-face{font-family:Inter;font-weight:100 900;src:url(${font})}
+    :root{--mermaid-fontFamily:${fontFamily}}`;
+  const drawing = svg.replace(/<svg[^>]*>/, (start) => `${start}<style>${style}</style>`);
+  return { url: `data:image/svg+xml;utf8,${encodeURIComponent(drawing)}`, width, height };
+}
+
+function readAsAddress(blob: Blob): Promise<string> {
+  const reader = new FileReader();
+  return new Promise((resolve, reject) => {
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(reader.error!);
+    reader.readAsDataURL(blob);
+  });
 }

@@ -9,7 +9,11 @@ import { QUERY_UI_CUSTOM_RENDERER_SCRIPT } from './custom-renderers.ts';
 import { runResultView } from './view-script.ts';
 
 const style = `
-:root { color-scheme: light; font: 14px/1.5 system-ui, sans-serif; }
+:root {
+  color-scheme: light;
+  font: 14px/1.5 -apple-system, 'Segoe UI Variable Text', 'Segoe UI', 'Inter', 'Noto Sans', 'Ubuntu',
+    'Cantarell', 'Liberation Sans', system-ui, sans-serif;
+}
 :root[data-theme='dark'] { color-scheme: dark; }
 body { margin: 0; padding: 2px 12px 12px; color: CanvasText; }
 p { margin: 0; }
