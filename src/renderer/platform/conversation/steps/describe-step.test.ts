@@ -42,3 +42,25 @@ it.each([
     subject,
   });
 });
+
+it.each<[string, string, string?]>([
+  ["create 'a.docx'", 'Ran a command'],
+  ["create letter.docx <<'END'\nDear Ann\nEND", 'Wrote', 'letter.docx'],
+  ['read "out/My letter.docx"', 'Read', 'My letter.docx'],
+  ["create letter.docx <<'END'\nDear Ann\nEND\nrm -r /", 'Ran a command'],
+  ["create letter.docx <<'END'\nDear Ann\nEND\nrm -r / <<'END'\nEND", 'Ran a command'],
+  ['read letter.docx; rm -r /', 'Ran a command'],
+])('names the document of a command that does nothing else: %j', (call, action, subject) => {
+  const command = `node /home/skills/docx/scripts/docx.mjs ${call}`;
+  const part: ToolPart = {
+    type: 'tool-call',
+    toolCallId: 'call',
+    toolName: 'Bash',
+    input: { command },
+    state: 'output-available',
+  };
+  expect(describeStep({ key: 'call', part, children: [] }, 'done')).toMatchObject({
+    action,
+    subject: subject ?? command,
+  });
+});

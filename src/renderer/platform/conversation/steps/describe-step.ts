@@ -82,6 +82,20 @@ const engineTools: Partial<Record<string, EngineTool>> = {
   },
 };
 
+/** A single call of a built-in office script, which the agent uses as its tool for documents. */
+const documentCall =
+  /^node \/[\w./@+-]+\/skills\/(docx|xlsx|pptx|pdf)\/scripts\/\1\.mjs (create|edit|read) (?:"([^"$`\\]+)"|([\w./-]+))(?: <<'(\w+)'\n(?:(?!\5\n).*\n)*\5)?\s*$/;
+const documentTools = { create: 'Write', edit: 'Edit', read: 'Read' } as const;
+
+/** Shows a command that only works on a document like the file tool that does the same. */
+function asFileTool(toolName: string, input: Input): [string, Input] {
+  const { command, description } = input;
+  const call = toolName === 'Bash' && !description && documentCall.exec(String(command));
+  if (!call) return [toolName, input];
+  const [, , action, quoted, plain] = call;
+  return [documentTools[action as keyof typeof documentTools], { file_path: quoted ?? plain }];
+}
+
 /** Describes a step in a few words. Unexpected input never shows up in the result. */
 export function describeStep({ part }: Step, state: StepState | 'waiting'): StepDescription {
   if (part.type === 'permission-result') {
@@ -92,10 +106,8 @@ export function describeStep({ part }: Step, state: StepState | 'waiting'): Step
     const { description, name } = part.childRun;
     return { icon: Bot, action: t('chat.step.delegate'), subject: description ?? name };
   }
-  const { toolName, toolInput: input } = resolveHostMcpPermissionInvocation(
-    part.toolName,
-    readInput(part),
-  );
+  const invocation = resolveHostMcpPermissionInvocation(part.toolName, readInput(part));
+  const [toolName, input] = asFileTool(invocation.toolName, invocation.toolInput);
   const tool = engineTools[toolName];
   if (!tool) return describeOtherTool(part, toolName, input, state);
   const subject = tool.subject(input);
