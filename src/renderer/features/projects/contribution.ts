@@ -9,7 +9,8 @@ export const projectsContribution: WorkbenchContribution = {
   activate: () =>
     commandRegistry.register(
       RENDERER_COMMANDS.PROJECT_EDIT,
-      (project?: SidebarProject) => getDefaultStore().set(editedProjectAtom, { project }),
+      (project?: SidebarProject, onCreated?: (projectId: string) => void) =>
+        getDefaultStore().set(editedProjectAtom, { project, onCreated }),
       { title: 'projects.new' },
     ),
   render: { 'global-dialogs': ProjectDialogHost },

@@ -4,8 +4,15 @@ import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
 
 const ProjectDialog = lazy(() => import('./project-dialog.tsx'));
 
-/** Set while the dialog is open. `project` is missing when a new one is being created. */
-export const editedProjectAtom = atom<{ project?: SidebarProject } | undefined>(undefined);
+interface EditedProject {
+  /** Missing when a new one is being created. */
+  project?: SidebarProject;
+  /** Takes the place of opening a new task in the new project. */
+  onCreated?: (projectId: string) => void;
+}
+
+/** Set while the dialog is open. */
+export const editedProjectAtom = atom<EditedProject | undefined>(undefined);
 
 export function ProjectDialogHost() {
   const [edited, setEdited] = useAtom(editedProjectAtom);
@@ -13,7 +20,7 @@ export function ProjectDialogHost() {
   useEffect(() => () => setEdited(undefined), [setEdited]);
   return (
     <Suspense>
-      {edited && <ProjectDialog project={edited.project} onClose={() => setEdited(undefined)} />}
+      {edited && <ProjectDialog {...edited} onClose={() => setEdited(undefined)} />}
     </Suspense>
   );
 }

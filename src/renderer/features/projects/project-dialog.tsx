@@ -19,6 +19,7 @@ import { ProjectLook } from './project-look.tsx';
 interface ProjectDialogProps {
   /** The project to edit. It is absent when creating one. */
   project?: SidebarProject;
+  onCreated?: (projectId: string) => void;
   onClose: () => void;
 }
 
@@ -28,7 +29,7 @@ const failures = {
   ROOT_PATH_LIMIT_EXCEEDED: 'projects.tooManyFolders',
 } as const;
 
-export default function ProjectDialog({ project, onClose }: ProjectDialogProps) {
+export default function ProjectDialog({ project, onCreated, onClose }: ProjectDialogProps) {
   const [form, setForm] = useState<NewProject>(() => ({
     name: project?.name ?? '',
     icon: (project?.icon ?? 'folder') as ProjectIconName,
@@ -45,7 +46,8 @@ export default function ProjectDialog({ project, onClose }: ProjectDialogProps) 
     save.mutate(form, {
       onSuccess: ({ id }) => {
         onClose();
-        if (!project) mainNavigation.navigate({ type: 'new-chat', localProjectId: id });
+        if (onCreated) onCreated(id);
+        else if (!project) mainNavigation.navigate({ type: 'new-chat', localProjectId: id });
       },
     });
   };

@@ -9,6 +9,7 @@ import {
   Pencil,
   Pin,
   PinOff,
+  Plus,
   Settings,
   SquarePen,
   Trash2,
@@ -18,6 +19,7 @@ import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { fromSidebarCronGroupTaskId } from '#shared/sidebar/group-ids.ts';
 import type { TaskMove } from '#shared/sidebar/sidebar-requests.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { findStep, type MovableRow } from './drop-target.ts';
 import type { ImChatRow, ProjectRow, SidebarRow, SidebarSection, TaskRow } from './sidebar-rows.ts';
@@ -71,18 +73,26 @@ function taskMenu(row: TaskRow, parts: MenuParts): MenuEntry[] {
     {
       icon: FolderInput,
       label: t('sidebar.moveTo'),
-      isDisabled: content.projects.length === 0,
       entries: [
         ...content.projects.map(({ id, name }) => ({
           label: name,
           isChecked: id === task.localProjectId,
           onSelect: () => moveTo(toContainer(id)),
         })),
-        'separator',
+        ...(content.projects.length > 0 ? (['separator'] as const) : []),
         {
           label: t('sidebar.noProject'),
           isChecked: task.localProjectId === null,
           onSelect: () => moveTo(toContainer(null)),
+        },
+        'separator',
+        {
+          icon: Plus,
+          label: t('projects.new'),
+          onSelect: () =>
+            void commandRegistry.execute(RENDERER_COMMANDS.PROJECT_EDIT, undefined, (id) =>
+              moveTo(toContainer(id)),
+            ),
         },
       ],
     },

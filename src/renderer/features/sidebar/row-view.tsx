@@ -4,12 +4,17 @@ import { ProjectIcon } from '#renderer/platform/projects/project-icon.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { ChannelMark } from '#renderer/platform/im-channels/channel-mark.tsx';
 import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
+import {
+  formatDay,
+  formatShortDate,
+  formatTime,
+  joinNames,
+} from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ChannelFailureMark } from './channel-failure-mark.tsx';
 import { nameOfDay } from './group-by-day.ts';
 import { MissingFolderMark } from './missing-folder-mark.tsx';
 import { OpenMark, RowButton, RowFrame, type RowState, RowTool, RowTools } from './row-parts.tsx';
-import { TaskDate } from './task-date.tsx';
 import { TaskMark } from './task-mark.tsx';
 import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
@@ -105,19 +110,21 @@ export const RowView = memo(function RowView(props: RowViewProps) {
     case 'task': {
       const { task, isNested } = row;
       const indent = indents[Number(isNested) + Number(task.group !== undefined)];
+      // The runs of a schedule would otherwise all have its name.
+      const isRun = task.group !== undefined && task.name === task.group.name;
+      const name = isRun ? nameOfRun(task.createdAt, today) : nameOf(task);
       return (
         <RowFrame {...props}>
           <RowButton {...props} className={indent}>
             <span
-              title={nameOf(task)}
+              title={name}
               className={classNames('flex-1 truncate', task.isUnread && 'font-medium')}
             >
-              {nameOf(task)}
+              {name}
             </span>
             <TaskMark task={task} />
-            <TaskDate date={task.activityAt} today={today} />
           </RowButton>
-          <RowTools {...props} name={nameOf(task)} />
+          <RowTools {...props} name={name} />
         </RowFrame>
       );
     }
@@ -145,7 +152,6 @@ export const RowView = memo(function RowView(props: RowViewProps) {
             </span>
             {boundToName !== undefined && <BoundMark name={boundToName} />}
             <TaskMark task={task} />
-            <TaskDate date={task.activityAt} today={today} />
           </RowButton>
           <RowTools {...props} name={name} />
         </RowFrame>
@@ -170,6 +176,13 @@ export const RowView = memo(function RowView(props: RowViewProps) {
       );
   }
 }, areEqual);
+
+/** Returns a name such as "Today, 9:00" or "Mar 5, 9:00". */
+function nameOfRun(start: Date, today: Date): string {
+  const isToday = start.toDateString() === today.toDateString();
+  const day = isToday ? formatDay(start, today) : formatShortDate(start, today);
+  return joinNames([day, formatTime(start)]);
+}
 
 /** Says that a task of the desktop talks to the conversation. */
 function BoundMark({ name }: { name: string }) {

@@ -1,6 +1,7 @@
 import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { t } from '#renderer/platform/locale/t.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
@@ -153,6 +154,29 @@ it('keeps a dragged task where it was dropped', async () => {
       },
     ],
   ]);
+});
+
+it('creates a project for a task, and tells the runs of a schedule apart', async () => {
+  const group = { id: 'cron', name: 'Weekly report' };
+  const runs = [0, 48].map((hoursAgo) =>
+    testTask(`run-${hoursAgo}`, hoursAgo, { name: group.name, group }),
+  );
+  const { user, calls } = await openSidebar([testTask('Letter'), ...runs]);
+  expect(await screen.findByRole('button', { name: /^May 20, 12:00/ })).toBeTruthy();
+  expect(screen.getByRole('button', { name: /^May 18, 12:00/ })).toBeTruthy();
+
+  const create = (_project?: unknown, onCreated?: (id: string) => void) => onCreated?.('Spring');
+  onTestFinished(commandRegistry.register(RENDERER_COMMANDS.PROJECT_EDIT, create));
+  await user.click(screen.getByRole('button', { name: 'More options for Letter' }));
+  (await screen.findByRole('menuitem', { name: 'Move to' })).focus();
+  await user.keyboard('{ArrowRight}');
+  (await screen.findByRole('menuitem', { name: 'New project' })).focus();
+  await user.keyboard('{Enter}');
+  await waitFor(() =>
+    expect(calls).toMatchObject([
+      ['moveTask', { taskId: 'Letter', container: { type: 'project', projectId: 'Spring' } }],
+    ]),
+  );
 });
 
 it('moves a task again before the first move has been answered', async () => {

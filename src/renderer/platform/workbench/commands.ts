@@ -32,7 +32,9 @@ export const RENDERER_COMMANDS = {
   ARCHIVE_OPEN: 'archive.open' as Command,
   TRASH_OPEN: 'trash.open' as Command,
   /** Opens the project dialog: for this project, or for a new one. */
-  PROJECT_EDIT: 'project.edit' as Command<[project?: SidebarProject]>,
+  PROJECT_EDIT: 'project.edit' as Command<
+    [project?: SidebarProject, onCreated?: (projectId: string) => void]
+  >,
   /** Opens the dialog that adds a model. The callback gets the new model's key. */
   MODEL_ADD: 'model.add' as Command<[onSaved?: (modelKey: string) => void]>,
   /** Leads to the phone or, without it, to the chat apps. `isCurrent` cancels what is no longer wanted. */
