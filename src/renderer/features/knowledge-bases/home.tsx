@@ -44,7 +44,7 @@ export function KnowledgeBaseHome() {
     <>
       <MainHeader title={t('knowledgeBase.title')} />
       <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">
-        <div className="mx-auto flex w-full max-w-[46rem] flex-1 flex-col px-6 pt-2 pb-8">
+        <div className="mx-auto flex w-full max-w-4xl flex-1 flex-col px-6 pt-2 pb-8">
           {list.isPending && <SkeletonLines label={t('design.loading')} />}
           {list.isError && <ErrorState error={list.error} onRetry={() => void list.refetch()} />}
           {list.isSuccess && isEmpty && (

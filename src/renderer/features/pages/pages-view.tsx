@@ -34,7 +34,7 @@ export default function PagesView() {
     <>
       <MainHeader title={t('pages.title')} />
       <div className="min-h-0 flex-1 overflow-y-auto">
-        <div className="mx-auto w-full max-w-[46rem] px-6 pt-2 pb-8">
+        <div className="mx-auto w-full max-w-4xl px-6 pt-2 pb-8">
           <PageIntro text={t('pages.text')}>
             {total !== undefined && quota !== undefined && t('pages.usage', { total, quota })}
           </PageIntro>

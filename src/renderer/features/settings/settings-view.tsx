@@ -47,7 +47,7 @@ export default function SettingsView({ view }: { view: MainView<'settings'> }) {
                 onChange={goTo}
               />
             </div>
-            <h2 className="hidden pt-1 pb-4 text-heading font-semibold @2xl:block">
+            <h2 className="hidden pt-1 pb-3 text-title font-semibold @2xl:block">
               {t(page.title)}
             </h2>
             <ErrorBoundary

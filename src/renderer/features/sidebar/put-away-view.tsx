@@ -6,6 +6,7 @@ import { forgetPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { VirtualList } from '#renderer/platform/design/virtual-list.tsx';
@@ -47,15 +48,9 @@ export default function PutAwayView({ view }: { view: MainView<'archive' | 'tras
   };
   return (
     <>
-      <MainHeader title={t(`putAway.${view.type}`)}>
-        {isTrash && tasks.data && tasks.data.length > 0 && (
-          <Button kind="quiet" isBusy={change.isPending} onClick={() => void emptyTrash()}>
-            {t('putAway.emptyTrash')}
-          </Button>
-        )}
-      </MainHeader>
+      <MainHeader title={t(`putAway.${view.type}`)} />
       {tasks.isPending && (
-        <div className="mx-auto w-full max-w-[46rem] p-6">
+        <div className="mx-auto w-full max-w-4xl p-6">
           <SkeletonLines label={t('design.loading')} />
         </div>
       )}
@@ -68,16 +63,27 @@ export default function PutAwayView({ view }: { view: MainView<'archive' | 'tras
         />
       )}
       {tasks.data && tasks.data.length > 0 && (
-        <VirtualList
-          label={t(`putAway.${view.type}`)}
-          items={tasks.data}
-          order={tasks.data}
-          keyOf={({ id }) => id}
-          estimateHeight={() => 49}
-          className="min-h-0 flex-1"
-        >
-          {(task) => <PutAwayTask task={task} isTrash={isTrash} />}
-        </VirtualList>
+        <>
+          <div className="mx-auto w-full max-w-4xl px-6 pt-2">
+            <PageIntro text={t(`putAway.${view.type}.none.text`)}>
+              {isTrash && (
+                <Button isBusy={change.isPending} onClick={() => void emptyTrash()}>
+                  {t('putAway.emptyTrash')}
+                </Button>
+              )}
+            </PageIntro>
+          </div>
+          <VirtualList
+            label={t(`putAway.${view.type}`)}
+            items={tasks.data}
+            order={tasks.data}
+            keyOf={({ id }) => id}
+            estimateHeight={() => 49}
+            className="min-h-0 flex-1"
+          >
+            {(task) => <PutAwayTask task={task} isTrash={isTrash} />}
+          </VirtualList>
+        </>
       )}
     </>
   );
@@ -111,7 +117,7 @@ function PutAwayTask({ task, isTrash }: { task: HiddenChat; isTrash: boolean }) 
     </>
   );
   return (
-    <div className="mx-auto w-full max-w-[46rem] px-4">
+    <div className="mx-auto w-full max-w-4xl px-6">
       <div className="flex items-center gap-1 border-b border-line py-1.5">
         {isTrash ? (
           <div className="min-w-0 flex-1">{texts}</div>

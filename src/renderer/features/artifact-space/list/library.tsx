@@ -2,8 +2,8 @@ import { useMutation } from '@tanstack/react-query';
 import { RotateCw } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
-import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { SearchField } from '#renderer/platform/design/search-field.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -59,30 +59,33 @@ export function Library({ onOpen }: { onOpen: (item: ArtifactItem) => void }) {
   );
   return (
     <>
-      <MainHeader title={t('artifactSpace.title')}>
-        <IconButton
-          icon={RotateCw}
-          label={t('artifactSpace.refresh')}
-          disabled={refresh.isPending}
-          onClick={() => refresh.mutate({ force: true })}
-        />
-        <UploadButton />
-      </MainHeader>
-      <div className="@container mx-auto flex min-h-0 w-full max-w-[1032px] flex-1 flex-col px-4">
-        <div className="mb-3 flex flex-wrap items-center gap-2">
-          <div className="flex flex-1 gap-1">
-            {tabs.map((each) => (
-              <Button
-                key={each}
-                kind="quiet"
-                aria-pressed={each === tab}
-                className="aria-pressed:bg-pressed aria-pressed:text-ink"
-                onClick={() => setTab(each)}
-              >
-                {t(`artifactSpace.tab.${each}`)}
-              </Button>
-            ))}
+      <MainHeader title={t('artifactSpace.title')} />
+      <div className="@container mx-auto flex min-h-0 w-full max-w-4xl flex-1 flex-col px-6 pt-2">
+        <PageIntro text={t('artifactSpace.intro')}>
+          <div className="flex gap-2">
+            <IconButton
+              icon={RotateCw}
+              label={t('artifactSpace.refresh')}
+              disabled={refresh.isPending}
+              onClick={() => refresh.mutate({ force: true })}
+            />
+            <UploadButton />
           </div>
+        </PageIntro>
+        <div className="mb-4 flex gap-4 border-b border-line">
+          {tabs.map((each) => (
+            <button
+              key={each}
+              type="button"
+              aria-pressed={each === tab}
+              className="-mb-px h-9 border-b-2 border-transparent text-muted transition-colors hover:text-ink aria-pressed:border-accent aria-pressed:font-medium aria-pressed:text-ink"
+              onClick={() => setTab(each)}
+            >
+              {t(`artifactSpace.tab.${each}`)}
+            </button>
+          ))}
+        </div>
+        <div className="mb-3 flex flex-wrap items-center gap-2 empty:hidden">
           {tab !== 'creative' && (
             <>
               <SearchField label={t('artifactSpace.search')} value={query} onChange={setQuery} />
