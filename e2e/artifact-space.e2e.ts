@@ -10,13 +10,13 @@ import { expectScreenOf, wide } from './screen-check.ts';
 const person = meetPerson();
 const { device } = person;
 const expectScreen = expectScreenOf(person);
-const list = () => person.page.getByRole('list', { name: 'Artifacts' });
+const list = () => person.page.getByRole('list', { name: 'Files', exact: true });
 const row = (name: string) =>
   list()
     .getByRole('listitem')
     .filter({ has: person.page.getByText(name, { exact: true }) });
 const readNames = () => list().locator('button .font-medium').allInnerTexts();
-const openSpace = () => person.page.getByRole('navigation').getByText('Artifacts').click();
+const openSpace = () => person.button('Files').click();
 const write = (name: string, content: string) => ({
   toolCalls: [{ name: 'Write', input: { file_path: name, content } }],
 });
@@ -29,7 +29,7 @@ async function choose(name: string, action: string): Promise<void> {
 async function upload(name: string, content: string | Uint8Array): Promise<void> {
   const file = path.join(device.home, name);
   writeFileSync(file, content);
-  await person.page.locator('header input[type=file]').setInputFiles(file);
+  await person.page.locator('input[type=file]').first().setInputFiles(file);
 }
 
 it('finds what the agent made, and the favourites, after a restart', async () => {

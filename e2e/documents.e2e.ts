@@ -105,8 +105,8 @@ it('leads from a card to the file’s place in the tree', async () => {
 it('lists the documents in the artifact space after a restart', async () => {
   await device.quit();
   await device.startApplication();
-  await person.page.getByRole('navigation').getByText('Artifacts').click();
-  const list = person.page.getByRole('list', { name: 'Artifacts' });
+  await person.button('Files').click();
+  const list = person.page.getByRole('list', { name: 'Files', exact: true });
   await expect
     .poll(async () => (await list.locator('button .font-medium').allInnerTexts()).toSorted())
     .toEqual(names.toSorted());

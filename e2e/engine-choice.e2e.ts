@@ -48,7 +48,7 @@ it("offers OpenCode once it is installed, and runs the user's own model on it wi
 
   await person.openSettings('Models');
   const row = page
-    .getByRole('list', { name: 'Engines' })
+    .getByRole('list', { name: 'Agent programs' })
     .getByRole('listitem')
     .filter({ hasText: 'OpenCode' });
   await row.getByText('npm install -g opencode-ai').waitFor();
@@ -58,7 +58,7 @@ it("offers OpenCode once it is installed, and runs the user's own model on it wi
   await person.button('Check again').click();
   await row.getByText('Ready').waitFor();
 
-  const choice = page.getByRole('combobox', { name: 'Engine' });
+  const choice = page.getByRole('combobox', { name: 'Agent program' });
   await choice.click();
   await page.getByRole('option', { name: 'OpenCode' }).click();
   await choice.getByText('OpenCode').waitFor();

@@ -38,7 +38,7 @@ it('gets work done in a folder of their own', async () => {
   await person.page.getByRole('option', { name: 'Harvest' }).click();
   await person.button('Choose').click();
   await person.button('Create').click();
-  await person.button(/^Working folder.*Harvest/).waitFor();
+  await person.button(/^Task folder.*Harvest/).waitFor();
   await person.say('Write a report about this folder');
   await person.button('Approve').click();
 

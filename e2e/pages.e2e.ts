@@ -68,8 +68,8 @@ it('opens a page for "Only me" from the artifact space and by its link', async (
   await person.button('Publish').click();
   await person.sees('Only you can see it.');
 
-  await sidebar.getByText('Artifacts').click();
-  await person.page.getByRole('list', { name: 'Artifacts' }).getByText('Diary').click();
+  await person.button('Files').click();
+  await person.page.getByRole('list', { name: 'Files', exact: true }).getByText('Diary').click();
   const opened = person.page.context().waitForEvent('page');
   await person.button('Open in browser').click();
   const visitor = await opened;

@@ -62,7 +62,10 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
             ref={composer}
             isLarge
             conversation={newTaskDraft}
-            placeholder={editionTexts?.placeholder ?? t('composer.newTask')}
+            placeholder={
+              editionTexts?.placeholder ??
+              t(folder ? 'composer.newTask' : 'composer.newTask.noFolder')
+            }
             directory={folder}
             onSend={start}
             onUpload={async (upload) => {

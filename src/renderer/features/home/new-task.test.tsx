@@ -145,7 +145,7 @@ it('begins the next task with its own text, mode and model, even if the first is
   };
   await choose(/^Model/, /private/);
   await choose(/^Mode:/, /^Plan/);
-  await user.click(screen.getByRole('button', { name: /^Working folder/ }));
+  await user.click(screen.getByRole('button', { name: /^Task folder/ }));
   await user.click(await screen.findByRole('menuitem', { name: /^Choose/ }));
   await screen.findByRole('button', { name: /Bills/ });
   // A look at another page takes nothing away.

@@ -172,18 +172,21 @@ export const apiErrorTexts = {
     zh: '模型服务器返回了错误',
   },
   'error.own-model-failed.message': { en: '{reason}', zh: '{reason}' },
-  'error.engine-stopped.title': { en: 'The engine stopped unexpectedly', zh: '引擎意外停止' },
+  'error.engine-stopped.title': {
+    en: 'The agent program stopped unexpectedly',
+    zh: '智能体程序意外停止',
+  },
   'error.engine-stopped.message': {
     en: 'The program that ran this task ended before it finished. Your conversation has been saved. Try again to restart it.',
     zh: '运行此任务的程序在完成前退出，对话内容已保留。重试即可重新启动。',
   },
   'error.engine-workspace-unsafe.title': {
-    en: 'This engine cannot be used in this folder',
-    zh: '无法在此文件夹中使用该引擎',
+    en: 'This agent program cannot be used in this folder',
+    zh: '无法在此文件夹中使用该智能体程序',
   },
   'error.engine-workspace-unsafe.message': {
-    en: 'The folder has settings that would make the engine run programs without asking. Move them away, or choose another folder or engine.',
-    zh: '该文件夹中的配置会让引擎未经询问就运行程序。请移走这些配置，或改用其他文件夹或引擎。',
+    en: 'The folder has settings that would make the agent run programs without asking. Move them away, or choose another folder or agent program.',
+    zh: '该文件夹中的配置会让智能体未经询问就运行程序。请移走这些配置，或改用其他文件夹或智能体程序。',
   },
 
   'errorAction.relogin': { en: 'Sign in', zh: '登录' },

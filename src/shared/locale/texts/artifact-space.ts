@@ -2,20 +2,24 @@ import type { Texts } from '../texts.ts';
 
 /** The texts outside the screen. */
 export const artifactSpaceTexts = {
-  'artifactSpace.title': { en: 'Artifacts', zh: '产物空间' },
+  'artifactSpace.title': { en: 'Files', zh: '文件' },
 } satisfies Texts;
 
 export const artifactSpaceScreenTexts = {
   'artifactSpace.switchedOff': {
-    en: 'The artifact space is switched off for this account.',
-    zh: '此账号未启用产物空间。',
+    en: 'The file library is switched off for this account.',
+    zh: '此账号未启用文件库。',
+  },
+  'artifactSpace.intro': {
+    en: 'What your tasks have made, and the files that you have uploaded.',
+    zh: '任务生成的文件和您上传的文件。',
   },
   'artifactSpace.tab.mine': { en: 'My files', zh: '我的文件' },
   'artifactSpace.tab.favorites': { en: 'Favourites', zh: '收藏' },
   'artifactSpace.tab.creative': { en: 'Creations', zh: '创作' },
   'artifactSpace.search': { en: 'Search by name', zh: '按名称搜索' },
   'artifactSpace.refresh': { en: 'Refresh', zh: '刷新' },
-  'artifactSpace.back': { en: 'All artifacts', zh: '全部产物' },
+  'artifactSpace.back': { en: 'All files', zh: '全部文件' },
   'artifactSpace.category': { en: 'Type', zh: '类型' },
   'artifactSpace.category.all': { en: 'All types', zh: '全部类型' },
   'artifactSpace.category.document': { en: 'Documents', zh: '文档' },

@@ -19,16 +19,16 @@ export const chatSessionTexts = {
     zh: '助手可能已开始处理这条消息。再次发送前，请先检查对话。',
   },
   'chatSession.engineIncompatible': {
-    en: 'The engine that this task uses cannot follow the rules set for this request. Start a new task on the built-in engine. Details: {reason}',
-    zh: '此任务使用的引擎无法遵守为此请求设定的规则。请使用内置引擎新建任务。详情：{reason}',
+    en: 'The agent program that this task uses cannot follow the rules set for this request. Start a new task with the built-in one. Details: {reason}',
+    zh: '此任务使用的智能体程序无法遵守为此请求设定的规则。请使用内置程序新建任务。详情：{reason}',
   },
   'chatSession.tooManyEngines': {
     en: 'Too many tasks are running at once. Wait for one to finish, then try again.',
     zh: '同时运行的任务过多。请等待其中一个完成后重试。',
   },
   'chatSession.engineUnavailable': {
-    en: 'The engine that this task uses is not available on this computer. Start a new task to continue.',
-    zh: '此任务使用的引擎在这台电脑上不可用。请新建任务以继续。',
+    en: 'The agent program that this task uses is not available on this computer. Start a new task to continue.',
+    zh: '此任务使用的智能体程序在这台电脑上不可用。请新建任务以继续。',
   },
   'chatSession.pluginSkillUnavailable': {
     en: 'The message mentions a skill whose plugin is switched off or no longer installed. Switch the plugin on, or send the message without the skill.',

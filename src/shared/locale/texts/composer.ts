@@ -8,6 +8,10 @@ export const composerTexts = {
     en: 'Describe a task. Type @ for files, skills and more',
     zh: '描述一项任务。输入 @ 引用文件、技能等',
   },
+  'composer.newTask.noFolder': {
+    en: 'Describe a task. Type @ for skills and more',
+    zh: '描述一项任务。输入 @ 引用技能等',
+  },
   'composer.reply': { en: 'Write a message', zh: '输入消息' },
   'composer.followUp': { en: 'Send a follow-up', zh: '发送后续消息' },
   'composer.asked': { en: 'Type your answer', zh: '输入您的回答' },

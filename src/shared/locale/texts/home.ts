@@ -4,7 +4,7 @@ import type { Texts } from '../texts.ts';
 export const homeTexts = {
   'home.greeting': { en: 'What can I do for you?', zh: '需要我做些什么？' },
   'home.greeting.name': { en: 'What can I do for you, {name}?', zh: '{name}，需要我做些什么？' },
-  'home.workplace': { en: 'Working folder', zh: '工作文件夹' },
+  'home.workplace': { en: 'Task folder', zh: '任务文件夹' },
   'home.noWorkplace': { en: 'Work in a folder', zh: '在文件夹中工作' },
   'home.projects': { en: 'Projects', zh: '项目' },
   'home.recentFolders': { en: 'Recent folders', zh: '最近使用的文件夹' },

@@ -26,12 +26,12 @@ export const settingsTexts = {
   'settings.preventSleep.open': { en: 'Keep awake…', zh: '防止休眠…' },
   'settings.taskFolder': { en: 'Default task folder', zh: '默认任务文件夹' },
   'settings.taskFolder.own': {
-    en: 'Tasks without a working folder save their files in the application’s data folder.',
-    zh: '未选择工作文件夹的任务会将文件保存在应用的数据文件夹中。',
+    en: 'Tasks for which you choose no folder save their files in the application’s data folder.',
+    zh: '未选择文件夹的任务会将文件保存在应用的数据文件夹中。',
   },
   'settings.taskFolder.chosen': {
-    en: 'Tasks without a working folder save their files in {folder}',
-    zh: '未选择工作文件夹的任务会将文件保存在 {folder}',
+    en: 'Tasks for which you choose no folder save their files in {folder}',
+    zh: '未选择文件夹的任务会将文件保存在 {folder}',
   },
   'settings.taskFolder.choose': { en: 'Choose a folder', zh: '选择文件夹' },
   'settings.taskFolder.reset': { en: 'Reset', zh: '重置' },

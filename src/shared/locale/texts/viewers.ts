@@ -18,7 +18,7 @@ export const viewerTexts = {
   },
   'panel.question.show': { en: 'Show', zh: '显示' },
   'fileTree.title': { en: 'Files', zh: '文件' },
-  'fileTree.label': { en: 'Files of this task', zh: '此任务的文件' },
+  'fileTree.label': { en: 'Task folder', zh: '任务文件夹' },
   'fileTree.showHidden': { en: 'Show hidden files', zh: '显示隐藏文件' },
   'fileTree.noFolder': { en: 'This task has no folder yet.', zh: '此任务还没有文件夹。' },
   'fileTree.empty': { en: 'No files yet', zh: '暂无文件' },

@@ -27,7 +27,7 @@ test.each<[EngineFailureKind, string, string[]]>([
   ['model-not-found', 'This model is not available', ['switch-model']],
   ['network', 'Can’t connect to the model', ['open-network-diagnostics', 'retry']],
   ['permission-denied', 'Access denied', []],
-  ['process-exited', 'The engine stopped unexpectedly', ['retry']],
+  ['process-exited', 'The agent program stopped unexpectedly', ['retry']],
   ['protocol-error', 'Something went wrong', ['retry']],
 ])('the failure %s says what happened and what helps', (kind, title, actions) => {
   const failure = createEngineFailure({ observation, decoderId, kind });
