@@ -3,7 +3,7 @@ import {
   normalizeToolDenialMessage,
   type ToolDenial,
 } from '#shared/chat-session/tool-denial.ts';
-import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import type { ApprovalPolicy, TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { SessionEventOf } from '#shared/messages/session-events.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
@@ -22,6 +22,17 @@ export interface GuardedTurn {
   stop(reason: { taskStatus: 'cancelled' | 'failed'; error?: string }): void;
   /** Records the user's decision in the turn's answer. */
   onDecision?: (decision: SessionEventOf<'permission-result' | 'ask-user-question-result'>) => void;
+}
+
+/** Leaves a decision to the owner, who can answer in the window and, if allowed, in the chat app that they write from. */
+export function askOwner(
+  { requester, approvals }: Pick<TurnPolicy, 'requester' | 'approvals'>,
+  isAnswerableInChat = true,
+): ApprovalPolicy {
+  const mayStay = isAnswerableInChat && requester === 'owner';
+  return approvals.answeredBy === 'source' && !mayStay
+    ? { ...approvals, answeredBy: 'window' }
+    : approvals;
 }
 
 /**

@@ -1,7 +1,7 @@
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
-import type { ApprovalPolicy, TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
 import { isRecord } from '#shared/json.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
@@ -10,7 +10,7 @@ import { describeBoundary } from './auto-review/action-boundary.ts';
 import type { AutoReviewer } from './auto-review/auto-reviewer.ts';
 import { withEscalation } from './auto-review/escalation-text.ts';
 import { createAutoReviewDenial, type Escalation } from './auto-review/review-answer.ts';
-import type { GuardedTurn } from './guarded-turn.ts';
+import { askOwner, type GuardedTurn } from './guarded-turn.ts';
 import type { DefaultRuntimeInteractionCoordinator } from './interactions/interaction-coordinator.ts';
 import { createRuntimeInteractionDenial } from './interactions/interaction-settlement.ts';
 import type { ApprovalRequest, PendingApprovals } from './interactions/pending-approvals.ts';
@@ -299,6 +299,8 @@ export class ToolPermissions {
     if (warning) description.warning = warning;
     const request: ApprovalRequest = {
       ...toRequest(call),
+      // Only the owner may open a protected place or release a secret.
+      ...(warning && { approvals: askOwner(turn.policy) }),
       kind: isAllowed ? 'repeated-tool' : 'permission',
       semanticKind: action.kind,
       ...(repetitions > 0 && { repeatedTool: { count: repetitions } }),
@@ -393,19 +395,8 @@ function toRequest(call: GuardedToolCall): ApprovalRequest {
   const { turn, toolUseId, toolName, input, connectorTool } = call;
   const { subChatId, policy } = turn;
   // A guest can approve what the agent does for them, but not the use of the owner's accounts.
-  const approvals = connectorTool ? askOwner(policy, true) : policy.approvals;
+  const approvals = connectorTool ? askOwner(policy) : policy.approvals;
   return { subChatId, toolUseId, toolName, toolInput: input, approvals };
-}
-
-/** Leaves a decision to the owner, who can answer in the window and, if allowed, in the chat app that they write from. */
-function askOwner(
-  { requester, approvals }: TurnPolicy,
-  isAnswerableInChat: boolean,
-): ApprovalPolicy {
-  const mayStay = isAnswerableInChat && requester === 'owner';
-  return approvals.answeredBy === 'source' && !mayStay
-    ? { ...approvals, answeredBy: 'window' }
-    : approvals;
 }
 
 function withRealNames(action: ToolAction, { connectorTool }: GuardedToolCall): ToolAction {

@@ -1,5 +1,6 @@
 import { t } from '#main/lib/desktop/language.ts';
 import type { FindSecretRelease } from '#main/lib/permissions/secret-release.ts';
+import { grantedTurnOf } from '#main/lib/permissions/session-auto-allow.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { surrogatePattern } from '#shared/security/sensitive-checks.ts';
 import { isSecurityCenterEnabled } from './security-gate.ts';
@@ -19,7 +20,7 @@ const localTools = new Set(['Read', 'Write', 'Edit', 'Glob', 'Grep']);
 
 /**
  * Remembers, until the application ends, to which site, connector tool or command the user has released each protected
- * secret.
+ * secret. Like an approval for the task, a release in the user's own turns serves only these.
  */
 export function createSecretReleases(
   vault = sensitiveCredentialVault,
@@ -36,8 +37,9 @@ export function createSecretReleases(
           })
         : undefined;
     if (!destination) return undefined;
+    const audience = [call.turn.subChatId, grantedTurnOf(call.turn)];
     const keys = tokens.map((token) =>
-      JSON.stringify([call.turn.subChatId, decodeURIComponent(token), destination.key]),
+      JSON.stringify([...audience, decodeURIComponent(token), destination.key]),
     );
     if (keys.every((key) => released.has(key))) return undefined;
     return {

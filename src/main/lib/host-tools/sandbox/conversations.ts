@@ -12,7 +12,7 @@ import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import { reviewAccessRequest } from '#main/lib/permissions/auto-review/auto-review.ts';
-import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
+import { askOwner, type GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { showHidden } from '#main/lib/permissions/approval-description.ts';
 import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
@@ -90,7 +90,7 @@ export class SandboxConversations {
     };
   }
 
-  /** Asks whoever answers the approvals of the conversation's latest turn. */
+  /** Asks whoever answers the approvals of the conversation's latest turn, or the owner if there is a warning. */
   readonly ask: AskUser = async (asked, signal) => {
     // A running command holds its real secrets, which neither a card nor the reviewer may see.
     const question = redactProtectedSecrets(asked);
@@ -102,7 +102,8 @@ export class SandboxConversations {
       subChatId,
       toolName,
       toolInput: input,
-      approvals: turn.policy.approvals,
+      // A guest may not decide about keys, private data or commands outside the sandbox.
+      approvals: description.warning ? askOwner(turn.policy) : turn.policy.approvals,
     };
     const askUser = (details: typeof description) =>
       runtimeInteractionCoordinator.ask(
