@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
 import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { getAgentToolOptions } from '#main/lib/host-tools/host-tools.ts';
+import { captureExecutionGrant } from '#main/lib/host-tools/sandbox/access/execution-grants.ts';
 import { getSandbox } from '#main/lib/host-tools/sandbox/sandbox.ts';
 import { createTestBackend } from '#main/lib/host-tools/sandbox/test/test-backend.ts';
 import { shellEnvironmentChoice } from '#main/lib/host-tools/shell/execution-environment.ts';
@@ -62,13 +63,20 @@ test('what the user has approved in the sandbox serves no guest', async () => {
   const chat = await createTestChat();
   const { policies, scopes } = chat.extensions;
   registerHostExtensions(Object.assign(new TurnExtensions(), { policies, scopes }));
-  const { vzxAccessBroker: broker } = getSandbox();
-  broker.addSessionGrant('sub-chat', { path: temporaryDirectory(), access: 'readwrite' });
+  shellEnvironmentChoice.setShellExecutionEnvironment('vzx', 'user');
+  const { vzxAccessBroker: broker, vzxDirectoryAccessStore: store } = getSandbox();
+  const grant = { path: temporaryDirectory(), access: 'readwrite' } as const;
+  broker.addSessionGrant('sub-chat', grant);
   await chat.submit('Mine');
   await chat.idle();
   expect(broker.listSessionGrants('sub-chat')).toHaveLength(1);
+  // The user's agent has asked for a folder, but run no command since.
+  expect(store.addLinuxExecutionGrant('sub-chat', captureExecutionGrant(grant), () => true)).toBe(
+    true,
+  );
   const message = { chatId: 'chat', subChatId: 'sub-chat', source: 'im', prompt: 'Hers' } as const;
   await chat.asUser(() => chat.submitter.submit(message));
   await chat.idle();
   expect(broker.listSessionGrants('sub-chat')).toEqual([]);
+  expect(store.takeLinuxExecutionGrants({ subChatId: 'sub-chat' }).grants).toEqual([]);
 });

@@ -27,8 +27,9 @@ export function getSandbox(): ReturnType<typeof createSandbox> {
   return sandbox;
 }
 
-/** Drops what was approved for the rest of a conversation. */
+/** Drops what was approved for the rest of a conversation or for its next command. */
 export function clearSandboxApprovals(subChatId: string): void {
+  sandbox?.vzxDirectoryAccessStore.clearSession(subChatId);
   sandbox?.vzxAccessBroker.clearSessionApprovals(subChatId);
   sandbox?.network.clearSession(subChatId);
 }
@@ -36,7 +37,6 @@ export function clearSandboxApprovals(subChatId: string): void {
 /** Drops the approvals of a conversation and withdraws its open questions about files. */
 export function clearSandboxSession(subChatId: string): void {
   clearSandboxApprovals(subChatId);
-  sandbox?.vzxDirectoryAccessStore.clearSession(subChatId);
   sandboxConversations.clear(subChatId);
   environments.clear(subChatId);
 }
