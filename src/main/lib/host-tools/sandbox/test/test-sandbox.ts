@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { SettledInteraction } from '#main/lib/permissions/interactions/interaction-settlement.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
+import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import type { HostToolCall } from '../../registry/host-tool-call.ts';
@@ -127,7 +128,9 @@ export function createTestSandbox(root: string, backend: SandboxBackend = new Vz
       return { exitCode, output };
     },
     requestAccess: async (input: Record<string, unknown>): Promise<string> => {
-      const call = { subChatId, cwd: settings.workspace, signal, callId: 'call', turnId: 'turn' };
+      const { approvals } = DEFAULT_TURN_POLICY;
+      const ids = { subChatId, callId: 'call', turnId: 'turn' };
+      const call = { ...ids, cwd: settings.workspace, signal, approvals };
       return JSON.stringify(
         await tool.run({ justification: 'May I?', ...input }, call as HostToolCall),
       );
