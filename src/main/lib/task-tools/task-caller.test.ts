@@ -8,10 +8,13 @@ test("a guest's agent reaches only its own task and those that it has started", 
   runWithTestIdentity(async () => {
     openTestDatabase();
     const own = createTestConversation();
-    const ext = JSON.stringify({ startedByChatId: own.chatId });
+    const start = (more = {}) =>
+      createTestConversation({ ext: JSON.stringify({ startedByChatId: own.chatId, ...more }) });
     const tasks = {
       own,
-      started: createTestConversation({ ext }),
+      started: start({ startedForGuest: true }),
+      // The owner works in the same task, to which they have bound a group.
+      startedForOwner: start(),
       private: createTestConversation(),
     };
     const { signal } = new AbortController();
@@ -22,6 +25,6 @@ test("a guest's agent reaches only its own task and those that it has started", 
         .filter(([, { chatId }]) => findIdentityMcpTask(caller, chatId))
         .map(([name]) => name);
     };
-    expect(listReachable('owner')).toEqual(['own', 'started', 'private']);
+    expect(listReachable('owner')).toEqual(Object.keys(tasks));
     expect(listReachable('guest')).toEqual(['own', 'started']);
   }));

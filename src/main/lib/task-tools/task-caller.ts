@@ -7,7 +7,7 @@ import {
   getSubChatById,
   type SubChatRow,
 } from '#main/lib/data/chats/read-chats.ts';
-import { startedByChatId } from '#main/lib/data/chats/chat-fields.ts';
+import { startedByChatId, startedForGuest } from '#main/lib/data/chats/chat-fields.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
@@ -19,7 +19,7 @@ export interface TaskCaller {
   subChatId: string;
   sessionNamespace: string;
   signal: AbortSignal;
-  /** True for a guest, whose agent reaches only its own task and those that it has started. */
+  /** True for a guest, whose agent reaches only its own task and those that it has started for guests. */
   isConfined?: boolean;
   /** Throws if the call has ended, the identity has changed, or the calling task is gone. */
   assertCurrent: () => void;
@@ -84,8 +84,10 @@ function selectTasks(caller: TaskCaller, condition: ReturnType<typeof eq>): Task
     .orderBy(chats.createdAt)
     .all();
   return rows.flatMap((chat) => {
-    const isOwn = chat.id === caller.chatId || startedByChatId.read(chat) === caller.chatId;
-    if (caller.isConfined && !isOwn) return [];
+    const isGuests =
+      chat.id === caller.chatId ||
+      (startedByChatId.read(chat) === caller.chatId && startedForGuest.read(chat) === true);
+    if (caller.isConfined && !isGuests) return [];
     const subChat = getChatWithDetails(chat.id)?.subChats[0];
     return subChat ? { chat, subChat } : [];
   });

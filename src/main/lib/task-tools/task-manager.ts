@@ -3,7 +3,7 @@ import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creati
 import type { ChatSessionService } from '#main/lib/chat-sessions/turns/chat-session-service.ts';
 import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import type { TurnSubmitter } from '#main/lib/chat-sessions/turns/turn-submitter.ts';
-import { startedByChatId } from '#main/lib/data/chats/chat-fields.ts';
+import { startedByChatId, startedForGuest } from '#main/lib/data/chats/chat-fields.ts';
 import { ChatFields } from '#main/lib/data/chats/define-chat-field.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
@@ -105,6 +105,7 @@ export class McpTaskManager {
     // The same model, so that a conversation on the user's own server does not leak to another one.
     const modelLevel = getSubChatById(caller.subChatId)?.modelLevel ?? undefined;
     const fields = new ChatFields().set(startedByChatId, sourceChatId);
+    if (turn.policy.requester === 'guest') fields.set(startedForGuest, true);
     const { chatId, subChatId } = await this.#deps.creation.createChat(
       { name, prompt, mode, modelLevel, cwd, sourceChatId, fields },
       { sessionNamespace, checkBeforeInsert: assertCurrent },

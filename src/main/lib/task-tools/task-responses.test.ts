@@ -25,6 +25,7 @@ test.each([
   ['its mode asks the user', { permissionMode: 'request_approval' }, {}],
   ['it only plans', { mode: 'plan' }, {}],
   ['it may not use the tool', { policy: restricted }, {}],
+  ['it works for a guest', { policy: { ...DEFAULT_TURN_POLICY, requester: 'guest' } }, {}],
   ['a rule asks in every mode', {}, { surfaceDetails }],
   ['the call needs a confirmation', {}, { kind: 'confirmation' }],
 ] as const)('an agent can deny but not approve if %s', (_name, authority, change) => {

@@ -86,6 +86,8 @@ function mayGrant(
 ): boolean {
   const { kind, toolName, surfaceDetails } = request;
   if (permissionMode !== 'full_access' || mode === 'plan') return false;
+  // Full access lends a guest neither the owner's accounts nor a decision about them.
+  if (policy.requester === 'guest' && kind === 'permission') return false;
   if (kind === 'confirmation' || !isToolAllowedByPolicy(policy, [toolName])) return false;
   // A request without task-wide coverage comes from a rule that asks in every mode.
   return kind !== 'permission' || surfaceDetails?.taskCoverage !== undefined;

@@ -36,6 +36,13 @@ export const startedByChatId = defineChatField({
   sync: false,
 });
 
+/** True if that agent worked for a guest, who may then see the task. */
+export const startedForGuest = defineChatField({
+  name: 'startedForGuest',
+  schema: z.boolean(),
+  sync: false,
+});
+
 const taskStatuses = ['running', 'completed', 'cancelled', 'failed', 'interrupted'] as const;
 
 /** How the chat's latest turn stands. */
