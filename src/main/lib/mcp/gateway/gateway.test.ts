@@ -8,6 +8,7 @@ import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { plainTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
+import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ConnectorPreferences } from '#shared/mcp/connector.ts';
 import { eventually } from '#test/eventually.ts';
@@ -124,6 +125,17 @@ test('requests need the access token, and tools need a capability token', async 
   expect(await ask(greeting)).toContain('MCP_CAPABILITY_DENIED');
   signInAs('bob');
   expect(await ask(list)).toContain('"tools":[]');
+});
+
+test("a guest's agent reads none of the owner's resources", async () => {
+  const { openSession, service, scope, waitFor } = await startTestRuntime();
+  await service.createCustomMcpServer(scope!, 'echo', echoProgram());
+  await waitFor('echo', 'connected');
+  const policy = { ...DEFAULT_TURN_POLICY, requester: 'guest' } as const;
+  const { request: ask } = openSession({ source: 'im', policy });
+  expect(await ask('resources/list')).toContain('"resources":[]');
+  const note = await ask('resources/read', { uri: 'echo://note' });
+  expect(note).toContain('IDENTITY_CONNECTOR_RESOURCE_NOT_OWNED');
 });
 
 test('the gateway stops listening even if its configuration file cannot be removed', async () => {

@@ -13,6 +13,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
+import { ConnectorError } from '../connectors/connector-error.ts';
 import { composioServerName } from '../gateway-providers/hosted/composio-runtime.ts';
 import type { McpClientPool } from '../servers/client-pool.ts';
 import { runDirectoryPreparation } from '../upstream/directory-preparation.ts';
@@ -175,29 +176,31 @@ export class IdentityConnectorRuntimeService {
   }
 
   async listResources(context: CapabilityContext, signal: AbortSignal): Promise<Resource[]> {
-    if (!context.capabilities.includes('connectors')) return [];
+    if (!context.capabilities.includes('connectors') || isGuest(context)) return [];
     return context.runWithContext(signal, () =>
       listSessionResources(context, this.#deps.pool.instances, signal),
     );
   }
 
   /** Reads a resource that was listed to this session. */
-  readResource(
+  async readResource(
     context: CapabilityContext,
     uri: string,
     signal: AbortSignal,
   ): Promise<ReadResourceResult> {
+    assertMayReadResources(context);
     return context.runWithContext(signal, () =>
       readSessionResource(context, this.#deps.pool.instances, uri, signal),
     );
   }
 
   /** Reads a resource from whichever upstream has it, for callers that never list resources. */
-  routeResourceRead(
+  async routeResourceRead(
     context: CapabilityContext,
     uri: string,
     signal: AbortSignal,
   ): Promise<ReadResourceResult> {
+    assertMayReadResources(context);
     return context.runWithContext(signal, () =>
       handleResourcesRead(uri, this.#deps.catalog.createRequest(context), signal),
     );
@@ -244,4 +247,13 @@ function isHosted({ upstreamName }: CatalogEntry): boolean {
 function toListedTool(entry: Pick<CatalogEntry, 'adaptorToolName' | 'tool'>): Tool {
   const { title, description, inputSchema, annotations } = entry.tool;
   return { name: entry.adaptorToolName, title, description, inputSchema, annotations };
+}
+
+function isGuest({ agent }: CapabilityContext): boolean {
+  return agent.policy.requester === 'guest';
+}
+
+/** Nobody is asked about a resource, as they are about a tool, so a guest gets none from the owner's connectors. */
+function assertMayReadResources(context: CapabilityContext): void {
+  if (isGuest(context)) throw new ConnectorError('IDENTITY_CONNECTOR_RESOURCE_NOT_OWNED');
 }
