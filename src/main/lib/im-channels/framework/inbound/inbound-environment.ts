@@ -14,7 +14,7 @@ export interface InboundEnvironment {
   creation: Pick<ChatCreation, 'createChat' | 'createSubChat'>;
   /** Opens a new conversation in a chat. */
   createNewSubChat: (chatId: string) => Promise<NewConversation>;
-  inputs: Pick<TurnInputRepository, 'getSubmission'>;
+  inputs: Pick<TurnInputRepository, 'getQueueCounts' | 'getSubmission'>;
   uploads: Pick<ChatWorkspaces, 'copyToUploads'>;
   listSkills: () => Promise<readonly ListedSkill[]>;
   windows: Pick<

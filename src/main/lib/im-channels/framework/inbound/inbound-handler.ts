@@ -38,7 +38,7 @@ interface Deps {
   sessions: Pick<SessionResolver, 'findChat' | 'resolveSession'>;
   uploads: Pick<ChatWorkspaces, 'copyToUploads'>;
   submitter: TurnSubmitter;
-  resumeQueueIfUserStopped: (subChatId: string) => Promise<void>;
+  resumeQueueIfUserStopped: (subChatId: string, isOwner: boolean) => Promise<void>;
   /** Tells the sender that the agent works on the message, or what it waits for. It must not throw. */
   sendAutoReply: (message: InboundMessage, subChatId: string, isQueued: boolean) => void;
   quickReplies: Pick<QuickReplies, 'sendChannelQuickReply'>;
@@ -139,7 +139,8 @@ export class InboundHandler {
       ...(await this.#storeAttachments(chatId, attachments)),
     ];
     if (isFirst) this.#explainGuests(message);
-    await resumeQueueIfUserStopped(subChatId);
+    const isOwner = this.#deps.isOwner(message);
+    await resumeQueueIfUserStopped(subChatId, isOwner);
     const { queued } = await submitter.submit({
       chatId,
       subChatId,
@@ -147,7 +148,7 @@ export class InboundHandler {
       userMessageId: toInputId(message),
       prompt: [quotes, text].filter(Boolean).join('\n\n'),
       userMessageParts: parts,
-      userMessageMetadata: describeOrigin(message, this.#deps.isOwner(message)),
+      userMessageMetadata: describeOrigin(message, isOwner),
       callerContext: createImTurnCallerContext(message),
       runtimeReminders: buildImRuntimeReminders(message, [extraPrompt]),
     });

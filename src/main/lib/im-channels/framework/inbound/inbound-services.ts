@@ -4,6 +4,7 @@ import { admitMessage } from '../pairing/admission.ts';
 import { createPairing } from '../pairing/create-pairing.ts';
 import { listPeople } from '../pairing/list-people.ts';
 import type { PairingManager } from '../pairing/pairing-manager.ts';
+import { endForbiddenTurns } from '../pairing/end-forbidden-turns.ts';
 import { PairingRemoval } from '../pairing/pairing-removal.ts';
 import type { SeenRequest } from '../pairing/pending-requests.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
@@ -91,6 +92,11 @@ export function createInboundServices(
     quickReplies,
     log,
   });
+  const mayWrite = (chatId: string): boolean => {
+    const { imChatId = chatId } = bindings.getBinding(chatId) ?? {};
+    const { needsPairing, isPaired } = pairingManager.checkChatPairingStatus(imChatId);
+    return !needsPairing || isPaired;
+  };
   const handled = new HandledMessages({
     getState: (channelId) => channels.getState(channelId),
     hasInput: (inputId) => environment.inputs.getSubmission(inputId) !== null,
@@ -106,8 +112,8 @@ export function createInboundServices(
     sessions,
     uploads,
     submitter: { submit: (request) => getChatSessions().submitter.submit(request) },
-    resumeQueueIfUserStopped: (subChatId) =>
-      resumeQueueIfUserStopped(subChatId, { queue: getChatSessions().queue, log }),
+    resumeQueueIfUserStopped: (subChatId, isFromOwner) =>
+      resumeQueueIfUserStopped(subChatId, isFromOwner, { queue: getChatSessions().queue, log }),
     sendAutoReply: (...reply) => void autoReplies.send(...reply),
     quickReplies,
     log,
@@ -126,6 +132,7 @@ export function createInboundServices(
       channels,
       pairings,
       setOwnAccount: (...account) => pairingManager.setOwnAccount(...account),
+      endTurns: () => endForbiddenTurns(mayWrite, getChatSessions(), environment.inputs),
       log,
     }),
     pairings,

@@ -259,6 +259,24 @@ test('a waiting message is announced with what it waits for, and resumes a stopp
   expect(questions(fixture, subChatId)).toEqual(['long work', 'next', 'go on']);
 });
 
+test('a guest does not start what the user has stopped in the window', async () => {
+  const fixture = await createInboundFixture();
+  const { chat } = fixture;
+  await fixture.deliver({ text: 'hello' });
+  const chatId = listImChats()[0]!.id;
+  const subChatId = conversationOf(chatId);
+  await fixture.settled(subChatId);
+  chat.account.backend.models.arrange([{ match: 'long work', text: 'Done.', wait: 60_000 }]);
+  for (const prompt of ['long work', 'delete the drafts']) {
+    const request = { chatId, subChatId, source: 'desktop', prompt } as const;
+    await chat.asUser(() => chat.submitter.submit(request));
+  }
+  await chat.asUser(() => chat.sessions.stopByUser(subChatId));
+  await fixture.deliver({ text: 'are you there' });
+  await fixture.settled(subChatId);
+  expect(questions(fixture, subChatId)).toEqual(['hello', 'long work', 'are you there']);
+});
+
 test('the first answer says who is a guest, until the owner has marked an account', async () => {
   const fixture = await createInboundFixture();
   const { pairingManager } = fixture.services;

@@ -8,14 +8,20 @@ interface Deps {
   log: CategoryLogger;
 }
 
-/** Resumes a queue that the user has stopped, because the sender of a new message expects an answer. */
+/**
+ * Resumes a queue that the user has stopped, because the sender of a new message expects an answer. Only the user's own
+ * message starts again what they had written in the window.
+ */
 export async function resumeQueueIfUserStopped(
   subChatId: string,
+  isOwner: boolean,
   { queue, log }: Deps,
 ): Promise<void> {
   const fields = { subChat: shortId(subChatId) };
   try {
-    if (queue.getQueueState(subChatId).pauseReason !== 'user_stop') return;
+    const { pauseReason, items } = queue.getQueueState(subChatId);
+    if (pauseReason !== 'user_stop') return;
+    if (!isOwner && items.some(({ source }) => source === 'desktop')) return;
     log.info('Resuming user-stopped queue for inbound IM message', fields);
     await queue.resumeQueue(subChatId);
   } catch (error) {

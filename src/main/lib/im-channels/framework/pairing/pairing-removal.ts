@@ -17,6 +17,8 @@ interface Deps {
   };
   pairings: Pick<PairingRepository, 'find' | 'remove'>;
   setOwnAccount: PairingManager['setOwnAccount'];
+  /** Ends what the agent does for people who may no longer write to it. */
+  endTurns: () => Promise<void>;
   log: CategoryLogger;
 }
 
@@ -43,6 +45,12 @@ export class PairingRemoval {
     pairings.remove(pairingId);
     this.#deps.setOwnAccount(channelId, bindingKey, false);
     log.info('Pairing removed', fields);
+    try {
+      await this.#deps.endTurns();
+    } catch (error) {
+      const reason = errorMessage(error);
+      log.error('Failed to end the turns of a removed pairing', { channelId, reason });
+    }
     return { success: true };
   }
 

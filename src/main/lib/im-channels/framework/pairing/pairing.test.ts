@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import type { ChannelPluginInput } from '../plugins/channel-plugin.ts';
@@ -171,4 +172,34 @@ test('a pairing ends only with the platform’s consent, and its chat then needs
   mayEnd = true;
   expect(await unpair()).toEqual({ success: true });
   expect(status()).toEqual({ needsPairing: true, isPaired: false });
+});
+
+test('removing a person ends what the agent does for them, and what waits', async () => {
+  const fixture = await openPairedChannel();
+  const { chat, services } = fixture;
+  const { pairingManager, pairingRemoval } = services;
+  const people = [
+    { sender: { id: 'U1', name: 'Ann' }, conversationId: 'D1' },
+    { sender: { id: 'U2', name: 'Ben' }, conversationId: 'D2' },
+  ];
+  // The names of the conversations are asked for, too.
+  const slow = { text: 'Done.', wait: 60_000 };
+  chat.account.backend.models.arrange(Array.from({ length: 8 }, () => slow));
+  for (const { sender, conversationId } of people) {
+    const key = `direct:${sender.id}`;
+    chat.asUser(() =>
+      pairingManager.addPairing('slack', 'bot', key, 'direct', sender.name, undefined),
+    );
+    for (const text of ['long work', 'next']) {
+      await fixture.deliver({ text, sender, conversationId });
+    }
+  }
+  expect(chat.sessions.getRunningTaskIds()).toHaveLength(2);
+  const ann = chat
+    .asUser(() => pairingManager.listPairings())
+    .find((row) => row.subjectName === 'Ann');
+  expect(await chat.asUser(() => pairingRemoval.unpair(ann!.id))).toEqual({ success: true });
+  await expect.poll(() => chat.sessions.getRunningTaskIds()).toHaveLength(1);
+  const waiting = chat.asUser(() => turnInputRepository.getQueueCounts());
+  expect(waiting).toEqual([{ subChatId: chat.sessions.getRunningTaskIds()[0], count: 1 }]);
 });
