@@ -45,12 +45,14 @@ export const uploadFile = rooted({
       field('Link', item?.webUrl),
     );
   },
-  describe: async ({ file_path: localPath, folder, name }, { graph }, root) => {
+  describe: async (input, { graph }, root) => {
+    const { file_path: localPath, folder, name, if_exists: conflict } = input;
     const parent = await graph.get<DriveItem>(resolveItem(folder, root));
     const fileName = name ?? path.basename(localPath);
     return {
       recipients: await listFolderAudience(graph, parent),
       titles: [`${parent.name} › ${fileName}`],
+      content: conflict === 'replace' ? 'Replaces a file of the same name' : undefined,
       attachments: [path.basename(localPath)],
     };
   },

@@ -247,6 +247,16 @@ describe('the question to the user', () => {
       { recipients: ['Anybody with the link'], titles: ['合同.docx'], content: 'Can view' },
     ],
     [
+      'ms_files_upload',
+      { file_path: '/home/li/a.pdf', folder: '/Private', if_exists: 'replace' },
+      {
+        recipients: [],
+        titles: ['Private › a.pdf'],
+        content: 'Replaces a file of the same name',
+        attachments: ['a.pdf'],
+      },
+    ],
+    [
       'ms_files_copy',
       { item: 'f1', folder: '/Private' },
       { recipients: [], titles: ['合同.docx', '→ Private'] },
