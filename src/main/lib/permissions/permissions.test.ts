@@ -292,7 +292,13 @@ test('an approval for the task covers no script that may have changed, and no ot
       await readToolAction({ ...place, turn, toolName: 'Bash', input: { command } }),
     );
   };
-  expect(await coverage('python3 build.py')).toBeUndefined();
+  for (const command of [
+    'python3 build.py',
+    "[[ 'a[$(./build)]' -eq 0 ]]; ls",
+    "[ -v 'a[$(./build)]' ]",
+    'for PATH in bin; do ls; done',
+  ])
+    expect(await coverage(command)).toBeUndefined();
   expect(await coverage('python3 build.py', 'sandbox')).toBeDefined();
   expect(await coverage('cat a')).toBeDefined();
   expect(await coverage('cat a')).not.toBe(await coverage('cat a', 'sandbox'));

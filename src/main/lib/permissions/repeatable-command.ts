@@ -7,8 +7,8 @@ const printers = new Set(['echo', 'printf']);
 /** These programs run no other program and no file, whatever the task's folder holds. */
 const readers = new Set(
   (
-    ': [ basename cat cmp cut date df diff dirname du false grep head hostname id ls md5sum mkdir notify-send ' +
-    'nproc pgrep ps pwd readlink realpath sha256sum sleep stat tail test touch tr true type uname uptime wc ' +
+    ': basename cat cmp cut date df diff dirname du false grep head hostname id ls md5sum mkdir notify-send ' +
+    'nproc pgrep ps pwd readlink realpath sha256sum sleep stat tail touch tr true type uname uptime wc ' +
     'which whoami'
   ).split(' '),
 );
@@ -24,7 +24,8 @@ const ripgrepPrograms = /^(?:--pre|--hostname-bin|--search-zip|-[a-zA-Z]*z)/;
  */
 export function isRepeatable(command: string, shellKind?: ShellKind): boolean {
   const script = readShellScript(command, shellKind);
-  return script !== undefined && script.commands.length > 0 && script.commands.every(isFixedCall);
+  if (!script || script.hasHiddenEffects || script.commands.length === 0) return false;
+  return script.commands.every(isFixedCall);
 }
 
 function isFixedCall({ words: written, assignments, redirections }: SimpleCommand): boolean {
@@ -37,6 +38,8 @@ function isFixedCall({ words: written, assignments, redirections }: SimpleComman
   // What the others print can change, and with it what a file would get.
   if (redirections.some(writesFile)) return false;
   if (name === 'find') return !args.some((arg) => findActions.test(arg));
+  // The shell evaluates the index of a variable, and with it any substitution there.
+  if (name === 'test' || name === '[') return !args.some((arg) => /^-[vR]$/.test(arg));
   if (name === 'rg') return !args.some((arg) => ripgrepPrograms.test(arg));
   return readers.has(name);
 }

@@ -101,11 +101,13 @@ function coversCommand({ when }: PolicyRule, request: PolicyRequest): boolean {
   const isFor = (program: ProgramCall): boolean =>
     when({ ...request, action: { ...request.action, input: { command: program } } }) === true;
   const names = executablesOf(command);
-  const onlyRunsPrograms = readShellScript(command)?.commands.every(
+  const script = readShellScript(command);
+  const onlyRunsPrograms = script?.commands.every(
     ({ assignments, redirections }) => assignments.length === 0 && !redirections.some(writesFile),
   );
   return (
     onlyRunsPrograms === true &&
+    !script?.hasHiddenEffects &&
     names.length > 0 &&
     names.every((name) => isFor(new ProgramCall(name)))
   );

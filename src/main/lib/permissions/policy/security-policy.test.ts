@@ -99,6 +99,8 @@ test("an organisation's rules: the strictest counts, and broken ones make every 
     'cat a > b',
     'PATH=. cat a',
     '{ cat a; } >> b',
+    "[[ 'a[$(date)]' -eq 0 ]]; cat a",
+    'for PATH in bin; do cat a; done',
   ])
     expect(judge(rules, line)).toBeUndefined();
   expect(judge(rules, 'date')).toBeUndefined();

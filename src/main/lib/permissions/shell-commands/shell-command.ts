@@ -54,4 +54,9 @@ export interface ShellScript {
   statements: readonly Statement[];
   /** True if the script is nothing but simple commands joined by ";", "&&", "||" and line breaks. */
   isPlainList: boolean;
+  /**
+   * True if the shell may assign variables or run quoted text, although no command says so. Loops, arithmetic and some
+   * tests and expansions can.
+   */
+  hasHiddenEffects: boolean;
 }

@@ -1,5 +1,5 @@
-import { execFileSync } from 'node:child_process';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { execFileSync, spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -55,6 +55,44 @@ test.skipIf(process.platform === 'win32')('bash starts no command that was not r
   expect(missed).toEqual([]);
 });
 
+/** Each script runs a file of the folder, either from quoted text or in place of "ls". */
+const disguised = [
+  "[[ 'a[$(./x)]' -eq 0 ]]; ls",
+  "[[ -v 'a[$(./x)]' ]]; ls",
+  'for PATH in bin; do ls; done',
+  'select PATH in bin; do ls; break; done <<< 1',
+  '((PATH=1)); ls',
+  ': {PATH}< /dev/null; ls',
+  "ls ${HOME:'a[$(./x)]'}",
+  "ls ${a['b[$(./x)]']}",
+  'ls ${a[PATH=1]}; ls',
+  ': <<E\n${a[PATH=1]}\nE\nls',
+  'for x in \'$(./x)\'; do ls "${x@P}"; done',
+  "for x in 'a[$(./x)]'; do ls $((x)); done",
+];
+
+test.skipIf(process.platform === 'win32').each(disguised)(
+  'the effects of this are known to be hidden: %s',
+  (script) => {
+    const folder = temporaryDirectory();
+    for (const name of ['x', 'bin/ls', '1/ls', '10/ls']) {
+      mkdirSync(path.join(folder, path.dirname(name)), { recursive: true });
+      writeFileSync(path.join(folder, name), `#!/bin/sh\n: > '${folder}/ran'\n`, { mode: 0o755 });
+    }
+    const { PATH, HOME } = process.env;
+    spawnSync('/bin/bash', ['--norc', '-c', script], { cwd: folder, env: { PATH, HOME } });
+    expect(existsSync(path.join(folder, 'ran'))).toBe(true);
+    expect(readShellScript(script)?.hasHiddenEffects).toBe(true);
+  },
+);
+
+test.each([
+  '[[ -f a && $x =~ ^[0-9]+$ ]] && ls "${x:-b}" ${x%.*} ${#x} "$@" ${x/a/b} 2> /dev/null',
+  "ls 'a[$(./x)]' | cat",
+])('nothing is hidden in: %s', (script) => {
+  expect(readShellScript(script)?.hasHiddenEffects).toBe(false);
+});
+
 test.each([
   ['open brackets', '('],
   ['open substitutions', '"$('],
@@ -74,6 +112,7 @@ test.each([
   ['echo a 2> b', undefined],
   ['echo a &', undefined],
   ['echo ~', undefined],
+  ['ls a=~/b', undefined],
   ['echo {a,b}', undefined],
   ['A=1 echo', undefined],
   ['! echo a', undefined],

@@ -30,6 +30,10 @@ const assignment = /^[A-Za-z_]\w*(?:\[[^\]]*\])?\+?=/;
 const arrayStart = /^[A-Za-z_]\w*\+?=$/;
 const indexedName = /^[A-Za-z_]\w*\[/;
 const operatorEnd = /^[;&|<>(]$/;
+/** These expansions only read a variable. Others assign one, or evaluate text as an expression. */
+const plainParameter = /#?(?:\w+|[@*#?!$-])(?:\}|:?[-+?]|[#%/^,])/y;
+/** With these operators, a test evaluates its operands, and runs the substitutions in quoted ones. */
+const evaluatingTest = /^-(?:eq|ne|[lg][te]|[vR])$/;
 const closingWords = new Set(['}', 'then', 'elif', 'else', 'fi', 'do', 'done', 'esac']);
 
 /**
@@ -42,6 +46,8 @@ export class ShellParser {
   readonly #offset: number;
   readonly #commands: SimpleCommand[];
   readonly #statements: Statement[];
+  /** Shared with the parsers of nested texts. */
+  readonly #effects: { areHidden: boolean };
   #position = 0;
   #depth: number;
   #process: ShellProcess;
@@ -54,6 +60,7 @@ export class ShellParser {
     this.#offset = offset;
     this.#commands = outer ? outer.#commands : [];
     this.#statements = outer ? outer.#statements : [];
+    this.#effects = outer ? outer.#effects : { areHidden: false };
     this.#depth = outer ? outer.#depth : 0;
     this.#process = outer ? { parent: outer.#process } : {};
   }
@@ -65,6 +72,7 @@ export class ShellParser {
       commands: this.#commands,
       statements: this.#statements,
       isPlainList: this.#isPlainList,
+      hasHiddenEffects: this.#effects.areHidden,
     };
   }
 
@@ -234,6 +242,8 @@ export class ShellParser {
   }
 
   #readLoop(): void {
+    // The loop's variable could be PATH.
+    this.#effects.areHidden = true;
     this.#skipBlanks();
     if (this.#skip(/\(\(/y)) this.#readArithmetic();
     else {
@@ -281,6 +291,7 @@ export class ShellParser {
       if (this.#isAt(/#|<<|[<>]\(/y)) throw new UnreadableCommand();
       if (this.#skip(/&&|[|()<>]/y)) continue;
       const { value, isBare } = this.#needWord();
+      if (evaluatingTest.test(value)) this.#effects.areHidden = true;
       if (isBare && value === ']]') return;
     }
   }
@@ -323,6 +334,7 @@ export class ShellParser {
 
   /** Reads an arithmetic expression after its two opening brackets. */
   #readArithmetic(): void {
+    this.#effects.areHidden = true;
     for (let open = 0; open >= 0;) {
       this.#skip(/[^()$`"'\\]+/y);
       const next = this.#take();
@@ -348,6 +360,7 @@ export class ShellParser {
   #readRedirection(redirections: Redirection[]): boolean {
     if (!this.#isAt(/(?:\d+|\{\w+\})?[<>](?!\()|&>/y)) return false;
     const descriptor = this.#skip(/\d+|\{\w+\}/y);
+    if (descriptor.startsWith('{')) this.#effects.areHidden = true;
     const operator = this.#skip(/<<<|<<-?|&>>?|<[&>]?|>[>&|]?/y);
     this.#skipBlanks();
     const target = this.#needWord();
@@ -517,6 +530,7 @@ export class ShellParser {
   #readParameter(isQuoted: boolean): void {
     // Newer shells run "${ ls; }" as a command.
     if (this.#isAt(/[ \t\n|(]/y)) throw new UnreadableCommand();
+    if (!this.#isAt(plainParameter)) this.#effects.areHidden = true;
     for (;;) {
       this.#skip(/[^}"'\\$`<>]+/y);
       const next = this.#take();
@@ -610,7 +624,8 @@ function findPattern(bare: string): ShellWord['dynamic'] {
   const holds = (open: string, close: string): string =>
     bare.slice(bare.indexOf(open) + 1 || bare.length, Math.max(bare.lastIndexOf(close), 0));
   if (/[*?]/.test(bare) || holds('[', ']') || /,|\.\./.test(holds('{', '}'))) return 'pattern';
-  return bare.startsWith('~') ? 'home' : undefined;
+  // Bash also expands a tilde in arguments that look like assignments.
+  return /^(?:[A-Za-z_]\w*\+?=(?:.*:)?)?~/.test(bare) ? 'home' : undefined;
 }
 
 function endsWithEscape(line: string): boolean {
