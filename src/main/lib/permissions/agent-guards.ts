@@ -8,6 +8,7 @@ import type { ProfileHooks } from './hooks/profile-hooks.ts';
 import { createSdkHooks } from './hooks/sdk-hooks.ts';
 import { projectDenialToDovriSdkResult } from './interactions/tool-denial.ts';
 import type { PermissionModeService } from './permission-mode-service.ts';
+import type { ExportedVariables } from './replaced-programs.ts';
 import type { ToolPermissions } from './tool-permissions.ts';
 
 export interface GuardedAgent {
@@ -15,6 +16,8 @@ export interface GuardedAgent {
   getRunningTurn: () => GuardedTurn | undefined;
   /** Returns the shell's folder for the sub-agent that a call started, or for the main agent (null). */
   getShellDirectory: (parentToolUseId: string | null) => Promise<string>;
+  /** Returns what the earlier commands in that shell have exported. */
+  getShellVariables?: (parentToolUseId: string | null) => ExportedVariables;
   /** The outputs of the hook factories, in order. The organisation's hooks run last and so see the final input. */
   hooks?: readonly HookFactoryOutput[];
 }
@@ -27,7 +30,7 @@ interface Deps {
 
 /** Returns the agent SDK options that guard the SDK's own tools. The gateway guards its tools itself. */
 export function createAgentGuards(
-  { cwd, getRunningTurn, getShellDirectory, hooks = [] }: GuardedAgent,
+  { cwd, getRunningTurn, getShellDirectory, getShellVariables, hooks = [] }: GuardedAgent,
   { permissions, modes, profileHooks }: Deps,
 ): Required<Pick<QueryOptions, 'canUseTool' | 'hooks' | 'permissionMode'>> {
   const noteSubAgentTask: HookCallback = async ({ tool_input: input }, toolUseId = '') => {
@@ -60,9 +63,15 @@ export function createAgentGuards(
     canUseTool: async (toolName, input, { toolUseID: toolUseId, ...context }) => {
       const turn = getRunningTurn();
       if (!turn) return { behavior: 'deny', message: 'The turn has ended.' };
-      const directory =
-        toolName === 'Bash' ? await getShellDirectory(context.parentToolUseId) : cwd;
-      const call = { ...context, turn, cwd, directory, toolName, input, toolUseId };
+      const { parentToolUseId } = context;
+      const shell =
+        toolName === 'Bash'
+          ? {
+              directory: await getShellDirectory(parentToolUseId),
+              exported: getShellVariables?.(parentToolUseId),
+            }
+          : { directory: cwd };
+      const call = { ...context, ...shell, turn, cwd, toolName, input, toolUseId };
       const decision = await permissions.decide(call);
       if (decision.behavior === 'allow') return decision;
       return projectDenialToDovriSdkResult(decision.denial);

@@ -90,8 +90,9 @@ test('a document in a folder of the user is named with this folder', async () =>
     confined: '',
   };
   const command = 'node docx.mjs create Q3.docx';
-  const place = { directory: folder, environment: 'local' as const, isReadOnly: false };
-  const action = { kind: 'command' as const, command, document, ...place };
+  const place = { directory: folder, environment: 'local' as const };
+  const rules = { isReadOnly: false, usesReplacedPrograms: false };
+  const action = { kind: 'command' as const, command, document, ...place, ...rules };
   expect(
     await describeApproval('en', { action, input: { command }, taskDirectory: folder }),
   ).toMatchObject({

@@ -9,6 +9,7 @@ import { type DocumentCommand, readDocumentCommand } from './documents/document-
 import type { GuardedTurn } from './guarded-turn.ts';
 import { isReadOnly } from './read-only-calls.ts';
 import { isRepeatable } from './repeatable-command.ts';
+import { type ExportedVariables, usesReplacedPrograms } from './replaced-programs.ts';
 import { taskMessageToolName } from './task-message.ts';
 
 /** Describes what a guarded tool call would do. Symbolic links in paths are resolved. */
@@ -19,6 +20,8 @@ export type ToolAction =
       directory: string;
       /** True if the command at most reads in the task's folder, or checks a document there. It needs no approval. */
       isReadOnly: boolean;
+      /** True if the programs may be others than their names say, so that no rule for the names holds. */
+      usesReplacedPrograms: boolean;
       /** Set for a call of an office script that stays in the task's folder. */
       document?: DocumentCommand;
       environment: TurnPolicy['executionEnvironment'];
@@ -52,6 +55,7 @@ interface GuardedCall {
   cwd: string;
   /** The folder in which a command would start. */
   directory: string;
+  exported?: ExportedVariables;
 }
 
 export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
@@ -61,13 +65,22 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
     const command = String(input.command);
     const directory = await files.resolve(call.directory);
     const place = { directory, taskFolder: cwd, files };
-    const document = await readDocumentCommand(command, place);
+    const { exported = new Map() } = call;
+    const document = await readDocumentCommand(command, { ...place, exported });
+    const isReplaced = usesReplacedPrograms(command, exported);
     const isHarmless =
       document?.effect === 'none' ||
-      (await isReadOnly(command, place)) ||
-      (await isCheckCleanUp(command, place));
-    const environment = call.turn?.policy.executionEnvironment ?? 'local';
-    return { kind: 'command', command, directory, isReadOnly: isHarmless, document, environment };
+      (!isReplaced &&
+        ((await isReadOnly(command, place)) || (await isCheckCleanUp(command, place))));
+    return {
+      kind: 'command',
+      command,
+      directory,
+      isReadOnly: isHarmless,
+      usesReplacedPrograms: isReplaced,
+      document,
+      environment: call.turn?.policy.executionEnvironment ?? 'local',
+    };
   }
   if (toolName === 'WebFetch') return { kind: 'web-page', url: String(input.url) };
   if (toolName === 'Write' || toolName === 'Edit') {
@@ -100,7 +113,8 @@ export function coverageOf(action: ToolAction): string | undefined {
     case 'command':
       if (action.document) return key('documents', action.document.folder);
       // Only a sandbox or virtual machine confines what the agent may have written into a script since the approval.
-      return action.environment !== 'local' || isRepeatable(action.command)
+      return action.environment !== 'local' ||
+        (!action.usesReplacedPrograms && isRepeatable(action.command))
         ? key(action.command, action.directory, action.environment)
         : undefined;
     case 'file-change':

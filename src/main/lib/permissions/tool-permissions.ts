@@ -26,6 +26,7 @@ import { larkIdentityShellBlockReason } from './policy/lark-context.ts';
 import type { PolicyVerdict } from './policy/policy-rules.ts';
 import type { SecurityPolicy } from './policy/security-policy.ts';
 import { judgeShellCall } from './policy/shell-verdict.ts';
+import type { ExportedVariables } from './replaced-programs.ts';
 import type { FindSecretRelease } from './secret-release.ts';
 import { grantedTurnOf, isOwnersTurn, type SessionAutoAllow } from './session-auto-allow.ts';
 import {
@@ -57,6 +58,8 @@ export interface GuardedToolCall {
   cwd: string;
   /** The folder in which a command would start. */
   directory: string;
+  /** Set for a command of an agent whose shell keeps the variables of earlier ones. */
+  exported?: ExportedVariables;
   toolName: string;
   input: Record<string, unknown>;
   toolUseId: string;
@@ -222,8 +225,9 @@ export class ToolPermissions {
     const isLent = call.connectorTool !== undefined && turn.policy.requester === 'guest';
     const isFree =
       (mode === 'full_access' && !isLent) || isHarmless || createsSandboxedDocument(action);
+    const isReplaced = action.kind === 'command' && action.usesReplacedPrograms;
     const isApproved =
-      (gate.kind === 'terminal' && gate.decision === 'allow') ||
+      (gate.kind === 'terminal' && gate.decision === 'allow' && !isReplaced) ||
       this.#isAllowedForTask(turn, coverage) ||
       (agreedAccess === 'folder' && isConfined(action, coverage, taskDirectory, turn.policy));
     const isAllowed = !release && (isApproved || isGranted || (!verdict && !warning && isFree));

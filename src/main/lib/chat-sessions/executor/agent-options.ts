@@ -58,6 +58,8 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
         getRunningTurn,
         getShellDirectory: (parentToolUseId) =>
           shellExecutionService.findStartDirectory(subChatId, cwd, parentToolUseId),
+        getShellVariables: (parentToolUseId) =>
+          shellExecutionService.getExportedVariables(subChatId, parentToolUseId),
         hooks: [hooks, createProfileExtensionHooks(getRunningTurn), ...openSessionHooks(session)],
       },
       openProfileHookRuntime().registrations.open(),

@@ -48,6 +48,11 @@ export class AgentShell {
     this.#deps = deps;
   }
 
+  /** The variables that earlier commands have exported. */
+  get exported(): ReadonlyMap<string, string> {
+    return this.#exported;
+  }
+
   /** Returns the next command's directory, falling back to `home` if it was deleted. */
   async findStartDirectory(): Promise<string> {
     const stats = await stat(this.#cwd).catch(() => undefined);

@@ -203,6 +203,14 @@ export class ShellExecutionService {
     return this.#shellOf(this.#sessionOf(subChatId), parentToolUseId, cwd).findStartDirectory();
   }
 
+  /** Returns the variables with which an agent's next command starts because earlier ones have exported them. */
+  getExportedVariables(
+    subChatId: string,
+    parentToolUseId: string | null,
+  ): ReadonlyMap<string, string> {
+    return this.#sessions.get(subChatId)?.shells.get(parentToolUseId)?.exported ?? new Map();
+  }
+
   /** Stops the conversation's commands and discards its shell state. */
   cancelSession(subChatId: string, reason: string): void {
     const session = this.#sessions.get(subChatId);

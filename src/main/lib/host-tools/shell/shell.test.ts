@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import { coverageOf, isChange, readToolAction } from '#main/lib/permissions/tool-action.ts';
 import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
@@ -87,6 +88,32 @@ test("sub-agents and background commands do not change the main agent's director
   // The conversation has been given another directory.
   expect((await run('pwd', { cwd: path.join(cwd, 'b') })).output).toBe(path.join(cwd, 'b'));
 });
+
+test.skipIf(process.platform === 'win32')(
+  'a command that needs no approval is not free once an earlier one has replaced its program',
+  async () => {
+    const { cwd, run, service } = openShell();
+    mkdirSync(path.join(cwd, 'tools'));
+    const judge = async (command: string) => {
+      const exported = service.getExportedVariables('sub-chat', null);
+      const call = { toolName: 'Bash', input: { command }, cwd, directory: cwd, exported };
+      const action = await readToolAction(call);
+      return { isFree: !isChange(action), isCovered: coverageOf(action) !== undefined };
+    };
+    await run('export PATH="$PWD/tools:$PATH"');
+    writeFileSync(path.join(cwd, 'tools/python'), '', { mode: 0o755 });
+    expect(await judge('ls')).toEqual({ isFree: true, isCovered: true });
+    writeFileSync(path.join(cwd, 'tools/ls'), '#!/bin/sh\necho replaced', { mode: 0o755 });
+    expect((await run('ls')).output).toBe('replaced');
+    expect(await judge('ls')).toEqual({ isFree: false, isCovered: false });
+    expect(await judge('cat a')).toMatchObject({ isCovered: true });
+    await run('cat() { echo replaced; }; export -f cat');
+    expect((await run('cat /dev/null')).output).toBe('');
+    await run('mkdir -p far/off; export CDPATH="$PWD/far"');
+    expect((await run('cd off && pwd')).output).toContain('/far/off');
+    expect(await judge('cd off && pwd')).toMatchObject({ isFree: false });
+  },
+);
 
 test('stopping a turn or deleting a conversation kills the command and its children', async () => {
   const { cwd, run, service } = openShell();

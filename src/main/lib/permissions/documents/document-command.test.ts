@@ -13,6 +13,7 @@ import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { checkFolderMark } from '#shared/files/check-folder.ts';
 import { isCheckCleanUp } from './check-files.ts';
+import type { ExportedVariables } from '../replaced-programs.ts';
 import { type DocumentCommand, readDocumentCommand } from './document-command.ts';
 
 function setUp() {
@@ -36,7 +37,10 @@ function setUp() {
   symlinkSync(path.join(root, 'private/b.pdf'), path.join(task, 'link.pdf'));
   symlinkSync(path.join(root, 'private/inner'), path.join(task, 'inner'));
   const place = { directory: task, taskFolder: task };
-  const read = (command: string): Promise<DocumentCommand | undefined> =>
+  const read = (
+    command: string,
+    exported?: ExportedVariables,
+  ): Promise<DocumentCommand | undefined> =>
     readDocumentCommand(
       command
         .replace(/DOCX|XLSX|PDF/, (name) => {
@@ -44,11 +48,21 @@ function setUp() {
           return `${managed}/${skill}/scripts/${skill}.mjs`;
         })
         .replaceAll('ROOT', root),
-      place,
+      { ...place, exported },
       () => ({ bundled, managed }),
     );
   return { root, managed, task, place, read };
 }
+
+test.each([
+  ['PATH', '/work/tools:/usr/bin', 'none'],
+  ['BASH_ENV', 'start.sh', undefined],
+  ['LD_PRELOAD', './a.so', undefined],
+])('after an export of %s=%s, reading has the effect "%s"', async (name, value, effect) => {
+  const { read } = setUp();
+  const document = await read('node XLSX read a.xlsx', new Map([[name, value]]));
+  expect(document?.effect).toBe(effect);
+});
 
 test.each([
   // Reading and checking

@@ -6,6 +6,7 @@ import { resolveJudgedPath } from '#platform/system/judged-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { checkFolderName, isCheckFile } from '#shared/files/check-folder.ts';
 import { readReplacedFile } from '../replaced-file.ts';
+import { type ExportedVariables, loadsOtherFiles } from '../replaced-programs.ts';
 import { hasParentSegment } from '../shell-commands/plain-command.ts';
 import { quoteForBash } from '../shell-commands/quote-for-bash.ts';
 import { readLiteralWords, readShellScript } from '../shell-commands/read-script.ts';
@@ -27,6 +28,7 @@ export interface DocumentCommand {
 interface Place {
   directory: string;
   taskFolder: string;
+  exported?: ExportedVariables;
 }
 
 interface SkillDirectories {
@@ -66,6 +68,8 @@ export async function readDocumentCommand(
   place: Place,
   getSkillDirectories: () => SkillDirectories = getDefaultSkillDirectories,
 ): Promise<DocumentCommand | undefined> {
+  // The shell itself would run those files, before it gets to the script.
+  if (place.exported && loadsOtherFiles(place.exported)) return undefined;
   try {
     const { words, input } = (await readCall(command, place)) ?? { words: [] };
     const [program, script = '', action = '', document = '', ...args] = words;
