@@ -11,7 +11,11 @@ test.for([
   ['rm a >log b', '/work/a /work/b'],
   ["bash <<'EOF'\nrm a\nEOF", '/work/a'],
   ['echo "Summary << notes"\nrm a', '/work/a'],
-  ['(cd sub; rm a); rm b', '/work/sub/a /work/b'],
+  ['(cd sub && rm a); rm b', '/work/sub/a /work/b'],
+  // The "cd" may fail.
+  ['(cd sub; rm a); rm b', '/work/sub/a /work/a? /work/b'],
+  ['cd /tmp/x\nmake\nbash -c "rm -r a"', '/tmp/x/a** /work/a**?'],
+  ['cd sub || rm a', '/work/sub/a /work/a?'],
   [`A=1 sudo -u me rm -Rf 'a;b' ~/c`, '/work/a;b** /home/me/c**'],
   ['cd sub && shred -n 3 a', '/work/sub/a'],
   [`bash -lc 'echo; rm a'`, '/work/a'],
@@ -34,7 +38,12 @@ test.for([
   const found =
     plan.kind === 'unresolved'
       ? plan.reason
-      : plan.targets.map(({ path, recursive }) => path + (recursive ? '**' : '')).join(' ');
+      : plan.targets
+          .map(
+            ({ path, recursive, isUnexpected }) =>
+              path + (recursive ? '**' : '') + (isUnexpected ? '?' : ''),
+          )
+          .join(' ');
   expect(found).toBe(expected);
 });
 

@@ -21,7 +21,10 @@ import {
   splitShellWords,
 } from '#main/lib/security/deletes/shell-words.ts';
 import { readShellScript } from '#main/lib/permissions/shell-commands/read-script.ts';
-import type { ShellProcess } from '#main/lib/permissions/shell-commands/shell-command.ts';
+import type {
+  ShellProcess,
+  Statement,
+} from '#main/lib/permissions/shell-commands/shell-command.ts';
 import {
   findCommandsStartedBy,
   programName,
@@ -34,10 +37,19 @@ interface Call {
   words: ShellWord[];
   /** Calls of the same process share a working directory. */
   process: ShellProcess;
+  /** Set if the call runs only once those before it in the statement have succeeded. */
+  chain?: Statement;
   /** The here-documents that a shell would run. */
   inputs: string[];
   /** Returns whether the call deletes files in a way that names no targets. */
   isIndirectDeletion: () => boolean;
+}
+
+interface Place {
+  /** Undefined if the folder is not certain. */
+  folder: string | undefined;
+  /** Where the process is instead if its last "cd" has failed. Calls of the same chain do not run then. */
+  fallback?: { folder: string | undefined; chain?: Statement };
 }
 
 /** Deeper nesting is unresolved. It could also repeat its whole text at each level. */
@@ -75,37 +87,59 @@ export function planShellDeletion(
   command: string,
   startDirectory: string | undefined,
   options: PathOptions,
-  dialect: ShellDialect = 'posix',
-  depth = 0,
+): TargetResolution {
+  return plan(command, { folder: startDirectory }, options, 'posix', 0);
+}
+
+function plan(
+  command: string,
+  start: Place,
+  options: PathOptions,
+  dialect: ShellDialect,
+  depth: number,
 ): TargetResolution {
   const calls = depth > maxDepth ? undefined : listCalls(command, dialect);
   if (!calls) return deletesFiles(command) ? unresolved('命令无法解析。') : noDeletion;
   const targets: DeleteTarget[] = [];
-  const directories = new Map<ShellProcess, string | undefined>();
+  const places = new Map<ShellProcess, Place>();
   for (const call of calls) {
     const index = findExecutableIndex(call.words);
     const name = programName(call.words[index]?.value ?? '');
     const args = call.words.slice(index + 1);
-    const cwd = findDirectory(call.process, directories, startDirectory);
+    const place = findPlace(call, places, start);
     if (['cd', 'pushd', 'popd'].includes(name)) {
-      directories.set(call.process, changeDirectory(args, cwd, options));
+      const folder = changeDirectory(args, place.folder, options);
+      places.set(call.process, { folder, fallback: { folder: place.folder, chain: call.chain } });
       continue;
     }
     const planText = (text: string, inner: ShellDialect) =>
-      planShellDeletion(text, cwd, options, inner, depth + 1);
+      plan(text, place, options, inner, depth + 1);
     const nested = extractNestedShellCommand(name, args);
     let plans: TargetResolution[] = [];
     if (nested.kind === 'resolved') plans = [planText(nested.command, nested.dialect)];
     else if (shellNames.test(name)) plans = call.inputs.map((text) => planText(text, 'posix'));
     else if (deleters[dialect].includes(name))
-      plans = [targetParsers[dialect](name, args, cwd, options)];
+      plans = planTargets(place, (cwd) => targetParsers[dialect](name, args, cwd, options));
     if (plans.length === 0 && call.isIndirectDeletion()) plans = [noTargets(name)];
-    for (const plan of plans) {
-      if (plan.kind === 'unresolved') return plan;
-      targets.push(...plan.targets);
+    for (const found of plans) {
+      if (found.kind === 'unresolved') return found;
+      targets.push(...found.targets);
     }
   }
   return { kind: 'resolved', targets };
+}
+
+function planTargets(
+  { folder, fallback }: Place,
+  resolve: (cwd: string | undefined) => TargetResolution,
+): TargetResolution[] {
+  const expected = resolve(folder);
+  const others = fallback && resolve(fallback.folder);
+  if (expected.kind === 'unresolved' || others?.kind !== 'resolved') return [expected];
+  const known = new Set(expected.targets.map((target) => target.path));
+  const targets = others.targets.filter((target) => !known.has(target.path));
+  const unexpected = targets.map((target) => ({ ...target, isUnexpected: true }));
+  return [expected, { kind: 'resolved', targets: unexpected }];
 }
 
 /** Returns undefined if the new directory is not certain. */
@@ -130,9 +164,18 @@ function listCalls(command: string, dialect: ShellDialect): Call[] | undefined {
       isIndirectDeletion: () => false,
     }));
   }
-  return readShellScript(command)?.commands.map((call, index, calls) => ({
+  const script = readShellScript(command);
+  const chains = new Map<object, Statement | undefined>();
+  // Inner statements come first.
+  for (const statement of script?.statements ?? []) {
+    const isChain = !script!.text.slice(statement.start, statement.end).includes('||');
+    for (const call of statement.commands)
+      if (!chains.has(call)) chains.set(call, isChain ? statement : undefined);
+  }
+  return script?.commands.map((call, index, calls) => ({
     words: call.words.map(fromPosixWord),
     process: call.process,
+    chain: chains.get(call),
     inputs: call.redirections.flatMap(({ operator, target, body }) =>
       operator === '<<<' ? target.value : (body?.text ?? []),
     ),
@@ -140,13 +183,17 @@ function listCalls(command: string, dialect: ShellDialect): Call[] | undefined {
   }));
 }
 
-/** A subshell starts in the directory of its parent. */
-function findDirectory(
-  process: ShellProcess,
-  directories: ReadonlyMap<ShellProcess, string | undefined>,
-  startDirectory: string | undefined,
-): string | undefined {
-  for (let each: ShellProcess | undefined = process; each; each = each.parent)
-    if (directories.has(each)) return directories.get(each);
-  return startDirectory;
+/** A subshell starts where its parent is. */
+function findPlace(
+  { process, chain }: Call,
+  places: ReadonlyMap<ShellProcess, Place>,
+  start: Place,
+): Place {
+  for (let each: ShellProcess | undefined = process; each; each = each.parent) {
+    const place = places.get(each);
+    if (!place) continue;
+    const isCertain = chain !== undefined && place.fallback?.chain === chain;
+    return isCertain ? { folder: place.folder } : place;
+  }
+  return start;
 }

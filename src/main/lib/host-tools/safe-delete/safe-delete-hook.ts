@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { getChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { HookFactory } from '#main/lib/permissions/hooks/plan/hook-factory.ts';
@@ -102,7 +103,11 @@ function readDeletion(command: string, cwd: string) {
     homeDirectory: homedir(),
     platform: process.platform,
   });
-  return { plan, paths: plan.kind === 'resolved' ? plan.targets.map(({ path }) => path) : [] };
+  if (plan.kind === 'unresolved') return { plan, paths: [] };
+  const targets = plan.targets.filter(
+    ({ path, isUnexpected }) => !isUnexpected || existsSync(path),
+  );
+  return { plan: { ...plan, targets }, paths: targets.map(({ path }) => path) };
 }
 
 function recordRefusal(event: SecurityEvent, paths: string[]): void {

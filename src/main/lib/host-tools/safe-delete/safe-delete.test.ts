@@ -150,7 +150,8 @@ test('the approval of a deletion says how many files it takes, and is not asked 
   }));
 
 test('a sandboxed command may delete its own temporary files, which no tool can reach', async () => {
-  const { folder } = createDeletion();
+  const { folder, write } = createDeletion();
+  write('results/a');
   const policy = { homeDirectory: '/home', sensitivePaths: [], deniedPaths: [], readonlyPaths: [] };
   const factory = createHostSafeDeleteHookFactory(
     () => true,
@@ -166,6 +167,10 @@ test('a sandboxed command may delete its own temporary files, which no tool can 
   expect(await isAllowed('rm -r /tmp/scratch')).toBe(process.platform === 'linux');
   for (const file of ['a.txt', '/tmp', '/tmp/shared/a', '/tmp/../etc', '/tmp/a b.txt'])
     expect(await isAllowed(`rm -r ${file}`)).toBe(false);
+  // Without that folder, the first of these would delete the user's.
+  expect(await isAllowed('cd /tmp/scratch; rm -r results')).toBe(false);
+  expect(await isAllowed('cd /tmp/scratch; rm -r other')).toBe(process.platform === 'linux');
+  expect(await isAllowed('cd /tmp/scratch && rm -r results')).toBe(process.platform === 'linux');
 });
 
 test('one refused target cancels the whole deletion', async () => {

@@ -6,6 +6,8 @@ export interface DeleteTarget {
   /** The word as it was written. */
   source: string;
   recursive: boolean;
+  /** Set if this is deleted only because an earlier command, such as a "cd", has failed. */
+  isUnexpected?: boolean;
 }
 
 export type TargetResolution =
