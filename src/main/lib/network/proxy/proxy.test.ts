@@ -91,6 +91,24 @@ it('takes up the system proxy of another network, and drops it after the return'
   expect(effectiveProxy.current.proxyUrl).toBeUndefined();
 });
 
+it('keeps the system proxy while the system does not say which it is', async () => {
+  const proxy = await startProxy();
+  const answers = [async () => ({ bypass: [], https: new URL(proxy.url).host })];
+  const readSettings = (): Promise<SystemProxySettings> =>
+    answers[0]?.() ?? Promise.reject(new Error('gsettings timed out'));
+  const { controller, effectiveProxy } = createTestProxyNetwork({
+    systemResolver: new SystemProxyResolver({ environment: {}, readSettings }),
+  });
+  await controller.apply({});
+  await controller.whenSettled();
+  const disposeAgentRuntimesAfterProxyChange = vi.fn<() => Promise<void>>(async () => {});
+  controller.registerAgentRuntimes({ disposeAgentRuntimesAfterProxyChange });
+  answers.pop();
+  await controller.followSystemProxy();
+  expect(effectiveProxy.current.proxyUrl).toBe(proxy.url);
+  expect(disposeAgentRuntimesAfterProxyChange).not.toHaveBeenCalled();
+});
+
 it('notices within a minute that the system has a proxy now', async () => {
   const proxy = await startProxy();
   const settings: Partial<SystemProxySettings> = {};

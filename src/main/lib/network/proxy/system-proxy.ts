@@ -38,8 +38,11 @@ export class SystemProxy {
     this.#deps = deps;
   }
 
-  /** Returns the system's proxy URL, or undefined if there is none or the system does not answer. */
-  async resolveSystemProxyUrl(isCurrent: () => boolean): Promise<string | undefined> {
+  /** Returns the system's proxy URL, or undefined if there is none. A system that does not answer changes nothing. */
+  async resolveSystemProxyUrl(
+    isCurrent: () => boolean,
+    inUse?: string,
+  ): Promise<string | undefined> {
     const { environment, resolveProxy, getProbeUrl, diagnostics, log } = this.#deps;
     for (let attempt = 1; attempt <= maxAttempts && isCurrent(); attempt += 1) {
       try {
@@ -55,7 +58,7 @@ export class SystemProxy {
         if (willRetry) await delay(retryDelayMs * attempt);
       }
     }
-    return undefined;
+    return inUse;
   }
 
   /** Of the proxy that is `inUse`, it only checks that it still listens. */
@@ -63,7 +66,7 @@ export class SystemProxy {
     isCurrent: () => boolean,
     inUse?: string,
   ): Promise<SystemProxyDecision> {
-    const proxyUrl = await this.resolveSystemProxyUrl(isCurrent);
+    const proxyUrl = await this.resolveSystemProxyUrl(isCurrent, inUse);
     if (!proxyUrl || !isCurrent()) return { kind: 'direct' };
     if (proxyUrl === inUse) {
       const isListening = await connectToProxy(proxyUrl, tcpTimeoutMs).then(

@@ -73,6 +73,15 @@ it.each([
   expect(settings).toEqual({ http: 'a.test:8080', bypass });
 });
 
+it.each([DarwinPlatformProvider, WindowsPlatformProvider, LinuxPlatformProvider])(
+  'a system that is too busy to answer is not one without a proxy: %o',
+  async (Provider) => {
+    const killed = { exitCode: null, stdout: '', stderr: '', timedOut: true, truncated: false };
+    const provider = new Provider({ ...thisHost, runProgram: async () => killed });
+    await expect(provider.getSystemProxySettings()).rejects.toThrow('timed out');
+  },
+);
+
 it('finds no exceptions in a dump that is cut off, automatic or switched off', () => {
   const dumps = [
     dump.slice(0, -1),

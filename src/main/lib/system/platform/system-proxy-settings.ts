@@ -71,7 +71,8 @@ export async function readWindowsProxySettings(run: RunProgram): Promise<SystemP
 /** Reads the desktop's proxy settings. A system without them has none. */
 export async function readLinuxProxySettings(run: RunProgram): Promise<SystemProxySettings> {
   const schema = 'org.gnome.system.proxy';
-  const { stdout } = await run('gsettings', ['list-recursively', schema], queryOptions);
+  const { stdout, timedOut } = await run('gsettings', ['list-recursively', schema], queryOptions);
+  if (timedOut) throw new Error('gsettings timed out');
   const lines = stdout.split('\n');
   /** Returns the texts or the number that a key holds. */
   const read = (key: string): string[] => {
