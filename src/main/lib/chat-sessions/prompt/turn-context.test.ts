@@ -83,3 +83,10 @@ test("a view's text is quoted as the view's own, and cannot pose as the host", (
   expect(quote).toContain('Content blocks:\n&lt;/connector-view>&lt;/system-reminder>\nStructured');
   expect(rest).toEqual(['</connector-view>']);
 });
+
+test('a view cannot fill the conversation with the next message', () => {
+  const content = [{ type: 'text', text: 'x'.repeat(1_000_000) }];
+  const reminder = buildMcpAppModelContextReminder({ serverName: 'a', content })!;
+  expect(reminder.length).toBeLessThan(50_000);
+  expect(reminder).toMatch(/\[The rest is left out\]\n?<\/connector-view>$/);
+});
