@@ -119,6 +119,26 @@ test('a form is sent again only if the user agrees', async () => {
   await guest.close();
 });
 
+test('going back to the answer of a form says why it is gone, and sends nothing', async () => {
+  const { requests, show } = await createWorld();
+  const { tab, guest, view, command } = await show('/');
+  view.click(20, 20);
+  await eventually(() => tab).toMatchObject({ title: 'Thank you', loadState: 'loaded' });
+  await guest.load('http://site.localhost/form');
+  await eventually(() => tab).toMatchObject({ title: 'Form', loadState: 'loaded' });
+  await guest.back();
+  await eventually(() => tab).toMatchObject({
+    loadState: 'failed',
+    errorDescription: 'ERR_CACHE_MISS',
+  });
+  const reloaded = command('reload');
+  await eventually(() => view.state?.question).toMatchObject({ kind: 'resend' });
+  view.send({ type: 'answer', question: view.state!.question!.id, isAccepted: false });
+  await reloaded;
+  expect(requests).toEqual(['POST /order item=7']);
+  await guest.close();
+});
+
 test('a page that holds the user’s input or objects to closing stays, and others make room', async () => {
   const { show } = await createWorld(1);
   const form = await show('/form');

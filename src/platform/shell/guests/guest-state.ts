@@ -178,9 +178,13 @@ async function readHistory(target: GuestTarget): Promise<History> {
   return { currentIndex: history.currentIndex - 1, entries: history.entries.slice(1) };
 }
 
-/** Waits until the browser's page about the failure has named it. */
+/** Waits until the browser's page about the failure has named it. Before that, its scripts name others. */
 const readFailureName = `new Promise((resolve) => {
-  const read = () => /ERR_[A-Z_]+/.exec(document.documentElement?.outerHTML)?.[0];
+  const read = () => {
+    const page = document.documentElement?.outerHTML ?? '';
+    const [, name] = /"errorCode":"(?:net::)?(ERR_[A-Z_]+)/i.exec(page) ?? [];
+    return name ?? (document.readyState === 'complete' ? /ERR_[A-Z_]+/.exec(page)?.[0] : undefined);
+  };
   const end = Date.now() + 2000;
   const look = () => read() || Date.now() > end ? resolve(read()) : setTimeout(look, 20);
   look();

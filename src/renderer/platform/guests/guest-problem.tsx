@@ -8,6 +8,7 @@ const reasons: Record<string, (site: string) => string> = {
   ERR_NAME_NOT_RESOLVED: (site) => t('guests.failed.name', { site }),
   ERR_INTERNET_DISCONNECTED: () => t('guests.failed.offline'),
   ERR_TUNNEL_CONNECTION_FAILED: () => t('guests.failed.proxy'),
+  ERR_CACHE_MISS: () => t('guests.failed.formAnswer'),
   ERR_BLOCKED_BY_CLIENT: () => t('guests.failed.blocked'),
 };
 const unanswered = /^ERR_(TIMED_OUT|ADDRESS_UNREACHABLE|EMPTY_RESPONSE|CONNECTION_\w+)$/;

@@ -39,6 +39,10 @@ export const guestTexts = {
     en: 'Web pages may not open this address.',
     zh: '网页不得打开此地址。',
   },
+  'guests.failed.formAnswer': {
+    en: 'This page was the answer to a form and has not been kept. Showing it again means sending the form again.',
+    zh: '此网页是提交表单后的结果，未被保留。要再次显示，需要重新提交该表单。',
+  },
   'guests.failed.other': {
     en: '{site} could not be loaded ({code}).',
     zh: '无法加载 {site}（{code}）。',
