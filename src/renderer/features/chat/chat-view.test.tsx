@@ -605,6 +605,30 @@ it.each([
   expect(submit.mock.lastCall?.[0]).toMatchObject({ prompt: 'Continue where you stopped.' });
 });
 
+it('does not offer to repeat or continue, as the user, what a guest has asked for', async () => {
+  const metadata = { source: 'channel', channelId: 'slack', senderName: 'Ben' };
+  const failure = {
+    type: 'api-error' as const,
+    errorKey: '10408',
+    errorCode: 10408,
+    primaryAction: { type: 'retry' as const },
+  };
+  const parts = [{ type: 'text' as const, text: 'Half of the work' }, failure];
+  const answer = { ...question, id: 'answer', role: 'assistant' as const, parts };
+  await openChat({
+    'chats.listMessages': () => ({
+      messages: [
+        { ...question, metadata },
+        { ...answer, metadata: { taskStatus: 'failed' } },
+      ],
+      hasMoreBefore: false,
+    }),
+    'texts.getApiErrorOverrides': () => ({}),
+  });
+  await screen.findByText('The request timed out');
+  expect(screen.queryAllByRole('button', { name: /Try again|Continue/ })).toEqual([]);
+});
+
 it('tells files of the same name apart in a sent message', async () => {
   const text = 'Merge @[file:local:a/plan.md] into @[file:local:b/plan.md]';
   const parts = [{ type: 'text' as const, text }];

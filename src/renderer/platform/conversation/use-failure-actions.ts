@@ -24,7 +24,7 @@ export function useFailureActions(): FailureActions {
   // Checks the session again: an expired one brings up the sign-in screen, an active one retries the turn.
   const confirmAccount = useMutation({
     ...auth.refreshLocalIdentityStatus.mutationOptions(),
-    onSuccess: ({ state }) => state === 'active' && retry(),
+    onSuccess: ({ state }) => state === 'active' && retry?.(),
   });
   const { SETTINGS_OPEN, TASK_NEW } = RENDERER_COMMANDS;
   const openPages = Object.entries(settingsPages)

@@ -12,6 +12,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { isSteeredMessage } from '#shared/messages/message.ts';
 import type { ShownMessage } from './conversation/shown-message.ts';
 import { useConversationContext } from './conversation/use-conversation.ts';
+import { readMessageOrigin } from './rows/message-origin.tsx';
 import { findChanges } from './steps/changes.ts';
 
 /** Returns a function that submits a message and resolves once it is stored. */
@@ -26,9 +27,10 @@ export function useSend(): (message: OutgoingMessage) => Promise<void> {
 
 /**
  * Returns a function that replays the last turn, which replaces its answer. If the turn has changed something,
- * it asks first and then sends the message again, so that the record of those changes is kept.
+ * it asks first and then sends the message again, so that the record of those changes is kept. Returns undefined if a
+ * chat platform has received the answer, which must then stay.
  */
-export function useReplay(): () => void {
+export function useReplay(): (() => void) | undefined {
   const { chat, subChat, conversation, draftName } = useConversationContext();
   const draft = useDraftAccess(draftName);
   const { agent } = useRpc();
@@ -57,14 +59,21 @@ export function useReplay(): () => void {
       });
     }
   };
+  const { lastQuestion } = conversation;
+  if (lastQuestion && readMessageOrigin(lastQuestion.metadata)) return undefined;
   return () => void replayLastTurn();
 }
 
-/** Returns a function that asks the agent to go on with an answer that was cut off, which keeps what it has done. */
-export function useContinue(): () => void {
-  const { subChat, draftName } = useConversationContext();
+/**
+ * Returns a function that asks the agent to go on with an answer that was cut off, which keeps what it has done. Returns
+ * undefined if a guest of a chat platform has asked for it, because the agent would go on with the user's rights.
+ */
+export function useContinue(): (() => void) | undefined {
+  const { subChat, conversation, draftName } = useConversationContext();
   const draft = useDraftAccess(draftName);
   const send = useMutation({ mutationFn: useSend() });
+  const { metadata = {} } = conversation.lastQuestion ?? {};
+  if (readMessageOrigin(metadata) && metadata.isOwner !== true) return undefined;
   return () => {
     if (send.isPending) return;
     const { mode = subChat.mode } = draft.read();

@@ -11,10 +11,12 @@ import {
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { StreamStartUserMessage } from '#shared/chat-session/window-events.ts';
+import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import { assertAnnotationMessageIdentity } from '#shared/messages/annotations/input.ts';
 import { hasAgentOutput } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { storeUserMessage } from '../submission/store-user-message.ts';
+import { requesterOf } from '../turns/turn-policies.ts';
 import { pendingPromptApproval } from './prompt-approval.ts';
 
 export interface Question {
@@ -25,11 +27,18 @@ export interface Question {
   replacedIds: readonly string[];
 }
 
+const isApplication = (source: unknown): boolean =>
+  requesterOf(source as TurnInputSource) === 'application';
+
 /** The fields of an input that its message does not show, but that a replay has to send again. */
 export const replayContextSchema = z.object({
   outputDirectory: z.string().optional(),
   userSelectedDirectories: z.array(z.string()).optional(),
   runtimeReminders: z.array(z.string()).optional(),
+  /** Set if an application has sent the message. Its rights are not the user's. */
+  turnInputSource: z.custom<TurnInputSource>(isApplication).optional().catch(undefined),
+  /** Set if another task has sent the message, whose limits then apply. */
+  delegation: z.record(z.string(), z.unknown()).optional(),
 });
 
 /** Stores the input as a user message that has yet to pass the prompt checks. Call it inside a transaction. */
@@ -44,12 +53,18 @@ export function storeQuestion(params: TurnInputParams): Question {
     updateMessageMetadata({ subChatId, messageId: userMessageId, metadata });
     return { message: { ...known, metadata }, ...repeated };
   }
-  const replayContext = replayContextSchema.parse(params);
+  const delegation = params.callerContext?.delegation;
+  const replayContext = replayContextSchema.parse({ ...params, delegation });
+  const isWorthKeeping = Object.values(replayContext).some((value) => !isEmpty(value));
   const message = storeUserMessage(params, {
-    ...(Object.values(replayContext).some((value) => value?.length) && { replayContext }),
+    ...(isWorthKeeping && { replayContext }),
     promptApproval: pendingPromptApproval,
   });
   return { message, isRepeated: false, replacedIds: [] };
+}
+
+function isEmpty(value: string | object | undefined): boolean {
+  return value === undefined || Object.keys(value).length === 0;
 }
 
 /**

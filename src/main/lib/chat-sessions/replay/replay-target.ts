@@ -1,4 +1,5 @@
 import { eq } from 'drizzle-orm';
+import type * as z from 'zod';
 import { isCronChat } from '#main/lib/data/chats/chat-fields.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
@@ -13,8 +14,14 @@ import {
 import { scheduledRunReminder } from '#shared/chat-session/scheduled-run.ts';
 import { CodedError } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
+import {
+  channelMessage,
+  delegatedMessage,
+  embeddedAppMessage,
+} from '#shared/messages/foreign-messages.ts';
 import { isSteeredMessage } from '#shared/messages/message.ts';
 import type { AgentWorkspaces } from '../executor/engine-sessions.ts';
+import { replayContextSchema } from '../executor/turn-question.ts';
 
 /** Throws `TURN_REPLAY_CONFLICT` unless the message is the latest one that started a turn. */
 export function findLatestReplayTarget(
@@ -28,6 +35,22 @@ export function findLatestReplayTarget(
   );
   if (target?.id !== userMessageId) throw new CodedError('TURN_REPLAY_CONFLICT');
   return { target, messages };
+}
+
+/**
+ * Returns what the message's first turn got besides its text. Throws `TURN_REPLAY_UNAVAILABLE` if somebody else than the
+ * user has sent the message and their rights are unknown, because the replay would run with those of the user.
+ */
+export function readReplayContext({
+  metadata: { source, replayContext },
+}: Pick<StoredMessage, 'metadata'>): z.infer<typeof replayContextSchema> {
+  const context = replayContextSchema.safeParse(replayContext).data ?? {};
+  const isForeign =
+    source === channelMessage.source ||
+    source === embeddedAppMessage.source ||
+    (source === delegatedMessage.source && !context.delegation);
+  if (isForeign) throw new CodedError('TURN_REPLAY_UNAVAILABLE');
+  return context;
 }
 
 /**

@@ -10,13 +10,13 @@ import { hasAgentOutput } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { AgentWorkspaces } from '../executor/engine-sessions.ts';
 import { readSessionRecord } from '../executor/session-record.ts';
-import { replayContextSchema } from '../executor/turn-question.ts';
 import type { RunningTurns } from '../turns/running-turns.ts';
 import type { TurnDispatcher } from '../turns/turn-dispatcher.ts';
 import { buildEmptyTurnReplayHistory } from './empty-replay-history.ts';
 import {
   findLatestReplayTarget,
   getCronReplayContext,
+  readReplayContext,
   resolveSubmissionCwd,
 } from './replay-target.ts';
 import type { ReplayTarget, SessionTranscripts } from './session-transcripts.ts';
@@ -44,6 +44,7 @@ export class TurnReplays {
       const cwd = resolveSubmissionCwd(subChatId, chatId, workspaces);
       const { target, messages } = findLatestReplayTarget(subChatId, userMessageId);
       if (!turns.isFree(subChatId)) throw new CodedError('SESSION_BUSY');
+      const { delegation, turnInputSource = 'desktop', ...context } = readReplayContext(target);
       const cronContext = getCronReplayContext(chatId, target);
       const replay = await this.#planRewind({ subChatId, cwd, message: target }, messages);
       await waitForChatIdentityScope(getChatIdentityScope());
@@ -51,7 +52,8 @@ export class TurnReplays {
       findLatestReplayTarget(subChatId, userMessageId);
       const parts = target.parts as UserMessagePart[];
       const turn = dispatcher.executeNow({
-        ...replayContextSchema.safeParse(target.metadata.replayContext).data,
+        ...context,
+        turnInputSource,
         chatId,
         subChatId,
         userMessageId,
@@ -60,8 +62,7 @@ export class TurnReplays {
         cwd: '',
         userMessageParts: parts,
         annotationInput: annotationInputSchema.safeParse(target.metadata.annotationInput).data,
-        turnInputSource: 'desktop',
-        callerContext: { source: 'desktop' },
+        callerContext: { source: 'desktop', ...(delegation && { delegation }) },
         replay,
         ...cronContext,
       });

@@ -14,14 +14,13 @@ import type { MessagePart } from '#shared/messages/parts.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
 import { useConversationContext, useConversationState } from '../conversation/use-conversation.ts';
 import { useContinue, useReplay } from '../use-send.ts';
-import { readMessageOrigin } from './message-origin.tsx';
 import { RunPlanButton } from './run-plan-button.tsx';
 import { SecretToggle } from './secret-toggle.tsx';
 import { useSecretDisplay } from './use-secret-display.ts';
 
 /** Shows the status and the actions of a finished answer. */
 export function AnswerEnd({ message }: { message: ShownMessage }) {
-  const { chat, subChat, conversation, source } = useConversationContext();
+  const { chat, subChat, source } = useConversationContext();
   const { chats } = useRpc();
   const replay = useReplay();
   const goOn = useContinue();
@@ -42,9 +41,6 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
     source.send !== undefined &&
     hasAgentOutput(message) &&
     (taskStatus === 'interrupted' || (taskStatus === 'failed' && canSendAgainHere));
-  const { lastQuestion } = conversation;
-  // An answer that a chat platform has received must not be replaced here.
-  const isSent = lastQuestion && readMessageOrigin(lastQuestion.metadata) !== undefined;
   const text = answerText(parts);
   const secrets = useSecretDisplay(message);
   return (
@@ -58,7 +54,7 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
       <div className="group flex h-9 items-center gap-0.5 text-small text-muted">
         {isLast && source.send && taskStatus === 'completed' && <RunPlanButton />}
         {end && <span className="mr-1.5">{t(end)}</span>}
-        {canContinue && (
+        {canContinue && goOn && (
           <Button kind="quiet" size="small" onClick={goOn}>
             {t('chat.continue')}
           </Button>
@@ -71,7 +67,7 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
         >
           {taskStatus === 'completed' && <SecretToggle secrets={secrets} />}
           {text && <CopyButton text={() => toCopiedText(answerText(secrets.parts))} />}
-          {isLast && source.isLocal && !isSent && canSendAgainHere && (
+          {isLast && source.isLocal && replay && canSendAgainHere && (
             <IconButton
               icon={RotateCw}
               label={t('common.retry')}

@@ -57,9 +57,12 @@ export function FailureCard({ part }: { part: MessagePart }) {
       details={overrides?.hasDetails ? identifyFailure(part) : undefined}
       isLatest={isLatest}
     >
-      {send && hasAgentOutput(latest) && buttons.some(({ action }) => action === 'retry') && (
-        <Button onClick={goOn}>{t('chat.continue')}</Button>
-      )}
+      {send &&
+        goOn &&
+        hasAgentOutput(latest) &&
+        buttons.some(({ action }) => action === 'retry') && (
+          <Button onClick={goOn}>{t('chat.continue')}</Button>
+        )}
       {isLatest &&
         isLocal &&
         buttons.map(({ action, label }) =>
