@@ -2,6 +2,7 @@ import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { resolveCallerSessionNamespace } from '#main/lib/data/chats/chat-records.ts';
 import { writeTransaction } from '#main/lib/data/db/database.ts';
+import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { deleteMessageById } from '#main/lib/data/messages/message-writes.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
@@ -12,6 +13,7 @@ import { DisposableStore } from '#shared/async/disposable.ts';
 import { conversationLogger } from '#shared/bound-logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { hasAgentOutput } from '#shared/messages/message.ts';
 import type { MessageDelivery } from '../environment/turn-prepare.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import type { RuntimeMediaAssetStore } from '../media/runtime-media-asset-store.ts';
@@ -321,7 +323,14 @@ export class UnifiedChatExecutor {
   /** Deletes the earlier answer, which stays in the conversation until the repeated one is complete. */
   #deleteReplaced(subChatId: string, question: Question | undefined): void {
     if (!question || question.replacedIds.length === 0) return;
-    for (const messageId of question.replacedIds) deleteMessageById({ subChatId, messageId });
+    const { message, replacedIds } = question;
+    // A model may end its turn without a word.
+    const isAnswered = getAllMessagesBySubChat(subChatId).some(
+      (each) =>
+        each.sequence > message.sequence && !replacedIds.includes(each.id) && hasAgentOutput(each),
+    );
+    if (!isAnswered) return;
+    for (const messageId of replacedIds) deleteMessageById({ subChatId, messageId });
     const change = { subChatIds: [subChatId], reason: 'replay' };
     this.#deps.windows.broadcastChatMessagesInvalidated(change);
   }

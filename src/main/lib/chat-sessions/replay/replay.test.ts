@@ -6,10 +6,13 @@ import { isCronChat } from '#main/lib/data/chats/chat-fields.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { scheduledTasks, taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
 import { mainSessionTranscriptPath } from '#platform/agent-sdk/session/transcript-paths.ts';
+import { applyDelegation } from '#main/lib/task-tools/delegation.ts';
+import { channelMessage, delegatedMessage } from '#shared/messages/foreign-messages.ts';
 import { eventually } from '#test/eventually.ts';
 import { readSessionRecord } from '../executor/session-record.ts';
 import { arrangeLongTurn } from '../test/long-turn.ts';
 import { createTestChat, type TestChat } from '../test/test-chat.ts';
+import type { TurnRequest } from '../turns/turn-submitter.ts';
 
 const conversation = { chatId: 'chat', subChatId: 'sub-chat' };
 
@@ -147,28 +150,71 @@ test('a scheduled run is replayed as a scheduled run, and only while its record 
   expect(chat.messages()[0]?.metadata.cronExecution).toEqual({ taskId: 'task', replayed: true });
 });
 
-test.each([
-  ['fails', 'failed'],
-  ['is stopped', 'cancelled'],
-])('an answer stays if its repetition %s, and the agent still knows it', async (_, status) => {
+test('a replay has no more rights than the message had', async () => {
   const chat = await createTestChat();
   const { models } = chat.account.backend;
-  models.arrange([{ text: 'A long and good answer.' }]);
-  await ask(chat, 'one');
-  const failures = Array.from({ length: 2 }, () => ({ error: { status: 500 } }));
-  models.arrange(status === 'failed' ? failures : [{ text: ['Hm'], end: 'hang' }]);
-  const repeated = replay(chat, 'one');
-  if (status === 'cancelled') {
-    await eventually(() => said(chat)).toContain('Hm');
-    await chat.asUser(() => chat.sessions.stopByUser('sub-chat'));
-  }
-  await repeated;
-  expect(said(chat).slice(0, 2)).toEqual(['Question one', 'A long and good answer.']);
-  expect(chat.messages().at(-1)?.metadata.taskStatus).toBe(status);
+  models.arrange(Array.from({ length: 7 }, (_, index) => ({ text: `Answer ${index + 1}` })));
+  const policies: unknown[] = [];
+  chat.extensions.policies.register(applyDelegation);
+  chat.extensions.policies.register((policy, { source }) => {
+    policies.push([source, policy.requester, policy.disallowedTools]);
+    return policy;
+  });
+  const receive = (userMessageId: string, more: Omit<Partial<TurnRequest>, 'userMessageId'>) =>
+    chat.asUser(async () => {
+      const request = { ...conversation, source: 'mcp', prompt: 'Go', userMessageId } as const;
+      await (
+        await chat.submitter.submit({ ...request, ...more })
+      ).outcome;
+    });
+  const delegation = { senderChatId: 'sender', depth: 1, mayAsk: true, requester: 'guest' };
+  await receive('from-task', {
+    callerContext: { delegation: { ...delegation, disallowedTools: ['Bash'] } },
+    userMessageMetadata: delegatedMessage,
+  });
+  await replay(chat, 'from-task');
+  await receive('from-application', {});
+  await replay(chat, 'from-application');
+  await ask(chat, 'own');
+  await replay(chat, 'own');
+  const limited = ['mcp', 'guest', ['Bash']];
+  const application = ['mcp', 'application', []];
+  const own = ['desktop', 'owner', []];
+  expect(policies).toEqual([limited, limited, application, application, own, own]);
 
-  models.arrange([{ text: 'Short.' }, { text: 'Shorter.' }]);
-  await ask(chat, 'two');
-  expect(chat.lastModelRequest()).toContain('A long and good answer.');
-  await replay(chat, 'two');
-  expect(said(chat).slice(-2)).toEqual(['Question two', 'Shorter.']);
+  // Nobody else could get the answer, and the user of the window has not asked.
+  await receive('from-channel', { source: 'im', userMessageMetadata: channelMessage });
+  await expect(replay(chat, 'from-channel')).rejects.toMatchObject({
+    code: 'TURN_REPLAY_UNAVAILABLE',
+  });
+  expect(said(chat).at(-1)).toBe('Answer 7');
 });
+
+test.each([
+  ['fails', 'failed', Array.from({ length: 2 }, () => ({ error: { status: 500 } }))],
+  ['is stopped', 'cancelled', [{ text: ['Hm'], end: 'hang' as const }]],
+  ['is empty', 'completed', [{ text: '' }]],
+])(
+  'an answer stays if its repetition %s, and the agent still knows it',
+  async (_, status, next) => {
+    const chat = await createTestChat();
+    const { models } = chat.account.backend;
+    models.arrange([{ text: 'A long and good answer.' }]);
+    await ask(chat, 'one');
+    models.arrange(next);
+    const repeated = replay(chat, 'one');
+    if (status === 'cancelled') {
+      await eventually(() => said(chat)).toContain('Hm');
+      await chat.asUser(() => chat.sessions.stopByUser('sub-chat'));
+    }
+    await repeated;
+    expect(said(chat).slice(0, 2)).toEqual(['Question one', 'A long and good answer.']);
+    expect(chat.messages().at(-1)?.metadata.taskStatus).toBe(status);
+
+    models.arrange([{ text: 'Short.' }, { text: 'Shorter.' }]);
+    await ask(chat, 'two');
+    expect(chat.lastModelRequest()).toContain('A long and good answer.');
+    await replay(chat, 'two');
+    expect(said(chat).slice(-2)).toEqual(['Question two', 'Shorter.']);
+  },
+);
