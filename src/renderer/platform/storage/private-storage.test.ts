@@ -59,6 +59,25 @@ it('saves again what could not be saved', async () => {
   expect(save.mock.lastCall?.[0]).toMatchObject([{ value: '"Dear Ada"' }]);
 });
 
+it('keeps the texts of the next user if a save of the last one fails late', async () => {
+  const { session } = await renderScreen(null, {
+    'drafts.followTexts': async function* () {
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      yield [{ name: 'letter', value: '"Of Ben"' }];
+    },
+    'drafts.saveTexts': async () => {
+      await new Promise((resolve) => setTimeout(resolve, 10));
+      throw new Error('IDENTITY_CHANGED');
+    },
+  });
+  const close = await openPrivateStorage(session);
+  writePrivate('letter', 'Of Ann');
+  close();
+  const scope = testIdentityScope('ben');
+  onTestFinished(await openPrivateStorage({ ...session, scope }));
+  expect(readPrivate('letter', any)).toBe('Of Ben');
+});
+
 it('follows other windows, unless the user is typing in this one', async () => {
   const { changes } = await open();
   writePrivate('mine', 'Newer');
@@ -83,6 +102,13 @@ it('takes over the drafts that earlier versions left in the browser', async () =
   localStorage.setItem(`new-task-workplace:${identityKey}`, '{"folder":"/bills"}');
   localStorage.setItem(`draft:${identityKey}:broken`, JSON.stringify({ ...sealed, iv: 'AAAA' }));
   localStorage.setItem('draft:somebody else:new', '{}');
+  // The keyring can be locked. The drafts are then taken over at a later start.
+  const stored = Object.entries(localStorage);
+  const refuse = () => {
+    throw new Error('SECRET_KEY_UNAVAILABLE');
+  };
+  await open([], { 'app.getStorageKey': refuse });
+  expect(Object.entries(localStorage)).toEqual(stored);
   const { save } = await open([], { 'app.getStorageKey': () => btoa('a'.repeat(32)) });
   expect(readPrivate('draft:chat/talk', any)).toMatchObject({ text: 'Dear Ada 密' });
   expect(readPrivate('draft:new', any)).toEqual({

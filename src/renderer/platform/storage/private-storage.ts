@@ -65,6 +65,7 @@ export function savePrivate(): void {
   if (!save || unsaved.size === 0) return;
   lastSave = Date.now();
   const batch = [...unsaved];
+  const writer = owner;
   unsaved.clear();
   const texts = batch.map(([name, subChatId]) => {
     const value = values.has(name) ? JSON.stringify(values.get(name)) : null;
@@ -72,6 +73,8 @@ export function savePrivate(): void {
   });
   save(texts).catch((error: unknown) => {
     log.warn('Failed to save what was typed', { error: String(error) });
+    // The values are now those of another user, who may have texts of the same names.
+    if (owner !== writer) return;
     // The next attempt follows with the next change.
     for (const [name, subChatId] of batch) if (!unsaved.has(name)) unsaved.set(name, subChatId);
   });
