@@ -100,7 +100,7 @@ export class BuiltinSkills {
     else await this.#install(folderName);
   }
 
-  /** Replaces the user's copy with the shipped skill. Edits are lost. */
+  /** Replaces the user's copy with the shipped skill. An edited copy goes to the backups. */
   async update(folderName: string): Promise<void> {
     const copy = skillFolderPath(this.#deps.managedDirectory, folderName);
     await this.#assertBuiltin(folderName);
@@ -108,16 +108,18 @@ export class BuiltinSkills {
     const { approvals } = this.#deps;
     await assertSharedExtensionPackage(copy, 'skills');
     const write = await approvals?.approvePackageDirectory('SkillAdded', source, 'manual_config');
+    await this.#provisioner.backUpEdits(folderName);
     await this.#install(folderName, write);
     this.#deps.log.info(`Updated builtin skill: ${folderName}`);
   }
 
-  /** Returns false if the skill was already disabled. */
+  /** Removes the user's copy. An edited one goes to the backups. Returns false if the skill was already disabled. */
   async disable(folderName: string): Promise<boolean> {
     const copy = skillFolderPath(this.#deps.managedDirectory, folderName);
     await this.#assertBuiltin(folderName);
     if (!(await pathExists(copy))) return false;
     await assertSharedExtensionPackage(copy, 'skills');
+    await this.#provisioner.backUpEdits(folderName);
     await removeInstalledDirectory(copy);
     this.#deps.log.info(`Disabled builtin skill: ${folderName}`);
     return true;

@@ -469,15 +469,24 @@ test('an agent may manage what its mode offers', async () => {
   );
 });
 
-test('updating a builtin skill replaces the edited copy, unless the product leaves it out', async () => {
-  const { write, read, open, excluded } = createHome();
+test('updating or disabling a builtin skill backs up the edited copy', async () => {
+  const { home, write, read, open, excluded } = createHome();
   write('shipped/a/SKILL.md', skill('a'));
   const skills = open();
   await skills.list();
-  write('managed/a/SKILL.md', skill('a', 'My way.'));
   const update = () => runWithTestIdentity(() => skills.updateBuiltin('a'));
+  const folder = 'backups/edited-builtins';
+  const backups = () =>
+    readdirSync(path.join(home, folder)).map((name) => read(`${folder}/${name}/SKILL.md`));
+  await update();
+  expect(existsSync(path.join(home, folder))).toBe(false);
+  write('managed/a/SKILL.md', skill('a', 'My way.'));
   await update();
   expect(read('managed/a/SKILL.md')).toContain('Do it.');
+  expect(backups()).toEqual([skill('a', 'My way.')]);
+  write('managed/a/SKILL.md', skill('a', 'My other way.'));
+  await skills.disableBuiltin('a');
+  expect(backups().toSorted()).toEqual([skill('a', 'My other way.'), skill('a', 'My way.')]);
   excluded.push('a');
   await expect(update()).rejects.toThrow(/not available|不提供/);
 });

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
+import { cp, mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { pathExists } from '#main/lib/system/path-exists.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -103,6 +103,16 @@ export class BuiltinProvisioner {
   noteInstalled(folderName: string): Promise<void> {
     const copy = skillFolderPath(this.#deps.managedDirectory, folderName);
     return this.#state.update((state) => remember(state, folderName, copy));
+  }
+
+  /** Copies the installed folder to the backups if the user has edited it. Call it before the folder is replaced. */
+  async backUpEdits(folderName: string): Promise<void> {
+    const { managedDirectory, backupDirectory } = this.#deps;
+    const copy = skillFolderPath(managedDirectory, folderName);
+    if (!existsSync(copy)) return;
+    if (await this.#isUnchangedCopy(this.readDefaultsStateSync(), folderName)) return;
+    const backup = path.join(backupDirectory, 'edited-builtins', `${folderName}-${Date.now()}`);
+    await cp(copy, backup, { recursive: true, verbatimSymlinks: true });
   }
 
   /** Returns the lists of a state in which nothing is left to set up. */
