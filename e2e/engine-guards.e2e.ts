@@ -77,6 +77,7 @@ describe.for([
     const { records } = await device.rpc.security.listProtections.query({ limit: 1, offset: 0 });
     const { chatId } = (await device.rpc.chats.getSubChat.query({ id: records[0]!.subChatId }))!;
     expect(listEngineFilesWith('My key is')).not.toEqual([]);
+    await device.rpc.chats.moveToTrash.mutate({ ids: [chatId] });
     await device.rpc.chats.deletePermanently.mutate({ ids: [chatId] });
     expect(listEngineFilesWith('My key is')).toEqual([]);
   });

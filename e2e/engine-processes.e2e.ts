@@ -81,7 +81,7 @@ it.for(engines)(
     expect(spawnSync('grep', ['-rlF', '--', key, device.home]).stdout.toString()).toBe('');
 
     killProcess(processes[0]!.pid);
-    const alert = person.page.getByRole('alert').filter({ hasText: 'The engine stopped' });
+    const alert = person.page.getByRole('alert').filter({ hasText: 'The agent program stopped' });
     await alert.waitFor();
     await expect.poll(listEngineProcesses, patiently).toEqual([]);
     expect(await person.button('Approve').count()).toBe(0);
