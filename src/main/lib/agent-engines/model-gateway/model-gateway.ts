@@ -66,7 +66,7 @@ export class ModelGateway {
       auth,
       transport: {
         baseUrl: this.origin,
-          convertPage: convertWebPage,
+        convertPage: convertWebPage,
         fetch: (input, init = {}) => {
           const send = (current: typeof init): Promise<Response> => fetch(input, current);
           return sendWithRenewal(init, send, async () => {
