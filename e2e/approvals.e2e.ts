@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, it } from 'vitest';
@@ -123,6 +123,27 @@ it('asks once for a letter, although the agent also corrects it, looks at its pa
   await person.say('Tidy up');
   await person.sees('All tidy');
   expect(existsSync(checkFolder)).toBe(false);
+});
+
+it('reads an attached document unasked, and shows what a corrected copy changes', async () => {
+  const letter = inHome('sent.docx');
+  copyFileSync(findInHome('/letter.docx'), letter);
+  const script = `node ${findInHome('skills/docx/scripts/docx.mjs')}`;
+  const edit = '[{"op":"replace","find":"Anne","with":"Annette"}]';
+  await device.control('answers', [
+    callTool('Bash', { command: `${script} read ${letter}` }),
+    callTool('Bash', { command: `${script} edit ${letter} --to corrected.docx <<< '${edit}'` }),
+    { text: 'The name is right now' },
+  ]);
+  await person.button('New task').click();
+  await person.page.locator('input[type=file]').setInputFiles(letter);
+  await person.say('Her name is Annette');
+  const approval = card('Create “corrected.docx”');
+  await approval.waitFor();
+  expect(await approval.innerText()).toMatch(/-Anne\s+\+Annette/);
+  expect(await lastModelRequests()).toContain('[1] Dear Anne');
+  await person.button('Approve').click();
+  await person.sees('The name is right now');
 });
 
 it('warns before "Try again" repeats a change, and keeps the record of the first run', async () => {

@@ -87,6 +87,13 @@ test('a call that was approved for one folder uses no file outside of it', async
   await expect(run('create out/a.docx', 'Hello')).rejects.toThrow(isRefused);
   await expect(run('create b.docx', '![](link.png)')).rejects.toThrow(isRefused);
   await expect(run('edit new/a.docx --to out/b.docx', [])).rejects.toThrow(isRefused);
+
+  vi.stubEnv('NUVIKWORK_ATTACHED_FILES', JSON.stringify([other.locate('secret.docx')]));
+  expect(await run('read out/secret.docx')).toContain('Secret');
+  const change = [{ op: 'replace', find: 'Secret', with: 'Public' }];
+  await expect(run('edit out/secret.docx', change)).rejects.toThrow(isRefused);
+  await run('edit out/secret.docx --to copy.docx', change);
+  expect(await run('read copy.docx')).toContain('Public');
 });
 
 test.for([

@@ -9,7 +9,7 @@ const maxFileBytes = 100 * megabyte;
 
 /** Returns the content of a regular file. Throws if it is missing or too large. */
 export function readInputFile(file: string): Buffer {
-  assertAllowed(file);
+  if (!isAttached(file)) assertAllowed(file);
   const stats = fs.statSync(file, { throwIfNoEntry: false });
   if (!stats?.isFile()) throw new InputError(`There is no file at ${path.resolve(file)}.`);
   if (stats.size > maxFileBytes) {
@@ -42,6 +42,12 @@ function makeFolder(folder: string): void {
   const isNew = fs.mkdirSync(folder, { recursive: true }) !== undefined;
   if (!isNew || path.basename(folder) !== checkFolderName) return;
   fs.writeFileSync(path.join(folder, '.gitignore'), checkFolderMark);
+}
+
+/** Returns whether the user has attached the file, so that an approved script may read it in any folder. */
+function isAttached(file: string): boolean {
+  const attached = JSON.parse(process.env.NUVIKWORK_ATTACHED_FILES ?? '[]') as string[];
+  return attached.length > 0 && attached.includes(findRealPath(path.resolve(file)));
 }
 
 /**

@@ -18,11 +18,11 @@ export type ToolAction =
       kind: 'command';
       command: string;
       directory: string;
-      /** True if the command at most reads in the task's folder, or checks a document there. It needs no approval. */
+      /** True if the command at most reads in the task's folder or an attached document. It needs no approval. */
       isReadOnly: boolean;
       /** True if the programs may be others than their names say, so that no rule for the names holds. */
       usesReplacedPrograms: boolean;
-      /** Set for a call of an office script that stays in the task's folder. */
+      /** Set for a call of an office script that changes nothing outside the task's folder. */
       document?: DocumentCommand;
       environment: TurnPolicy['executionEnvironment'];
     }
@@ -56,6 +56,7 @@ interface GuardedCall {
   /** The folder in which a command would start. */
   directory: string;
   exported?: ExportedVariables;
+  isAttached?: (file: string) => boolean;
 }
 
 export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
@@ -64,7 +65,7 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
   if (toolName === 'Bash') {
     const command = String(input.command);
     const directory = await files.resolve(call.directory);
-    const place = { directory, taskFolder: cwd, files };
+    const place = { directory, taskFolder: cwd, files, isAttached: call.isAttached };
     const { exported = new Map() } = call;
     const document = await readDocumentCommand(command, { ...place, exported });
     const isReplaced = usesReplacedPrograms(command, exported);

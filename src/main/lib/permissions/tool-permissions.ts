@@ -70,6 +70,8 @@ export interface GuardedToolCall {
   path?: string;
   /** The same path, if it lies outside the session's directories. */
   blockedPath?: string;
+  /** Returns whether the user has attached the file with this real path to the conversation. */
+  isAttached?: (file: string) => boolean;
   /** True for a tool of the application that changes nothing. A connector's own claim does not count. */
   isReadOnly?: boolean;
   /** The connector and tool names that the user knows, which `toolName` may abbreviate. */

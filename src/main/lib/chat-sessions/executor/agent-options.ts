@@ -41,6 +41,13 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
     { subChatId, cwd },
     () => getRunningTurn()?.policy ?? policy,
   );
+  const isAttached = (filePath: string): boolean => {
+    const turn = getRunningTurn();
+    if (!turn) return false;
+    return runWithChatIdentityScope(turn.identityScope, () =>
+      hasCommittedLocalFileAttachmentPath({ subChatId, filePath }),
+    );
+  };
   return {
     systemPrompt: buildMainSessionSystemPrompt({
       productName: AppProfile.resolveAssistantProductName([language]),
@@ -56,6 +63,7 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
       {
         cwd,
         getRunningTurn,
+        isAttached,
         getShellDirectory: (parentToolUseId) =>
           shellExecutionService.findStartDirectory(subChatId, cwd, parentToolUseId),
         getShellVariables: (parentToolUseId) =>
@@ -69,12 +77,6 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
       shellReporting: getShellReporting(subChatId),
     }),
     fileRestrictions,
-    isAttached(filePath) {
-      const turn = getRunningTurn();
-      if (!turn) return false;
-      return runWithChatIdentityScope(turn.identityScope, () =>
-        hasCommittedLocalFileAttachmentPath({ subChatId, filePath }),
-      );
-    },
+    isAttached,
   };
 }

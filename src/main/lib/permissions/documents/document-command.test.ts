@@ -30,13 +30,22 @@ function setUp() {
   for (const folder of ['private/inner', 'private/.check', 'task/.check', 'task/.config']) {
     mkdirSync(path.join(root, folder), { recursive: true });
   }
-  for (const file of ['a.xlsx', '季度 报告.pdf', 'b.pdf', 'a.docx', '../private/b.pdf']) {
+  const outside = [
+    '../private/b.pdf',
+    '../private/attached.docx',
+    '../private/.check/attached.pdf',
+  ];
+  for (const file of ['a.xlsx', '季度 报告.pdf', 'b.pdf', 'a.docx', ...outside]) {
     writeFileSync(path.join(task, file), '');
   }
   writeFileSync(path.join(task, 'notes.md'), '# Notes\n');
   symlinkSync(path.join(root, 'private/b.pdf'), path.join(task, 'link.pdf'));
   symlinkSync(path.join(root, 'private/inner'), path.join(task, 'inner'));
-  const place = { directory: task, taskFolder: task };
+  const place = {
+    directory: task,
+    taskFolder: task,
+    isAttached: (file: string) => path.parse(file).name === 'attached',
+  };
   const read = (
     command: string,
     exported?: ExportedVariables,
@@ -84,6 +93,15 @@ test.each([
   ['NODE_OPTIONS=-r./a.js node XLSX read a.xlsx', undefined],
   ['node -r ./a.js XLSX read a.xlsx', undefined],
   ['node PDF render b.pdf --to pages', undefined],
+  // The user has attached these files
+  ['node DOCX read ROOT/private/attached.docx', 'none'],
+  ['node DOCX render ROOT/private/attached.docx', 'none'],
+  ["node DOCX edit ROOT/private/attached.docx --to new.docx <<'END'\n[]\nEND", 'create'],
+  ['node PDF merge all.pdf b.pdf ROOT/private/.check/attached.pdf:1-2', 'create'],
+  ['node PDF merge all.pdf ROOT/private/b.pdf ROOT/private/.check/attached.pdf', undefined],
+  ["node DOCX edit ROOT/private/attached.docx <<'END'\n[]\nEND", undefined],
+  ["node PDF edit ROOT/private/.check/attached.pdf <<'END'\n[]\nEND", undefined],
+  ["node DOCX create ROOT/private/attached.docx --overwrite <<'END'\nHi\nEND", undefined],
   // Creating and changing
   ["node DOCX create letter.docx <<'END'\nDear Ann\nEND", 'create'],
   ['node DOCX create new/letter.docx < notes.md', 'create'],

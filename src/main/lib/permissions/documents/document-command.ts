@@ -12,13 +12,13 @@ import { quoteForBash } from '../shell-commands/quote-for-bash.ts';
 import { readLiteralWords, readShellScript } from '../shell-commands/read-script.ts';
 import { type DocumentPreview, previewDocument } from './document-preview.ts';
 
-/** A call of an office script that uses no file outside the task's folder. */
+/** A call of an office script that writes only in the task's folder, and reads only there and what the user attached. */
 export interface DocumentCommand {
   /** "none" if the call at most writes files for checking a result. */
   effect: 'none' | 'create' | 'replace' | 'change';
   /** The real path of the document that is read, created or changed. */
   path: string;
-  /** The task's folder, outside of which the call can use no file. */
+  /** The task's folder, outside of which the call can write no file. */
   folder: string;
   preview: DocumentPreview;
   /** Does the same with the application's own script. No file of the task can change what that does. */
@@ -29,6 +29,8 @@ interface Place {
   directory: string;
   taskFolder: string;
   exported?: ExportedVariables;
+  /** Returns whether the user has attached the file with this real path, and so lets the agent read it. */
+  isAttached?: (file: string) => boolean;
 }
 
 interface SkillDirectories {
@@ -61,7 +63,7 @@ const codeVariables = [
 
 /**
  * Reads a command that runs the unmodified script of a built-in office skill, and nothing else. Returns undefined for
- * any other command, and if a file that it names lies outside the task's folder.
+ * any other command, and if a file that it names lies outside the task's folder and is not attached.
  */
 export async function readDocumentCommand(
   command: string,
@@ -80,7 +82,8 @@ export async function readDocumentCommand(
     const named = Array.from((input ?? '').matchAll(fileInInput), ([, picture, file]) =>
       String(picture ?? file),
     );
-    if (!(await areInTask([document, ...args, ...named], place))) return undefined;
+    const attached = await findAttached([document, ...args, ...named], place);
+    if (!attached) return undefined;
     const target = await findTarget(action, document, args, place);
     const directories = getSkillDirectories();
     if (!target || !(await isUnmodifiedScript(script, skill, directories))) return undefined;
@@ -89,7 +92,7 @@ export async function readDocumentCommand(
       ...target,
       folder: place.taskFolder,
       preview: previewDocument(args, input ?? ''),
-      confined: confine([original, action, document, ...args], input, place.taskFolder),
+      confined: confine([original, action, document, ...args], input, place.taskFolder, attached),
     };
   } catch {
     // A path that cannot be checked needs approval like any other command.
@@ -121,11 +124,16 @@ async function readCall(command: string, place: Place): Promise<Call | undefined
   return input ? { words, input } : undefined;
 }
 
-async function areInTask(names: string[], { directory, taskFolder }: Place): Promise<boolean> {
+/** Returns the attached files outside the task's folder, or undefined if there are others. */
+async function findAttached(
+  names: string[],
+  { directory, taskFolder, isAttached = () => false }: Place,
+): Promise<string[] | undefined> {
   const files = names.map((name) =>
     resolveJudgedPath(name.replace(/^--[\w-]+=/, '').replace(pageList, ''), directory),
   );
-  return (await Promise.all(files)).every((file) => isPathInside(taskFolder, file));
+  const outside = (await Promise.all(files)).filter((file) => !isPathInside(taskFolder, file));
+  return outside.every(isAttached) ? outside : undefined;
 }
 
 /** Returns what the call writes. The scripts replace a file only with "--overwrite", and otherwise fail. */
@@ -146,8 +154,10 @@ async function findTarget(
   if (!Object.hasOwn(written, action)) return undefined;
   const name = written[action as keyof typeof written];
   const file = await resolveJudgedPath(name ?? document, directory);
+  if (name === undefined) return { effect: 'none', path: file };
+  if (!isPathInside(taskFolder, file)) return undefined;
   const shown = path.relative(taskFolder, file);
-  if (name === undefined || isCheckFile(shown)) return { effect: 'none', path: file };
+  if (isCheckFile(shown)) return { effect: 'none', path: file };
   const isHidden = shown.split(path.sep).some((segment) => segment.startsWith('.'));
   if (action === 'render' || isHidden) return undefined;
   const exists = await stat(file).then(
@@ -166,12 +176,18 @@ function readOption(args: string[], name: string): string | undefined {
   return args[index] === `--${name}` ? args[index + 1] : args[index]?.slice(name.length + 3);
 }
 
-function confine(words: string[], input: string | undefined, taskFolder: string): string {
+function confine(
+  words: string[],
+  input: string | undefined,
+  taskFolder: string,
+  attached: string[],
+): string {
   const call = [
     ...codeVariables.map((name) => `${name}=`),
     // The packaged application is itself the interpreter.
     'NUVIKWORK_RUN_AS_SCRIPT=1',
     `NUVIKWORK_ONLY_FOLDER=${quoteForBash(taskFolder)}`,
+    `NUVIKWORK_ATTACHED_FILES=${quoteForBash(JSON.stringify(attached))}`,
     ...[process.execPath, ...words].map(quoteForBash),
   ].join(' ');
   if (input === undefined) return call;
