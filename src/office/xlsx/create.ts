@@ -135,7 +135,9 @@ function writeColumn(
     const value = 'value' in content ? content.value : 1_000_000;
     if ('formula' in content) fill(cell.address, entries[index] ?? null);
     else cell.value = typeof value === 'string' ? stripControls(value) : value;
-    const needed = estimateWidth(formatNumber(format, value, { throws: false })) + 4;
+    const shown = formatNumber(format, value, { throws: false });
+    // Digits are narrower than many letters, and the indent can take three characters.
+    const needed = Math.ceil(estimateWidth(shown) * 1.1) + 4;
     width = Math.max(width, needed);
     cell.style = {
       numFmt: format,

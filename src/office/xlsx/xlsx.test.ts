@@ -306,6 +306,21 @@ test('a long order number is not shown as a power of ten', async (context) => {
   expect(sheet.getColumn('B').width, 'else Excel shows ####').toBeGreaterThan(12);
 });
 
+test('a column has room for its longest word beside the indent', async (context) => {
+  const { run, locate } = setUp(context);
+  const rows = [
+    ['Month', 'Cost'],
+    ['November', 610],
+  ];
+  await run('create a.xlsx', { sheets: [{ name: 'S', rows }] });
+  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(locate('a.xlsx'))).getWorksheet('S')!;
+  const indent = 3;
+  const paddingAndWideLetters = 2;
+  expect(sheet.getColumn('A').width).toBeGreaterThanOrEqual(
+    'November'.length + indent + paddingAndWideLetters,
+  );
+});
+
 test('a workbook with many wide sheets is read in short', async (context) => {
   const { run, write } = setUp(context);
   const workbook = new ExcelJS.Workbook();
