@@ -24,7 +24,7 @@ async function openDialog(results: SaveCustomModelResult[]) {
     'customModels.findLocalServers': () => [{ address, models: ['nomic-embed-text', 'qwen3'] }],
     'customModels.listServerModels': ({ address: asked, apiKey }: CustomModelServer) => {
       if (apiKey) keyHolders.add(asked);
-      return [];
+      return asked === 'https://one.example/v1' ? ['served'] : [];
     },
     'customModels.save': (input: CustomModelInput) => {
       inputs.push(input);
@@ -48,6 +48,20 @@ it('connects a model server on this computer with two choices', async () => {
   press('Save');
   await waitFor(() => expect(onClose).toHaveBeenCalledOnce());
   expect(inputs).toMatchObject([{ address, model: 'qwen3', detects: true }]);
+});
+
+it('fills in the only model of a server, but replaces no name', async () => {
+  const { choose } = await openDialog([]);
+  await choose('Provider', 'Another server');
+  const [address, model] = ['Address', 'Model'].map((label) => screen.getByLabelText(label));
+  fireEvent.change(address!, { target: { value: 'https://one.example/v1' } });
+  fireEvent.focus(model!);
+  fireEvent.change(model!, { target: { value: 'other' } });
+  await screen.findByText(/offers 1 model/);
+  expect(model).toHaveProperty('value', 'other');
+  fireEvent.change(model!, { target: { value: '' } });
+  fireEvent.focus(model!);
+  await waitFor(() => expect(model).toHaveProperty('value', 'served'));
 });
 
 it('offers the format that works', async () => {

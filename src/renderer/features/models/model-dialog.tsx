@@ -47,8 +47,13 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
     if (!save.isPending) save.reset();
     setForm((old) => ({ ...old, ...fields }));
   };
-  const loadServerModels = ({ key, address, apiKey, format } = form): void =>
-    serverModels.mutate({ key, address, apiKey, format });
+  const loadServerModels = ({ key, address, apiKey, format } = form): void => {
+    const fillIn = ([name = '', ...others]: readonly string[]): void => {
+      if (others.length > 0) return;
+      setForm((old) => (old.model || old.address !== address ? old : { ...old, model: name }));
+    };
+    serverModels.mutate({ key, address, apiKey, format }, { onSuccess: fillIn });
+  };
   const chooseProvider = (chosen: string): void => {
     setProvider(chosen);
     const { format = form.format } = providers.find(({ address }) => address === chosen) ?? {};
