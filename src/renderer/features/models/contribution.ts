@@ -19,6 +19,7 @@ export const modelsContribution: WorkbenchContribution = {
       id: 'models',
       group: 'agent',
       title: 'settings.models',
+      keywords: { 'settings.models': 'settings.models.keywords' },
       icon: Cpu,
       component: lazy(() => import('./models-page.tsx')),
     },

@@ -66,7 +66,13 @@ it('shows what the query names before the tasks, and files by name', async () =>
     views: { chat: () => null },
     sidebarEntries: [{ view: { type: 'artifact-space' }, title: 'artifactSpace.title', icon }],
     settingsPages: [
-      { ...page, id: 'preferences', title: 'settings.general', settings: ['settings.theme'] },
+      {
+        ...page,
+        id: 'preferences',
+        title: 'settings.general',
+        settings: ['settings.theme', 'settings.font'],
+        keywords: { 'settings.theme': 'settings.theme.keywords' },
+      },
     ],
   });
   const { user } = await renderScreen(<SearchDialog onClose={() => {}} />, {
@@ -93,6 +99,11 @@ it('shows what the query names before the tasks, and files by name', async () =>
     'A theme for the party',
     expect.stringMatching(/^Theme\.docx/),
   ]);
+
+  await user.clear(screen.getByRole('combobox'));
+  await user.type(screen.getByRole('combobox'), 'dark mode');
+  await screen.findByRole('option', { name: 'General: Theme' });
+  expect(screen.queryByRole('option', { name: 'General: Font' })).toBeNull();
 });
 
 it('opens what the whole query finds, however soon Enter follows', async () => {

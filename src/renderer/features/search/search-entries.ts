@@ -17,6 +17,7 @@ import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts'
 import { hotkeysOf } from '#renderer/platform/workbench/shortcut-settings.ts';
 import type { useSidebarEntries } from '#renderer/platform/workbench/use-sidebar-entries.ts';
 import { type ArtifactItemPage, artifactRef } from '#shared/artifact-space/records.ts';
+import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { containsWords } from '#shared/messages/search-snippet.ts';
 import type { SidebarTask, TaskSearchHit } from '#shared/sidebar/sidebar-records.ts';
 
@@ -25,6 +26,8 @@ export interface SearchEntry {
   key: string;
   icon: LucideIcon;
   title: string;
+  /** Not shown, but searched like the title. */
+  keywords?: string;
   date?: Date;
   shortcut?: string;
   /** True for a message, which is indented below its task. */
@@ -91,8 +94,8 @@ export function documentEntries(page?: ArtifactItemPage): SearchEntry[] {
 }
 
 /**
- * Returns the commands, screens, settings pages and single settings whose titles contain every word of the query. Those
- * that it names exactly come first.
+ * Returns the commands, screens, settings pages and single settings whose titles and keywords contain every word of the
+ * query. Those that it names exactly come first.
  */
 export function commandEntries(
   query: string,
@@ -117,25 +120,32 @@ export function commandEntries(
     choose: () => mainNavigation.navigate(view),
   }));
   const sections = contributionRegistry.list('settingsSections');
-  const settings = settingsPages.flatMap(({ id, title, icon, settings: own = [] }) => {
-    const names = sections.flatMap(({ page, settings: added = [] }) => (page === id ? added : []));
-    const choose = () => void commandRegistry.execute(SETTINGS_OPEN, id).catch(showErrorToast);
-    const page = {
-      key: `settings:${id}`,
-      icon,
-      title: withLabel(t('settings.title'), t(title)),
-      choose,
-    };
-    const single = [...own, ...names].map((name): SearchEntry => ({
-      ...page,
-      key: `settings:${id}:${name}`,
-      title: withLabel(t(title), t(name)),
-    }));
-    return [page, ...single];
-  });
+  const settings = settingsPages.flatMap(
+    ({ id, title, icon, settings: own = [], keywords = {} }) => {
+      const keywordsOf = (name: LabelKey) => keywords[name] && t(keywords[name]);
+      const names = sections.flatMap(({ page, settings: added = [] }) =>
+        page === id ? added : [],
+      );
+      const choose = () => void commandRegistry.execute(SETTINGS_OPEN, id).catch(showErrorToast);
+      const page = {
+        key: `settings:${id}`,
+        icon,
+        title: withLabel(t('settings.title'), t(title)),
+        keywords: keywordsOf(title),
+        choose,
+      };
+      const single = [...own, ...names].map((name): SearchEntry => ({
+        ...page,
+        key: `settings:${id}:${name}`,
+        title: withLabel(t(title), t(name)),
+        keywords: keywordsOf(name),
+      }));
+      return [page, ...single];
+    },
+  );
   if (!query.trim()) return commands;
-  const found = [...commands, ...screens, ...settings].filter(({ title }) =>
-    containsWords(title, query),
+  const found = [...commands, ...screens, ...settings].filter(({ title, keywords = '' }) =>
+    containsWords(`${title} ${keywords}`, query),
   );
   return found.toSorted((a, b) => Number(isNamed(b, query)) - Number(isNamed(a, query)));
 }

@@ -56,6 +56,10 @@ export const settingsContribution: WorkbenchContribution = {
         'settings.autoLaunch',
         'settings.closeWindow',
       ],
+      keywords: {
+        'settings.theme': 'settings.theme.keywords',
+        'settings.autoLaunch': 'settings.autoLaunch.keywords',
+      },
       component: lazy(() => import('./general-page.tsx')),
     },
     {
@@ -100,6 +104,7 @@ export const settingsContribution: WorkbenchContribution = {
       id: 'permissions',
       group: 'agent',
       title: 'settings.permissions',
+      keywords: { 'settings.permissions': 'settings.permissions.keywords' },
       icon: Shield,
       component: lazy(() => import('./permissions-page.tsx')),
     },

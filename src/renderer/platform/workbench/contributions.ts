@@ -55,6 +55,8 @@ export interface SettingsPage {
   component: ComponentType;
   /** The titles of settings on the page, by which the search finds them. */
   settings?: readonly LabelKey[];
+  /** Further words that users may search for, by the title of the page or of one of its settings. */
+  keywords?: Partial<Record<LabelKey, LabelKey>>;
   /** Hides the page until a feature contributes a section to it. */
   needsSections?: boolean;
 }

@@ -6,6 +6,7 @@ export const settingsTexts = {
 
   'settings.general': { en: 'General', zh: '通用' },
   'settings.theme': { en: 'Theme', zh: '主题' },
+  'settings.theme.keywords': { en: 'dark light mode appearance', zh: '深色 浅色 夜间 模式 外观' },
   'settings.sameAsSystem': { en: 'System default', zh: '跟随系统' },
   'settings.light': { en: 'Light', zh: '浅色' },
   'settings.dark': { en: 'Dark', zh: '深色' },
@@ -47,6 +48,7 @@ export const settingsTexts = {
   },
 
   'settings.models': { en: 'Models', zh: '模型' },
+  'settings.models.keywords': { en: 'API key provider engine', zh: 'API 密钥 服务商 引擎' },
   'settings.thinking': { en: 'Thinking effort', zh: '思考程度' },
   'settings.thinking.text': {
     en: 'Higher effort gives better results on hard tasks but takes longer.',
@@ -59,6 +61,7 @@ export const settingsTexts = {
   'settings.thinking.high': { en: 'High', zh: '高' },
 
   'settings.permissions': { en: 'Permissions', zh: '权限' },
+  'settings.permissions.keywords': { en: 'approvals ask full access', zh: '审批 询问 完全访问' },
   'settings.permissions.text': {
     en: 'Choose when the agent needs your approval. Applies to all tasks, including running ones.',
     zh: '选择助手何时需要您的批准。适用于所有任务，包括正在运行的任务。',
@@ -132,6 +135,7 @@ export const settingsScreenTexts = {
     zh: '当前系统不支持更改此项。',
   },
   'settings.autoLaunch': { en: 'Start at login', zh: '登录时启动' },
+  'settings.autoLaunch.keywords': { en: 'autostart startup boot', zh: '开机 自动启动 自启' },
   'settings.autoLaunch.text': {
     en: 'Scheduled tasks run only while the application is open.',
     zh: '定时任务仅在应用打开时运行。',
