@@ -16,15 +16,10 @@ export interface GuardedAgent {
   getRunningTurn: () => GuardedTurn | undefined;
   /** Returns the shell's folder for the sub-agent that a call started, or for the main agent (null). */
   getShellDirectory: (parentToolUseId: string | null) => Promise<string>;
-  const place = {
-    directory: task,
-    taskFolder: task,
-    isAttached: (file: string) => path.parse(file).name === 'attached',
-  };
-  const read = (
-    command: string,
-    exported?: ExportedVariables,
-  ): Promise<DocumentCommand | undefined> =>
+  /** Returns what the earlier commands in that shell have exported. */
+  getShellVariables?: (parentToolUseId: string | null) => ExportedVariables;
+  /** Returns whether the user has attached the file with this real path to the conversation. */
+  isAttached?: (file: string) => boolean;
   /** The outputs of the hook factories, in order. The organisation's hooks run last and so see the final input. */
   hooks?: readonly HookFactoryOutput[];
 }
@@ -37,15 +32,14 @@ interface Deps {
 
 /** Returns the agent SDK options that guard the SDK's own tools. The gateway guards its tools itself. */
 export function createAgentGuards(
-  const place = {
-    directory: task,
-    taskFolder: task,
-    isAttached: (file: string) => path.parse(file).name === 'attached',
-  };
-  const read = (
-    command: string,
-    exported?: ExportedVariables,
-  ): Promise<DocumentCommand | undefined> =>
+  {
+    cwd,
+    getRunningTurn,
+    getShellDirectory,
+    getShellVariables,
+    isAttached,
+    hooks = [],
+  }: GuardedAgent,
   { permissions, modes, profileHooks }: Deps,
 ): Required<Pick<QueryOptions, 'canUseTool' | 'hooks' | 'permissionMode'>> {
   const noteSubAgentTask: HookCallback = async ({ tool_input: input }, toolUseId = '') => {
@@ -78,15 +72,15 @@ export function createAgentGuards(
     canUseTool: async (toolName, input, { toolUseID: toolUseId, ...context }) => {
       const turn = getRunningTurn();
       if (!turn) return { behavior: 'deny', message: 'The turn has ended.' };
-  const place = {
-    directory: task,
-    taskFolder: task,
-    isAttached: (file: string) => path.parse(file).name === 'attached',
-  };
-  const read = (
-    command: string,
-    exported?: ExportedVariables,
-  ): Promise<DocumentCommand | undefined> =>
+      const { parentToolUseId } = context;
+      const shell =
+        toolName === 'Bash'
+          ? {
+              directory: await getShellDirectory(parentToolUseId),
+              exported: getShellVariables?.(parentToolUseId),
+            }
+          : { directory: cwd };
+      const call = { ...context, ...shell, turn, cwd, isAttached, toolName, input, toolUseId };
       const decision = await permissions.decide(call);
       if (decision.behavior === 'allow') return decision;
       return projectDenialToDovriSdkResult(decision.denial);
