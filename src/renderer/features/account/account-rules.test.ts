@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { toPlanNameLanguage } from '#renderer/platform/identity/use-account-status.ts';
+import { toPlanNameLanguage } from '#renderer/platform/account/use-account-status.ts';
 import { buildPlanExpirationInfo } from '#shared/account/plan-expiration.ts';
 import {
   accountCancellationErrorMessage,

@@ -10,13 +10,13 @@ import {
   Trash2,
   type LucideIcon,
 } from 'lucide-react';
-import { useHasSettingsPage } from '#renderer/platform/configuration/window-layout.ts';
+import { useHasSettingsPage } from '#renderer/platform/workbench/window-layout.ts';
 import { Menu, type MenuItem } from '#renderer/platform/design/menu.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
-import { openExternal } from '#renderer/platform/desktop/open-external.ts';
-import { AccountAvatar } from '#renderer/platform/identity/account-avatar.tsx';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
+import { AccountAvatar } from '#renderer/platform/account/account-avatar.tsx';
 import { useIdentityReading, useRpc } from '#renderer/platform/identity/page-context.ts';
-import { useSignOutFromWork } from '#renderer/platform/identity/use-sign-out.ts';
+import { useSignOutFromWork } from '#renderer/platform/account/use-sign-out.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import {
   type Command,

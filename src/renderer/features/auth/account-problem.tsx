@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { usePageServices } from '#renderer/platform/identity/page-context.ts';
 import type { AccountStatus } from '#renderer/platform/identity/page-identity-scope.ts';
-import { useSignOut } from '#renderer/platform/identity/use-sign-out.ts';
+import { useSignOut } from '#renderer/platform/account/use-sign-out.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { FullPageMessage } from './full-page-message.tsx';
 

@@ -3,7 +3,7 @@ import { AlertDialog } from 'radix-ui';
 import { useEffect } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
-import { useSignOut } from '#renderer/platform/identity/use-sign-out.ts';
+import { useSignOut } from '#renderer/platform/account/use-sign-out.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 
 /** Covers the window for as long as the organisation does not trust this device. It cannot be dismissed. */

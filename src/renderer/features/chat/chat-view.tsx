@@ -15,7 +15,7 @@ import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
-import { PanelLayout, PanelToggle } from '#renderer/platform/workbench/panel/panel-layout.tsx';
+import { PanelLayout, PanelToggle } from '#renderer/platform/tasks/panel-layout.tsx';
 import { usePageSession, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import { TaskFolderButton } from './task-folder-button.tsx';

@@ -3,7 +3,7 @@ import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { closeActiveTab } from '#renderer/platform/workbench/panel/active-tab.ts';
+import { closeActiveTab } from '#renderer/platform/tasks/active-tab.ts';
 import { hotkeysOf, shortcutSettingsAtom } from '#renderer/platform/workbench/shortcut-settings.ts';
 
 const command = RENDERER_COMMANDS.TAB_CLOSE;

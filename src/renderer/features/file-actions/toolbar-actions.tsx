@@ -5,7 +5,7 @@ import { Menu } from '#renderer/platform/design/menu.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useOpenWithEntries } from '#renderer/platform/viewers/use-open-with.ts';
 import { useSaveAs } from '#renderer/platform/viewers/use-save-as.ts';
-import type { ViewedFile } from '#renderer/platform/viewers/viewer-types.ts';
+import type { ViewedFile } from '#renderer/platform/workbench/viewer-types.ts';
 
 export function OpenWithButton({ file }: { file: ViewedFile }) {
   const [isOpen, setIsOpen] = useState(false);

@@ -1,7 +1,7 @@
 import { Ellipsis, ExternalLink } from 'lucide-react';
-import { useWindowLayout } from '#renderer/platform/configuration/window-layout.ts';
+import { useWindowLayout } from '#renderer/platform/workbench/window-layout.ts';
 import { Menu } from '#renderer/platform/design/menu.tsx';
-import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { useMainView } from '#renderer/platform/workbench/navigation.ts';

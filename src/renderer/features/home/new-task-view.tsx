@@ -4,7 +4,7 @@ import { Composer } from '#renderer/platform/composer/composer.tsx';
 import { newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
 import { ModelMenu } from '#renderer/platform/composer/model-menu.tsx';
 import { PermissionMenu } from '#renderer/platform/composer/permission-menu.tsx';
-import { useHiddenEntries } from '#renderer/platform/configuration/window-layout.ts';
+import { useHiddenEntries } from '#renderer/platform/workbench/window-layout.ts';
 import { useIdentityReading, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSidebarStore } from '#renderer/platform/tasks/use-sidebar.ts';

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';

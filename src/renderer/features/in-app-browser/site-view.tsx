@@ -1,7 +1,7 @@
 import { Globe } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
-import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { GuestView } from '#renderer/platform/guests/guest-view.tsx';
 import { useWebviewCrashRecovery } from '#renderer/platform/guests/use-webview-crash-recovery.ts';
 import { t } from '#renderer/platform/locale/t.ts';

@@ -1,5 +1,5 @@
 import { Network } from 'lucide-react';
-import { lazyWithTexts } from '#renderer/platform/locale/lazy-with-texts.ts';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 
 export const networkContribution: WorkbenchContribution = {

@@ -6,7 +6,7 @@ import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { ListRow } from '#renderer/platform/design/list.tsx';
-import { useOpenPage } from '#renderer/platform/desktop/use-open-page.ts';
+import { useOpenPage } from '#renderer/platform/workbench/use-open-page.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatDay } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';

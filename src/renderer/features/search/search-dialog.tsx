@@ -3,7 +3,7 @@ import { useAtomValue } from 'jotai';
 import { Search } from 'lucide-react';
 import { Dialog } from 'radix-ui';
 import { useEffect, useEffectEvent, useId, useRef, useState, type KeyboardEvent } from 'react';
-import { useSettingsPages } from '#renderer/platform/configuration/window-layout.ts';
+import { useSettingsPages } from '#renderer/platform/workbench/window-layout.ts';
 import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { DialogContent } from '#renderer/platform/design/dialog-content.tsx';

@@ -4,7 +4,7 @@ import { Suspense, useEffect } from 'react';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
-import { lazyWithTexts } from '#renderer/platform/locale/lazy-with-texts.ts';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type {
   ActionQuestion,
   NavigationQuestion,

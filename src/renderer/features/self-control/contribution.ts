@@ -1,4 +1,4 @@
-import { lazyWithTexts } from '#renderer/platform/locale/lazy-with-texts.ts';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { selfControlConnectorName } from '#shared/app-connectors/self-control-tools.ts';
 import { AgentQuestions } from './agent-questions.tsx';

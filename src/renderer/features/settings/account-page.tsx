@@ -1,6 +1,6 @@
 import { LogOut, Pencil } from 'lucide-react';
-import { useSignOutFromWork } from '#renderer/platform/identity/use-sign-out.ts';
-import { AccountAvatar } from '#renderer/platform/identity/account-avatar.tsx';
+import { useSignOutFromWork } from '#renderer/platform/account/use-sign-out.ts';
+import { AccountAvatar } from '#renderer/platform/account/account-avatar.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { useIdentityReading } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';

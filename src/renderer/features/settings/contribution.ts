@@ -12,7 +12,7 @@ import {
 import { lazy } from 'react';
 import { isMac } from '#renderer/platform/design/key-hint.tsx';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
-import { lazyWithTexts } from '#renderer/platform/locale/lazy-with-texts.ts';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { DiskImageWarning } from './disk-image-warning.tsx';

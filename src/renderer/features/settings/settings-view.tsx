@@ -1,6 +1,6 @@
 import { useQueryErrorResetBoundary } from '@tanstack/react-query';
 import { Suspense, useRef } from 'react';
-import { useSettingsPages } from '#renderer/platform/configuration/window-layout.ts';
+import { useSettingsPages } from '#renderer/platform/workbench/window-layout.ts';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';

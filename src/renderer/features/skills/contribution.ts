@@ -1,5 +1,5 @@
 import { BookOpenText, Puzzle, SquareSlash } from 'lucide-react';
-import { lazyWithTexts } from '#renderer/platform/locale/lazy-with-texts.ts';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { useSkillItems } from '#renderer/platform/skills/use-skill-items.ts';
 import { OrganisationChanges } from './organisation/organisation-changes.tsx';

@@ -1,4 +1,4 @@
-import { lazyWithTexts } from '#renderer/platform/locale/lazy-with-texts.ts';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { appleConnectorIds, getApplePoolName } from '#shared/app-connectors/apple.ts';
 

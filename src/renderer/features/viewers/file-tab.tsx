@@ -3,7 +3,7 @@ import {
   previewReferenceSchema,
   type PreviewReference,
 } from '#renderer/platform/annotations/reference.ts';
-import { useDraftReferences } from '#renderer/platform/annotations/use-draft-references.ts';
+import { useDraftReferences } from '#renderer/platform/composer/use-draft-references.ts';
 import { draftInTask } from '#renderer/platform/composer/draft.ts';
 import { FileLinksContext } from '#renderer/platform/design/markdown/file-links.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';

@@ -7,7 +7,7 @@ import {
   ViewerNotice,
   ViewerProblem,
 } from '#renderer/platform/viewers/viewer-states.tsx';
-import type { FileViewerProps } from '#renderer/platform/viewers/viewer-types.ts';
+import type { FileViewerProps } from '#renderer/platform/workbench/viewer-types.ts';
 import { useFrameReports } from './document/use-frame-reports.ts';
 
 /** Runs an HTML file on an origin of its own, without the bridge and without loading from the network. */

@@ -2,7 +2,7 @@ import { ExternalLink, FolderOpen } from 'lucide-react';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useFileActions } from '#renderer/platform/viewers/use-file-actions.ts';
-import type { ViewedFile } from '#renderer/platform/viewers/viewer-types.ts';
+import type { ViewedFile } from '#renderer/platform/workbench/viewer-types.ts';
 
 export function OpenActions({ file: { subChatId, path } }: { file: ViewedFile }) {
   const { open, showInFolder } = useFileActions(subChatId);

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { extractAnnotationSubmission } from '#shared/messages/annotations/submission.ts';
 import { emptyDraft } from '../composer/draft.ts';
 import { buildMessageParts, draftOfMessage } from '../composer/message-parts.ts';
-import { AnnotationSourceResolver } from './annotation-source.ts';
+import { AnnotationSourceResolver } from '../conversation/annotation-source.ts';
 import { createAnnotationStore } from './annotation-store.ts';
 import { PreviewReferenceStore } from './preview-reference-store.ts';
 import { recordOf, sourceOfFile, type PreviewReference } from './reference.ts';

@@ -1,7 +1,7 @@
 import { useCurrentModel, useWatchModels } from '../models/use-current-model.ts';
 import { useModelOffers } from '../models/use-model-offers.ts';
 import { useFeatureFlag } from '../configuration/feature-flags.ts';
-import { useHasSettingsPage } from '../configuration/window-layout.ts';
+import { useHasSettingsPage } from '../workbench/window-layout.ts';
 import { t } from '../locale/t.ts';
 import type { MenuEntry } from '../design/menu.tsx';
 import { commandRegistry, RENDERER_COMMANDS } from '../workbench/commands.ts';

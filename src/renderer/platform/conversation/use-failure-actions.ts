@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
-import { useSettingsPages } from '#renderer/platform/configuration/window-layout.ts';
+import { useSettingsPages } from '#renderer/platform/workbench/window-layout.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { usePageServices } from '#renderer/platform/identity/page-context.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';

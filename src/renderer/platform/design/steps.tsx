@@ -1,6 +1,6 @@
 import { ExternalLink } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { openExternal } from '../desktop/open-external.ts';
+import { openExternal } from './open-external.ts';
 import { Button } from './button.tsx';
 import { CopyButton } from './copy-button.tsx';
 

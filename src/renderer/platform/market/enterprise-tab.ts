@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
 import { type RefObject, useEffect, useRef } from 'react';
 import type { CapabilityKind } from '#shared/skills/enterprise-market.ts';
-import { useWindowLayout } from '../configuration/window-layout.ts';
+import { useWindowLayout } from '../workbench/window-layout.ts';
 import { useIdentityReading, useRpc } from '../identity/page-context.ts';
 import { languageAtom } from '../locale/language.ts';
 

@@ -3,7 +3,7 @@ import type {
   EnterpriseContentType,
   EnterpriseMarketItem,
 } from '#shared/skills/enterprise-market.ts';
-import { useWindowLayout } from '../configuration/window-layout.ts';
+import { useWindowLayout } from '../workbench/window-layout.ts';
 import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
 import { useLocalized } from './localized.ts';

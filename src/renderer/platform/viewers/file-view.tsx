@@ -15,11 +15,11 @@ import { useSubscription } from '../rpc/use-subscription.ts';
 import { contributionRegistry } from '../workbench/contributions.ts';
 import { ErrorBoundary } from '../workbench/error-boundary.tsx';
 import { MarkBar } from './mark-bar.tsx';
-import { ViewerToolbarHost } from './toolbar/toolbar-host.ts';
+import { ViewerToolbarHost } from '../workbench/toolbar-host.ts';
 import { ViewerToolbar } from './toolbar/viewer-toolbar.tsx';
 import { useMark } from './use-mark.ts';
 import { ViewerLoading, ViewerProblem, ViewerUnavailablePanel } from './viewer-states.tsx';
-import type { FileViewer, ViewedFile, ViewerPages } from './viewer-types.ts';
+import type { FileViewer, ViewedFile, ViewerPages } from '../workbench/viewer-types.ts';
 
 interface FileViewProps {
   file: ViewedFile;

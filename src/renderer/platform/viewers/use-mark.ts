@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import * as z from 'zod';
 import { type AnnotationTarget, annotationTargetSchema } from '../annotations/reference.ts';
 import { useKeptText } from '../storage/use-kept-text.ts';
-import type { ViewedFile } from './viewer-types.ts';
+import type { ViewedFile } from '../workbench/viewer-types.ts';
 
 const commentedSchema = z.object({ target: annotationTargetSchema, comment: z.string() });
 

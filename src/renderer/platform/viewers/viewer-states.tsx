@@ -7,7 +7,7 @@ import { Spinner } from '../design/spinner.tsx';
 import { EmptyState } from '../design/states.tsx';
 import { t } from '../locale/t.ts';
 import { useFileActions } from './use-file-actions.ts';
-import type { ViewedFile } from './viewer-types.ts';
+import type { ViewedFile } from '../workbench/viewer-types.ts';
 
 const failures: FailureTexts = {
   FILE_NOT_FOUND: 'chat.fileGone',

@@ -5,7 +5,7 @@ import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import type { FeatureFlag, FeatureFlags } from '#shared/feature-flags.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import type { LazyView } from '../design/lazy-view.tsx';
-import type { FileViewer, ViewerAction } from '../viewers/viewer-types.ts';
+import type { FileViewer, ViewerAction } from './viewer-types.ts';
 import type { ComposerSection } from './composer-sections.ts';
 import type { InteractionCardProps } from './interaction-card.tsx';
 import type { MainView, MainViewType } from './navigation.ts';

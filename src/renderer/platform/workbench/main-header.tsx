@@ -4,7 +4,7 @@ import { useEffect, type ReactNode } from 'react';
 import { getLocalizedDisplayName } from '#shared/profile/product.ts';
 import { Button } from '../design/button.tsx';
 import { IconButton } from '../design/icon-button.tsx';
-import { useCaptionButtons } from '../desktop/caption-buttons.ts';
+import { useCaptionButtons } from './caption-buttons.ts';
 import { languageAtom } from '../locale/language.ts';
 import { t } from '../locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from './commands.ts';

@@ -1,6 +1,6 @@
 import { readFeatureFlag } from '#shared/feature-flags.ts';
 import { useFeatureFlags } from '../configuration/feature-flags.ts';
-import { useWindowLayout } from '../configuration/window-layout.ts';
+import { useWindowLayout } from './window-layout.ts';
 import { t } from '../locale/t.ts';
 import { contributionRegistry, type SidebarEntry } from './contributions.ts';
 

@@ -1,10 +1,10 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { useHiddenEntries } from '#renderer/platform/configuration/window-layout.ts';
+import { useHiddenEntries } from '#renderer/platform/workbench/window-layout.ts';
 import { Status } from '#renderer/platform/design/status.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
-import { avatarColors, useAvatarPreferences } from '#renderer/platform/identity/account-avatar.tsx';
+import { avatarColors, useAvatarPreferences } from '#renderer/platform/account/account-avatar.tsx';
 import { useIdentityReading, useRpc } from '#renderer/platform/identity/page-context.ts';
-import { useAccountStatus } from '#renderer/platform/identity/use-account-status.ts';
+import { useAccountStatus } from '#renderer/platform/account/use-account-status.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import {
   SettingsChoice,

@@ -2,7 +2,7 @@ import { useAtomValue } from 'jotai';
 import { RotateCw } from 'lucide-react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
-import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';

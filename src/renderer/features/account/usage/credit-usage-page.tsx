@@ -1,13 +1,13 @@
 import { useMutation, useQuery, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
 import { useId, useState } from 'react';
-import { useHiddenEntries } from '#renderer/platform/configuration/window-layout.ts';
+import { useHiddenEntries } from '#renderer/platform/workbench/window-layout.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { useAccountStatus } from '#renderer/platform/identity/use-account-status.ts';
+import { useAccountStatus } from '#renderer/platform/account/use-account-status.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { TokenPlanCard } from '../token-plan/token-plan-card.tsx';

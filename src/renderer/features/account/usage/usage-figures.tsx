@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { useAccountStatus } from '#renderer/platform/identity/use-account-status.ts';
+import { useAccountStatus } from '#renderer/platform/account/use-account-status.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import { buildPlanExpirationInfo } from '#shared/account/plan-expiration.ts';

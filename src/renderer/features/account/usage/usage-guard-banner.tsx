@@ -1,7 +1,7 @@
 import { atom, getDefaultStore, useAtom } from 'jotai';
 import { useEffect, useRef } from 'react';
 import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
-import { useHasSettingsPage } from '#renderer/platform/configuration/window-layout.ts';
+import { useHasSettingsPage } from '#renderer/platform/workbench/window-layout.ts';
 import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';

@@ -1,4 +1,4 @@
-import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';

@@ -1,6 +1,6 @@
 import { atom, useAtomValue, useStore } from 'jotai';
 import { useEffect, useEffectEvent, useRef } from 'react';
-import { DraftAnnotations } from '#renderer/platform/annotations/draft-annotations.tsx';
+import { DraftAnnotations } from '#renderer/platform/composer/draft-annotations.tsx';
 import type { PreviewReference } from '#renderer/platform/annotations/reference.ts';
 import { ArtifactSendStatusBanner } from '#renderer/platform/artifact-preview/send-status-banner.tsx';
 import { useSendState } from '#renderer/platform/artifact-preview/use-send-state.ts';

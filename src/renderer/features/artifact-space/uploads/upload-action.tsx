@@ -5,7 +5,7 @@ import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { ViewedFile } from '#renderer/platform/viewers/viewer-types.ts';
+import type { ViewedFile } from '#renderer/platform/workbench/viewer-types.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { toConversationFileId } from '#shared/artifact-space/local-ids.ts';
 import { artifactSpaceSessionId } from '#shared/artifact-space/records.ts';

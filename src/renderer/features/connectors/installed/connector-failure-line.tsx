@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query';
 import { Download, KeyRound, RotateCw, SearchCheck } from 'lucide-react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
-import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { connectorFailureText } from '#renderer/platform/connectors/connector-texts.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';

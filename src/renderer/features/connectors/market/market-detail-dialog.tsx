@@ -6,7 +6,7 @@ import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
-import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { connectorFailureText } from '#renderer/platform/connectors/connector-texts.ts';

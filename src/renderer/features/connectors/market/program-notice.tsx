@@ -1,7 +1,7 @@
 import { Download } from 'lucide-react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
-import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { ConnectorProgram } from '#shared/mcp/programs.ts';
 

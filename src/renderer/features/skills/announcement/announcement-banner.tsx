@@ -5,7 +5,7 @@ import * as z from 'zod';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
-import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';

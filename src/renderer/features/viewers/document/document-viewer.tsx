@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
-import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useToolbarZoom } from '#renderer/platform/viewers/toolbar/use-toolbar-zoom.ts';
@@ -9,7 +9,7 @@ import {
   ViewerNotice,
   ViewerProblem,
 } from '#renderer/platform/viewers/viewer-states.tsx';
-import type { FileViewerProps } from '#renderer/platform/viewers/viewer-types.ts';
+import type { FileViewerProps } from '#renderer/platform/workbench/viewer-types.ts';
 import { documentFrameAddress } from '#shared/files/viewed-files.ts';
 import type { DocumentFormat, FrameCommand, FrameNotice, FrameProblem } from './frame-messages.ts';
 import { useFrameReports } from './use-frame-reports.ts';

@@ -4,7 +4,7 @@ import type { AnnotationTarget } from '#renderer/platform/annotations/reference.
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { useToolbarZoom, type Zoom } from '#renderer/platform/viewers/toolbar/use-toolbar-zoom.ts';
 import { ViewerLoading, ViewerProblem } from '#renderer/platform/viewers/viewer-states.tsx';
-import type { FileViewerProps } from '#renderer/platform/viewers/viewer-types.ts';
+import type { FileViewerProps } from '#renderer/platform/workbench/viewer-types.ts';
 import { mediaAddressOf } from './media-address.ts';
 
 interface Size {

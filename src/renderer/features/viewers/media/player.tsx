@@ -1,7 +1,7 @@
 import { AudioLines } from 'lucide-react';
 import { useState } from 'react';
 import { ViewerProblem } from '#renderer/platform/viewers/viewer-states.tsx';
-import type { FileViewerProps } from '#renderer/platform/viewers/viewer-types.ts';
+import type { FileViewerProps } from '#renderer/platform/workbench/viewer-types.ts';
 import { mediaAddressOf } from './media-address.ts';
 
 const videos = /\.(?:mp4|m4v|mov|webm|mkv|ogv)$/i;

@@ -8,7 +8,7 @@ import {
   ViewerProblem,
   ViewerUnavailablePanel,
 } from '#renderer/platform/viewers/viewer-states.tsx';
-import type { FileViewerProps } from '#renderer/platform/viewers/viewer-types.ts';
+import type { FileViewerProps } from '#renderer/platform/workbench/viewer-types.ts';
 
 export interface TextVersions {
   text: string;

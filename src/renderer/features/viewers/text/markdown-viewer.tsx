@@ -1,7 +1,7 @@
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ViewerNotice } from '#renderer/platform/viewers/viewer-states.tsx';
-import type { FileViewerProps } from '#renderer/platform/viewers/viewer-types.ts';
+import type { FileViewerProps } from '#renderer/platform/workbench/viewer-types.ts';
 import { FileText } from './file-text.tsx';
 import { useTextMarks } from './use-text-marks.ts';
 

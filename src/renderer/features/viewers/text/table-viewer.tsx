@@ -5,7 +5,7 @@ import { classNames } from '#renderer/platform/design/class-names.ts';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ViewerNotice } from '#renderer/platform/viewers/viewer-states.tsx';
-import type { FileViewerProps } from '#renderer/platform/viewers/viewer-types.ts';
+import type { FileViewerProps } from '#renderer/platform/workbench/viewer-types.ts';
 import { FileText } from './file-text.tsx';
 import { parseTable } from './parse-table.ts';
 import { useTextMarks } from './use-text-marks.ts';

@@ -16,7 +16,7 @@ import {
 import { Button } from '#renderer/platform/design/button.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ViewerNotice } from '#renderer/platform/viewers/viewer-states.tsx';
-import type { FileViewerProps } from '#renderer/platform/viewers/viewer-types.ts';
+import type { FileViewerProps } from '#renderer/platform/workbench/viewer-types.ts';
 import { editorTheme } from './editor-theme.ts';
 import { FileText, type TextVersions } from './file-text.tsx';
 

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { maxQuoteLength } from '#renderer/platform/annotations/reference.ts';
-import type { FileViewerProps } from '#renderer/platform/viewers/viewer-types.ts';
+import type { FileViewerProps } from '#renderer/platform/workbench/viewer-types.ts';
 
 /** Reports the text that is selected inside the returned element, and scrolls to a focused annotation. */
 export function useTextMarks({ focused, onMark }: Pick<FileViewerProps, 'focused' | 'onMark'>) {

@@ -1,11 +1,11 @@
 import { useMutation } from '@tanstack/react-query';
 import { useCallback, useEffect, useMemo, useRef, type KeyboardEvent, type ReactNode } from 'react';
-import { DraftAnnotations } from '#renderer/platform/annotations/draft-annotations.tsx';
-import { useOpenAnnotation } from '#renderer/platform/annotations/use-open-annotation.ts';
+import { DraftAnnotations } from '#renderer/platform/composer/draft-annotations.tsx';
+import { useOpenAnnotation } from '#renderer/platform/conversation/use-open-annotation.ts';
 import { Composer } from '#renderer/platform/composer/composer.tsx';
 import { draftInTask } from '#renderer/platform/composer/draft.ts';
 import { PermissionMenu } from '#renderer/platform/composer/permission-menu.tsx';
-import { useWindowLayout } from '#renderer/platform/configuration/window-layout.ts';
+import { useWindowLayout } from '#renderer/platform/workbench/window-layout.ts';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { FileLinksContext } from '#renderer/platform/design/markdown/file-links.tsx';
 import type { VirtualListHandle } from '#renderer/platform/design/virtual-list.tsx';

@@ -2,7 +2,7 @@ import { TextQuote } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { sourceOfAnswer } from '#renderer/platform/annotations/answer-source.ts';
 import { maxQuoteLength } from '#renderer/platform/annotations/reference.ts';
-import { useDraftReferences } from '#renderer/platform/annotations/use-draft-references.ts';
+import { useDraftReferences } from '#renderer/platform/composer/use-draft-references.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';

@@ -1,4 +1,4 @@
-import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { commandRegistry, type Command } from '#renderer/platform/workbench/commands.ts';
 import { PAGE_CLIENT_NAMESPACE } from '#shared/embedded-apps/page-client.ts';
 import { errorMessage } from '#shared/errors.ts';

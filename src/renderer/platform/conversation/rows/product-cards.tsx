@@ -7,7 +7,7 @@ import { FileIcon } from '#renderer/platform/design/file-icon.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
-import { openExternal } from '#renderer/platform/desktop/open-external.ts';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import { FileMenu } from '#renderer/platform/viewers/file-menu.tsx';

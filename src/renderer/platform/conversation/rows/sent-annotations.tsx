@@ -1,5 +1,5 @@
 import { AnnotationQuote } from '#renderer/platform/annotations/annotation-quote.tsx';
-import { useOpenAnnotation } from '#renderer/platform/annotations/use-open-annotation.ts';
+import { useOpenAnnotation } from '#renderer/platform/conversation/use-open-annotation.ts';
 import type { Draft } from '#renderer/platform/composer/draft.ts';
 import { collectAnnotationDisplayEntries } from '#shared/messages/annotations/display.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';

@@ -1,6 +1,6 @@
 import type { MouseEvent, ReactNode } from 'react';
 import { findPageMentionTarget } from '#shared/artifact-space/page-mentions.ts';
-import { openLink } from '../../desktop/open-link.ts';
+import { openLink } from '../../workbench/open-link.ts';
 import { t } from '../../locale/t.ts';
 import { confirm } from '../confirm.tsx';
 import { FileLink, filePathOf } from './file-links.tsx';

@@ -1,11 +1,11 @@
 import { expect, it } from 'vitest';
 import { waitForViewerCatalog } from '../viewer-catalog.ts';
-import { ViewerToolbarHost, type ToolbarRequest } from './toolbar-host.ts';
+import { ViewerToolbarHost, type ToolbarRequest } from '../../workbench/toolbar-host.ts';
 import {
   parseExternalOpenPreparation,
   parseOpenTargets,
   parseViewerToolbarState,
-} from './toolbar-messages.ts';
+} from '../../workbench/toolbar-messages.ts';
 
 const zoom = { value: 1, levels: [1, 2], enabled: true };
 const toolbar = { version: 1, owner: 'host', openEnabled: true, revealEnabled: false, zoom };

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useId } from 'react';
 import { t } from '../../locale/t.ts';
-import type { ToolbarRequest, ViewerToolbarHost } from './toolbar-host.ts';
+import type { ToolbarRequest, ViewerToolbarHost } from '../../workbench/toolbar-host.ts';
 
 export type Zoom = number | 'fit';
 

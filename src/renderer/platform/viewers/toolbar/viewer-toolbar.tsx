@@ -5,9 +5,9 @@ import { IconButton } from '../../design/icon-button.tsx';
 import { Menu } from '../../design/menu.tsx';
 import { t } from '../../locale/t.ts';
 import { contributionRegistry } from '../../workbench/contributions.ts';
-import type { ViewedFile, ViewerPages } from '../viewer-types.ts';
-import type { ViewerToolbarHost } from './toolbar-host.ts';
-import type { ViewerToolbarState } from './toolbar-messages.ts';
+import type { ViewedFile, ViewerPages } from '../../workbench/viewer-types.ts';
+import type { ViewerToolbarHost } from '../../workbench/toolbar-host.ts';
+import type { ViewerToolbarState } from '../../workbench/toolbar-messages.ts';
 import type { Zoom } from './use-toolbar-zoom.ts';
 
 interface ViewerToolbarProps {

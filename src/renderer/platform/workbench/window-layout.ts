@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useRpc } from '../identity/page-context.ts';
-import { contributionRegistry, type SettingsPage } from '../workbench/contributions.ts';
+import { contributionRegistry, type SettingsPage } from './contributions.ts';
 
 const none: readonly string[] = [];
 

@@ -2,7 +2,7 @@ import type { ComponentType } from 'react';
 import type { WatchedFile } from '#shared/files/viewed-files.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import type { AnnotationTarget, PreviewReference } from '../annotations/reference.ts';
-import type { ViewerToolbarHost } from './toolbar/toolbar-host.ts';
+import type { ViewerToolbarHost } from './toolbar-host.ts';
 
 export interface ViewedFile {
   /** The conversation that gives access to the file. */

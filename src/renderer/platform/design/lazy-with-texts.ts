@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react';
 import { lazyView } from '#renderer/platform/design/lazy-view.tsx';
-import { loadLazyTexts } from './loaded-texts.ts';
+import { loadLazyTexts } from '../locale/loaded-texts.ts';
 
 /** Works like `lazyView`, for a component that shows texts of `lazyPageTexts`. */
 export function lazyWithTexts<Props extends object>(

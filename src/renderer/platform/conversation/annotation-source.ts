@@ -1,4 +1,4 @@
-import type { PreviewReference } from './reference.ts';
+import type { PreviewReference } from '../annotations/reference.ts';
 
 const cloudFilePrefix = 'duxo_file:';
 

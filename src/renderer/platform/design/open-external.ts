@@ -1,5 +1,5 @@
-import { showErrorToast } from '../design/toast.tsx';
-import { getDesktopApi } from './desktop-api.ts';
+import { showErrorToast } from './toast.tsx';
+import { getDesktopApi } from '../desktop/desktop-api.ts';
 
 /** Opens a URL outside the application, after the main process has validated it. */
 export async function openExternal(url: string): Promise<void> {

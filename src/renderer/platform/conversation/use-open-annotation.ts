@@ -4,9 +4,9 @@ import { t } from '../locale/t.ts';
 import { mainNavigation } from '../workbench/main-navigation.ts';
 import { useTaskPanel } from '../workbench/panel/panel-state.ts';
 import { AnnotationSourceResolver, type SourceItem } from './annotation-source.ts';
-import { readAnswerSource } from './answer-source.ts';
-import { quoteOf } from './describe-target.ts';
-import type { PreviewReference } from './reference.ts';
+import { readAnswerSource } from '../annotations/answer-source.ts';
+import { quoteOf } from '../annotations/describe-target.ts';
+import type { PreviewReference } from '../annotations/reference.ts';
 
 type LocalItem = Required<SourceItem>;
 

@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { confirm } from '../design/confirm.tsx';
 import { toast } from '../design/toast.tsx';
-import { usePageServices, useRpc } from './page-context.ts';
+import { usePageServices, useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
 import { readFailureCode } from '../rpc/error-classifiers.ts';
 import { describeAuthFailure } from '#shared/auth-failure.ts';

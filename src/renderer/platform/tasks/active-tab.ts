@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
-import { keyOfTab, type PanelLayout } from './panel-state.ts';
-import type { PanelTab } from './panel-types.ts';
+import { keyOfTab, type PanelLayout } from '../workbench/panel/panel-state.ts';
+import type { PanelTab } from '../workbench/panel/panel-types.ts';
 
 let closeShownTab: (() => void) | undefined;
 

@@ -1,10 +1,10 @@
 import { X } from 'lucide-react';
-import { useDraft } from '../composer/draft.ts';
+import { useDraft } from './draft.ts';
 import { IconButton } from '../design/icon-button.tsx';
 import { showErrorToast } from '../design/toast.tsx';
 import { t } from '../locale/t.ts';
-import { AnnotationQuote } from './annotation-quote.tsx';
-import type { PreviewReference } from './reference.ts';
+import { AnnotationQuote } from '../annotations/annotation-quote.tsx';
+import type { PreviewReference } from '../annotations/reference.ts';
 import { useDraftReferences } from './use-draft-references.ts';
 
 interface DraftAnnotationsProps {

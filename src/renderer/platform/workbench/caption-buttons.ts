@@ -2,7 +2,7 @@ import { useAtomValue } from 'jotai';
 import { type RefCallback, useCallback, useSyncExternalStore } from 'react';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { resolvedThemeAtom } from '../theme/theme.ts';
-import { getDesktopApi } from './desktop-api.ts';
+import { getDesktopApi } from '../desktop/desktop-api.ts';
 
 /** HarmonyOS draws a window's buttons at the right end of the page's own header. */
 const hasCaptionButtons = /OpenHarmony/i.test(navigator.userAgent);

@@ -1,10 +1,10 @@
 import { useStore } from 'jotai';
 import { useMemo } from 'react';
 import { CodedError } from '#shared/errors.ts';
-import { draftAtom } from '../composer/draft.ts';
+import { draftAtom } from './draft.ts';
 import { usePageSession } from '../identity/page-context.ts';
-import { createAnnotationStore } from './annotation-store.ts';
-import { PreviewReferenceStore } from './preview-reference-store.ts';
+import { createAnnotationStore } from '../annotations/annotation-store.ts';
+import { PreviewReferenceStore } from '../annotations/preview-reference-store.ts';
 
 /** Returns a store that keeps annotations in the composer's drafts. Its keys are the names of drafts. */
 export function useDraftReferences(): PreviewReferenceStore {

@@ -2,7 +2,7 @@ import { useAtom } from 'jotai';
 import * as z from 'zod';
 import { Avatar } from '../design/avatar.tsx';
 import { ownStoredAtom } from '../storage/page-storage.ts';
-import { usePageSession } from './page-context.ts';
+import { usePageSession } from '../identity/page-context.ts';
 
 export const avatarColors = ['default', 'red', 'orange', 'green', 'blue', 'purple'] as const;
 

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
 import { languageAtom } from '../locale/language.ts';
-import { useIdentityReading, useRpc } from './page-context.ts';
+import { useIdentityReading, useRpc } from '../identity/page-context.ts';
 
 const freshMs = 5 * 60_000;
 

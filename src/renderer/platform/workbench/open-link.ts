@@ -1,5 +1,5 @@
-import { commandRegistry, RENDERER_COMMANDS } from '../workbench/commands.ts';
-import { openExternal } from './open-external.ts';
+import { commandRegistry, RENDERER_COMMANDS } from './commands.ts';
+import { openExternal } from '../design/open-external.ts';
 
 /**
  * Opens a link of a conversation: web sites beside it, and everything else outside. A click with Control or Command
