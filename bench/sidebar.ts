@@ -2,10 +2,13 @@ import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
 import { getDatabase, writeTransaction } from '#main/lib/data/db/database.ts';
 import { createLocalProject } from '#main/lib/data/projects/local-projects.ts';
-import { searchChatsByContent } from '#main/lib/data/sidebar/search-chats.ts';
-import { moveTask, setSidebarSort } from '#main/lib/data/sidebar/sidebar-moves.ts';
+import { searchChatsByContent } from '#main/lib/data/sidebar/operations/search-chats.ts';
+import { moveTask, setSidebarSort } from '#main/lib/data/sidebar/operations/sidebar-moves.ts';
 import { listActiveTasks } from '#main/lib/data/sidebar/sidebar-tasks.ts';
-import { readSidebarChange, watchSidebar } from '#main/lib/data/sidebar/watch-sidebar.ts';
+import {
+  readSidebarChange,
+  watchSidebar,
+} from '#main/lib/data/sidebar/operations/watch-sidebar.ts';
 import { testIdentityScope } from '#test/identity.ts';
 import { withBenchDatabase } from './database.ts';
 import { median, medianTime, report } from './figures.ts';

@@ -1,9 +1,9 @@
-// Fails when a file imports from an area above its own, or from another renderer feature. Type imports count. Fails
-// too when another file distinguishes installations without identities than those in `identity-mode.json`.
-import { readdirSync, readFileSync } from 'node:fs';
+// Fails when a file imports from an area or folder above its own, or from another renderer feature. Type imports
+// count. Fails too when another file distinguishes installations without identities than those in `identity-mode.json`.
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import identityModeFiles from './identity-mode.json' with { type: 'json' };
-import { findLayerViolation } from './layers.ts';
+import { findLayerViolation, folderOrder } from './layers.ts';
 
 const importSpecifier = /\b(?:from|import)\s*\(?\s*'([.#][^']+)'/g;
 // Tests and their fixtures assemble several areas.
@@ -40,6 +40,10 @@ const violations = readdirSync('src', { recursive: true, encoding: 'utf8' })
 for (const file of identityModeFiles) {
   if (identityModeReaders.has(file)) continue;
   violations.push(`Remove ${file} from scripts/identity-mode.json: it no longer reads the mode`);
+}
+for (const [area, folders] of Object.entries(folderOrder)) {
+  const missing = folders.filter((folder) => !existsSync(path.join(area, folder)));
+  violations.push(...missing.map((folder) => `Remove ${area}/${folder} from scripts/layers.ts`));
 }
 for (const violation of violations) console.error(violation);
 process.exitCode = violations.length > 0 ? 1 : 0;

@@ -60,11 +60,303 @@ export const mainAreas: readonly string[] = [
   'startup',
 ];
 
+/**
+ * The folders of the large areas, lowest first. A folder may import only from those before it, and the files directly
+ * in an area may import all of them. A subfolder or file that has another place than its folder has its own entry.
+ * Each `schema.ts` and `api.ts` may be imported everywhere: they hold only tables or types, which refer to each other.
+ */
+export const folderOrder: Readonly<Record<string, readonly string[]>> = {
+  'src/main/lib/data': [
+    'paths',
+    'db',
+    'settings',
+    'ownership.ts',
+    'chats/core',
+    'scheduled-tasks',
+    'sync',
+    'workspaces',
+    'sidebar',
+    'projects',
+    'messages',
+    'chats',
+    'drafts',
+    'turn-inputs',
+    'session-history',
+    'sidebar/operations',
+  ],
+  'src/main/lib/desktop': [
+    'gpu',
+    'system-languages.ts',
+    'current-language.ts',
+    'language.ts',
+    'page-policy.ts',
+    'shell.ts',
+    'relaunch.ts',
+    'activation',
+    'screen-areas.ts',
+    'window-bounds.ts',
+    'window-geometry.ts',
+    'window-lifecycle.ts',
+    'window-manager.ts',
+    'deep-links',
+    'ipc',
+    'floating-surfaces',
+    'notifications',
+    'sleep',
+    'task-manager',
+    'unread',
+    'window-services',
+    'windows-shell',
+    'harmony',
+  ],
+  'src/main/lib/extensions': [
+    'skills/skill-document.ts',
+    'skills/skill-directories.ts',
+    'plugins/package',
+    'commands',
+    'organization',
+    'skill-hub',
+    'plugin-runtime/runtime-paths.ts',
+    'plugin-runtime/source-watchers',
+    'identity-extensions',
+    'skills',
+    'skill-management',
+    'skill-references',
+    'skill-creation',
+    'install-reports',
+    'plugins',
+    'plugin-runtime',
+    'enterprise/market',
+    'skill-market',
+    'plugin-market',
+    'enterprise',
+  ],
+  'src/main/lib/host-tools': [
+    'shell',
+    'shell-output',
+    'registry',
+    'runtimes',
+    'sandbox',
+    'managed-cli',
+    'vm',
+    'shell/service',
+    'media-read',
+    'safe-delete',
+    'environment-packages',
+    'history',
+    'host-open',
+    'present-files',
+    'skill-manage',
+    'skill-scripts',
+    'web-pages',
+    'web-search',
+    'agent-services',
+    'widgets',
+  ],
+  'src/main/lib/mcp': [
+    'upstream',
+    'access',
+    'gateway-providers/definitions',
+    'connectors',
+    'gateway-providers/kibuy',
+    'markets/definitions',
+    'oauth',
+    'servers',
+    'gateway',
+    'connector-service',
+    'mcp-settings.ts',
+    'turn-tools.ts',
+    'mcp-runtime.ts',
+    'lifecycle',
+    'plugin-connectors',
+    'apps',
+    'computer-use',
+    'gateway-providers',
+    'markets',
+    'enterprise-connectors',
+  ],
+  'src/main/lib/agent-engines': [
+    'gateway-environment.ts',
+    'environment',
+    'availability',
+    'model-connections',
+    'models',
+    'session-routes',
+    'custom-models',
+    'model-gateway',
+    'model-proxy',
+    'events',
+    'failures',
+    'harness-storage',
+    'engine-startup',
+    'processes',
+    'profile-runtime',
+    'diagnostics',
+    'bindings',
+    'runtime-host',
+    'admission',
+    'main-session',
+    'sdk-engine',
+    'nuvik-code',
+    'acp',
+    'opencode',
+    'engines.ts',
+    'auxiliary',
+    'hidden-turns',
+  ],
+  'src/main/lib/memory': [
+    'cloud-memory.ts',
+    'cloud-memory-access.ts',
+    'awareness-settings.ts',
+    'memory-events.ts',
+    'model-runs.ts',
+    'background-model.ts',
+    'mutation-lock.ts',
+    'store',
+    'search',
+    'nudges',
+    'export',
+    'tools',
+    'reminders',
+    'reflection',
+    'review-sink',
+    'awareness-files',
+    'cloud',
+  ],
+  'src/main/lib/chat-sessions': [
+    'contributions.ts',
+    'task-event-bus.ts',
+    'recovery',
+    'media',
+    'context-budget',
+    'annotation-materials',
+    'sub-agents',
+    'environment',
+    'prompt',
+    'skill-mentions',
+    'sdk-events',
+    'projection',
+    'turn-events',
+    'debug-recorder',
+    'fan-out',
+    'titles',
+    'turns',
+    'profile-turns.ts',
+    'hooks',
+    'replay',
+    'executor',
+    'steering',
+    'queue',
+    'submission',
+    'create-chat-sessions.ts',
+    'engine-turns',
+    'review',
+    'host-extensions.ts',
+    'chat-sessions.ts',
+    'agent-input',
+    'artifact-reads',
+    'awareness',
+    'input-files',
+    'lifecycle',
+    'prompt-suggestions',
+    'unread',
+  ],
+  'src/main/lib/app-connectors': [
+    'provider-record.ts',
+    'worker-kit',
+    'google-worker',
+    'microsoft-365-worker',
+    'worker-host',
+    'google',
+    'microsoft-365',
+    'start.ts',
+    'apple',
+    'browser-relay',
+    'desktop-control',
+    'system-browser-agent',
+    'self-control',
+  ],
+  'src/main/lib/im-channels': [
+    'framework/plugins',
+    'framework/media',
+    'framework/identity',
+    'framework/platform-adapter',
+    'framework/configuration',
+    'framework/availability',
+    'framework/runtime',
+    'framework/sessions',
+    'framework/pairing',
+    'framework/slash-commands',
+    'framework/inbound',
+    'credentials',
+    'replies',
+    'delivery-commands',
+    'feishu',
+    'msteams',
+    'slack',
+    'tamblo',
+    'dorpa',
+    'wecom',
+    'weixin',
+    'whatsapp',
+  ],
+  'src/platform/shell': ['texts.ts', 'page', 'browser', 'host', 'native', 'guests'],
+  'src/renderer/platform': [
+    'rpc',
+    'desktop',
+    'logging',
+    'identity',
+    'storage',
+    'theme',
+    'locale',
+    'design',
+    'annotations',
+    'configuration',
+    'workbench',
+    'design/markdown',
+    'projects',
+    'models',
+    'skills',
+    'embedded-apps',
+    'guests',
+    'im-channels',
+    'composer',
+    'tasks',
+    'account',
+    'viewers',
+    'artifact-images',
+    'artifact-preview',
+    'market',
+    'connectors',
+    'market-frames',
+    'conversation',
+  ],
+};
+
 const mainRoot = 'src/main/';
 const featureFolder = /^src\/renderer\/features\/([^/]+)\//;
 
 /** Explains why `importer` must not import `imported`, or returns undefined. Paths start at the project root. */
 export function findLayerViolation(importer: string, imported: string): string | undefined {
+  return findAreaViolation(importer, imported) ?? findFolderViolation(importer, imported);
+}
+
+function findFolderViolation(importer: string, imported: string): string | undefined {
+  const area = Object.keys(folderOrder).find(
+    (root) => importer.startsWith(`${root}/`) && imported.startsWith(`${root}/`),
+  );
+  if (area === undefined || /\/(?:schema|api)\.ts$/.test(imported)) return undefined;
+  const folders = folderOrder[area]!;
+  const [from, to] = [importer, imported].map((file) =>
+    rankIn(folders, file.slice(area.length + 1)),
+  );
+  if (from === undefined || to === undefined)
+    return `a folder of ${area} is missing from scripts/layers.ts`;
+  if (to <= from) return undefined;
+  return `in ${area}, ${folders[from]} must not import from ${folders[to] ?? 'the top'}, which is above it`;
+}
+
+function findAreaViolation(importer: string, imported: string): string | undefined {
   if (importer.startsWith(mainRoot) && imported.startsWith(mainRoot)) {
     const from = rankOf(importer);
     const to = rankOf(imported);
@@ -81,10 +373,14 @@ export function findLayerViolation(importer: string, imported: string): string |
 }
 
 function rankOf(file: string): number | undefined {
-  const relative = file.slice(mainRoot.length);
-  if (!relative.includes('/')) return mainAreas.length;
-  const [area] = mainAreas
-    .filter((candidate) => relative.startsWith(`${candidate}/`))
+  return rankIn(mainAreas, file.slice(mainRoot.length));
+}
+
+/** Returns the index of the longest entry that contains the file. A file beside the entries is above all of them. */
+function rankIn(entries: readonly string[], file: string): number | undefined {
+  const [entry] = entries
+    .filter((candidate) => file === candidate || file.startsWith(`${candidate}/`))
     .sort((a, b) => b.length - a.length);
-  return area === undefined ? undefined : mainAreas.indexOf(area);
+  if (entry !== undefined) return entries.indexOf(entry);
+  return file.includes('/') ? undefined : entries.length;
 }

@@ -5,7 +5,7 @@ import { creationIdsSchema } from '#main/lib/artifact-space/cloud/creations.ts';
 import { getLinkPreviews } from '#main/lib/artifact-space/links/link-services.ts';
 import { captureLocalArtifactHostContext } from '#main/lib/artifact-space/local/contexts.ts';
 import { readPreviewImage } from '#main/lib/artifact-space/preview-image.ts';
-import { getCurrentSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { artifactReferenceSchema, listRequestSchema } from '#shared/artifact-space/records.ts';

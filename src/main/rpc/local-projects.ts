@@ -10,7 +10,7 @@ import {
 import { readProjectFolders } from '#main/lib/data/projects/project-folders.ts';
 import { requireLocalProject } from '#main/lib/data/projects/project-records.ts';
 import { watchBranches } from '#main/lib/data/projects/watch-branches.ts';
-import { moveTaskToLocalProject } from '#main/lib/data/sidebar/task-moves.ts';
+import { moveTaskToLocalProject } from '#main/lib/data/sidebar/operations/task-moves.ts';
 import {
   newProjectSchema,
   projectEditSchema,

@@ -7,7 +7,7 @@ import {
   readMarketPluginFile,
   readMarketPluginSkill,
 } from '#main/lib/extensions/enterprise/install/plugin-preview.ts';
-import { shareGrants } from '#main/lib/extensions/enterprise/sharing/active-grants.ts';
+import { shareGrants } from '#main/lib/extensions/skill-market/sharing/active-grants.ts';
 import {
   requirePluginDraft,
   selectPluginDraft,

@@ -7,12 +7,16 @@ import {
   listImChannelSidebar,
   watchImChannelSidebar,
 } from '#main/lib/data/sidebar/im-channel-sidebar.ts';
-import { setProjectPin } from '#main/lib/data/sidebar/project-moves.ts';
-import { searchChatsByContent } from '#main/lib/data/sidebar/search-chats.ts';
-import { moveProject, moveTask, setSidebarSort } from '#main/lib/data/sidebar/sidebar-moves.ts';
+import { setProjectPin } from '#main/lib/data/sidebar/operations/project-moves.ts';
+import { searchChatsByContent } from '#main/lib/data/sidebar/operations/search-chats.ts';
+import {
+  moveProject,
+  moveTask,
+  setSidebarSort,
+} from '#main/lib/data/sidebar/operations/sidebar-moves.ts';
 import { listOrdinaryTasks } from '#main/lib/data/sidebar/sidebar-tasks.ts';
 import { showTaskStates } from '#main/lib/data/sidebar/task-states.ts';
-import { watchSidebar } from '#main/lib/data/sidebar/watch-sidebar.ts';
+import { watchSidebar } from '#main/lib/data/sidebar/operations/watch-sidebar.ts';
 import {
   projectMoveSchema,
   projectPinSchema,

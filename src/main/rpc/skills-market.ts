@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { getSkillMarket } from '#main/lib/extensions/skill-market/skill-market.ts';
-import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
+import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import {
   marketListSchema,
   skillSubmissionSchema,

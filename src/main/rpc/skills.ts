@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { getLanguage } from '#main/lib/desktop/language.ts';
-import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
+import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { localIdentityScopeSchema } from '#shared/identity.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import {

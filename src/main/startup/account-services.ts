@@ -29,7 +29,7 @@ export function startAccountServices(): Dispose {
     refreshConfigModules: (modules) => getClientConfigService().refreshModulesNow(modules),
     refreshMarketCapabilitySettings: async () =>
       (
-        await import('#main/lib/extensions/enterprise/market/market-settings.ts')
+        await import('#main/lib/extensions/enterprise/configuration/market-settings.ts')
       ).refreshMarketCapabilitySettings(),
   });
   const stopUsageGuard = startUsageGuard();

@@ -9,7 +9,7 @@ import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { UserSkillFiles } from '#main/lib/extensions/skill-management/user-skill-files.ts';
-import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
+import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
 import { getAgentServices } from '#main/lib/host-tools/agent-services/agent-services.ts';
 import { PackageCache } from '#main/lib/host-tools/environment-packages/package-cache.ts';

@@ -1,7 +1,7 @@
 import { identitySwitchTasks } from '#main/auth/identity-switch/switch-tasks.ts';
 import { chatWindowBroadcast } from '#main/lib/chat-sessions/fan-out/window-broadcast.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
-import { stopAwarenessIdentityRuntimes } from '#main/lib/memory/awareness-files/model-runs.ts';
+import { stopAwarenessIdentityRuntimes } from '#main/lib/memory/model-runs.ts';
 import { onAwarenessSettingsChanged } from '#main/lib/memory/awareness-settings.ts';
 import {
   awarenessActivityCommitted,

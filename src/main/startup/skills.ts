@@ -9,8 +9,8 @@ import { startBuiltinFindSkillsProvisioning } from '#main/lib/extensions/skills/
 import {
   getBuiltinFindSkillsMode,
   getSkillService,
-} from '#main/lib/extensions/skills/skill-service.ts';
-import { getSkillDirectoryWatcher } from '#main/lib/extensions/skills/watcher/skill-directory-watcher.ts';
+} from '#main/lib/extensions/skill-management/skill-service.ts';
+import { getSkillDirectoryWatcher } from '#main/lib/extensions/skill-management/skill-directory-watcher.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/disposable.ts';

@@ -372,7 +372,7 @@ const basicTasks: StartupTask[] = [
     skipReason: () =>
       isMacOrWindows() ? undefined : 'Host runtimes skipped: not macOS or Windows',
     start: async () => {
-      const { startHostRuntimes } = await import('#main/lib/host-tools/runtimes/start.ts');
+      const { startHostRuntimes } = await import('#main/lib/host-tools/start-runtimes.ts');
       const engines = await import('#main/lib/agent-engines/environment/runtime-environment.ts');
       return startHostRuntimes(engines.buildEngineProcessEnv);
     },
@@ -382,7 +382,7 @@ const basicTasks: StartupTask[] = [
     phase: 'post-window',
     skipReason: () => (isHarmony() ? undefined : 'Tool bridge skipped: not HarmonyOS'),
     start: async () =>
-      (await import('#main/lib/host-tools/runtimes/harmony/start.ts')).startOhosTools(),
+      (await import('#main/lib/host-tools/start-harmony-tools.ts')).startOhosTools(),
   },
   {
     name: 'dockIconRepair',

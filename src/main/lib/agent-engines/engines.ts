@@ -50,7 +50,7 @@ import { ModelGateway } from './model-gateway/model-gateway.ts';
 import { UtilityModelClient } from './model-gateway/utility-model-client.ts';
 import { InProcessLocalModelProxy } from './model-proxy/model-proxy.ts';
 import { openModelUpstream } from './model-proxy/model-upstreams.ts';
-import { turnTransportContextRegistry } from './model-proxy/turn-transport-context.ts';
+import { turnTransportContextRegistry } from './model-gateway/turn-transport-context.ts';
 import { broadcastModelCatalogRefreshed } from './models/catalog-notice.ts';
 import type { CatalogModel } from './models/catalog-model.ts';
 import { createChatModesProvider, defaultCatalogProviderId } from './models/catalog-provider.ts';

@@ -13,7 +13,7 @@ import { createIdentityEncryptionProvider } from '#main/lib/mcp/connectors/conne
 import { getHostedConnectors } from '#main/lib/mcp/gateway-providers/hosted/hosted-connectors.ts';
 import { type InProcessConnectorName } from '#main/lib/mcp/lifecycle/in-process-connectors.ts';
 import { getInProcessConnectors } from '#main/lib/mcp/lifecycle/start.ts';
-import { connectorLifecycle } from '#main/lib/mcp/markets/recommended/connector-lifecycle.ts';
+import { connectorLifecycle } from '#main/lib/mcp/lifecycle/connector-lifecycle.ts';
 import { getRecommended } from '#main/lib/mcp/markets/recommended/recommended.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
@@ -45,7 +45,6 @@ import {
   isMs365SubConnectorVisible,
   MicrosoftConnector,
 } from './microsoft-365/microsoft-connector.ts';
-import { startSelfControl } from './self-control/start.ts';
 import type { AccountConnector } from './worker-host/account-connector.ts';
 import type { FileRequest } from './worker-host/confirmations.ts';
 import { ConnectorWorker } from './worker-host/connector-worker.ts';
@@ -86,7 +85,6 @@ export function startAccountConnectors(): Dispose {
     onGoogleConnectorGateChanged(() => google.announceChange()),
     google.registerConfirmations(confirmations),
     microsoft.registerConfirmations(confirmations),
-    startSelfControl(),
     () => (deeplinkRoutes.acceptMicrosoftSignIn = undefined),
   ];
   return () => {

@@ -2,7 +2,7 @@ import { readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { statusFields } from '#main/lib/data/chats/chat-fields.ts';
+import { statusFields } from '#main/lib/data/chats/core/chat-fields.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { messages } from '#main/lib/data/messages/schema.ts';

@@ -24,7 +24,7 @@ import { type ChatSessions, createChatSessions } from './create-chat-sessions.ts
 import { getAgentLoopDebugObserver } from './debug-recorder/debug-recorder.ts';
 import { turnReplayTranscripts } from './replay/turn-replay-transcripts.ts';
 import { registerEngineModeEngine } from './engine-turns/register-engines.ts';
-import { registerTurnEnvironment } from './environment/turn-environment.ts';
+import { registerTurnEnvironment } from './turns/turn-environment.ts';
 import { buildAgentOptions } from './executor/agent-options.ts';
 import { identityCompletions } from './fan-out/identity-completions.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';

@@ -15,7 +15,7 @@ import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { registerHostExtensions } from './host-extensions.ts';
 import { createTestChat } from './test/test-chat.ts';
-import { TurnExtensions } from './turn-extensions.ts';
+import { TurnExtensions } from './turns/turn-extensions.ts';
 
 test("a turn's commands keep the environment that it began with", async ({ onTestFinished }) => {
   AppProfile.bootstrap(profileDefinition);

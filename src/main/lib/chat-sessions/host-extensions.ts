@@ -11,7 +11,7 @@ import { isOwnersTurn } from '#main/lib/permissions/session-auto-allow.ts';
 import { connectorsPromptSentence } from '#shared/mcp/connectors-prompt.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { bindProfileExtensions } from './profile-turns.ts';
-import type { TurnExtensions } from './turn-extensions.ts';
+import type { TurnExtensions } from './turns/turn-extensions.ts';
 
 /** Adds what the lower areas bring to every turn: the shell's environment and the gateway's tools. */
 export function registerHostExtensions({ policies, scopes, plugins }: TurnExtensions): void {

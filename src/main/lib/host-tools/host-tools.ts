@@ -2,7 +2,7 @@ import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/i
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { getPluginRuntime } from '#main/lib/extensions/plugin-runtime/active-plugin-runtime.ts';
 import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
-import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
+import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
 import { createActiveSkillHook } from './active-skill-hook.ts';
 import { authorizeOnceStored } from './present-files/authorize-written.ts';
@@ -24,7 +24,7 @@ import { createTrash } from './safe-delete/trash.ts';
 import { sandboxConversations } from './sandbox/conversations.ts';
 import { getSandbox } from './sandbox/sandbox.ts';
 import { cleanupShellOutputStore, collectToolOutputFiles } from './shell/output-clean-up.ts';
-import { shellExecutionService } from './shell/shell-execution-service.ts';
+import { shellExecutionService } from './shell/service/shell-execution-service.ts';
 
 /** Registers the host tools and starts the output clean-up. The returned function unregisters them. */
 export function startHostTools(): Dispose {

@@ -23,11 +23,11 @@ import {
 import {
   ensureSlackStartupConfig,
   ensureTeamsStartupConfig,
-} from './framework/configuration/startup-configs.ts';
-import { ChannelIdentityActivation } from './framework/identity/identity-activation.ts';
+} from './framework/runtime/startup-configs.ts';
+import { ChannelIdentityActivation } from './framework/runtime/identity-activation.ts';
 import { channelChanges, loadedChannels } from './framework/identity/loaded-channels.ts';
 import { bindAsyncChatIdentityCallback } from './framework/identity/paused-identity.ts';
-import { ChannelRegistrations } from './framework/identity/registrations.ts';
+import { ChannelRegistrations } from './framework/configuration/registrations.ts';
 import { getApplicationEnvironment } from './framework/inbound/application-environment.ts';
 import {
   createInboundServices,
@@ -36,9 +36,9 @@ import {
 import { createChannelMediaDirectory } from './framework/media/channel-media.ts';
 import { MediaCleanupScheduler } from './framework/media/cleanup-scheduler.ts';
 import { ChannelMediaStore } from './framework/media/media-cleanup.ts';
-import { builtinPlugins } from './framework/plugins/builtin-plugins.ts';
+import { builtinPlugins } from './builtin-plugins.ts';
 import { ChannelPluginRegistry } from './framework/plugins/channel-plugin-registry.ts';
-import { type ProfileChannel, ProfileChannels } from './framework/plugins/profile-channels.ts';
+import { type ProfileChannel, ProfileChannels } from './framework/runtime/profile-channels.ts';
 import { ChannelFacade } from './framework/runtime/channel-facade.ts';
 import { ChannelManager } from './framework/runtime/channel-manager.ts';
 import { createReplies, type Replies } from './replies/create-replies.ts';

@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { captureLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { defineChatField } from '#main/lib/data/chats/define-chat-field.ts';
+import { defineChatField } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { identitySettingKey } from '#main/lib/data/settings/setting-keys.ts';
 import { readStoredSetting, writeStoredSetting } from '#main/lib/data/settings/settings.ts';
 import { Emitter } from '#shared/async/emitter.ts';

@@ -6,7 +6,7 @@ import type {
 import type { UtilityModelClient } from '#main/lib/agent-engines/model-gateway/utility-model-client.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { practiceModelId } from '#shared/agent-services.ts';
-import { runAwarenessModel } from './awareness-files/model-runs.ts';
+import { runAwarenessModel } from './model-runs.ts';
 
 export type MemoryModels = Pick<UtilityModelClient, 'query' | 'resolveRouteLease'>;
 

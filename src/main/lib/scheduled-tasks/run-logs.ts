@@ -1,7 +1,7 @@
 import { and, desc, eq, isNull, type SQL, sql } from 'drizzle-orm';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
-import { getCurrentSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import {
   chatIdentityCondition,

@@ -1,7 +1,7 @@
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { TurnPolicyContributor } from '#main/lib/chat-sessions/turn-extensions.ts';
+import type { TurnPolicyContributor } from '#main/lib/chat-sessions/turns/turn-extensions.ts';
 import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
-import type { TurnSubmitter } from '#main/lib/chat-sessions/turns/turn-submitter.ts';
+import type { TurnSubmitter } from '#main/lib/chat-sessions/queue/turn-submitter.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { escapeReminderTags } from '#platform/agent-sdk/reminder.ts';
 import { BACKGROUND_SHELL_COMPLETION_KIND } from '#shared/chat-session/shell-notice.ts';

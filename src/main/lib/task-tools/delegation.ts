@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import * as z from 'zod';
-import type { TurnPolicyContributor } from '#main/lib/chat-sessions/turn-extensions.ts';
+import type { TurnPolicyContributor } from '#main/lib/chat-sessions/turns/turn-extensions.ts';
 import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';

@@ -7,7 +7,7 @@ import {
   getSubChatById,
   type SubChatRow,
 } from '#main/lib/data/chats/read-chats.ts';
-import { startedByChatId, startedForGuest } from '#main/lib/data/chats/chat-fields.ts';
+import { startedByChatId, startedForGuest } from '#main/lib/data/chats/core/chat-fields.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';

@@ -1,5 +1,5 @@
 import { and, count, desc, eq, isNull, sql } from 'drizzle-orm';
-import { statusFields } from '#main/lib/data/chats/chat-fields.ts';
+import { statusFields } from '#main/lib/data/chats/core/chat-fields.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { projects } from '#main/lib/data/projects/schema.ts';

@@ -7,7 +7,7 @@ import { isEngineFailure } from '#shared/messages/engine-failure.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { AcpStopError, JsonRpcError } from '../failures/acp-errors.ts';
 import { createAcpFailureDecoder } from '../failures/acp-failures.ts';
-import { decodeAcpFormElicitation, decodeAcpUrlElicitation } from './acp-elicitation.ts';
+import { decodeAcpFormElicitation, decodeAcpUrlElicitation } from '../events/acp-elicitation.ts';
 import { parseEngineInteractionQuestions } from './acp-questions.ts';
 import { getAcpEngineProfile } from './engine-profiles.ts';
 import { findProjectPrograms, hideProjectPrograms } from './engines/project-programs.ts';

@@ -34,7 +34,7 @@ import {
   readParentContextSnapshot,
 } from './parent-context.ts';
 import { SessionDiagnostics } from './session-diagnostics.ts';
-import { ACP_DIRECTORIES_METHOD, canAddDirectories } from './session-directories.ts';
+import { ACP_DIRECTORIES_METHOD, canAddDirectories } from '../events/session-directories.ts';
 
 export interface AcpSessionDeps {
   acp: AcpProcess;

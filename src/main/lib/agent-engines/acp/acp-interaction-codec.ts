@@ -12,7 +12,7 @@ import {
   readEach,
   textOf,
 } from '../events/wire-values.ts';
-import type { AcpInteractionExchange } from './acp-elicitation.ts';
+import type { AcpInteractionExchange } from '../events/acp-elicitation.ts';
 import { parseEngineInteractionQuestions } from './acp-questions.ts';
 
 export const PERMISSION_METHOD = 'session/request_permission';

@@ -16,7 +16,7 @@ import {
   type AcpInteractionExchange,
   decodeAcpFormElicitation,
   decodeAcpUrlElicitation,
-} from './acp-elicitation.ts';
+} from '../events/acp-elicitation.ts';
 import { createAcpInteractionCodec } from './acp-interaction-codec.ts';
 import type { AcpEngineProfile } from './engine-profiles.ts';
 

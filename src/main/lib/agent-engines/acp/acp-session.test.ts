@@ -6,7 +6,7 @@ import type { EngineInteractionResponse } from '../events/engine-interaction.ts'
 import type { EngineModelEndpoint } from '../events/engine-session.ts';
 import type { AcpEngineSession } from './acp-engine-session.ts';
 import { buildAcpPromptContent } from './open-session.ts';
-import { addEngineSessionDirectories } from './session-directories.ts';
+import { addEngineSessionDirectories } from '../events/session-directories.ts';
 import { createEngineFixture } from './test/engine-fixture.ts';
 
 const model: EngineModelEndpoint = {

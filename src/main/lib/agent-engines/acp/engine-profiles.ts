@@ -7,7 +7,7 @@ import {
 } from '../events/child-runs.ts';
 import type { EngineModelEndpoint, EngineSessionConfig } from '../events/engine-session.ts';
 import type { HarnessStorage } from '../harness-storage/harness-storage.ts';
-import { prepareNuvikLaunch } from '../nuvik-code/nuvik-launch.ts';
+import { prepareNuvikLaunch } from './engines/nuvik-launch.ts';
 import type { EngineLaunch } from '../processes/engine-process.ts';
 import type { InteractionCodecOptions } from './acp-interaction-codec.ts';
 import { prepareCodexLaunch } from './engines/codex-launch.ts';

@@ -2,7 +2,7 @@ import { sendWithRenewal } from '#main/auth/api/api-session.ts';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
-import { normalizeRecord } from '#main/lib/data/workspaces/file-context.ts';
+import { normalizeRecord } from '#main/lib/data/chats/file-context.ts';
 import {
   type MediaCall,
   type MediaModel,

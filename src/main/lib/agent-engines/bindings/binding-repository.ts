@@ -1,11 +1,11 @@
 import { eq } from 'drizzle-orm';
 import * as z from 'zod';
-import { modelFields } from '#main/lib/data/chats/chat-fields.ts';
+import { modelFields } from '#main/lib/data/chats/core/chat-fields.ts';
 import {
   defineSubChatField,
   SubChatFields,
   updateSubChatFields,
-} from '#main/lib/data/chats/define-chat-field.ts';
+} from '#main/lib/data/chats/core/define-chat-field.ts';
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase, writeTransaction } from '#main/lib/data/db/database.ts';
 import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';

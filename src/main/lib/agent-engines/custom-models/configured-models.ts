@@ -5,7 +5,7 @@ import type { Secrets } from '#platform/shell/api.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
 import type { CustomModel } from '#shared/models/model-list.ts';
-import { requireHarnessCapabilities } from '../availability/harness-capabilities.ts';
+import { requireHarnessCapabilities } from '../models/harness-capabilities.ts';
 import { ownServerTimeouts } from '../model-connections/own-server-timeouts.ts';
 import type { CustomModelSource } from '../models/custom-model-source.ts';
 import type { ResolvedModelRoute } from '../models/model-routes.ts';

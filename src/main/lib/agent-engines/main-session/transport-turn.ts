@@ -2,7 +2,7 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import {
   type TurnTransportContext,
   turnTransportContextRegistry,
-} from '../model-proxy/turn-transport-context.ts';
+} from '../model-gateway/turn-transport-context.ts';
 
 /** Makes a turn the running one of its conversation for tools that call models, until released or aborted. */
 export function registerMainSessionTransportTurn(

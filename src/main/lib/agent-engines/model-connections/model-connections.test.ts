@@ -8,21 +8,21 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { MaasCredentialCache } from '../model-gateway/credential-cache.ts';
 import { GatewayCredentials } from '../model-gateway/gateway-credentials.ts';
 import { createTestEngines } from '../test/engines.ts';
-import { createRuntimeModelConnectionService } from './connection-service.ts';
-import { DirectGatewayConnections } from './direct-connections.ts';
+import { createRuntimeModelConnectionService } from '../runtime-host/connection-service.ts';
+import { DirectGatewayConnections } from '../model-gateway/direct-connections.ts';
 import {
   type EngineRouteInput,
   resolveEngineModelProtocol,
   resolveEngineProviderKind,
   resolvePrimaryModelRequestContext,
-} from './engine-model-connection.ts';
+} from '../models/engine-model-connection.ts';
 import {
   checkedLoopbackBaseUrl,
   createLocalInferenceProductModelBridge,
   registerLocalInferenceProductModelBridge,
 } from './local-inference.ts';
 import { RegionEndpoints } from './region-endpoints.ts';
-import { ensureMaasTokenHelperWrapper } from './token-helper.ts';
+import { ensureMaasTokenHelperWrapper } from '../model-gateway/token-helper.ts';
 
 const route: EngineRouteInput = {
   engine: 'opencode',

@@ -6,7 +6,7 @@ import { errorMessage } from '#shared/errors.ts';
 import { isRecord, parseJson, toWellFormedJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { modelApiFormats, modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
-import { buildAuthenticatedUpstreamHeaders } from '../model-proxy/upstream-headers.ts';
+import { buildAuthenticatedUpstreamHeaders } from './upstream-headers.ts';
 import type { ModelCatalogService } from '../models/model-catalog-service.ts';
 import type { UtilityRouteLease } from '../models/utility-routes.ts';
 import type { SessionModelRouteService } from '../session-routes/session-model-route-service.ts';

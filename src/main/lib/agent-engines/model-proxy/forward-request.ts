@@ -14,8 +14,11 @@ import type { OwnServer } from './own-server.ts';
 import { pipeResponse } from './pipe-response.ts';
 import { chargeAuxiliaryCall, type ProxyRoute } from './proxy-route.ts';
 import { ModelProxyRequestError, parseGeminiModelRequest } from './request-policy.ts';
-import type { TurnTransportContextRegistry } from './turn-transport-context.ts';
-import { AUXILIARY_EXECUTION_HEADER, buildUpstreamHeaders } from './upstream-headers.ts';
+import type { TurnTransportContextRegistry } from '../model-gateway/turn-transport-context.ts';
+import {
+  AUXILIARY_EXECUTION_HEADER,
+  buildUpstreamHeaders,
+} from '../model-gateway/upstream-headers.ts';
 import { watchAnswer } from './watch-answer.ts';
 
 export interface ForwardDeps {

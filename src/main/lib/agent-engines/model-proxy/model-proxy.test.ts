@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { gzipSync } from 'node:zlib';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
-import { createRuntimeModelConnectionService } from '../model-connections/connection-service.ts';
+import { createRuntimeModelConnectionService } from '../runtime-host/connection-service.ts';
 import type {
   ModelConnection,
   ModelConnectionRequest,
@@ -13,7 +13,7 @@ import { createTestEngines, type TestEngines } from '../test/engines.ts';
 import { addOwnModel, ownApiKey } from '../test/own-model.ts';
 import { InProcessLocalModelProxy } from './model-proxy.ts';
 import { parseGeminiModelRequest } from './request-policy.ts';
-import { buildUpstreamHeaders } from './upstream-headers.ts';
+import { buildUpstreamHeaders } from '../model-gateway/upstream-headers.ts';
 
 const question = { model: 'served', max_tokens: 50, messages: [{ role: 'user', content: 'Hi' }] };
 

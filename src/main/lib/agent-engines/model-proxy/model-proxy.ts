@@ -11,7 +11,7 @@ import type { ModelUpstream } from './model-upstreams.ts';
 import { type ProxyListener, startProxyListener } from './proxy-listener.ts';
 import type { AuxiliaryRegistration, ProxyRoute } from './proxy-route.ts';
 import { ModelProxyRequestError, readLocalKey, validateRequestPolicy } from './request-policy.ts';
-import { AUXILIARY_EXECUTION_HEADER } from './upstream-headers.ts';
+import { AUXILIARY_EXECUTION_HEADER } from '../model-gateway/upstream-headers.ts';
 
 interface Deps extends ForwardDeps {
   openUpstream: (route: { sessionId: string; ownKeyModelKey?: string }) => ModelUpstream;

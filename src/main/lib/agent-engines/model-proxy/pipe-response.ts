@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import type { ServerResponse } from 'node:http';
 import { untilAborted } from '#shared/async/abort.ts';
-import { hopByHopHeaders } from './upstream-headers.ts';
+import { hopByHopHeaders } from '../model-gateway/upstream-headers.ts';
 
 /** Observes a response body on its way to the engine. */
 export interface ResponseTap {

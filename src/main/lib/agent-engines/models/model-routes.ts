@@ -5,10 +5,7 @@ import type {
   ReasoningEffort,
 } from '#shared/models/session-route.ts';
 import { MODEL_EXECUTION_HARNESSES } from '#shared/profile/schema/execution-modes.ts';
-import {
-  requireHarnessCapabilities,
-  resolveModelLimits,
-} from '../availability/harness-capabilities.ts';
+import { requireHarnessCapabilities, resolveModelLimits } from './harness-capabilities.ts';
 import type { CatalogModel } from './catalog-model.ts';
 import type { ModelCatalogSnapshot } from './catalog-snapshot.ts';
 import { defaultScene } from './catalog-snapshots.ts';

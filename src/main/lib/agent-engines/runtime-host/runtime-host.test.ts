@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
-import { TurnTransportContextRegistry } from '../model-proxy/turn-transport-context.ts';
+import { TurnTransportContextRegistry } from '../model-gateway/turn-transport-context.ts';
 import { createTestEngines } from '../test/engines.ts';
 import { RuntimeBackgroundTaskRegistry } from './background-tasks.ts';
 import { normalizeMcpServers } from './mcp-servers.ts';

@@ -2,14 +2,14 @@ import { randomUUID } from 'node:crypto';
 import { shortId } from '#shared/bound-logger.ts';
 import { CodedError, errorName } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { createRuntimeModelConnectionService } from '../model-connections/connection-service.ts';
+import { createRuntimeModelConnectionService } from './connection-service.ts';
 import type {
   ModelConnection,
   ModelConnectionRequest,
   RuntimeModelConnectionService,
 } from '../model-connections/model-connection.ts';
 import type { InProcessLocalModelProxy } from '../model-proxy/model-proxy.ts';
-import type { turnTransportContextRegistry } from '../model-proxy/turn-transport-context.ts';
+import type { turnTransportContextRegistry } from '../model-gateway/turn-transport-context.ts';
 import { ToolInvocationRegistry } from './tool-invocations.ts';
 
 const MAX_DIAGNOSTIC_ROWS = 20;

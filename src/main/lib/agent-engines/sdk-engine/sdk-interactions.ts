@@ -5,7 +5,7 @@ import type {
   QueryOptions,
   SdkPermissionResult,
 } from '#platform/agent-sdk/options.ts';
-import { decodeAcpFormElicitation, decodeAcpUrlElicitation } from '../acp/acp-elicitation.ts';
+import { decodeAcpFormElicitation, decodeAcpUrlElicitation } from '../events/acp-elicitation.ts';
 import type {
   EngineInteractionDenial,
   EngineInteractionHandler,

@@ -1,5 +1,5 @@
-import { modelFields } from '#main/lib/data/chats/chat-fields.ts';
-import { SubChatFields } from '#main/lib/data/chats/define-chat-field.ts';
+import { modelFields } from '#main/lib/data/chats/core/chat-fields.ts';
+import { SubChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
 import {
   type ModelExecutionHarness,
   type ModelExecutionRouteV2,

@@ -1,11 +1,15 @@
 import { eq } from 'drizzle-orm';
 import { checkSubChatIdentityAccess, identityTransaction } from '#main/lib/data/ownership.ts';
-import { agentExecutionOwner, isCronChat, modelFields } from '#main/lib/data/chats/chat-fields.ts';
+import {
+  agentExecutionOwner,
+  isCronChat,
+  modelFields,
+} from '#main/lib/data/chats/core/chat-fields.ts';
 import {
   type FieldValues,
   SubChatFields,
   updateSubChatFields,
-} from '#main/lib/data/chats/define-chat-field.ts';
+} from '#main/lib/data/chats/core/define-chat-field.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';

@@ -18,7 +18,7 @@ import { ModelGateway } from '../model-gateway/model-gateway.ts';
 import { UtilityModelClient } from '../model-gateway/utility-model-client.ts';
 import { InProcessLocalModelProxy } from '../model-proxy/model-proxy.ts';
 import { openModelUpstream } from '../model-proxy/model-upstreams.ts';
-import { turnTransportContextRegistry } from '../model-proxy/turn-transport-context.ts';
+import { turnTransportContextRegistry } from '../model-gateway/turn-transport-context.ts';
 import { createChatModesProvider } from '../models/catalog-provider.ts';
 import { getChosenEngine } from '../models/engine-choice.ts';
 import { type ModelCatalogDeps, ModelCatalogService } from '../models/model-catalog-service.ts';

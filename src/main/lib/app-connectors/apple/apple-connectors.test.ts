@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os';
 import { expect, test } from 'vitest';
 import { createConnectorAccessPolicySnapshot } from '#main/lib/mcp/access/access-policy.ts';
-import { ConnectorLifecycle } from '#main/lib/mcp/markets/recommended/connector-lifecycle.ts';
+import { ConnectorLifecycle } from '#main/lib/mcp/lifecycle/connector-lifecycle.ts';
 import { McpClientPool } from '#main/lib/mcp/servers/client-pool.ts';
 import { testSecrets } from '#main/lib/mcp/test/runtime.ts';
 import { openStore } from '#main/lib/mcp/test/store.ts';

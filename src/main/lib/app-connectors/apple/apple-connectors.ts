@@ -1,5 +1,5 @@
 import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { ConnectorLifecycle } from '#main/lib/mcp/markets/recommended/connector-lifecycle.ts';
+import type { ConnectorLifecycle } from '#main/lib/mcp/lifecycle/connector-lifecycle.ts';
 import {
   type AppleConnectorFailure,
   type AppleConnectorId,

@@ -1,7 +1,7 @@
 import { decideConnectorAccess } from '#main/lib/mcp/access/access-policy.ts';
 import { ConnectorError } from '#main/lib/mcp/connectors/connector-error.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { connectorLifecycle } from '#main/lib/mcp/markets/recommended/connector-lifecycle.ts';
+import { connectorLifecycle } from '#main/lib/mcp/lifecycle/connector-lifecycle.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { getBundleDisplayName } from '#shared/profile/product.ts';

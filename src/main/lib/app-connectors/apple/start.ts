@@ -35,8 +35,7 @@ export function startAppleConnectors(platform: string = process.platform): Dispo
       uninstall: async () => (await load()).uninstallAppleConnectors(),
     }),
     getRecommended().connectors.register('checkPermission', async (kind) => {
-      const { createMacPermissions } =
-        await import('../self-control/mac-permissions/create-mac-permissions.ts');
+      const { createMacPermissions } = await import('./create-mac-permissions.ts');
       const log = createCategoryLogger('SystemPermissions');
       return createMacPermissions(platform, log).checkPermission(kind);
     }),

@@ -12,7 +12,7 @@ import { getShell } from '#main/lib/desktop/shell.ts';
 import { activateMainWorkspaceWindow, windowManager } from '#main/lib/desktop/window-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getInProcessConnectors } from '#main/lib/mcp/lifecycle/start.ts';
-import { connectorLifecycle } from '#main/lib/mcp/markets/recommended/connector-lifecycle.ts';
+import { connectorLifecycle } from '#main/lib/mcp/lifecycle/connector-lifecycle.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';

@@ -1,4 +1,4 @@
-import type { ConnectorLifecycle } from '#main/lib/mcp/markets/recommended/connector-lifecycle.ts';
+import type { ConnectorLifecycle } from '#main/lib/mcp/lifecycle/connector-lifecycle.ts';
 import type { BrowserAgent } from '../browser-relay/host/browser-agent.ts';
 import type { BrowserToolProvider } from '../browser-relay/runtime/browser-relay-runtime.ts';
 import type { BrowserAgentPreference, BrowserAgentPreferences } from './preference.ts';

@@ -4,7 +4,7 @@ import { getUtilityModelClient } from '#main/lib/agent-engines/engines.ts';
 import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { connectorLifecycle } from '#main/lib/mcp/markets/recommended/connector-lifecycle.ts';
+import { connectorLifecycle } from '#main/lib/mcp/lifecycle/connector-lifecycle.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { callHarmonyBridge } from '#main/lib/system/platform/arkts-bridge.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';

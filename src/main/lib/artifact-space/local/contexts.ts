@@ -7,7 +7,7 @@ import {
   getChatIdentityScope,
   runWithChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
-import { getCurrentSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { identityHash } from '#main/lib/data/paths/path-layout.ts';
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { ArtifactApiError } from '../artifact-api-error.ts';

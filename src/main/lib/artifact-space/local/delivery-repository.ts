@@ -1,5 +1,5 @@
 import { sql, type SQL } from 'drizzle-orm';
-import { getCurrentSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { getDatabase, prepared } from '#main/lib/data/db/database.ts';
 import { chatIdentityCondition } from '#main/lib/data/ownership.ts';
 import { readArtifactProjection } from '#main/lib/data/session-history/artifact-projection.ts';

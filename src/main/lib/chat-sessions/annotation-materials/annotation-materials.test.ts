@@ -15,7 +15,7 @@ import {
 } from '#shared/messages/annotations/source-and-target.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createTestChat } from '../test/test-chat.ts';
-import { buildAnnotatedRequest } from './annotated-request.ts';
+import { buildAnnotatedRequest } from '../prompt/annotated-request.ts';
 import type { AnnotationMaterial } from './materials.ts';
 
 const createFolder = () => realpathSync(temporaryDirectory());

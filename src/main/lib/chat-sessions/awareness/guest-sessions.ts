@@ -1,9 +1,9 @@
 import * as z from 'zod';
-import { defineSubChatField } from '#main/lib/data/chats/define-chat-field.ts';
+import { defineSubChatField } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
-import { readSessionRecord, updateSessionRecord } from '../executor/session-record.ts';
+import { readSessionRecord, updateSessionRecord } from '../turns/session-record.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 
 // An engine's session contains what its agent was told of the owner's memory. In a conversation to which the owner and

@@ -11,7 +11,7 @@ import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { createEngineChat } from '../engine-turns/test/engine-chat.ts';
 import { createTestChat, type TestChat } from '../test/test-chat.ts';
 import { createAwarenessCompactHookFactory } from '../hooks/context-hooks.ts';
-import { rebuildMainSessionAwarenessReminder } from './main-session-awareness.ts';
+import { rebuildMainSessionAwarenessReminder } from '../prompt/main-session-awareness.ts';
 import { registerTurnAwareness } from './turn-awareness.ts';
 
 useMemoryHome();

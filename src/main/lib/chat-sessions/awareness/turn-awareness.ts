@@ -22,7 +22,7 @@ import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import type { TurnPrepareHook } from '../environment/turn-prepare.ts';
 import { neutralizeHostTags } from '../prompt/host-tags.ts';
 import { noteSessionReader, separateFromMemory } from './guest-sessions.ts';
-import type { TurnExtensions } from '../turn-extensions.ts';
+import type { TurnExtensions } from '../turns/turn-extensions.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 
 interface Deps {

@@ -7,7 +7,7 @@ import type {
   CloseReason,
   CloseStatus,
 } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
-import { resolvePrimaryModelRequestContext } from '#main/lib/agent-engines/model-connections/engine-model-connection.ts';
+import { resolvePrimaryModelRequestContext } from '#main/lib/agent-engines/models/engine-model-connection.ts';
 import {
   type ModelConnectionRequest,
   toEngineModelProtocol,
@@ -22,14 +22,14 @@ import {
   SessionContextBudgetError,
   type SessionContextBudgetService,
 } from '../context-budget/session-context-budget-service.ts';
-import { updateSessionRecord } from '../executor/session-record.ts';
+import { updateSessionRecord } from '../turns/session-record.ts';
 import type {
   EngineSession,
   EngineSessionRequest,
   EngineTurn,
   EngineTurnListener,
   TurnEngine,
-} from '../executor/turn-engine.ts';
+} from '../turns/turn-engine.ts';
 import { originOf } from '../turns/running-turn.ts';
 import { buildEngineModeFromExecutionRoute } from './engine-mode.ts';
 import { EngineModeTurn, type TurnDeps } from './engine-mode-turn.ts';

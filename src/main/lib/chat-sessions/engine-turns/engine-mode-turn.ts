@@ -1,5 +1,5 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
-import { addEngineSessionDirectories } from '#main/lib/agent-engines/acp/session-directories.ts';
+import { addEngineSessionDirectories } from '#main/lib/agent-engines/events/session-directories.ts';
 import { createEngineContextUsageSnapshot } from '#main/lib/agent-engines/diagnostics/context-usage.ts';
 import type { EngineEvent, EngineEventScope } from '#main/lib/agent-engines/events/engine-event.ts';
 import type {
@@ -26,8 +26,8 @@ import type {
   EngineOutput,
   EngineSteering,
   EngineTurn,
-} from '../executor/turn-engine.ts';
-import { extractTaskMetricsUsage } from '../executor/turn-metrics.ts';
+} from '../turns/turn-engine.ts';
+import { extractTaskMetricsUsage } from '../turns/turn-metrics.ts';
 import type { TurnKey } from '../sdk-events/mcp-tool-result-sidecar.ts';
 import type { EngineRuntime } from './engine-runtime.ts';
 import type { EngineToolCall } from './tool-server.ts';

@@ -1,7 +1,4 @@
-import {
-  assertEngineCompatible,
-  type ExecutionEnvironment,
-} from '#main/lib/agent-engines/admission/compatibility.ts';
+import { assertEngineCompatible } from '#main/lib/agent-engines/admission/compatibility.ts';
 import type {
   EngineId,
   EngineModelEndpoint,
@@ -9,12 +6,12 @@ import type {
 import {
   buildHostModelConnection,
   resolveEngineModelProtocol,
-} from '#main/lib/agent-engines/model-connections/engine-model-connection.ts';
+} from '#main/lib/agent-engines/models/engine-model-connection.ts';
 import type { ModelConnection } from '#main/lib/agent-engines/model-connections/model-connection.ts';
 import type { SessionRoute } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
 import type { HookEventName } from '#platform/agent-sdk/hooks.ts';
-import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
+import { executionEnvironmentOf } from '../environment/policy-environment.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 
 /** The harnesses that run as a child process. */
@@ -36,10 +33,6 @@ export function buildEngineModeFromExecutionRoute({
 }: Pick<ModelExecutionRouteV2, 'harness'>): { engine: EngineId } | undefined {
   const engine = engineModeHarnesses.find((id) => id === harness);
   return engine && { engine };
-}
-
-export function executionEnvironmentOf({ executionEnvironment }: TurnPolicy): ExecutionEnvironment {
-  return executionEnvironment === 'sandbox' ? 'vzx' : executionEnvironment;
 }
 
 /** Returns true for an engine that runs the host's sub-agents itself. */

@@ -34,17 +34,13 @@ import type { BackgroundTask } from '#platform/agent-sdk/tools/background-tasks.
 import { DisposableStore } from '#shared/async/disposable.ts';
 import { builtinServerName } from '#shared/mcp/tool-names.ts';
 import { type AgentOptionsDeps, resolveAgentOptions } from '../executor/agent-plugins.ts';
-import type { EngineSessionRequest } from '../executor/turn-engine.ts';
+import { executionEnvironmentOf } from '../environment/policy-environment.ts';
+import type { EngineSessionRequest } from '../turns/turn-engine.ts';
 import { openCodeTurnHookResumeGate } from '../hooks/turn-hook-resume-gate.ts';
 import { RuntimeEventEnvelopeSequencer } from '../projection/runtime-events/envelope.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 import { answerEngineInteraction } from './engine-interactions.ts';
-import {
-  admitTurn,
-  executionEnvironmentOf,
-  takesSubAgents,
-  toEngineModelEndpoint,
-} from './engine-mode.ts';
+import { admitTurn, takesSubAgents, toEngineModelEndpoint } from './engine-mode.ts';
 import type { EngineRuntime } from './engine-runtime.ts';
 import { EngineTools } from './engine-tools.ts';
 import type { EngineToolServer, ToolPrincipal } from './tool-server.ts';

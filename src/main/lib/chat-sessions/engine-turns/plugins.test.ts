@@ -12,7 +12,7 @@ import {
   createRuntimeCommandId,
   createRuntimePluginId,
   createRuntimeSkillId,
-} from '#main/lib/extensions/plugins/runtime-ids.ts';
+} from '#main/lib/extensions/plugins/package/runtime-ids.ts';
 import { serializeSkillMentionReference } from '#shared/messages/mention-tokens.ts';
 import { eventually } from '#test/eventually.ts';
 import { createEngineChat } from './test/engine-chat.ts';

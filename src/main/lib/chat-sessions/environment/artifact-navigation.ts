@@ -1,10 +1,10 @@
 import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
 import { accessDenied } from '#main/lib/data/workspaces/authorize-path.ts';
-import { resolveChatFileContextBySubChatId } from '#main/lib/data/workspaces/file-context.ts';
+import { resolveChatFileContextBySubChatId } from '#main/lib/data/chats/file-context.ts';
 import type { SandboxFileAccess } from '#main/lib/files/navigation/artifact-file-access.ts';
 import { ArtifactFileNavigationService } from '#main/lib/files/navigation/artifact-file-navigation-service.ts';
 import { canonicalizeRuntimePath } from '#main/lib/host-tools/sandbox/access/runtime-paths.ts';
-import { getPathAccess } from '#main/lib/host-tools/sandbox/sandbox-policy.ts';
+import { getPathAccess } from '#main/lib/host-tools/shell/sandbox-policy.ts';
 import { getSandbox } from '#main/lib/host-tools/sandbox/sandbox.ts';
 import { captureSubChatExecutionEnvironment } from '#main/lib/host-tools/shell/execution-environment-store.ts';
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';

@@ -1,5 +1,12 @@
+import type { ExecutionEnvironment } from '#main/lib/agent-engines/admission/compatibility.ts';
 import { workspaceMode } from '#main/lib/data/chats/sub-chat-sessions.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+
+/** Returns where the agent's commands run, as the engines name it. */
+export function executionEnvironmentOf({ executionEnvironment }: TurnPolicy): ExecutionEnvironment {
+  return executionEnvironment === 'sandbox' ? 'vzx' : executionEnvironment;
+}
 
 const builtinWorkbenchModeIds = new Set(['design', 'slides', 'writing']);
 

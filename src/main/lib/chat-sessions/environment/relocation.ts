@@ -1,6 +1,6 @@
 import path from 'node:path';
 import * as z from 'zod';
-import { defineChatField } from '#main/lib/data/chats/define-chat-field.ts';
+import { defineChatField } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import type { HookFactory } from '#main/lib/permissions/hooks/plan/hook-factory.ts';
 import type { HookCallback } from '#platform/agent-sdk/hooks.ts';

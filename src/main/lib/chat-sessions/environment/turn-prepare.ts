@@ -2,7 +2,9 @@ import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { ExecutionWorkspaceContext } from '#shared/chat-session/workspace-context.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
-import type { LaunchKind } from '../executor/turn-engine.ts';
+
+/** Says how a session was obtained: an open runtime, a new runtime on a stored transcript, or a new session. */
+export type LaunchKind = 'reuse' | 'resume' | 'create';
 
 /** The engine session that a message is prepared for. */
 export interface PreparedSession {

@@ -8,31 +8,18 @@ import { hasCommittedLocalFileAttachmentPath } from '#main/lib/files/attachments
 import { getAgentToolOptions } from '#main/lib/host-tools/host-tools.ts';
 import { isFileDeleteProtectionEnabled } from '#main/lib/security/security-settings.ts';
 import { getShellReporting } from '#main/lib/host-tools/shell-output/shell-options.ts';
-import { shellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
+import { shellExecutionService } from '#main/lib/host-tools/shell/service/shell-execution-service.ts';
 import { protectAgentSecrets } from '#main/lib/security/agent-secrets.ts';
-import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { runtimeServicesExtension } from '#shared/profile/strategies.ts';
 import { guardAgent } from '#main/lib/permissions/permissions.ts';
 import { openProfileHookRuntime, openSessionHooks } from '../hooks/turn-hooks.ts';
 import { createProfileExtensionHooks } from '../profile-turns.ts';
 import { buildMainSessionSystemPrompt, toSystemPromptPolicy } from '../prompt/system-prompt.ts';
-import type { RunningTurn } from '../turns/running-turn.ts';
+import type { AgentSession } from '../turns/turn-extensions.ts';
 
 /** The prompt, tools, permissions and hooks that an agent keeps for as long as its runtime is open. */
 export type AgentOptions = MainSessionStart['agent'];
-
-export interface AgentSession {
-  chatId: string;
-  subChatId: string;
-  cwd: string;
-  /** The policy of every turn that this agent runs. */
-  policy: TurnPolicy;
-  /** Aborts when the agent's runtime has closed or has failed to start. */
-  closed: AbortSignal;
-  /** Returns undefined between turns. */
-  getRunningTurn: () => RunningTurn | undefined;
-}
 
 export function buildAgentOptions(session: AgentSession): AgentOptions {
   const { subChatId, cwd, policy, getRunningTurn } = session;

@@ -7,12 +7,8 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { Contributions } from '../contributions.ts';
 import { PluginHooks } from '../hooks/plugin-hooks.ts';
 import { buildMainSessionSubagentOptions } from '../sub-agents/subagent-options.ts';
-import type { AgentOptions, AgentSession } from './agent-options.ts';
-
-export type PluginLoader = () => Promise<PluginSet>;
-
-/** Is called once per agent session. The loader that it returns runs at the start and on every plugin reload. */
-export type PluginContributor = (session: AgentSession) => PluginLoader;
+import type { AgentSession, PluginContributor, PluginLoader } from '../turns/turn-extensions.ts';
+import type { AgentOptions } from './agent-options.ts';
 
 export interface AgentOptionsDeps {
   buildAgentOptions: (session: AgentSession) => AgentOptions;

@@ -1,4 +1,4 @@
-import type { ExecutionLease } from './execution-options.ts';
+import type { ExecutionLease } from '../turns/execution-options.ts';
 
 type LeaseFactory = () => ExecutionLease;
 

@@ -8,7 +8,7 @@ import { delay, untilAborted } from '#shared/async/abort.ts';
 import type { BoundLogger } from '#shared/bound-logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
-import type { ContextUsageSource } from './turn-engine.ts';
+import type { ContextUsageSource } from '../turns/turn-engine.ts';
 
 const detailDelaysMs = [0, 250, 750];
 const compactionDelaysMs = [300, 800, 1500];

@@ -20,10 +20,10 @@ import type { SessionTranscripts } from '../replay/session-transcripts.ts';
 import { resolveProfileDirectories } from '../profile-turns.ts';
 import { resolveManualCompactionTurn } from '../sdk-events/manual-compaction.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
-import { buildHistoryReminder } from './history-reminder.ts';
-import { readSessionRecord, updateSessionRecord } from './session-record.ts';
+import { buildHistoryReminder } from '../replay/history-reminder.ts';
+import { readSessionRecord, updateSessionRecord } from '../turns/session-record.ts';
 import type { TurnAnswer } from './turn-answer.ts';
-import type { EngineSession, EngineSessionRequest, TurnEngines } from './turn-engine.ts';
+import type { EngineSession, EngineSessionRequest, TurnEngines } from '../turns/turn-engine.ts';
 import type { TurnPlugins } from './turn-plugins.ts';
 
 /** Locates the directories that the application creates for a task. They may not exist yet. */

@@ -6,9 +6,9 @@ import { CodedError } from '#shared/errors.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { eventually } from '#test/eventually.ts';
 import { createTestChat, type TestChat } from '../test/test-chat.ts';
-import type { AgentSession } from './agent-options.ts';
+import type { AgentSession } from '../turns/turn-extensions.ts';
 import { PromptSubmissionCoordinator } from './prompt-submission-coordinator.ts';
-import type { EngineOutput, TurnEngine } from './turn-engine.ts';
+import type { EngineOutput, TurnEngine } from '../turns/turn-engine.ts';
 
 const conversation = { chatId: 'chat', subChatId: 'sub-chat' };
 

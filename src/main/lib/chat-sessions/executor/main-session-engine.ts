@@ -17,7 +17,12 @@ import { originOf, type RunningTurn, type RunningTurnInput } from '../turns/runn
 import { type AgentOptionsDeps, resolveAgentOptions } from './agent-plugins.ts';
 import { BackgroundSourceTurns } from './background-source-turns.ts';
 import { createMainSessionTurn, toRuntimeListener } from './main-session-turn.ts';
-import type { EngineSession, EngineSessionRequest, EngineTurn, TurnEngine } from './turn-engine.ts';
+import type {
+  EngineSession,
+  EngineSessionRequest,
+  EngineTurn,
+  TurnEngine,
+} from '../turns/turn-engine.ts';
 
 const rewindTimeoutMs = 5000;
 

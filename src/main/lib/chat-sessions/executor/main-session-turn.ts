@@ -15,8 +15,8 @@ import type {
   EngineSteering,
   EngineTurn,
   EngineTurnListener,
-} from './turn-engine.ts';
-import { extractTaskMetricsUsage } from './turn-metrics.ts';
+} from '../turns/turn-engine.ts';
+import { extractTaskMetricsUsage } from '../turns/turn-metrics.ts';
 
 interface Deps {
   runtimes: MainSessionRuntimes;

@@ -3,12 +3,12 @@ import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { toHostPath } from '#main/lib/files/applications/host-path.ts';
 import { TurnFileCards } from '#main/lib/files/artifacts/turn-file-cards.ts';
-import { shellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
+import { shellExecutionService } from '#main/lib/host-tools/shell/service/shell-execution-service.ts';
 import type { RuntimeMediaAssetStore } from '../media/runtime-media-asset-store.ts';
 import { persistSdkToolImages } from '../media/tool-images.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 import type { TurnAnswer } from './turn-answer.ts';
-import type { EngineTurn } from './turn-engine.ts';
+import type { EngineTurn } from '../turns/turn-engine.ts';
 import { toStreamStartUserMessage } from './turn-question.ts';
 
 /** Writes the engine's output to the answer. Resolves when the engine has finished or has stopped. */

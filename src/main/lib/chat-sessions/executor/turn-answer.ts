@@ -28,10 +28,10 @@ import type { TurnProjectorDependencies } from '../projection/projector-dependen
 import { SessionMessageTurnProjector } from '../projection/turn-projector.ts';
 import type { FailedWrites } from '../recovery/failed-writes.ts';
 import { toRemoteApiErrorDescriptor } from '../sdk-events/api-error-projection.ts';
-import type { TurnConsumer } from '../turn-extensions.ts';
+import type { TurnConsumer } from '../turns/turn-extensions.ts';
 import type { FinalTaskStatus, RunningTurn } from '../turns/running-turn.ts';
-import { readSessionRecord, updateSessionRecord } from './session-record.ts';
-import type { TurnTrace } from './turn-metrics.ts';
+import { readSessionRecord, updateSessionRecord } from '../turns/session-record.ts';
+import type { TurnTrace } from '../turns/turn-metrics.ts';
 
 interface Deps {
   projection: TurnProjectorDependencies;

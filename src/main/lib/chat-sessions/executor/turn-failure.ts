@@ -22,7 +22,7 @@ import {
   projectEngineFailureToApiError,
   projectStableClientErrorCodeToApiError,
 } from '../sdk-events/api-error-projection.ts';
-import { isPromptRefusal } from './prompt-approval.ts';
+import { isPromptRefusal } from '../turns/prompt-approval.ts';
 
 /** Both keys make the page offer a model with a larger context window. */
 const budgetErrors = {

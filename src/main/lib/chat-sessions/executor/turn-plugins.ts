@@ -10,9 +10,8 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { findMentionTokens, parseSkillMentionReference } from '#shared/messages/mention-tokens.ts';
 import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
 import type { TurnPrepareHook } from '../environment/turn-prepare.ts';
-import type { TurnScope } from '../turn-extensions.ts';
+import type { PluginContributor, TurnScope } from '../turns/turn-extensions.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
-import type { PluginContributor } from './agent-plugins.ts';
 
 interface Deps {
   runtime: Pick<PluginRuntime, 'prepare'>;

@@ -12,14 +12,14 @@ import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import type { ManagedUploads } from '../prompt/managed-image.ts';
 import { buildTurnMessage } from '../prompt/turn-message.ts';
 import { buildMainSessionUserMessage } from '../prompt/user-message.ts';
-import type { UserPromptSubmitHook } from './execution-options.ts';
+import type { UserPromptSubmitHook } from '../turns/execution-options.ts';
 import { handOverUnseenMessages } from './unseen-messages.ts';
 import {
   approveQuestion,
   isPromptRefusal,
   persistBlockedPrompt,
   persistPassedPrompt,
-} from './prompt-approval.ts';
+} from '../turns/prompt-approval.ts';
 
 interface Deps {
   /** Runs first, and may replace the text. */

@@ -15,9 +15,9 @@ import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import { assertAnnotationMessageIdentity } from '#shared/messages/annotations/input.ts';
 import { hasAgentOutput } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
-import { storeUserMessage } from '../submission/store-user-message.ts';
+import { storeUserMessage } from '../turns/store-user-message.ts';
 import { requesterOf } from '../turns/turn-policies.ts';
-import { pendingPromptApproval } from './prompt-approval.ts';
+import { pendingPromptApproval } from '../turns/prompt-approval.ts';
 
 export interface Question {
   message: StoredMessage;

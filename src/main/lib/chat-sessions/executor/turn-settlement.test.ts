@@ -13,7 +13,7 @@ import { createTestChat, type TestChat } from '../test/test-chat.ts';
 import {
   buildEngineCheckpointMessagesFromProjection,
   listModelHistory,
-} from './checkpoint-messages.ts';
+} from '../replay/checkpoint-messages.ts';
 import { refreshContextUsageDetailsInBackground } from './context-usage-refresh.ts';
 import { rollbackQueuedStartProjection } from './rollback-queued-start.ts';
 import { describeTurnFailure } from './turn-failure.ts';

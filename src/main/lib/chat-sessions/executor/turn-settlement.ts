@@ -6,9 +6,9 @@ import { CHAT_EVENTS } from '#shared/tracking-events/chat.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import { clearApiErrorStreak, recordTurnFailure } from '../recovery/failure-streak.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
-import { updateSessionRecord } from './session-record.ts';
+import { updateSessionRecord } from '../turns/session-record.ts';
 import type { TurnAnswer } from './turn-answer.ts';
-import { resolveModelContext } from './turn-metrics.ts';
+import { resolveModelContext } from '../turns/turn-metrics.ts';
 
 export type TurnCatalog = Pick<
   ModelCatalogService,

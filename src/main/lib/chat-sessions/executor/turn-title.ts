@@ -3,7 +3,7 @@ import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { type BoundLogger, shortId } from '#shared/bound-logger.ts';
 import { isSystemNotification } from '#shared/messages/hidden-context.ts';
 import type { SessionTitleService } from '../titles/session-title-service.ts';
-import { readSessionRecord } from './session-record.ts';
+import { readSessionRecord } from '../turns/session-record.ts';
 import type { Question } from './turn-question.ts';
 
 /** Asks for a title if the question is the first of its conversation. It never rejects. */

@@ -21,7 +21,7 @@ import type { ApiErrorOptions } from '../sdk-events/api-error-projection.ts';
 import { resolveZezeziziImageInputFailure } from '../sdk-events/image-input-failure.ts';
 import { resolveTurnSkillMentions } from '../skill-mentions/turn-skill-mentions.ts';
 import type { SessionTitleService } from '../titles/session-title-service.ts';
-import type { TurnExtensions } from '../turn-extensions.ts';
+import type { TurnExtensions } from '../turns/turn-extensions.ts';
 import type { ChatSessionService, StopGuard } from '../turns/chat-session-service.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 import type { RunningTurns } from '../turns/running-turns.ts';
@@ -32,12 +32,17 @@ import {
   refreshContextUsageDetailsInBackground,
 } from './context-usage-refresh.ts';
 import type { EngineSessions } from './engine-sessions.ts';
-import type { ExecutionLease, TurnExecutionOptions } from './execution-options.ts';
-import { PersistedPromptBlockError } from './prompt-approval.ts';
+import type { ExecutionLease, TurnExecutionOptions } from '../turns/execution-options.ts';
+import { PersistedPromptBlockError } from '../turns/prompt-approval.ts';
 import { PromptSubmissionCoordinator } from './prompt-submission-coordinator.ts';
 import { readAnswer } from './read-answer.ts';
 import type { TurnAnswer } from './turn-answer.ts';
-import type { EngineTurn, EngineTurnListener, PassiveTurn, TurnEngines } from './turn-engine.ts';
+import type {
+  EngineTurn,
+  EngineTurnListener,
+  PassiveTurn,
+  TurnEngines,
+} from '../turns/turn-engine.ts';
 import { describeTurnFailure } from './turn-failure.ts';
 import type { TurnPrompts } from './turn-prompts.ts';
 import { type Question, storeQuestion, toStreamStartUserMessage } from './turn-question.ts';

@@ -8,15 +8,15 @@ import { isRecord } from '#shared/json.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { noteUnsubmittedInput, rebuildMessageLimit } from '../replay/empty-replay-history.ts';
-import { readForModel } from './checkpoint-messages.ts';
+import { readForModel } from '../replay/checkpoint-messages.ts';
 import {
   type ApprovalDeps,
   approveQuestion,
   isPromptRefusal,
   markPromptBlocked,
   persistPassedPrompt,
-} from './prompt-approval.ts';
-import type { LaunchKind } from './turn-engine.ts';
+} from '../turns/prompt-approval.ts';
+import type { LaunchKind } from '../environment/turn-prepare.ts';
 
 const replacedNote =
   'You had answered this earlier, and the user still sees that answer in the conversation:';

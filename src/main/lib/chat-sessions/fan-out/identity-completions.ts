@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import * as z from 'zod';
-import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
+import { notifyManagedConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { rejectInLocalIdentityPhase1A } from '#main/auth/identity/phase-restriction.ts';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';

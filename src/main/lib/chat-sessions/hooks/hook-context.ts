@@ -3,7 +3,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { HookFactoryContext } from '#main/lib/permissions/hooks/plan/hook-factory.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { errorName } from '#shared/errors.ts';
-import { executionEnvironmentOf } from '../engine-turns/engine-mode.ts';
+import { executionEnvironmentOf } from '../environment/policy-environment.ts';
 import { loadAppSkillAlias } from '../skill-mentions/turn-skill-mentions.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 

@@ -23,9 +23,9 @@ import {
   createRuntimeRelocationPathGuardHookFactory,
   readRuntimeRelocation,
 } from '../environment/relocation.ts';
-import { rebuildMainSessionAwarenessReminder } from '../awareness/main-session-awareness.ts';
+import { rebuildMainSessionAwarenessReminder } from '../prompt/main-session-awareness.ts';
 import { buildLazyToolReminder } from '../prompt/lazy-tool-list.ts';
-import type { TurnExtensions } from '../turn-extensions.ts';
+import type { TurnExtensions } from '../turns/turn-extensions.ts';
 import { createAgentForegroundHookFactory } from './agent-foreground-hook.ts';
 import {
   createAppSkillCompatHookFactory,

@@ -1,7 +1,7 @@
 import { listConversationsOfChats } from '#main/lib/data/chats/delete-chats.ts';
 import { normalizeDirectory } from '#main/lib/data/workspaces/prepare-directories.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type { TurnEngines } from '../executor/turn-engine.ts';
+import type { TurnEngines } from '../turns/turn-engine.ts';
 
 const log = createCategoryLogger('ChatDirectories');
 

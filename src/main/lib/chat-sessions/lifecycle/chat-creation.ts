@@ -1,10 +1,10 @@
 import { getChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
-import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
+import { notifyManagedConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
 import { createChatAggregate, createSubChatRecord } from '#main/lib/data/chats/create-chat.ts';
-import type { ChatFields } from '#main/lib/data/chats/define-chat-field.ts';
+import type { ChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { getSubChatById, type SubChatRow } from '#main/lib/data/chats/read-chats.ts';
-import { getCurrentSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import {
   type CreatedChat,

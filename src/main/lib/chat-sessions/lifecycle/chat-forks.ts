@@ -9,7 +9,7 @@ import {
   writeCopiedMetadata,
 } from '#main/lib/data/chats/copy-conversation.ts';
 import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
-import { ChatFields, defineSubChatField } from '#main/lib/data/chats/define-chat-field.ts';
+import { ChatFields, defineSubChatField } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { forkLineage } from '#main/lib/data/chats/fork-lineage.ts';
 import { asIncomplete, completeChat } from '#main/lib/data/chats/incomplete-chats.ts';
 import { getChatRecord } from '#main/lib/data/chats/page-records.ts';
@@ -27,10 +27,10 @@ import type { ForkCheckpoint } from '#shared/chats/fork-checkpoint.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { Contributions } from '../contributions.ts';
-import { updateSessionRecord } from '../executor/session-record.ts';
+import { updateSessionRecord } from '../turns/session-record.ts';
 import type { ChatDeletion } from './chat-deletion.ts';
 import type { EngineSessionFiles } from './engine-session-files.ts';
-import { readRuntimeStrategy } from './fork-checkpoint.ts';
+import { readRuntimeStrategy } from '../turns/fork-execution.ts';
 import {
   captureForkRuntimeIdentity,
   type ForkIdentityDeps,

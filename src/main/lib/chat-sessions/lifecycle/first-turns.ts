@@ -24,7 +24,7 @@ import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { TurnInputState } from '#shared/turn-inputs.ts';
 import type { TurnQueueService } from '../queue/turn-queue-service.ts';
 import { createComposerCheck, submitWithAnnotationCheck } from '../submission/annotation-check.ts';
-import { durableMessageRequestDigest, isInputOf } from '../submission/durable-submissions.ts';
+import { durableMessageRequestDigest, isInputOf } from '../turns/durable-submissions.ts';
 import { toTurnInputParams } from '../submission/submit-message.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 import type { ChatCreation } from './chat-creation.ts';

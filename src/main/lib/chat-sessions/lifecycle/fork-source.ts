@@ -1,8 +1,8 @@
 import { eq } from 'drizzle-orm';
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { setRoute } from '#main/lib/agent-engines/session-routes/route-records.ts';
-import { modelFields } from '#main/lib/data/chats/chat-fields.ts';
-import { SubChatFields } from '#main/lib/data/chats/define-chat-field.ts';
+import { modelFields } from '#main/lib/data/chats/core/chat-fields.ts';
+import { SubChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { type ForkLineage, forkLineage } from '#main/lib/data/chats/fork-lineage.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';

@@ -6,7 +6,7 @@ import { sessionAutoAllow } from '#main/lib/permissions/session-auto-allow.ts';
 import { conversationLogger } from '#shared/bound-logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { TurnEngines } from '../executor/turn-engine.ts';
+import type { TurnEngines } from '../turns/turn-engine.ts';
 import type { UnifiedChatExecutor } from '../executor/unified-chat-executor.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 

@@ -9,7 +9,7 @@ import type { SuggestionToken } from '#shared/chat-session/prompt-suggestions.ts
 import { errorName } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { describeRequest } from '../titles/title-context.ts';
-import type { TurnScope } from '../turn-extensions.ts';
+import type { TurnScope } from '../turns/turn-extensions.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 import { logPromptSuggestionDiagnostic } from './suggestion-diagnostics.ts';
 import type { PromptSuggestionService } from './suggestion-service.ts';

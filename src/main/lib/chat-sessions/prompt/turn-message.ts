@@ -6,7 +6,7 @@ import { toUserMessage } from '#main/lib/data/turn-inputs/user-message.ts';
 import type { PromptMessage } from '#platform/agent-sdk/options.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
-import { buildAnnotatedRequest } from '../annotation-materials/annotated-request.ts';
+import { buildAnnotatedRequest } from './annotated-request.ts';
 import { embedDataUrlImages, readAttachedImages } from './attached-images.ts';
 import type { ManagedUploads } from './managed-image.ts';
 import { buildMainSessionPromptFromParts } from './prompt-from-parts.ts';

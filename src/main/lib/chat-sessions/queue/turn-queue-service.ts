@@ -17,7 +17,7 @@ import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import { approveMessage } from '#main/lib/permissions/hooks/approve-message.ts';
 import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
 import type { TurnSteering } from '../steering/turn-steering.ts';
-import type { TurnExtensions } from '../turn-extensions.ts';
+import type { TurnExtensions } from '../turns/turn-extensions.ts';
 import type { RunningTurns } from '../turns/running-turns.ts';
 import type { TurnDispatcher } from '../turns/turn-dispatcher.ts';
 

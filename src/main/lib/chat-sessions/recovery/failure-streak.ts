@@ -1,5 +1,8 @@
 import * as z from 'zod';
-import { defineSubChatField, updateSubChatFields } from '#main/lib/data/chats/define-chat-field.ts';
+import {
+  defineSubChatField,
+  updateSubChatFields,
+} from '#main/lib/data/chats/core/define-chat-field.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import {
   CONTENT_INSPECTION_ERROR_CODE,

@@ -1,5 +1,5 @@
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
-import { hasPassedPromptChecks } from '../executor/prompt-approval.ts';
+import { hasPassedPromptChecks } from '../turns/prompt-approval.ts';
 import { renderHostContextCheckpoint } from '../prompt/context-checkpoint.ts';
 import { extractProjectionText } from './projection-text.ts';
 

@@ -1,7 +1,7 @@
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { hasAgentOutput } from '#shared/messages/message.ts';
-import { historyReminderOpening } from '../executor/history-reminder.ts';
-import { hasPassedPromptChecks } from '../executor/prompt-approval.ts';
+import { historyReminderOpening } from './history-reminder.ts';
+import { hasPassedPromptChecks } from '../turns/prompt-approval.ts';
 import { readEmptyTurnReplayBoundary, rebuildMessageLimit } from './empty-replay-history.ts';
 import { extractProjectionText } from './projection-text.ts';
 import { type TranscriptUserMessage, withoutReminders } from './transcript-reader.ts';

@@ -2,17 +2,17 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { isCronChat } from '#main/lib/data/chats/chat-fields.ts';
+import { isCronChat } from '#main/lib/data/chats/core/chat-fields.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { scheduledTasks, taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
 import { mainSessionTranscriptPath } from '#platform/agent-sdk/session/transcript-paths.ts';
 import { applyDelegation } from '#main/lib/task-tools/delegation.ts';
 import { channelMessage, delegatedMessage } from '#shared/messages/foreign-messages.ts';
 import { eventually } from '#test/eventually.ts';
-import { readSessionRecord } from '../executor/session-record.ts';
+import { readSessionRecord } from '../turns/session-record.ts';
 import { arrangeLongTurn } from '../test/long-turn.ts';
 import { createTestChat, type TestChat } from '../test/test-chat.ts';
-import type { TurnRequest } from '../turns/turn-submitter.ts';
+import type { TurnRequest } from '../queue/turn-submitter.ts';
 
 const conversation = { chatId: 'chat', subChatId: 'sub-chat' };
 

@@ -4,7 +4,7 @@ import { sdkTranscriptSource, type StoredMessage } from '#main/lib/data/messages
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
-import type { HistoryRange } from '../executor/checkpoint-messages.ts';
+import type { HistoryRange } from './checkpoint-messages.ts';
 import { buildEmptyTurnReplayHistory, rebuildMessageLimit } from './empty-replay-history.ts';
 import {
   findImportedTranscriptMissingHistory,

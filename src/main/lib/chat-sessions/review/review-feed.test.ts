@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { startedByChatId } from '#main/lib/data/chats/chat-fields.ts';
+import { startedByChatId } from '#main/lib/data/chats/core/chat-fields.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { AutoReviewRegistry } from '#main/lib/permissions/auto-review/review-registry.ts';
 import {

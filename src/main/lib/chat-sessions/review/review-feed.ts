@@ -1,4 +1,4 @@
-import { startedByChatId } from '#main/lib/data/chats/chat-fields.ts';
+import { startedByChatId } from '#main/lib/data/chats/core/chat-fields.ts';
 import { getChatWithDetails, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import type { ContextEntry } from '#main/lib/permissions/auto-review/review-context.ts';
@@ -14,9 +14,9 @@ import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import type { ContentBlock } from '#shared/model-api/messages.ts';
-import { executionEnvironmentOf } from '../engine-turns/engine-mode.ts';
-import { hasPassedPromptChecks } from '../executor/prompt-approval.ts';
-import type { TurnExtensions } from '../turn-extensions.ts';
+import { executionEnvironmentOf } from '../environment/policy-environment.ts';
+import { hasPassedPromptChecks } from '../turns/prompt-approval.ts';
+import type { TurnExtensions } from '../turns/turn-extensions.ts';
 
 const maxMessages = 60;
 

@@ -4,7 +4,7 @@ import {
 } from '#main/lib/agent-engines/engines.ts';
 import { getSafetyGuidanceReminder } from '#main/lib/agent-engines/models/safety-guidance.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type { TurnPolicyContributor } from '../turn-extensions.ts';
+import type { TurnPolicyContributor } from '../turns/turn-extensions.ts';
 
 const log = createCategoryLogger('SafetyGuidance');
 

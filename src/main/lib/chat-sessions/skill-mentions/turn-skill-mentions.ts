@@ -14,7 +14,7 @@ import {
 import {
   getExcludedBuiltinSkillIds,
   getSkillService,
-} from '#main/lib/extensions/skills/skill-service.ts';
+} from '#main/lib/extensions/skill-management/skill-service.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { extractStructuredSteerRuntimeMentions } from '#shared/messages/runtime-mentions.ts';

@@ -5,7 +5,7 @@ import type { SubmitMessageInput, SubmittedMessage } from '#shared/chat-session/
 import { buildMcpAppModelContextReminder } from '../prompt/turn-reminders.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
 import { createComposerCheck, submitWithAnnotationCheck } from './annotation-check.ts';
-import { submitDurably } from './durable-submissions.ts';
+import { submitDurably } from '../turns/durable-submissions.ts';
 
 /** Submits a message that the user sent from a window. */
 export async function submitMessage(

@@ -1,4 +1,4 @@
-import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
+import { notifyManagedConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
 import { requireChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getUtilityModelClient } from '#main/lib/agent-engines/engines.ts';
 import type { UtilityModelClient } from '#main/lib/agent-engines/model-gateway/utility-model-client.ts';

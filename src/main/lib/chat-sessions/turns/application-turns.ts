@@ -1,7 +1,7 @@
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { conversationLogger, shortId } from '#shared/bound-logger.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { TurnExecutionOptions } from '../executor/execution-options.ts';
+import type { TurnExecutionOptions } from './execution-options.ts';
 import type { SubmittedTurnInput } from './accept-turn-input.ts';
 import type { ChatSessionService } from './chat-session-service.ts';
 import type { RunningTurns } from './running-turns.ts';

@@ -16,14 +16,14 @@ import type { StreamingSnapshot } from '#shared/chat-session/window-events.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
-import type { TurnExecutionOptions } from '../executor/execution-options.ts';
-import { toAttachingMessage } from '../submission/store-user-message.ts';
+import type { TurnExecutionOptions } from './execution-options.ts';
+import { toAttachingMessage } from './store-user-message.ts';
 import {
   prepareBuiltinWorkbenchSubmission,
   prepareWorkbenchSubmission,
   type WorkbenchSubmissions,
-} from '../submission/workbench-submissions.ts';
-import type { TurnExtensions } from '../turn-extensions.ts';
+} from './workbench-submissions.ts';
+import type { TurnExtensions } from './turn-extensions.ts';
 import {
   assertApprovedAnnotationSubmission,
   identifyTurnInput,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { CodedError } from '#shared/errors.ts';
-import type { TurnExtensions } from '../turn-extensions.ts';
+import type { TurnExtensions } from './turn-extensions.ts';
 import type { RunningTurn } from './running-turn.ts';
 import type { RunningTurns } from './running-turns.ts';
 import type { TurnDispatcher } from './turn-dispatcher.ts';

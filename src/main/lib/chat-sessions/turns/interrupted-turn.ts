@@ -8,8 +8,8 @@ import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { chatIdentityCondition } from '#main/lib/data/ownership.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
-import { hasPassedPromptChecks } from '../executor/prompt-approval.ts';
-import { readSessionRecord, updateSessionRecord } from '../executor/session-record.ts';
+import { hasPassedPromptChecks } from './prompt-approval.ts';
+import { readSessionRecord, updateSessionRecord } from './session-record.ts';
 
 /** Returns the identity's conversations whose answer is streaming, or was when the application crashed. */
 export function listStreamingSubChats(): string[] {

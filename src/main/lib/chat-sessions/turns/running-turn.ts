@@ -7,7 +7,7 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
 import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
-import type { EngineSteering } from '../executor/turn-engine.ts';
+import type { EngineSteering } from './turn-engine.ts';
 import { TurnBrowserTabs } from './turn-browser-tabs.ts';
 
 export type FinalTaskStatus = Exclude<TaskStatus, 'running'>;

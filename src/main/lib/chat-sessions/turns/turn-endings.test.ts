@@ -4,7 +4,7 @@ import { eventually } from '#test/eventually.ts';
 import { holdCommand } from '#test/held-command.ts';
 import { arrangeLongTurn } from '../test/long-turn.ts';
 import { createTestChat, type TestChat } from '../test/test-chat.ts';
-import type { SubmittedTurn } from './turn-submitter.ts';
+import type { SubmittedTurn } from '../queue/turn-submitter.ts';
 
 const conversation = { chatId: 'chat', subChatId: 'sub-chat' };
 

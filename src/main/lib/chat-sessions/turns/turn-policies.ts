@@ -4,7 +4,7 @@ import {
   type TurnRequester,
 } from '#shared/chat-session/turn-policy.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
-import type { TurnPolicyContributor } from '../turn-extensions.ts';
+import type { TurnPolicyContributor } from './turn-extensions.ts';
 
 const attendedSources: readonly TurnInputSource[] = ['desktop', 'nkapp', 'nkapp-view'];
 /** A chat platform's sender is a guest until the channel recognises an account of the owner's. */

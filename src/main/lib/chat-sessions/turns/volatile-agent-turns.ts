@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
-import type { TurnExecutionOptions } from '../executor/execution-options.ts';
+import type { TurnExecutionOptions } from './execution-options.ts';
 
 interface VolatileTurn {
   id: string;

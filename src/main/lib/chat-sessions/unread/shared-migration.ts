@@ -1,7 +1,7 @@
 import { captureSharedChatIdentityOwner } from '#main/auth/accounts.ts';
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
-import { getCurrentSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { type AppDatabase, getDatabase } from '#main/lib/data/db/database.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';

@@ -1,7 +1,7 @@
 import { and, desc, eq, isNull } from 'drizzle-orm';
-import { nativeChatCondition } from '#main/lib/data/chats/chat-conditions.ts';
+import { nativeChatCondition } from '#main/lib/data/chats/core/chat-conditions.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
-import { getCurrentSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { chatIdentityCondition } from '#main/lib/data/ownership.ts';
 import { notCronExecutionChatPredicate } from '#main/lib/data/scheduled-tasks/run-conditions.ts';

@@ -14,7 +14,7 @@ import {
   assertChatsInMode,
   compareAndSwapSession,
 } from './chat-records.ts';
-import { notifyManagedConversationChanged } from './conversation-changes.ts';
+import { notifyManagedConversationChanged } from './core/conversation-changes.ts';
 import { captureConversationTarget } from './conversation-target.ts';
 import { isIncomplete } from './incomplete-chats.ts';
 import { usesManagedConversationMetadataRevision } from './managed-conversations.ts';

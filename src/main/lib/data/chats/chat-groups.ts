@@ -2,11 +2,11 @@ import { and } from 'drizzle-orm';
 import { CodedError } from '#shared/errors.ts';
 import { getDatabase } from '../db/database.ts';
 import { identityTransaction } from '../ownership.ts';
-import { sidebarGroup } from './chat-fields.ts';
+import { sidebarGroup } from './core/chat-fields.ts';
 import { activeNativeChatConditions } from './chat-lists.ts';
 import { assertChatInCurrentMode } from './chat-records.ts';
-import { notifyManagedConversationChanged } from './conversation-changes.ts';
-import { ChatFields, updateChatFields } from './define-chat-field.ts';
+import { notifyManagedConversationChanged } from './core/conversation-changes.ts';
+import { ChatFields, updateChatFields } from './core/define-chat-field.ts';
 import { type ChatRow, getChatRow } from './read-chats.ts';
 import { chats } from './schema.ts';
 

@@ -1,10 +1,10 @@
 import { and, desc, eq, isNull, type SQL } from 'drizzle-orm';
 import { getDatabase } from '../db/database.ts';
 import { chatIdentityCondition } from '../ownership.ts';
-import { nativeChatCondition } from './chat-conditions.ts';
+import { nativeChatCondition } from './core/chat-conditions.ts';
 import type { ChatRow } from './read-chats.ts';
 import { chats } from './schema.ts';
-import { getCurrentSessionNamespace } from './session-namespace.ts';
+import { getCurrentSessionNamespace } from './core/session-namespace.ts';
 
 /** Selects the identity's native chats in the current app mode that are neither archived nor deleted. */
 export function activeNativeChatConditions(): SQL[] {

@@ -1,7 +1,7 @@
 import { and, eq, isNull, type SQL, sql } from 'drizzle-orm';
 import { type AppDatabase, getDatabase } from '../db/database.ts';
 import { chatIdentityCondition } from '../ownership.ts';
-import { automationExecutionOrigin } from './chat-fields.ts';
+import { automationExecutionOrigin } from './core/chat-fields.ts';
 import { chats } from './schema.ts';
 
 /** Bounds the walk along `sourceChatId`, which could form a cycle. */

@@ -14,7 +14,7 @@ import {
 import {
   captureConversationAuthorityRevision,
   notifyManagedConversationChanged,
-} from './conversation-changes.ts';
+} from './core/conversation-changes.ts';
 import { hasNativeTaskCompletionAfter, recordNativeTaskCompletion } from './native-completions.ts';
 import { chats } from './schema.ts';
 import { renameSubChat } from './update-chats.ts';

@@ -11,11 +11,11 @@ import {
   identityTransaction,
 } from '../ownership.ts';
 import { recordTaskProjectActivity } from '../projects/project-activity.ts';
-import { channelFields, statusFields } from './chat-fields.ts';
-import { defineSubChatField, updateChatFields } from './define-chat-field.ts';
+import { channelFields, statusFields } from './core/chat-fields.ts';
+import { defineSubChatField, updateChatFields } from './core/define-chat-field.ts';
 import { recordNativeTaskCompletion } from './native-completions.ts';
 import { chats } from './schema.ts';
-import { getCurrentSessionNamespace } from './session-namespace.ts';
+import { getCurrentSessionNamespace } from './core/session-namespace.ts';
 
 const log = createCategoryLogger('Chats');
 

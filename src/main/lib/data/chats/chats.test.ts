@@ -11,7 +11,10 @@ import {
   restoreDeletedChatsBatch,
   setSessionArchived,
 } from './archive-chats.ts';
-import { onConversationChanged, onManagedConversationChanged } from './conversation-changes.ts';
+import {
+  onConversationChanged,
+  onManagedConversationChanged,
+} from './core/conversation-changes.ts';
 import { getForkedChatName } from './copy-conversation.ts';
 import { getOrCreateDefaultChat } from './create-chat.ts';
 import { deleteChat } from './delete-chats.ts';

@@ -5,7 +5,7 @@ import { isRecord } from '#shared/json.ts';
 import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 import { getDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
-import { defineSubChatField, updateSubChatFields } from './define-chat-field.ts';
+import { defineSubChatField, updateSubChatFields } from './core/define-chat-field.ts';
 import { subChats } from './schema.ts';
 
 const runtimeScopeSchema = z.object({

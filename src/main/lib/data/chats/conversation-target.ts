@@ -1,6 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { getDatabase } from '../db/database.ts';
-import type { ConversationTarget } from './conversation-changes.ts';
+import type { ConversationTarget } from './core/conversation-changes.ts';
 import { chats, subChats } from './schema.ts';
 
 /** Reads what the "deleted" notice of a chat must carry. Call it while the chat's rows still exist. */

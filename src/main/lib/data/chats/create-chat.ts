@@ -8,13 +8,13 @@ import {
   assertChatProjectIdentityAccess,
   identityTransaction,
 } from '../ownership.ts';
-import { isCronChat } from './chat-fields.ts';
+import { isCronChat } from './core/chat-fields.ts';
 import { activeNativeChatConditions } from './chat-lists.ts';
-import { notifyManagedConversationChanged } from './conversation-changes.ts';
+import { notifyManagedConversationChanged } from './core/conversation-changes.ts';
 import { type ChatRow, getChatRow } from './read-chats.ts';
 import { chats, subChats } from './schema.ts';
 import { publishConversationBranchCreated } from './session-changes.ts';
-import { getCurrentSessionNamespace, withSessionNamespace } from './session-namespace.ts';
+import { getCurrentSessionNamespace, withSessionNamespace } from './core/session-namespace.ts';
 
 interface NewChatAggregate {
   chat: Omit<typeof chats.$inferInsert, 'identityKey'> & { id: string };

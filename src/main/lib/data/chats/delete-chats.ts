@@ -9,9 +9,9 @@ import { eraseDeletedTextFromIndex } from '../messages/search-index.ts';
 import { assertChatIdentityAccess, identityTransaction } from '../ownership.ts';
 import { removeSidebarTaskPermanentlyInTransaction } from '../sidebar/layout-upkeep.ts';
 import { withSidebarTaskLayoutTransaction } from '../sidebar/pinned-changes.ts';
-import { notifyManagedConversationChanged } from './conversation-changes.ts';
+import { notifyManagedConversationChanged } from './core/conversation-changes.ts';
 import { captureConversationTarget } from './conversation-target.ts';
-import { ChatFields } from './define-chat-field.ts';
+import { ChatFields } from './core/define-chat-field.ts';
 import { asIncomplete } from './incomplete-chats.ts';
 import { chats, subChats } from './schema.ts';
 

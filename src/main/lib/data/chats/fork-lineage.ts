@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { defineChatField } from './define-chat-field.ts';
+import { defineChatField } from './core/define-chat-field.ts';
 
 const id = z.string().min(1);
 

@@ -7,8 +7,8 @@ import {
   chatIdentityCondition,
   identityTransaction,
 } from '../ownership.ts';
-import { notifyManagedConversationChanged } from './conversation-changes.ts';
-import { ChatFields, defineChatField } from './define-chat-field.ts';
+import { notifyManagedConversationChanged } from './core/conversation-changes.ts';
+import { ChatFields, defineChatField } from './core/define-chat-field.ts';
 import { chats } from './schema.ts';
 
 // A chat is incomplete while it is being copied or deleted. It counts as deleted but is hidden from the trash.

@@ -5,7 +5,7 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { getDatabase } from '../db/database.ts';
 import { captureConversationTarget } from './conversation-target.ts';
-import { ChatFields, defineChatField } from './define-chat-field.ts';
+import { ChatFields, defineChatField } from './core/define-chat-field.ts';
 import { chats } from './schema.ts';
 
 const nativeManagementSchema = z.object({

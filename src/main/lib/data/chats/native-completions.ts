@@ -4,9 +4,9 @@ import { getDatabase, withDatabase } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import { appSettings } from '../settings/schema.ts';
 import { readStoredSetting } from '../settings/settings.ts';
-import { nativeChatCondition } from './chat-conditions.ts';
+import { nativeChatCondition } from './core/chat-conditions.ts';
 import { chats } from './schema.ts';
-import { getCurrentSessionNamespace } from './session-namespace.ts';
+import { getCurrentSessionNamespace } from './core/session-namespace.ts';
 
 // Stores when each identity last completed a task, per namespace. Promotions use it to wait for a first success.
 

@@ -1,7 +1,7 @@
 import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
 import { isTaskDirectory } from '../workspaces/private-workspaces.ts';
-import { channelFields } from './chat-fields.ts';
-import { ChatFields } from './define-chat-field.ts';
+import { channelFields } from './core/chat-fields.ts';
+import { ChatFields } from './core/define-chat-field.ts';
 import { forkLineage } from './fork-lineage.ts';
 import {
   getChatWithDetails,

@@ -8,7 +8,7 @@ import { readHistoricalChatRows } from '../sidebar/chat-queries.ts';
 import { readChatDirectories } from '../workspaces/chat-directories.ts';
 import { isIncomplete } from './incomplete-chats.ts';
 import { chats, subChats } from './schema.ts';
-import { getCurrentSessionNamespace } from './session-namespace.ts';
+import { getCurrentSessionNamespace } from './core/session-namespace.ts';
 
 export type ChatRow = typeof chats.$inferSelect;
 export type SubChatRow = Omit<typeof subChats.$inferSelect, 'messages'>;

@@ -5,7 +5,7 @@ import { getDatabase } from '../db/database.ts';
 import { chatIdentityCondition } from '../ownership.ts';
 import { scheduledTasks, taskRunLogs } from '../scheduled-tasks/schema.ts';
 import { chats } from './schema.ts';
-import { getCurrentSessionNamespace } from './session-namespace.ts';
+import { getCurrentSessionNamespace } from './core/session-namespace.ts';
 
 /** A scheduled task, represented by the chat of its latest run. */
 interface CronTaskEntry {

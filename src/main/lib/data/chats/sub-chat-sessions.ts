@@ -10,7 +10,7 @@ import {
 } from '../ownership.ts';
 import { messages } from '../messages/schema.ts';
 import { parseMetadata } from '../messages/stored-message.ts';
-import { defineSubChatField } from './define-chat-field.ts';
+import { defineSubChatField } from './core/define-chat-field.ts';
 import type { SubChatRow } from './read-chats.ts';
 import { chats, subChats } from './schema.ts';
 import { updateSubChat } from './update-chats.ts';

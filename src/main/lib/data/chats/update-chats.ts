@@ -10,7 +10,7 @@ import {
 import { getChatAdditionalDirectories } from '../workspaces/chat-directories.ts';
 import { normalizeDirectory } from '../workspaces/prepare-directories.ts';
 import { compareAndSwapSession, markImChatNameLockedByUser } from './chat-records.ts';
-import { notifyManagedConversationChanged } from './conversation-changes.ts';
+import { notifyManagedConversationChanged } from './core/conversation-changes.ts';
 import { readNativeManagement } from './managed-conversations.ts';
 import {
   getSubChatById,

@@ -3,13 +3,15 @@ import { inArray, like, or } from 'drizzle-orm';
 import type { SQLiteUpdateConfig } from 'drizzle-orm/sqlite-core';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { appSettings } from '../settings/schema.ts';
-import { projectSettingPrefix } from '../settings/setting-keys.ts';
 import { type AppDatabase, writeTransaction } from './database.ts';
 
 /** The tables that sync to the user's other devices. All writes to them go through this file. */
 type MetadataTable = 'appSettings' | 'chats' | 'subChats' | 'localProjects' | 'scheduledTasks';
 
 type Row = Record<string, unknown>;
+
+/** The prefix of each identity's sidebar layout and project order, which sync with its tasks. */
+export const projectSettingPrefix = '__localProjectIdentity:';
 
 /**
  * Is called inside the transaction of each change, so what it records commits or rolls back with the change.

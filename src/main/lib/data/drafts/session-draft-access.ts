@@ -1,6 +1,6 @@
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { assertChatInCurrentMode } from '../chats/chat-records.ts';
-import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '../chats/core/session-namespace.ts';
 import { readCreatedChatAggregateForSubChat, reconcile } from './created-chat.ts';
 import type { DraftLeases, DraftWindow } from './draft-leases.ts';
 import {

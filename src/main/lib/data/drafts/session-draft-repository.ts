@@ -1,7 +1,7 @@
 import { and, asc, eq, inArray } from 'drizzle-orm';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '../chats/core/session-namespace.ts';
 import { createRecordId } from '../db/columns.ts';
 import { getDatabase, writeTransaction } from '../db/database.ts';
 import { identityTransaction } from '../ownership.ts';

@@ -4,7 +4,7 @@ import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/i
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
-import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '../chats/core/session-namespace.ts';
 import { getDatabase } from '../db/database.ts';
 import { LocalProjectError, projectNotFound } from './local-project-error.ts';
 import { getLocalProject } from './project-records.ts';

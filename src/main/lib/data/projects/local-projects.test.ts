@@ -5,9 +5,12 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { compareAndSwapSession } from '../chats/chat-records.ts';
 import { createChatAggregate } from '../chats/create-chat.ts';
-import { withSessionNamespace } from '../chats/session-namespace.ts';
-import { moveProjectToSectionInTransaction, setProjectPin } from '../sidebar/project-moves.ts';
-import { setSidebarSort } from '../sidebar/sidebar-moves.ts';
+import { withSessionNamespace } from '../chats/core/session-namespace.ts';
+import {
+  moveProjectToSectionInTransaction,
+  setProjectPin,
+} from '../sidebar/operations/project-moves.ts';
+import { setSidebarSort } from '../sidebar/operations/sidebar-moves.ts';
 import {
   assertLocalProjectCreationSnapshot,
   getLocalProjectCreationSnapshot,

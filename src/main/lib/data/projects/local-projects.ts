@@ -1,6 +1,6 @@
 import { projectColors, projectIcons } from '#shared/sidebar/project-records.ts';
 import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
-import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '../chats/core/session-namespace.ts';
 import { getDatabase } from '../db/database.ts';
 import { getMetadataWrite } from '../db/metadata-write.ts';
 import { identityTransaction } from '../ownership.ts';

@@ -1,7 +1,7 @@
 import { and, count, desc, eq, isNotNull, isNull, max, sql } from 'drizzle-orm';
 import { toSidebarAutomationGroupTaskId } from '#shared/sidebar/group-ids.ts';
 import { chats } from '../chats/schema.ts';
-import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '../chats/core/session-namespace.ts';
 import { getDatabase } from '../db/database.ts';
 import { chatIdentityCondition } from '../ownership.ts';
 import { hasNoRunLog } from '../scheduled-tasks/run-conditions.ts';

@@ -1,4 +1,4 @@
-import { agentExecutionOwner, isCronChat } from '../chats/chat-fields.ts';
+import { agentExecutionOwner, isCronChat } from '../chats/core/chat-fields.ts';
 import type { chats } from '../chats/schema.ts';
 import { recordLocalProjectActivity } from './project-records.ts';
 

@@ -2,9 +2,9 @@ import { and, asc, desc, eq, getTableColumns, gt, isNull, type SQL, sql } from '
 import type { SQLiteUpdateSetSource } from 'drizzle-orm/sqlite-core';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
-import { nativeChatCondition } from '../chats/chat-conditions.ts';
+import { nativeChatCondition } from '../chats/core/chat-conditions.ts';
 import { chats } from '../chats/schema.ts';
-import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '../chats/core/session-namespace.ts';
 import { getDatabase } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import { notifySidebarChanged } from '../sidebar/sidebar-changes.ts';

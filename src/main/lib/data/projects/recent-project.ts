@@ -1,4 +1,4 @@
-import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '../chats/core/session-namespace.ts';
 import { listVisibleLocalProjectRecords } from './project-records.ts';
 
 /** Returns the project that was used most recently in the current app mode. */

@@ -4,9 +4,9 @@ import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import {
   type ConversationChangeType,
   notifyManagedConversationChanged,
-} from '../chats/conversation-changes.ts';
+} from '../chats/core/conversation-changes.ts';
 import { chats } from '../chats/schema.ts';
-import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '../chats/core/session-namespace.ts';
 import { getDatabase } from '../db/database.ts';
 import { allMetadataWrite, runMetadataWrite } from '../db/metadata-write.ts';
 import { assertChatProjectIdentityAccess, chatIdentityCondition } from '../ownership.ts';

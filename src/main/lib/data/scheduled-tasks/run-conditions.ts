@@ -1,5 +1,5 @@
 import { type SQL, sql } from 'drizzle-orm';
-import { isCronChat } from '../chats/chat-fields.ts';
+import { isCronChat } from '../chats/core/chat-fields.ts';
 import { chats } from '../chats/schema.ts';
 
 /** Selects the chats that no run of a scheduled task points to. */

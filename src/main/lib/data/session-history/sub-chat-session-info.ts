@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { isRecord } from '#shared/json.ts';
-import { modelFields } from '../chats/chat-fields.ts';
-import { defineSubChatField, SubChatFields } from '../chats/define-chat-field.ts';
+import { modelFields } from '../chats/core/chat-fields.ts';
+import { defineSubChatField, SubChatFields } from '../chats/core/define-chat-field.ts';
 import { prepared } from '../db/database.ts';
 import { checkSubChatIdentityAccess } from '../ownership.ts';
 

@@ -1,9 +1,8 @@
 import { captureLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { projectSettingPrefix } from '../db/metadata-write.ts';
 import type { Setting } from './define-setting.ts';
 
 const identityPreferencePrefix = '__identityPreference:';
-/** The prefix of each identity's sidebar layout and project order. */
-export const projectSettingPrefix = '__localProjectIdentity:';
 
 export const REMOTE_IDENTITY_SETTINGS_PREFIX = '__remoteIdentity:';
 

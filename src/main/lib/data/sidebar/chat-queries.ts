@@ -14,8 +14,8 @@ import {
   type SQL,
   sql,
 } from 'drizzle-orm';
-import { automationExecutionOrigin } from '../chats/chat-fields.ts';
-import { nativeChatCondition } from '../chats/chat-conditions.ts';
+import { automationExecutionOrigin } from '../chats/core/chat-fields.ts';
+import { nativeChatCondition } from '../chats/core/chat-conditions.ts';
 import { chats } from '../chats/schema.ts';
 import { getDatabase } from '../db/database.ts';
 import { notCronExecutionChatPredicate } from '../scheduled-tasks/run-conditions.ts';

@@ -3,7 +3,7 @@ import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { archiveChatsBatch } from '../chats/archive-chats.ts';
-import { notifyManagedConversationChanged } from '../chats/conversation-changes.ts';
+import { notifyManagedConversationChanged } from '../chats/core/conversation-changes.ts';
 import { listActiveTasks } from './sidebar-tasks.ts';
 import { listImChannelSidebar, watchImChannelSidebar } from './im-channel-sidebar.ts';
 

@@ -1,9 +1,9 @@
 import { and, desc, eq, inArray, isNotNull, isNull, or, type SQL } from 'drizzle-orm';
 import { eventStream } from '#shared/async/event-stream.ts';
 import type { ImSidebarRow } from '#shared/im-channels/sidebar-records.ts';
-import { onConversationChanged } from '../chats/conversation-changes.ts';
-import { channelFields, statusFields } from '../chats/chat-fields.ts';
-import { ChatFields } from '../chats/define-chat-field.ts';
+import { onConversationChanged } from '../chats/core/conversation-changes.ts';
+import { channelFields, statusFields } from '../chats/core/chat-fields.ts';
+import { ChatFields } from '../chats/core/define-chat-field.ts';
 import { chats } from '../chats/schema.ts';
 import { getDatabase } from '../db/database.ts';
 import { chatIdentityCondition } from '../ownership.ts';

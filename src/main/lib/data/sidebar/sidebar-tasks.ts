@@ -4,9 +4,9 @@ import {
   toSidebarCronGroupTaskId,
 } from '#shared/sidebar/group-ids.ts';
 import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
-import { automationExecutionOrigin, statusFields } from '../chats/chat-fields.ts';
+import { automationExecutionOrigin, statusFields } from '../chats/core/chat-fields.ts';
 import { chats } from '../chats/schema.ts';
-import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '../chats/core/session-namespace.ts';
 import { getDatabase } from '../db/database.ts';
 import { hasNoRunLog } from '../scheduled-tasks/run-conditions.ts';
 import {

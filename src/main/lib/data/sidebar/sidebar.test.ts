@@ -6,7 +6,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { archiveChatsBatch } from '../chats/archive-chats.ts';
 import { updateChatTaskStatus } from '../chats/chat-records.ts';
-import { notifyManagedConversationChanged } from '../chats/conversation-changes.ts';
+import { notifyManagedConversationChanged } from '../chats/core/conversation-changes.ts';
 import { closeDatabase, getDatabase, initDatabase } from '../db/database.ts';
 import { connectDatabase } from '../db/open-database.ts';
 import { appendMessage } from '../messages/message-writes.ts';
@@ -15,18 +15,19 @@ import {
   deleteLocalProject,
   listLocalProjects,
 } from '../projects/local-projects.ts';
-import { identitySettingKey, projectSettingPrefix } from '../settings/setting-keys.ts';
+import { projectSettingPrefix } from '../db/metadata-write.ts';
+import { identitySettingKey } from '../settings/setting-keys.ts';
 import { readStoredSetting, writeStoredSetting } from '../settings/settings.ts';
 import {
   placeCreatedTaskInSidebarInTransaction,
   removeSidebarTaskPermanentlyInTransaction,
 } from './layout-upkeep.ts';
-import { searchChatsByContent } from './search-chats.ts';
+import { searchChatsByContent } from './operations/search-chats.ts';
 import { readSidebarLayout } from './sidebar-layout.ts';
-import { moveProject, moveTask, setSidebarSort } from './sidebar-moves.ts';
+import { moveProject, moveTask, setSidebarSort } from './operations/sidebar-moves.ts';
 import { listActiveTasks } from './sidebar-tasks.ts';
 import type { TaskStateSources } from './task-states.ts';
-import { watchSidebar } from './watch-sidebar.ts';
+import { watchSidebar } from './operations/watch-sidebar.ts';
 
 const start = { edge: 'start' } as const;
 const newProject = {

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { CodedError } from '#shared/errors.ts';
-import { identitySettingKey, projectSettingPrefix } from '../settings/setting-keys.ts';
+import { projectSettingPrefix } from '../db/metadata-write.ts';
+import { identitySettingKey } from '../settings/setting-keys.ts';
 import { readStoredSetting, writeStoredSetting } from '../settings/settings.ts';
 import {
   isKnownDocument,

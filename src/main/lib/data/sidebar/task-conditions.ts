@@ -4,8 +4,8 @@ import {
   fromSidebarAutomationGroupTaskId,
   fromSidebarCronGroupTaskId,
 } from '#shared/sidebar/group-ids.ts';
-import { automationExecutionOrigin, isCronChat, sidebarGroup } from '../chats/chat-fields.ts';
-import { nativeChatCondition } from '../chats/chat-conditions.ts';
+import { automationExecutionOrigin, isCronChat, sidebarGroup } from '../chats/core/chat-fields.ts';
+import { nativeChatCondition } from '../chats/core/chat-conditions.ts';
 import { chats } from '../chats/schema.ts';
 import { chatIdentityCondition } from '../ownership.ts';
 import { notCronExecutionChatPredicate } from '../scheduled-tasks/run-conditions.ts';

@@ -13,17 +13,17 @@ import { getDatabase } from '../db/database.ts';
 import { appendMessage } from '../messages/message-writes.ts';
 import { createLocalProject, deleteLocalProject } from '../projects/local-projects.ts';
 import { scheduledTasks, taskRunLogs } from '../scheduled-tasks/schema.ts';
-import { moveCronGroup, reorderCronGroup } from './group-moves.ts';
+import { moveCronGroup, reorderCronGroup } from './operations/group-moves.ts';
 import {
   onSidebarPinnedChanged,
   type SidebarPinnedChange,
   withSidebarTaskLayoutTransaction,
 } from './pinned-changes.ts';
-import { searchChatsByContent } from './search-chats.ts';
+import { searchChatsByContent } from './operations/search-chats.ts';
 import { importLegacySidebarTaskLayout, readSidebarLayout } from './sidebar-layout.ts';
-import { moveTask, setSidebarSort } from './sidebar-moves.ts';
+import { moveTask, setSidebarSort } from './operations/sidebar-moves.ts';
 import { listActiveTasks, listOrdinaryTasks } from './sidebar-tasks.ts';
-import { moveTaskToLocalProject } from './task-moves.ts';
+import { moveTaskToLocalProject } from './operations/task-moves.ts';
 
 const project = { name: 'Taxes', icon: 'folder', iconColor: 'gray', rootPaths: [] } as const;
 

@@ -8,7 +8,7 @@ import {
   toSidebarCronGroupTaskId,
 } from '#shared/sidebar/group-ids.ts';
 import { chats } from '../chats/schema.ts';
-import { getCurrentSessionNamespace } from '../chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '../chats/core/session-namespace.ts';
 import { getDatabase } from '../db/database.ts';
 import { chatIdentityCondition } from '../ownership.ts';
 import { scheduledTasks, taskRunLogs } from '../scheduled-tasks/schema.ts';

@@ -1,5 +1,5 @@
 import { and, asc, eq, gt, notExists } from 'drizzle-orm';
-import { agentExecutionOwner, automationExecutionOrigin } from '../chats/chat-fields.ts';
+import { agentExecutionOwner, automationExecutionOrigin } from '../chats/core/chat-fields.ts';
 import { chats } from '../chats/schema.ts';
 import { getDatabase } from '../db/database.ts';
 import { taskRunLogs } from '../scheduled-tasks/schema.ts';

@@ -7,7 +7,7 @@ import {
   type FieldValues,
   SubChatFields,
   updateSubChatFields,
-} from '../chats/define-chat-field.ts';
+} from '../chats/core/define-chat-field.ts';
 import { subChats } from '../chats/schema.ts';
 import { getDatabase } from '../db/database.ts';
 import { agentTurnInputs } from './schema.ts';

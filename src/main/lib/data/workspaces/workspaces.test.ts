@@ -12,8 +12,8 @@ import { localProjects } from '../projects/schema.ts';
 import { scheduledTasks } from '../scheduled-tasks/schema.ts';
 import { resolveWorkspaceMemberPath } from './authorize-path.ts';
 import { ChatWorkspaces } from './chat-workspaces.ts';
-import { authorizeConversationFile } from './conversation-files.ts';
-import { normalizeRecord } from './file-context.ts';
+import { authorizeConversationFile } from '../chats/conversation-files.ts';
+import { normalizeRecord } from '../chats/file-context.ts';
 import { isManagedChatWorkspacePath } from './private-workspaces.ts';
 
 function createWorkspaces(taskFolder: string | null = null) {

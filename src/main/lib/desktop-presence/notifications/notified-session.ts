@@ -1,5 +1,5 @@
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
-import { agentExecutionOwner } from '#main/lib/data/chats/chat-fields.ts';
+import { agentExecutionOwner } from '#main/lib/data/chats/core/chat-fields.ts';
 import { prepared } from '#main/lib/data/db/database.ts';
 import { assertSubChatIdentityAccess, checkChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { CodedError } from '#shared/errors.ts';

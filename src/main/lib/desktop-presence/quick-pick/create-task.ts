@@ -11,7 +11,7 @@ import {
   createComposerCheck,
   submitWithAnnotationCheck,
 } from '#main/lib/chat-sessions/submission/annotation-check.ts';
-import { durableMessageRequestDigest } from '#main/lib/chat-sessions/submission/durable-submissions.ts';
+import { durableMessageRequestDigest } from '#main/lib/chat-sessions/turns/durable-submissions.ts';
 import { toTurnInputParams } from '#main/lib/chat-sessions/submission/submit-message.ts';
 import type { ChatSessionService } from '#main/lib/chat-sessions/turns/chat-session-service.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';

@@ -1,8 +1,8 @@
 import { and, desc, eq, inArray, isNotNull, isNull, ne, notInArray, type SQL } from 'drizzle-orm';
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { channelFields } from '#main/lib/data/chats/chat-fields.ts';
+import { channelFields } from '#main/lib/data/chats/core/chat-fields.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
-import { getCurrentSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { chatIdentityCondition } from '#main/lib/data/ownership.ts';
 import { scheduledTasks, taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';

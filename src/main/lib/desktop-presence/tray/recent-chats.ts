@@ -4,7 +4,7 @@ import {
   requireChatIdentityScope,
   runWithChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
-import { nativeChatCondition } from '#main/lib/data/chats/chat-conditions.ts';
+import { nativeChatCondition } from '#main/lib/data/chats/core/chat-conditions.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase, prepared } from '#main/lib/data/db/database.ts';
 import { isAmong } from '#main/lib/data/sync/presence.ts';

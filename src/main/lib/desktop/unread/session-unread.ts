@@ -1,5 +1,5 @@
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
+import { notifyManagedConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';

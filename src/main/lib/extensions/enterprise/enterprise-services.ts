@@ -42,7 +42,7 @@ import type { MarketplaceApiClient } from './market/marketplace-api-client.ts';
 import { EnterpriseMarketplaceService } from './market/marketplace-service.ts';
 import type { PremiumMarket } from './market/premium-market.ts';
 import { installSharedSkillPackage } from './sharing/install-shared-skill.ts';
-import type { ShareInstaller } from './sharing/share-grants.ts';
+import type { ShareInstaller } from '../skill-market/sharing/share-grants.ts';
 
 export interface EnterpriseServicesDeps {
   accounts: () => Accounts;

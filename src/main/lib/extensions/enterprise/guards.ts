@@ -1,9 +1,9 @@
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { getIdentityExtensionStore } from '../identity-extensions/identity-extension-store.ts';
 import { DeliveryGate } from './delivery/delivery-gate.ts';
-import { loadingGate } from './delivery/loading-gate.ts';
+import { loadingGate } from '../organization/loading-gate.ts';
 import { ManagedRegistry } from './delivery/managed-registry.ts';
-import { startShareGrants } from './sharing/active-grants.ts';
+import { startShareGrants } from '../skill-market/sharing/active-grants.ts';
 
 /** Hides the packages of the current identity whose lease has ended. */
 export const deliveryGate = new DeliveryGate({

@@ -3,9 +3,9 @@ import { isRecord } from '#shared/json.ts';
 import type { CliToolMap } from '../organization/marketplace-settings.ts';
 import { organizationApiClient } from '../organization/organization-api-client.ts';
 import type { MarketplaceConfig, SkillServices } from '../skills/market/skill-extensions.ts';
-import { getSkillService } from '../skills/skill-service.ts';
+import { getSkillService } from '../skill-management/skill-service.ts';
 import { getEnterpriseConnectorHost } from './connector-host.ts';
-import { loadingGate } from './delivery/loading-gate.ts';
+import { loadingGate } from '../organization/loading-gate.ts';
 import { getDeveloperCli } from './developer-cli/developer-cli.ts';
 import { getEnterpriseServices } from './enterprise.ts';
 

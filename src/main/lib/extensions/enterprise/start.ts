@@ -3,14 +3,14 @@ import { followIdentity } from '#main/auth/identity/follow-identity.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { getPluginService } from '../plugins/plugin-service.ts';
-import { getSkillService } from '../skills/skill-service.ts';
+import { getSkillService } from '../skill-management/skill-service.ts';
 import {
   getDeliveryScheduler,
   startEnterpriseDeliveryRuntime,
 } from './delivery/delivery-runtime.ts';
 import { getEnterpriseServices } from './enterprise.ts';
 import { createOrganizationSkillServices } from './organization-skills.ts';
-import { attachShareInstaller } from './sharing/active-grants.ts';
+import { attachShareInstaller } from '../skill-market/sharing/active-grants.ts';
 
 /** Offers the organisation's market to the other services, and installs what the organisation requires. */
 export function startEnterpriseExtensions(): Dispose {

@@ -6,8 +6,8 @@ import { Emitter } from '#shared/async/emitter.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { RecoveredRoots } from '../plugins/recovered-roots.ts';
-import { removePluginDirectory } from '../plugins/remove-plugin-directory.ts';
+import { RecoveredRoots } from '../plugins/package/recovered-roots.ts';
+import { removePluginDirectory } from '../plugins/package/remove-plugin-directory.ts';
 import {
   listSkillFolderNames,
   replaceDirectory,

@@ -4,7 +4,7 @@ import {
   createRuntimePluginId,
   createRuntimeSkillId,
   createRuntimeSkillName,
-} from '../plugins/runtime-ids.ts';
+} from '../plugins/package/runtime-ids.ts';
 import { readNamedSkillMd, skillDocumentPath } from '../skills/skill-document.ts';
 import type { IdentityExtensionKind } from './identity-extension-store.ts';
 

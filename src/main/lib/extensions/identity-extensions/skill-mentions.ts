@@ -1,6 +1,6 @@
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { createRuntimeSkillName } from '../plugins/runtime-ids.ts';
+import { createRuntimeSkillName } from '../plugins/package/runtime-ids.ts';
 import {
   getIdentityExtensionStore,
   type IdentityExtensionStore,

@@ -16,13 +16,16 @@ import { readPluginManifest } from '../plugins/package/manifest.ts';
 import type { PluginDirectories } from '../plugins/plugin-roots.ts';
 import { copyToTrash, type MoveToTrash } from '../skills/replaced-versions.ts';
 import type { CloudPlugin } from './cloud-plugin.ts';
-import { openInstallDiagnostics, type PluginInstallDiagnostics } from './install-diagnostics.ts';
+import {
+  openInstallDiagnostics,
+  type PluginInstallDiagnostics,
+} from '../install-reports/install-diagnostics.ts';
 import {
   type captureKitReport,
   type KitResource,
   noteKitFailureStage,
   observeKitAcquisition,
-} from './kit-acquisition.ts';
+} from '../install-reports/kit-acquisition.ts';
 import { isUnchangedMarketPlugin, readChangedServers, writeMarketOrigin } from './market-origin.ts';
 import type { MarketPluginLookup } from './market-plugin-lookup.ts';
 import type { PluginMarketServiceImpl } from './plugin-market-service.ts';

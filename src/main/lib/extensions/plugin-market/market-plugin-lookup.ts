@@ -5,7 +5,7 @@ import { toPluginIdentityKey } from '../plugins/market-index.ts';
 import type { PluginManifest } from '../plugins/package/manifest.ts';
 import type { MarketContext } from '../skill-hub/hub-market-reader.ts';
 import type { CloudPlugin } from './cloud-plugin.ts';
-import type { PluginInstallDiagnostics } from './install-diagnostics.ts';
+import type { PluginInstallDiagnostics } from '../install-reports/install-diagnostics.ts';
 import type { PluginMarketServiceImpl } from './plugin-market-service.ts';
 
 interface Deps {

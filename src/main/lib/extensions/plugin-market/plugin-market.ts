@@ -7,7 +7,7 @@ import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getClientApprovals } from '#main/lib/permissions/hooks/hooks.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import { enterpriseJupaUploadProvider } from '../enterprise/submissions/upload-provider.ts';
+import { enterpriseJupaUploadProvider } from '../skill-market/submissions/upload-provider.ts';
 import { withPluginRuntimeSourceWrite } from '../plugin-runtime/source-watchers/active-watchers.ts';
 import { getPluginDirectories } from '../plugins/plugin-roots.ts';
 import { getPluginService } from '../plugins/plugin-service.ts';
@@ -22,9 +22,9 @@ import {
   getSelectedIndustry,
   getSkillMarket,
 } from '../skill-market/skill-market.ts';
-import { moveToUserTrash } from '../skills/skill-service.ts';
+import { moveToUserTrash } from '../skill-management/skill-service.ts';
 import type { CloudPlugin } from './cloud-plugin.ts';
-import { captureKitReport } from './kit-acquisition.ts';
+import { captureKitReport } from '../install-reports/kit-acquisition.ts';
 import { MarketPluginCards } from './market-cards.ts';
 import { MarketPluginInstalls } from './market-plugin-installs.ts';
 import { MarketPluginLookup } from './market-plugin-lookup.ts';

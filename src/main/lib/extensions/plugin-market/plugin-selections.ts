@@ -9,14 +9,14 @@ import { CodedError } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { toFolderName } from '#shared/skills/folder-name.ts';
-import { findPluginPackageRoot } from '../plugin-runtime/package-root.ts';
+import { findPluginPackageRoot } from '../plugins/package/package-root.ts';
 import { type PlaceOptions, placePlugin } from '../plugins/install-package.ts';
 import { validatePluginPackage } from '../plugins/package/declared-content.ts';
 import { assertSharedExtensionPackage } from '../plugins/package/shared-package.ts';
 import type { PluginDirectories } from '../plugins/plugin-roots.ts';
 import { assertResourceTree } from '../skills/resource-tree.ts';
 import { downloadFile } from '../skill-market/install/download.ts';
-import { copyPackageFolder } from '../skill-market/install/package-files.ts';
+import { copyPackageFolder } from '../plugins/package/package-files.ts';
 
 interface Deps extends Pick<PlaceOptions, 'approvals' | 'withSourceWrite'> {
   /** Lets the user choose an archive or a folder. Returns undefined if they cancel. */

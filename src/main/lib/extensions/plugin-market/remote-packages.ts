@@ -4,7 +4,7 @@ import { sha256Hex } from '#main/lib/system/digest.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { findPluginPackageRoot } from '../plugin-runtime/package-root.ts';
+import { findPluginPackageRoot } from '../plugins/package/package-root.ts';
 import { readPluginManifest } from '../plugins/package/manifest.ts';
 import { assertSharedExtensionPackage } from '../plugins/package/shared-package.ts';
 import { assertResourceTree } from '../skills/resource-tree.ts';

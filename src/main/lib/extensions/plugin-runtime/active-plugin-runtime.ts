@@ -8,12 +8,12 @@ import {
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import { loadingGate } from '../enterprise/delivery/loading-gate.ts';
+import { loadingGate } from '../organization/loading-gate.ts';
 import { getIdentityExtensionStore } from '../identity-extensions/identity-extension-store.ts';
 import { getPluginDirectories } from '../plugins/plugin-roots.ts';
 import { getPluginService } from '../plugins/plugin-service.ts';
-import { getSkillService } from '../skills/skill-service.ts';
-import { subscribePluginCatalogChanged } from './catalog-events.ts';
+import { getSkillService } from '../skill-management/skill-service.ts';
+import { subscribePluginCatalogChanged } from '../plugins/catalog-events.ts';
 import { followCatalogForArtifacts } from './conversions/opencode-catalog-subscriber.ts';
 import { resolveDefaultActivePluginIdentifiers } from './default-plugins.ts';
 import { type NativeSkills, prepareNativeSkills } from './native-skills.ts';

@@ -14,7 +14,7 @@ import {
   createRuntimePluginId,
   createRuntimeSkillId,
   createRuntimeSkillName,
-} from '../plugins/runtime-ids.ts';
+} from '../plugins/package/runtime-ids.ts';
 import { collectMarkdownFiles } from './owned-paths.ts';
 import { readPluginHooks } from './read-hooks.ts';
 import {

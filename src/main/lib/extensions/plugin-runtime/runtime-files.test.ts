@@ -3,8 +3,8 @@ import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { type CatalogStageRecorder, PluginCatalogEvents } from './catalog-events.ts';
-import { findPluginPackageRoot } from './package-root.ts';
+import { type CatalogStageRecorder, PluginCatalogEvents } from '../plugins/catalog-events.ts';
+import { findPluginPackageRoot } from '../plugins/package/package-root.ts';
 import { readPluginHooks } from './read-hooks.ts';
 import { detectExcludedMcpContributions, readManifest } from './runtime-manifest.ts';
 import {

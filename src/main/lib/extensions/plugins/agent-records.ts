@@ -9,7 +9,7 @@ import {
   createRuntimeCommandId,
   createRuntimePluginId,
   createRuntimeSkillId,
-} from './runtime-ids.ts';
+} from './package/runtime-ids.ts';
 
 type AgentPlugin = InstalledPlugin & { source: PluginSource };
 

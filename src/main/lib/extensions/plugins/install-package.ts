@@ -10,14 +10,14 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { PluginEnterpriseOrigin } from '#shared/plugins/plugin-records.ts';
 import { toFolderName } from '#shared/skills/folder-name.ts';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
-import { findPluginPackageRoot } from '../plugin-runtime/package-root.ts';
+import { findPluginPackageRoot } from './package/package-root.ts';
 import { replaceDirectory } from '../skills/skill-directories.ts';
 import { assertResourceTree } from '../skills/resource-tree.ts';
-import type { InstallDiagnostics } from './install-diagnostics.ts';
+import type { InstallDiagnostics } from '../install-reports/install-operation.ts';
 import { writePluginEnterpriseMetadata } from './origin-metadata.ts';
 import { validatePluginPackage } from './package/declared-content.ts';
 import { mergePluginMcpJsonWithUserConfig } from './package/merge-mcp-file.ts';
-import { withPluginMutationLock } from './plugin-mutation-lock.ts';
+import { withPluginMutationLock } from './package/plugin-mutation-lock.ts';
 import { pluginManagementDirectories } from './plugin-roots.ts';
 
 /** The largest package that may be installed, unpacked. */

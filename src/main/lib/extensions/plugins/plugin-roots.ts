@@ -11,7 +11,7 @@ import {
   type IdentityExtensionStore,
 } from '../identity-extensions/identity-extension-store.ts';
 import { assertSharedExtensionPackage } from './package/shared-package.ts';
-import { RecoveredRoots } from './recovered-roots.ts';
+import { RecoveredRoots } from './package/recovered-roots.ts';
 
 /** Folders of the market root that belong to the plugin command line and hold no plugin. */
 export const pluginManagementDirectories: readonly string[] = ['plugin-cli'];

@@ -12,24 +12,27 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { JsonValue } from '#shared/json.ts';
 import type { PluginEnterpriseOrigin, PluginToggle } from '#shared/plugins/plugin-records.ts';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
-import { openInstallDiagnostics } from '../plugin-market/install-diagnostics.ts';
-import { publishPluginCatalogChanged } from '../plugin-runtime/catalog-events.ts';
+import { openInstallDiagnostics } from '../install-reports/install-diagnostics.ts';
+import { publishPluginCatalogChanged } from './catalog-events.ts';
 import { withPluginRuntimeSourceWrite } from '../plugin-runtime/source-watchers/active-watchers.ts';
 import { capturePublicConnectorMarketContext } from '../skill-hub/market-context.ts';
 import { copyToTrash, type MoveToTrash } from '../skills/replaced-versions.ts';
-import { moveToUserTrash } from '../skills/skill-service.ts';
+import { moveToUserTrash } from '../skill-management/skill-service.ts';
 import { copyPluginForCustomization } from './fork-plugin.ts';
 import { writeIdentityPluginState } from './identity-plugin-state.ts';
-import type { InstallDiagnostics, OpenInstallDiagnostics } from './install-diagnostics.ts';
+import type {
+  InstallDiagnostics,
+  OpenInstallDiagnostics,
+} from '../install-reports/install-operation.ts';
 import { installPluginZip, type PlaceOptions } from './install-package.ts';
 import type { LocatedPlugin } from './installed-plugins.ts';
 import { normalizeManifestsForSdk } from './normalize-manifests.ts';
 import { pluginMcpFileName } from './package/connectors.ts';
 import { writeCustomizedPluginSetupState } from './origin-metadata.ts';
 import { type CatalogDeps, PluginCatalog, toShownSource } from './plugin-catalog.ts';
-import { withPluginMutationLock } from './plugin-mutation-lock.ts';
+import { withPluginMutationLock } from './package/plugin-mutation-lock.ts';
 import { getPluginDirectories } from './plugin-roots.ts';
-import { removePluginDirectory } from './remove-plugin-directory.ts';
+import { removePluginDirectory } from './package/remove-plugin-directory.ts';
 import { revealPluginFolder } from './reveal-plugin.ts';
 
 type MarketContext = ReturnType<typeof capturePublicConnectorMarketContext>;

@@ -3,7 +3,7 @@ import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { listHostSkillCatalog } from '../skills/host-skill-catalog.ts';
-import { getSkillService } from '../skills/skill-service.ts';
+import { getSkillService } from '../skill-management/skill-service.ts';
 import {
   type CreationInput,
   createSkillId,

@@ -11,7 +11,7 @@ import {
   readNamedSkillMd,
   skillDocumentPath,
 } from '../skills/skill-document.ts';
-import type { SkillService } from '../skills/skill-service.ts';
+import type { SkillService } from './skill-service.ts';
 
 interface Deps {
   skills: Pick<SkillService, 'getUserSkillsDir' | 'list'>;

@@ -28,8 +28,8 @@ import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { isEnterpriseShareId } from '#shared/skills/enterprise-share-id.ts';
 import { createMarketplaceApiClient } from '../enterprise/market/create-api-client.ts';
-import { enterpriseSkillSubmissionPackageFacade } from '../enterprise/submissions/skill-package.ts';
-import { enterpriseJupaUploadProvider } from '../enterprise/submissions/upload-provider.ts';
+import { enterpriseSkillSubmissionPackageFacade } from './submissions/skill-package.ts';
+import { enterpriseJupaUploadProvider } from './submissions/upload-provider.ts';
 import { getIdentityExtensionStore } from '../identity-extensions/identity-extension-store.ts';
 import { withPluginRuntimeSourceWrite } from '../plugin-runtime/source-watchers/active-watchers.ts';
 import {
@@ -39,8 +39,8 @@ import {
 import { createNativeSkillHubReader } from '../skill-hub/skill-hub-reader.ts';
 import { getBuiltinSkillsSourceDirs } from '../skills/builtin-sources.ts';
 import { skillFolderPath } from '../skills/skill-directories.ts';
-import { getSkillService, moveToUserTrash } from '../skills/skill-service.ts';
-import { withSkillDirectoryWatcherPaused } from '../skills/watcher/skill-directory-watcher.ts';
+import { getSkillService, moveToUserTrash } from '../skill-management/skill-service.ts';
+import { withSkillDirectoryWatcherPaused } from '../skill-management/skill-directory-watcher.ts';
 import { ConnectorSkills } from './connector-skills/connector-skills.ts';
 import { formatSkillOperationError } from './format-error.ts';
 import { HubMarketReader } from '../skill-hub/hub-market-reader.ts';

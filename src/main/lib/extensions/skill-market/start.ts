@@ -8,9 +8,9 @@ import {
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { JsonStateFile } from '#main/lib/system/json-state-file.ts';
 import { type AsyncDispose, disposeAll } from '#shared/async/disposable.ts';
-import { shareGrants } from '../enterprise/sharing/active-grants.ts';
+import { shareGrants } from './sharing/active-grants.ts';
 import { capturePublicConnectorMarketContext } from '../skill-hub/market-context.ts';
-import { getSkillService } from '../skills/skill-service.ts';
+import { getSkillService } from '../skill-management/skill-service.ts';
 import {
   migrationStateSchema,
   removeFileOrganizerSkill,

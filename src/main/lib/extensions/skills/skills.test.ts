@@ -35,7 +35,7 @@ import {
   stringifyFrontmatter,
   updateSkillMd,
 } from './skill-document.ts';
-import { SkillService } from './skill-service.ts';
+import { SkillService } from '../skill-management/skill-service.ts';
 
 function createHome(lists?: Partial<BuiltinSkillLists>) {
   const home = temporaryDirectory();

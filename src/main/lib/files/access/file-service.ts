@@ -1,6 +1,6 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
-import { authorizeConversationFile } from '#main/lib/data/workspaces/conversation-files.ts';
+import { authorizeConversationFile } from '#main/lib/data/chats/conversation-files.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import type {

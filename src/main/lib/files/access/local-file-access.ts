@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
 import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
-import { authorizeConversationFile } from '#main/lib/data/workspaces/conversation-files.ts';
+import { authorizeConversationFile } from '#main/lib/data/chats/conversation-files.ts';
 import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { createTestEngines } from '#main/lib/agent-engines/test/engines.ts';
 import { SdkMessageToSessionEventAdapter } from '#main/lib/chat-sessions/sdk-events/sdk-message-adapter.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
-import { ShellExecutionService } from '#main/lib/host-tools/shell/shell-execution-service.ts';
+import { ShellExecutionService } from '#main/lib/host-tools/shell/service/shell-execution-service.ts';
 import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
 import { delay } from '#shared/async/abort.ts';
 import { CodedError } from '#shared/errors.ts';

@@ -1,8 +1,8 @@
 import { assertChatInCurrentMode } from '#main/lib/data/chats/chat-records.ts';
-import { getCurrentSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
+import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { readCreatedChatAggregateForSubChat } from '#main/lib/data/drafts/created-chat.ts';
 import { authStatusService } from '#main/auth/auth-status.ts';
-import { resolveChatFileContextBySubChatId } from '#main/lib/data/workspaces/file-context.ts';
+import { resolveChatFileContextBySubChatId } from '#main/lib/data/chats/file-context.ts';
 import type { BrowserContext, BrowserRoot } from '#shared/files/workspace-browser.ts';
 import { fail } from './failure.ts';
 

@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { defineSubChatField } from '#main/lib/data/chats/define-chat-field.ts';
+import { defineSubChatField } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import {

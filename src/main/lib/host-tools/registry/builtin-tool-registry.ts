@@ -6,7 +6,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import type { TurnRequester } from '#shared/chat-session/turn-policy.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
-import { HOST_CLI_RELAY_RESULT_TOOLS } from '../sandbox/cli-relay/protocol.ts';
+import { HOST_CLI_RELAY_RESULT_TOOLS } from './relay-protocol.ts';
 import {
   type HostToolCall,
   runWithHostMcpToolContext,

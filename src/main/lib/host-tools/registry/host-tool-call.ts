@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { ApprovalPolicy, TurnRequester } from '#shared/chat-session/turn-policy.ts';
-import type { RelayCapability } from '../sandbox/cli-relay/relay-capability.ts';
+import type { RelayCapability } from './relay-capability.ts';
 import type { ShellExecutionEnvironment } from '../shell/execution-environment.ts';
 
 /** Describes the task for which tools are listed or called. */

@@ -30,7 +30,7 @@ import {
   programName,
 } from '#main/lib/permissions/shell-commands/started-commands.ts';
 import { extractPowerShellDeletePaths } from '../sandbox/host-shell/command-paths.ts';
-import { deletesFiles, deletesThrough } from './delete-commands.ts';
+import { deletesFiles, deletesThrough } from '../shell/delete-commands.ts';
 
 /** A call within a command line of any dialect. */
 interface Call {

@@ -13,7 +13,7 @@ import { isRecord } from '#shared/json.ts';
 import { isPrivateFile } from '../sandbox/private-files.ts';
 import { getSandbox } from '../sandbox/sandbox.ts';
 import { authorizeBulkDelete, type BulkDeps, type Deletion } from './authorize-deletion.ts';
-import { deletesFiles } from './delete-commands.ts';
+import { deletesFiles } from '../shell/delete-commands.ts';
 import { describePaths } from './delete-protection.ts';
 import { planShellDeletion } from './plan-shell-deletion.ts';
 

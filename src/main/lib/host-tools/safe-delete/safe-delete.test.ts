@@ -24,7 +24,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import { ApprovedDeletions } from './approved-deletions.ts';
-import { deletesFiles } from './delete-commands.ts';
+import { deletesFiles } from '../shell/delete-commands.ts';
 import { createHostSafeDeleteHookFactory } from './safe-delete-hook.ts';
 import { authorizeBulkDelete, type BulkDeletion } from './authorize-deletion.ts';
 import { createSafeDeleteTool } from './safe-delete-tool.ts';

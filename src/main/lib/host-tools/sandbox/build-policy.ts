@@ -2,7 +2,7 @@ import { lstatSync, readdirSync, realpathSync } from 'node:fs';
 import path from 'node:path';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import type { AccessGrant } from './access/grant-store.ts';
-import type { SandboxPolicy } from './sandbox-policy.ts';
+import type { SandboxPolicy } from '../shell/sandbox-policy.ts';
 
 /** Other programs run what these hold, so they are read-only inside a writable folder. */
 export const VZX_PROTECTED_WORKSPACE_METADATA_NAMES = ['.git'];

@@ -4,7 +4,7 @@ import {
   findPathRule,
   listPathRules,
   type SandboxPolicy,
-} from './sandbox-policy.ts';
+} from '../shell/sandbox-policy.ts';
 
 /**
  * Returns whether a sandboxed command sees a file of its own at this path, which vanishes with the command. Linux gives

@@ -16,8 +16,8 @@ import { formatVzxNetworkPolicyDenial } from './network/network-policy.ts';
 import type { SandboxNetwork } from './network/sandbox-network.ts';
 import { disarmRepository } from './repositories/disarm-repository.ts';
 import { findRepositories } from './repositories/find-repositories.ts';
-import type { SandboxBackend } from './sandbox-backend.ts';
-import type { SandboxPolicy } from './sandbox-policy.ts';
+import type { SandboxBackend } from '../shell/sandbox-backend.ts';
+import type { SandboxPolicy } from '../shell/sandbox-policy.ts';
 
 const inspectedOutputLength = 16_384;
 

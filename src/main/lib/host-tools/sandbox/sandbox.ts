@@ -16,7 +16,7 @@ import { getSandboxNetwork } from './network/network.ts';
 import { resolveAddresses } from './network/outbound.ts';
 import { isVzxStrictReadControlEnabled } from '#main/lib/security/security-settings.ts';
 import { SandboxLauncher } from './sandbox-launcher.ts';
-import type { SandboxPolicy } from './sandbox-policy.ts';
+import type { SandboxPolicy } from '../shell/sandbox-policy.ts';
 import { ToolConfinement } from './tool-confinement.ts';
 
 let sandbox: ReturnType<typeof createSandbox> | undefined;

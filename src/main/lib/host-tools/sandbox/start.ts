@@ -15,7 +15,7 @@ import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { type BuiltinTool, BuiltinToolRegistry } from '../registry/builtin-tool-registry.ts';
-import { deletesFiles } from '../safe-delete/delete-commands.ts';
+import { deletesFiles } from '../shell/delete-commands.ts';
 import {
   executionEnvironmentStore,
   installExecutionEnvironmentOwner,
@@ -35,9 +35,9 @@ import {
   isFileDeleteProtectionEnabled,
   isVzxStrictReadControlEnabled,
 } from '#main/lib/security/security-settings.ts';
-import { findHostShell, type SandboxBackend } from './sandbox-backend.ts';
+import { findHostShell, type SandboxBackend } from '../shell/sandbox-backend.ts';
 import { getSandbox } from './sandbox.ts';
-import { VzxUnsupportedBackend } from './unsupported-backend.ts';
+import { VzxUnsupportedBackend } from '../shell/unsupported-backend.ts';
 
 const log = createCategoryLogger('Sandbox');
 

@@ -10,7 +10,7 @@ import { canonicalizeRuntimePath } from './access/runtime-paths.ts';
 import { isLocalHost } from './network/local-addresses.ts';
 import { formatVzxNetworkPolicyDenial, normalizeHost } from './network/network-policy.ts';
 import type { SandboxNetwork } from './network/sandbox-network.ts';
-import { getPathAccess, type SandboxPolicy } from './sandbox-policy.ts';
+import { getPathAccess, type SandboxPolicy } from '../shell/sandbox-policy.ts';
 
 interface Deps {
   /** Returns the policy with the conversation's standing grants. */

@@ -2,7 +2,7 @@ import { constants } from 'node:fs';
 import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
-import { trimEnvironmentState } from '../sandbox/environment/session-environment.ts';
+import { trimEnvironmentState } from './session-environment.ts';
 import type { ShellExecutionEnvironment } from './execution-environment.ts';
 import type { LaunchResult } from './shell-execution.ts';
 import { toWindowsPath } from './shell-paths.ts';

@@ -1,10 +1,6 @@
 import type { Dispose } from '#shared/async/disposable.ts';
-import type {
-  HostPreparationStatus,
-  HostRepair,
-  SandboxBackend,
-} from '../sandbox/sandbox-backend.ts';
-import { VzxUnsupportedBackend } from '../sandbox/unsupported-backend.ts';
+import type { HostPreparationStatus, HostRepair, SandboxBackend } from './sandbox-backend.ts';
+import { VzxUnsupportedBackend } from './unsupported-backend.ts';
 
 export interface SandboxState {
   supported: boolean;

@@ -22,7 +22,7 @@ import { cleanupShellOutputStore, collectToolOutputFiles } from './output-clean-
 import { appendTail } from './output-tail.ts';
 import { buildShellEnvironment } from './shell-environment.ts';
 import type { ShellExecutionRequest } from './shell-execution.ts';
-import { ShellExecutionService } from './shell-execution-service.ts';
+import { ShellExecutionService } from './service/shell-execution-service.ts';
 import { buildEnvironmentCaptureCommand, parseCapturedEnvironment } from './state-capture.ts';
 import {
   getTurnExecutionEnvironment,

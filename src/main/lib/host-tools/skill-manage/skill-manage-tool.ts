@@ -6,7 +6,7 @@ import {
   validateSkillName,
 } from '#main/lib/extensions/skill-management/user-skill-files.ts';
 import { stringifyFrontmatter } from '#main/lib/extensions/skills/skill-document.ts';
-import type { SkillService } from '#main/lib/extensions/skills/skill-service.ts';
+import type { SkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
 import { notGuests } from '../registry/tool-declaration.ts';

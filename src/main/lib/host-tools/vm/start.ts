@@ -9,7 +9,7 @@ import { getChatWorkspacePath, getDevizovevPath } from '#main/lib/data/paths/pat
 import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { getWorkspaceAdditionalDirectoriesByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
-import { resolveChatFileContextBySubChatId } from '#main/lib/data/workspaces/file-context.ts';
+import { resolveChatFileContextBySubChatId } from '#main/lib/data/chats/file-context.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import {

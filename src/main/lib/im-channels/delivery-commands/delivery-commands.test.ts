@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { FinalMessageRequest, Presentation } from '../replies/reply-records.ts';
+import type { FinalMessageRequest, Presentation } from '../framework/plugins/reply-records.ts';
 import { toDeliveryOutcome } from './delivery-outcome.ts';
 import { convertPresentation, toCommand } from './to-command.ts';
 

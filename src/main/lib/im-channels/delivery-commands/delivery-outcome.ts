@@ -1,5 +1,5 @@
-import { failedOutcome, sentOutcome } from '../replies/delivery-outcome.ts';
-import type { DeliveryOutcome, DeliveryReceipt } from '../replies/reply-records.ts';
+import { failedOutcome, sentOutcome } from '../framework/platform-adapter/delivery-outcome.ts';
+import type { DeliveryOutcome, DeliveryReceipt } from '../framework/plugins/reply-records.ts';
 import type { PlatformSendAcknowledgement } from './runtime-delivery-command.ts';
 
 export function toDeliveryOutcome(

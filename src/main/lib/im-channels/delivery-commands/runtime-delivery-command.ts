@@ -6,7 +6,7 @@ import type {
   Presentation,
   ReplyContext,
   ReplyTarget,
-} from '../replies/reply-records.ts';
+} from '../framework/plugins/reply-records.ts';
 
 /** Whether a message is complete, or is one state of a message that still grows. */
 export type RuntimeOperation = 'send-final' | 'update-live';

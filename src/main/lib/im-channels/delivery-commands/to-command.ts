@@ -1,5 +1,5 @@
 import { convertPresentation as renderPresentation } from '../framework/platform-adapter/convert-presentation.ts';
-import type { Presentation } from '../replies/reply-records.ts';
+import type { Presentation } from '../framework/plugins/reply-records.ts';
 import type {
   DeliveryRequest,
   RuntimeDeliveryCommand,

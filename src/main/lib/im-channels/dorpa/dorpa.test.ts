@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { eventually } from '#test/eventually.ts';
 import { type CategoryLogger, silentLogger } from '#shared/logger.ts';
 import { TambloStandIn } from '../tamblo/test/tamblo-stand-in.ts';
-import type { Presentation } from '../replies/reply-records.ts';
+import type { Presentation } from '../framework/plugins/reply-records.ts';
 import { answerTo, startChannel, type StartedChannel } from '../test/start-channel.ts';
 import { DorpaGateway } from './gateway/dorpa-gateway.ts';
 import { extractNetworkCause } from '../framework/platform-adapter/network-cause.ts';

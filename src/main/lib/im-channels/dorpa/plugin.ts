@@ -1,7 +1,7 @@
 import { createChannelConfigFacet } from '../framework/configuration/config-facet.ts';
 import type { ChannelPluginDefinition } from '../framework/plugins/channel-plugin.ts';
 import { defineChannelPlugin } from '../framework/plugins/define-channel-plugin.ts';
-import { failedOutcome } from '../replies/delivery-outcome.ts';
+import { failedOutcome } from '../framework/platform-adapter/delivery-outcome.ts';
 import type { TambloEndpoints } from '../tamblo/api/endpoints.ts';
 import type { DorpaGateway } from './gateway/dorpa-gateway.ts';
 import type { DorpaChannelRuntime } from './runtime/channel-runtime.ts';

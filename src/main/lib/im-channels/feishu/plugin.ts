@@ -3,7 +3,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { createChannelConfigFacet } from '../framework/configuration/config-facet.ts';
 import type { ChannelPluginDefinition } from '../framework/plugins/channel-plugin.ts';
 import { defineChannelPlugin } from '../framework/plugins/define-channel-plugin.ts';
-import { failedOutcome } from '../replies/delivery-outcome.ts';
+import { failedOutcome } from '../framework/platform-adapter/delivery-outcome.ts';
 import { type FeishuAddresses, type FeishuBrand, getFeishuAddresses } from './api/addresses.ts';
 import { readFeishuConfig } from './channel-config.ts';
 import type { FeishuChannelRuntime, ReplyGuards } from './channel-runtime.ts';

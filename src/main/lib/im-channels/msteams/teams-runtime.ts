@@ -13,7 +13,7 @@ import type {
   SendReplyParams,
 } from '../framework/platform-adapter/send-reply.ts';
 import type { ChannelRuntimeContext, PermissionCard } from '../framework/plugins/channel-plugin.ts';
-import { assertDeliverableFile } from '../replies/deliverable-files.ts';
+import { assertDeliverableFile } from '../framework/media/deliverable-files.ts';
 import { getDovriAuthToken } from './gateway/account-token.ts';
 import type { BotCredentials } from './gateway/frames.ts';
 import { resolveGatewayAddress } from './gateway/gateway-address.ts';

@@ -10,14 +10,14 @@ import {
   prepareAnswerMedia,
   takeImages,
 } from './answer-media.ts';
-import { toMarkdown, toRequest } from './message-requests.ts';
+import { toMarkdown, toRequest } from '../framework/platform-adapter/message-requests.ts';
 import type { ReplyDelivery } from './reply-delivery.ts';
 import type {
   DeliveryHints,
   DeliveryOutcome,
   MediaPresentationItem,
   Presentation,
-} from './reply-records.ts';
+} from '../framework/plugins/reply-records.ts';
 import type { ReplyWatch } from './reply-watch.ts';
 import { sanitizeFreeText } from './tool-progress.ts';
 

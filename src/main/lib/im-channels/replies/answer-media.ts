@@ -9,8 +9,8 @@ import {
   mediaTypeOf,
   resolveDeliverableMedia,
   upsertMediaItem,
-} from './reply-media.ts';
-import type { DeliveryOutcome, MediaPresentationItem } from './reply-records.ts';
+} from '../framework/platform-adapter/reply-media.ts';
+import type { DeliveryOutcome, MediaPresentationItem } from '../framework/plugins/reply-records.ts';
 import type { ReplyWatch } from './reply-watch.ts';
 
 interface AnswerMedia {

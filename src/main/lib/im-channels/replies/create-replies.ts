@@ -24,7 +24,7 @@ import { RecentResults } from '../framework/platform-adapter/recent-results.ts';
 import type { ChannelStateStore } from '../framework/plugins/channel-plugin.ts';
 import { AnswerDelivery } from './answer-delivery.ts';
 import type { ReplyChannels } from './channel-access.ts';
-import { assertDeliverableFile } from './deliverable-files.ts';
+import { assertDeliverableFile } from '../framework/media/deliverable-files.ts';
 import { LiveReplies } from './live-replies.ts';
 import { OpenReplies } from './open-replies.ts';
 import { followPresentedFiles } from './presented-files.ts';

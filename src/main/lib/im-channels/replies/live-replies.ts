@@ -3,9 +3,13 @@ import { detachLocalFiles } from '../framework/platform-adapter/local-references
 import type { ChannelPluginDefinition } from '../framework/plugins/channel-plugin.ts';
 import { takeImages } from './answer-media.ts';
 import type { ReplyChannels } from './channel-access.ts';
-import { toMarkdown, toRequest } from './message-requests.ts';
+import { toMarkdown, toRequest } from '../framework/platform-adapter/message-requests.ts';
 import type { ReplyDelivery } from './reply-delivery.ts';
-import type { DeliveryHints, LiveMessageRequest, Presentation } from './reply-records.ts';
+import type {
+  DeliveryHints,
+  LiveMessageRequest,
+  Presentation,
+} from '../framework/plugins/reply-records.ts';
 import type { ReplyMode, ReplyWatch } from './reply-watch.ts';
 
 type Messaging = ChannelPluginDefinition['message'];

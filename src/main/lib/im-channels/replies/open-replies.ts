@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import type { ChannelStateStore } from '../framework/plugins/channel-plugin.ts';
-import type { ReplyTarget } from './reply-records.ts';
+import type { ReplyTarget } from '../framework/plugins/reply-records.ts';
 
 const stateKey = 'open-replies';
 /** After this time nobody waits for an answer any more. */

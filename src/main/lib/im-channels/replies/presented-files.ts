@@ -5,11 +5,11 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { AssertDeliverableFile } from './answer-media.ts';
 import type { ReplyChannels } from './channel-access.ts';
-import { toRequest } from './message-requests.ts';
+import { toRequest } from '../framework/platform-adapter/message-requests.ts';
 import type { ReplyDelivery } from './reply-delivery.ts';
 import type { ReplyDispatcher } from './reply-dispatcher.ts';
-import { mediaTypeOf } from './reply-media.ts';
-import type { DeliveryOutcome } from './reply-records.ts';
+import { mediaTypeOf } from '../framework/platform-adapter/reply-media.ts';
+import type { DeliveryOutcome } from '../framework/plugins/reply-records.ts';
 import type { ReplyWatch } from './reply-watch.ts';
 
 interface Deps {

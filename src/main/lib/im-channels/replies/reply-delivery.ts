@@ -6,8 +6,12 @@ import { errorMessage } from '#shared/errors.ts';
 import type { ChannelStatus } from '#shared/im-channels/channels.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ReplyChannels } from './channel-access.ts';
-import { failedOutcome } from './delivery-outcome.ts';
-import type { DeliveryOutcome, FinalMessageRequest, LiveMessageRequest } from './reply-records.ts';
+import { failedOutcome } from '../framework/platform-adapter/delivery-outcome.ts';
+import type {
+  DeliveryOutcome,
+  FinalMessageRequest,
+  LiveMessageRequest,
+} from '../framework/plugins/reply-records.ts';
 
 interface Deps {
   channels: ReplyChannels;

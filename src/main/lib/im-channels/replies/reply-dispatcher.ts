@@ -11,14 +11,14 @@ import type { ChannelPluginDefinition } from '../framework/plugins/channel-plugi
 import type { AnswerDelivery } from './answer-delivery.ts';
 import type { ReplyChannels } from './channel-access.ts';
 import { canStream, type LiveReplies } from './live-replies.ts';
-import { createTextFinalMessageRequest } from './message-requests.ts';
+import { createTextFinalMessageRequest } from '../framework/platform-adapter/message-requests.ts';
 import type { OpenReplies } from './open-replies.ts';
 import { keyOf } from './questions/asked-conversation.ts';
 import type { ImPermissionBridge } from './questions/im-permission-bridge.ts';
 import type { ReplyDelivery } from './reply-delivery.ts';
-import { toMediaItem, upsertMediaItem } from './reply-media.ts';
+import { toMediaItem, upsertMediaItem } from '../framework/platform-adapter/reply-media.ts';
 import { resolveChannelReplyMode } from './reply-mode.ts';
-import type { ReplyTarget } from './reply-records.ts';
+import type { ReplyTarget } from '../framework/plugins/reply-records.ts';
 import { ReplyWatch, type WatchInput } from './reply-watch.ts';
 
 interface Deps {

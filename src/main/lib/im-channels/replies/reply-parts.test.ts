@@ -4,16 +4,16 @@ import { expect, test } from 'vitest';
 import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { validateDeliveryOutcome } from './delivery-outcome.ts';
+import { validateDeliveryOutcome } from '../framework/platform-adapter/delivery-outcome.ts';
 import {
   createAutoReplyFinalMessageRequest,
   createPermissionFinalMessageRequest,
   createTextFinalMessageRequest,
-} from './message-requests.ts';
-import { fileIdentity, mediaTypeOf } from './reply-media.ts';
+} from '../framework/platform-adapter/message-requests.ts';
+import { fileIdentity, mediaTypeOf } from '../framework/platform-adapter/reply-media.ts';
 import { resolveChannelReplyMode, TAMBLO_FINAL_ONLY_CLIENT_ID_ENV } from './reply-mode.ts';
 import { OpenReplies } from './open-replies.ts';
-import type { DeliveryOutcome } from './reply-records.ts';
+import type { DeliveryOutcome } from '../framework/plugins/reply-records.ts';
 import { ReplyWatch } from './reply-watch.ts';
 import { createMessage } from './test/reply-chat.ts';
 import { sanitizeFreeText, toToolProgressStep } from './tool-progress.ts';

@@ -8,7 +8,7 @@ import type {
   ReplyContext,
   ReplyTarget,
   ToolProgressStep,
-} from './reply-records.ts';
+} from '../framework/plugins/reply-records.ts';
 
 export type ReplyMode = 'progressive' | 'final-only';
 

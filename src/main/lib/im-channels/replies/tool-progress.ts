@@ -6,7 +6,7 @@ import { cutText } from '#shared/cut-text.ts';
 import { isRecord } from '#shared/json.ts';
 import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
-import type { ToolAction, ToolProgressStep } from './reply-records.ts';
+import type { ToolAction, ToolProgressStep } from '../framework/plugins/reply-records.ts';
 
 /** A tool call as an observer of the turn sees it. */
 interface ObservedToolCall {

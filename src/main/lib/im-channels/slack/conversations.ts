@@ -1,6 +1,6 @@
 import { cutText } from '#shared/cut-text.ts';
 import { isRecord } from '#shared/json.ts';
-import { getTypedText } from '../framework/inbound/inbound-envelope.ts';
+import { getTypedText } from '../framework/plugins/inbound-envelope.ts';
 import type { BindingKey, StoredChannelContext } from '../framework/plugins/channel-plugin.ts';
 import type { InboundMessage } from '../framework/plugins/inbound-message.ts';
 

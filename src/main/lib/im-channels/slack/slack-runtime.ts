@@ -11,7 +11,7 @@ import type {
   SendReplyParams,
 } from '../framework/platform-adapter/send-reply.ts';
 import type { ChannelRuntimeContext, PermissionCard } from '../framework/plugins/channel-plugin.ts';
-import { assertDeliverableFile } from '../replies/deliverable-files.ts';
+import { assertDeliverableFile } from '../framework/media/deliverable-files.ts';
 import { SocketModeConnection } from './connection/socket-mode-connection.ts';
 import { readChannelId, readReplyContext } from './conversations.ts';
 import { SlackIngress } from './inbound/slack-ingress.ts';

@@ -5,8 +5,8 @@ import type {
   StoredChannelContext,
 } from '../framework/plugins/channel-plugin.ts';
 import { defineChannelPlugin } from '../framework/plugins/define-channel-plugin.ts';
-import { failedOutcome } from '../replies/delivery-outcome.ts';
-import type { DeliveryOutcome, ReplyContext } from '../replies/reply-records.ts';
+import { failedOutcome } from '../framework/platform-adapter/delivery-outcome.ts';
+import type { DeliveryOutcome, ReplyContext } from '../framework/plugins/reply-records.ts';
 import type { TambloChannelRuntime } from './runtime/channel-runtime.ts';
 
 /** The open edition, the international one, and the robot of the user's organisation. */

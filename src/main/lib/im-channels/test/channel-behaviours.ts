@@ -6,7 +6,7 @@ import type {
   ChannelConfig,
   ChannelPluginDefinition,
 } from '../framework/plugins/channel-plugin.ts';
-import type { FinalMessageRequest } from '../replies/reply-records.ts';
+import type { FinalMessageRequest } from '../framework/plugins/reply-records.ts';
 import { answerTo, startChannel, type StartedChannel } from './start-channel.ts';
 
 /** A chat platform on this machine, with the plugin under test and a user who writes to its bot. */

@@ -9,7 +9,7 @@ import type {
   ChannelRuntimeContext,
 } from '../framework/plugins/channel-plugin.ts';
 import type { ChannelInboundEnvelope } from '../framework/plugins/inbound-message.ts';
-import type { FinalMessageRequest, Presentation } from '../replies/reply-records.ts';
+import type { FinalMessageRequest, Presentation } from '../framework/plugins/reply-records.ts';
 
 export interface StartedChannel {
   /** The messages that were accepted, without repetitions. */

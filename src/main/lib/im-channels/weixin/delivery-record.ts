@@ -1,4 +1,8 @@
-import type { DeliveryError, DeliveryOutcome, DeliveryReceipt } from '../replies/reply-records.ts';
+import type {
+  DeliveryError,
+  DeliveryOutcome,
+  DeliveryReceipt,
+} from '../framework/plugins/reply-records.ts';
 
 type PartOutcome = NonNullable<DeliveryOutcome['parts']>[number];
 

@@ -1,7 +1,7 @@
 import { t } from '#main/lib/desktop/language.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { createChannelInboundEnvelope } from '../framework/inbound/inbound-envelope.ts';
+import { createChannelInboundEnvelope } from '../framework/plugins/inbound-envelope.ts';
 import { detectMimeType, saveMediaToLocal } from '../framework/media/save-media.ts';
 import type { ChannelInboundEnvelope, InboundMedia } from '../framework/plugins/inbound-message.ts';
 import type { CdnMedia } from './ilink/cdn-media.ts';

@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
-import { readDeliverableFile } from '../replies/deliverable-files.ts';
+import { readDeliverableFile } from '../framework/media/deliverable-files.ts';
 import { type CdnMedia, encryptAesEcb, maxFileBytes } from './ilink/cdn-media.ts';
 import type { IlinkAccount, IlinkClient } from './ilink/ilink-client.ts';
 import { MessageItemType, type OutboundItem, UploadMediaType } from './ilink/ilink-records.ts';

@@ -1,10 +1,10 @@
-import { formatAutoReplyFallback } from '../framework/inbound/auto-reply.ts';
+import { formatAutoReplyFallback } from '../framework/platform-adapter/auto-reply.ts';
 import { renderPortableRichText } from '../framework/platform-adapter/render-rich-text.ts';
 import type {
   MediaPresentationItem,
   Presentation,
   ToolProgressPresentation,
-} from '../replies/reply-records.ts';
+} from '../framework/plugins/reply-records.ts';
 
 export interface WeixinPayload {
   /** Can be empty. */

@@ -2,8 +2,8 @@ import { WEIXIN_EVENTS } from '#shared/tracking-events/channels-weixin.ts';
 import { createChannelConfigFacet } from '../framework/configuration/config-facet.ts';
 import type { ChannelPluginDefinition } from '../framework/plugins/channel-plugin.ts';
 import { defineChannelPlugin } from '../framework/plugins/define-channel-plugin.ts';
-import type { assertDeliverableFile } from '../replies/deliverable-files.ts';
-import { failedOutcome } from '../replies/delivery-outcome.ts';
+import type { assertDeliverableFile } from '../framework/media/deliverable-files.ts';
+import { failedOutcome } from '../framework/platform-adapter/delivery-outcome.ts';
 import { getWeixinEndpoints, type WeixinEndpoints } from './endpoints.ts';
 import type { WeixinRuntime } from './runtime.ts';
 
@@ -27,7 +27,7 @@ export function createWeixinPlugin(options: Options = {}): ChannelPluginDefiniti
             import('./runtime.ts'),
             import('#main/lib/config/release.ts'),
             import('#main/lib/observability/tracking-service.ts'),
-            import('../replies/deliverable-files.ts'),
+            import('../framework/media/deliverable-files.ts'),
           ]);
         context.signal.throwIfAborted();
         const runtime = new WeixinRuntime(context, {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
-import { ChannelRegistrations } from '../framework/identity/registrations.ts';
+import { ChannelRegistrations } from '../framework/configuration/registrations.ts';
 import type { ChannelConfig } from '../framework/plugins/channel-plugin.ts';
 import { IlinkClient } from './ilink/ilink-client.ts';
 import { WeixinQrLogin } from './qr-login.ts';

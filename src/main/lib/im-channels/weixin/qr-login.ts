@@ -3,7 +3,7 @@ import { getApplicationVersion } from '#main/lib/config/release.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import type { WeixinLoginStatus } from '#shared/im-channels/weixin-login.ts';
-import type { ChannelRegistrations } from '../framework/identity/registrations.ts';
+import type { ChannelRegistrations } from '../framework/configuration/registrations.ts';
 import { RecentResults } from '../framework/platform-adapter/recent-results.ts';
 import type { ChannelConfig } from '../framework/plugins/channel-plugin.ts';
 import { getWeixinEndpoints } from './endpoints.ts';

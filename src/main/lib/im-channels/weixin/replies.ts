@@ -3,13 +3,13 @@ import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { RecentResults } from '../framework/platform-adapter/recent-results.ts';
 import { splitMessageText } from '../framework/platform-adapter/split-message-text.ts';
-import type { assertDeliverableFile } from '../replies/deliverable-files.ts';
+import type { assertDeliverableFile } from '../framework/media/deliverable-files.ts';
 import type {
   DeliveryOutcome,
   DeliveryReceipt,
   FinalMessageRequest,
   ReplyTarget,
-} from '../replies/reply-records.ts';
+} from '../framework/plugins/reply-records.ts';
 import { DeliveryRecord, type UnconfirmedSends } from './delivery-record.ts';
 import type { CdnMedia } from './ilink/cdn-media.ts';
 import type { IlinkAccount, IlinkClient } from './ilink/ilink-client.ts';

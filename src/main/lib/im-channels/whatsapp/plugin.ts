@@ -4,7 +4,7 @@ import type {
   ChannelPluginDefinition,
 } from '../framework/plugins/channel-plugin.ts';
 import { defineChannelPlugin } from '../framework/plugins/define-channel-plugin.ts';
-import { failedOutcome } from '../replies/delivery-outcome.ts';
+import { failedOutcome } from '../framework/platform-adapter/delivery-outcome.ts';
 import { buildChannelData, buildReplyContextFromExt } from './inbound/channel-data.ts';
 import { activeLogin } from './login/active-login.ts';
 import type { RuntimeDeps, WhatsAppRuntime } from './runtime.ts';

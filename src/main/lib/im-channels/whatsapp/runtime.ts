@@ -9,10 +9,10 @@ import type {
   ChannelRuntimeContext,
   RunningChannel,
 } from '../framework/plugins/channel-plugin.ts';
-import type { AutoReplyContext } from '../framework/inbound/auto-reply.ts';
-import type { assertDeliverableFile } from '../replies/deliverable-files.ts';
-import { failedOutcome, sentOutcome } from '../replies/delivery-outcome.ts';
-import type { DeliveryOutcome, FinalMessageRequest } from '../replies/reply-records.ts';
+import type { AutoReplyContext } from '../framework/platform-adapter/auto-reply.ts';
+import type { assertDeliverableFile } from '../framework/media/deliverable-files.ts';
+import { failedOutcome, sentOutcome } from '../framework/platform-adapter/delivery-outcome.ts';
+import type { DeliveryOutcome, FinalMessageRequest } from '../framework/plugins/reply-records.ts';
 import type { WhatsAppAuth } from './auth/auth-state.ts';
 import { persistLidMapping } from './auth/lid-mapping.ts';
 import { ReachoutTimelocks } from './auth/reachout-timelock.ts';

@@ -2,7 +2,7 @@ import { t } from '#main/lib/desktop/language.ts';
 import { onEffectiveProxyChanged } from '#main/lib/network/proxy/proxy-snapshot.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import type { ChannelRuntimeContext } from '../framework/plugins/channel-plugin.ts';
-import { assertDeliverableFile } from '../replies/deliverable-files.ts';
+import { assertDeliverableFile } from '../framework/media/deliverable-files.ts';
 import { getWhatsAppAuth } from './account.ts';
 import { getWhatsAppAddOn } from './add-on/current-add-on.ts';
 import { resolveCurrentProxyAgent } from './connection/current-network.ts';

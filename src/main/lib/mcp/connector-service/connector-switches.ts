@@ -4,7 +4,7 @@ import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { type ConnectorDocument, requireRecord } from '../connectors/connector-document.ts';
 import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
-import { MarketError } from '../markets/market-error.ts';
+import { MarketError } from '../markets/definitions/market-error.ts';
 import type { BuiltinServers } from './builtin-servers.ts';
 import type { CliCommitSteps } from './cli/cli-commit.ts';
 import type { CliServerConfig } from './cli/cli-config.ts';

@@ -10,7 +10,7 @@ import {
   getPooledSourceAccessDescriptor,
 } from '../access/access-policy.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
-import { approveConnector } from '../enterprise-connectors/connector-approval.ts';
+import { approveConnector } from './connector-approval.ts';
 
 export interface AdmissionDeps {
   accessPolicy: () => ConnectorAccessPolicySnapshot;

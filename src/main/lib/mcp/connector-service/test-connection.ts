@@ -3,7 +3,7 @@ import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
-import { resolveConnectionConfig } from '../connectors/connection-config.ts';
+import { resolveConnectionConfig } from '../markets/definitions/connection-config.ts';
 import { parseConnectableConfig } from '../connectors/connector-auth.ts';
 
 /** Connects to a remote server once, without adding it to the pool. Throws if the server refuses. */

@@ -14,7 +14,7 @@ import {
   connectorPreferencesSchema,
   type ConnectorRecord,
 } from '#shared/mcp/connector.ts';
-import { deleteCredential } from '../oauth/connector-credentials.ts';
+import { connectorCredentials } from '../oauth/schema.ts';
 import {
   type ConnectorDocument,
   connectorNameKey,
@@ -240,6 +240,13 @@ function updateHead(identityKey: string, values: Partial<ConnectorHead>): void {
 
 function isHeadOf(identityKey: string) {
   return eq(connectorHeads.identityKey, identityKey);
+}
+
+/** Deletes the authorisation of a connector. */
+export function deleteCredential(identityKey: string, connectorId: string): void {
+  const isOwn = eq(connectorCredentials.identityKey, identityKey);
+  const condition = and(isOwn, eq(connectorCredentials.connectorId, connectorId));
+  getDatabase().delete(connectorCredentials).where(condition).run();
 }
 
 function isRecordRow(identityKey: string, connectorId: string) {

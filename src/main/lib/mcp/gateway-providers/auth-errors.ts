@@ -1,5 +1,9 @@
 import { isRecord } from '#shared/json.ts';
-import type { AuthErrorRule, GatewayAuthErrorKind, GatewayProfile } from './gateway-config.ts';
+import type {
+  AuthErrorRule,
+  GatewayAuthErrorKind,
+  GatewayProfile,
+} from './definitions/gateway-config.ts';
 
 /** Returns the kind of authorisation failure that the profile's rules see in an error of the gateway, if any. */
 export function classifyGatewayAuthError(

@@ -1,5 +1,5 @@
 import type { UpstreamRequestContext } from '../upstream/request-context.ts';
-import type { CredentialSpecification, GatewayConfig } from './gateway-config.ts';
+import type { CredentialSpecification, GatewayConfig } from './definitions/gateway-config.ts';
 import type { GatewayProviderTokens } from './provider-tokens.ts';
 
 /** A listing ("discovery") must not wait, and a connector's screen ("card") must tell why a token is missing. */

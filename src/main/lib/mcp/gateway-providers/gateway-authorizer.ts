@@ -20,9 +20,9 @@ import type { IdentityConnectorCredentials } from '../oauth/connector-credential
 import { wrapDirectoryPreparationTransport } from '../upstream/directory-preparation.ts';
 import { getUpstreamRequestContext } from '../upstream/request-context.ts';
 import type { GatewayCredentials } from './credentials.ts';
-import { isGatewayOAuthUrlAllowed } from './environment-binding.ts';
+import { isGatewayOAuthUrlAllowed } from './definitions/environment-binding.ts';
 import type { GatewayBindings } from './gateway-binding.ts';
-import type { GatewayConfig, GatewayProfile } from './gateway-config.ts';
+import type { GatewayConfig, GatewayProfile } from './definitions/gateway-config.ts';
 import { buildGatewayFetch } from './gateway-fetch.ts';
 import { isKibuyMcpConnector } from './kibuy/connector.ts';
 import { logKibuyMessage } from './kibuy/diagnostics.ts';

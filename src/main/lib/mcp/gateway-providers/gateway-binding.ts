@@ -6,15 +6,15 @@ import {
   isGatewayOAuthUrlAllowed,
   isHostAllowed,
   isSafePublishedHttpUrl,
-} from './environment-binding.ts';
+} from './definitions/environment-binding.ts';
 import {
   type GatewayConfig,
   GatewayConfigurationError,
   type GatewayProfile,
   type OAuthEndpointBinding,
-} from './gateway-config.ts';
-import { resolveGatewayMcpUrl } from './gateway-urls.ts';
-import { normalizeAllowedMethods } from './market-config.ts';
+} from './definitions/gateway-config.ts';
+import { resolveGatewayMcpUrl } from './definitions/gateway-urls.ts';
+import { normalizeAllowedMethods } from '../markets/definitions/market-config.ts';
 
 export interface GatewayBindingRequest {
   profileId: string;

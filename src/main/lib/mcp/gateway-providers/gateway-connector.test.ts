@@ -24,7 +24,7 @@ import { ComposioConnectorServiceImpl } from './hosted/composio-connectors.ts';
 import { ComposioRuntime } from './hosted/composio-runtime.ts';
 import { HubRequests } from './hosted/hub-requests.ts';
 import { readMarketMcpInstallDefinition } from './hosted/install-config.ts';
-import { createGatewayProfiles } from './profiles.ts';
+import { createGatewayProfiles } from './definitions/profiles.ts';
 
 const context = { code: 'work', assertCurrent: () => {} };
 

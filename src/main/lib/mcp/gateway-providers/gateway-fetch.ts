@@ -6,7 +6,11 @@ import { extractJsonRpcMethods } from '../upstream/json-rpc-body.ts';
 import { getUpstreamRequestContext } from '../upstream/request-context.ts';
 import { classifyGatewayAuthError } from './auth-errors.ts';
 import type { CredentialValue, GatewayCredentials, RequestPurpose } from './credentials.ts';
-import type { CredentialSpecification, GatewayConfig, GatewayProfile } from './gateway-config.ts';
+import type {
+  CredentialSpecification,
+  GatewayConfig,
+  GatewayProfile,
+} from './definitions/gateway-config.ts';
 import type { GatewayProviderTokens } from './provider-tokens.ts';
 import { observeMessages } from './response-messages.ts';
 

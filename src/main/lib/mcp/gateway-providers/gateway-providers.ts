@@ -15,8 +15,8 @@ import { ConnectorTokenStore } from './connector-tokens.ts';
 import { GatewayCredentials } from './credentials.ts';
 import { GatewayAuthorizer } from './gateway-authorizer.ts';
 import { GatewayBindings } from './gateway-binding.ts';
-import type { GatewayConfig, GatewayProfile } from './gateway-config.ts';
-import { getGatewayProfiles } from './profiles.ts';
+import type { GatewayConfig, GatewayProfile } from './definitions/gateway-config.ts';
+import { getGatewayProfiles } from './definitions/profiles.ts';
 import { GatewayProviderTokens } from './provider-tokens.ts';
 import { accountTokenProviderName, TokenProviderRegistry } from './token-providers.ts';
 

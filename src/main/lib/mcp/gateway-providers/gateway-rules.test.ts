@@ -6,16 +6,19 @@ import {
   bindGatewayEnvironment,
   isSafePublishedHttpUrl,
   isTokenBoundToGatewayEnvironment,
-} from './environment-binding.ts';
+} from './definitions/environment-binding.ts';
 import { GatewayBindings } from './gateway-binding.ts';
-import type { GatewayConfig, GatewayEnvironment } from './gateway-config.ts';
+import type { GatewayConfig, GatewayEnvironment } from './definitions/gateway-config.ts';
 import {
   MCP_GATEWAY_BASE_URL_ENV_VAR,
   resolveGatewayMcpUrl,
   validateDiscoveredGatewayMetadata,
-} from './gateway-urls.ts';
-import { parseGatewayInstanceConfig, sanitizeInvalidJsonEscapes } from './market-config.ts';
-import { createGatewayProfiles, getGatewayProfiles } from './profiles.ts';
+} from './definitions/gateway-urls.ts';
+import {
+  parseGatewayInstanceConfig,
+  sanitizeInvalidJsonEscapes,
+} from '../markets/definitions/market-config.ts';
+import { createGatewayProfiles, getGatewayProfiles } from './definitions/profiles.ts';
 
 const environments: GatewayEnvironment[] = [
   { id: 'one', mcpOrigin: 'https://mcp.example', oauthOrigin: 'https://one.example' },

@@ -4,8 +4,8 @@ import type { McpOAuthToken } from '../oauth/oauth-token.ts';
 import { createAccountTokenProvider } from './account-token-provider.ts';
 import { GatewayCredentials } from './credentials.ts';
 import { GatewayBindings } from './gateway-binding.ts';
-import type { GatewayConfig } from './gateway-config.ts';
-import { createGatewayProfiles } from './profiles.ts';
+import type { GatewayConfig } from './definitions/gateway-config.ts';
+import { createGatewayProfiles } from './definitions/profiles.ts';
 import { GatewayProviderTokens } from './provider-tokens.ts';
 
 const environments = [

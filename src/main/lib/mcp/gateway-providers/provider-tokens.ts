@@ -6,8 +6,8 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { isDueForRefresh, type McpOAuthToken } from '../oauth/oauth-token.ts';
 import { classifyRefreshFailure } from '../oauth/token-errors.ts';
-import { isTokenBoundToGatewayEnvironment } from './environment-binding.ts';
-import type { GatewayConfig } from './gateway-config.ts';
+import { isTokenBoundToGatewayEnvironment } from './definitions/environment-binding.ts';
+import type { GatewayConfig } from './definitions/gateway-config.ts';
 
 /** Identifies the authorisation that a request was sent with. */
 export interface AuthorizationSnapshot {

@@ -1,7 +1,7 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { getConnectorManagementAccessPolicySnapshot } from '../access/management-policy.ts';
-import { ResidentDefinitions } from '../gateway/resident-definitions.ts';
+import { ResidentDefinitions } from './resident-definitions.ts';
 import { getMcpPoolLifecycle } from '../lifecycle/start.ts';
 import { getMcpRuntime } from '../mcp-runtime.ts';
 import { getGatewayProviders } from './gateway-providers.ts';

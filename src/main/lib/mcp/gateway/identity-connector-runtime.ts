@@ -14,7 +14,7 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
-import { composioServerName } from '../gateway-providers/hosted/composio-runtime.ts';
+import { composioServerName } from '../gateway-providers/definitions/profiles.ts';
 import type { McpClientPool } from '../servers/client-pool.ts';
 import { runDirectoryPreparation } from '../upstream/directory-preparation.ts';
 import { ToolDiscoveryPreparations } from './discovery-preparation.ts';

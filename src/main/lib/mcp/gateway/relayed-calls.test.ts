@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { textResult } from '#main/lib/host-tools/registry/tool-results.ts';
-import { createVzxCliRelayCapability } from '#main/lib/host-tools/sandbox/cli-relay/relay-capability.ts';
+import { createVzxCliRelayCapability } from '#main/lib/host-tools/registry/relay-capability.ts';
 import { plainTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import { eventually } from '#test/eventually.ts';

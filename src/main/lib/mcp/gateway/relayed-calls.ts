@@ -5,8 +5,8 @@ import {
 import {
   CLI_CONNECTOR_BASH_TOOL_NAME,
   CLI_CONNECTOR_EXEC_TOOL_NAME,
-} from '#main/lib/host-tools/sandbox/cli-relay/protocol.ts';
-import type { RelayCapability } from '#main/lib/host-tools/sandbox/cli-relay/relay-capability.ts';
+} from '#main/lib/host-tools/registry/relay-protocol.ts';
+import type { RelayCapability } from '#main/lib/host-tools/registry/relay-capability.ts';
 import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
 import type { CapabilityContext } from './runtime-capabilities.ts';

@@ -9,7 +9,7 @@ import { getApplicationVersion } from '#main/lib/config/release.ts';
 import {
   type RelayCapability,
   vzxCliRelayCapabilities,
-} from '#main/lib/host-tools/sandbox/cli-relay/relay-capability.ts';
+} from '#main/lib/host-tools/registry/relay-capability.ts';
 import { callOriginKey, callOriginSchema } from '#shared/mcp/call-origin.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
 import { refuseToolCall } from './call-control.ts';

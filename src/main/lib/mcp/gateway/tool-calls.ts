@@ -3,8 +3,8 @@ import type { CallToolResult } from '@modelcontextprotocol/server';
 import type { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { normalizeVzxCliRelayInvocation } from '#main/lib/host-tools/sandbox/cli-relay/invocations.ts';
-import { HOST_CLI_RELAY_RESULT_TOOLS } from '#main/lib/host-tools/sandbox/cli-relay/protocol.ts';
-import type { RelayCapability } from '#main/lib/host-tools/sandbox/cli-relay/relay-capability.ts';
+import { HOST_CLI_RELAY_RESULT_TOOLS } from '#main/lib/host-tools/registry/relay-protocol.ts';
+import type { RelayCapability } from '#main/lib/host-tools/registry/relay-capability.ts';
 import { joinContext } from '#main/lib/permissions/hooks/hook-decision.ts';
 import type {
   HostToolAuthorizer,

@@ -24,7 +24,7 @@ import type { ManagedCliRuntime } from './managed-cli/cli-runtime.ts';
 import { runHealthCheck } from './managed-cli/health-check.ts';
 import { CommonCliLocalImportService } from './managed-cli/local-import.ts';
 import { ManagedCliConnectors } from './managed-cli/managed-cli-connectors.ts';
-import { MarketError } from './market-error.ts';
+import { MarketError } from './definitions/market-error.ts';
 import { ConnectorMarketService } from './registry/connector-market-service.ts';
 import { CompanionSkills, type ConnectorSkillInstaller } from './service/companion-skills.ts';
 import { connectorProgramFolder, ConnectorPrograms } from './service/connector-programs.ts';

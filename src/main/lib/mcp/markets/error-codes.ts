@@ -1,4 +1,4 @@
-import type { MarketErrorCode } from './market-error.ts';
+import type { MarketErrorCode } from './definitions/market-error.ts';
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {

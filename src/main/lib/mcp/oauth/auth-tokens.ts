@@ -1,6 +1,6 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { resolveConnectionConfig } from '../connectors/connection-config.ts';
+import { resolveConnectionConfig } from '../markets/definitions/connection-config.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
 import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
 import type { IdentityConnectorCredentials } from './connector-credentials.ts';

@@ -10,6 +10,7 @@ import {
   encodeIdentityConnectorValue,
   type IdentityEncryptionProvider,
 } from '../connectors/connector-encryption.ts';
+import { deleteCredential } from '../connectors/connector-repository.ts';
 import { type McpOAuthToken, mcpOAuthTokenSchema } from './oauth-token.ts';
 import { connectorCredentials } from './schema.ts';
 
@@ -111,11 +112,6 @@ export class IdentityConnectorCredentials {
     assertLocalIdentityScope(scope);
     deleteCredential(scope.identityKey, connectorId);
   }
-}
-
-/** Call it in the transaction that deletes the connector. */
-export function deleteCredential(identityKey: string, connectorId: string): void {
-  getDatabase().delete(connectorCredentials).where(isCredentialRow(identityKey, connectorId)).run();
 }
 
 function credentialKey(connectorId: string): string {

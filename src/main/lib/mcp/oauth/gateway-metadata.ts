@@ -1,8 +1,8 @@
 import { errorMessage } from '#shared/errors.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { GatewayConfig } from '../gateway-providers/gateway-config.ts';
-import { validateDiscoveredGatewayMetadata } from '../gateway-providers/gateway-urls.ts';
+import type { GatewayConfig } from '../gateway-providers/definitions/gateway-config.ts';
+import { validateDiscoveredGatewayMetadata } from '../gateway-providers/definitions/gateway-urls.ts';
 
 interface GatewayOAuthEndpoints {
   authorizationEndpoint: string;

@@ -10,7 +10,7 @@ import {
   mergeOAuthToken,
   parseConnectableConfig,
 } from '../connectors/connector-auth.ts';
-import { isRecoverableOAuthTokenError } from '../servers/recoverable-errors.ts';
+import { isRecoverableOAuthTokenError } from '../upstream/recoverable-errors.ts';
 import type { IdentityConnectorCredentials } from './connector-credentials.ts';
 import { type ConnectorTokens, withoutTokens } from './connector-tokens.ts';
 import type { AuthorizationServer } from './discovery.ts';

@@ -7,9 +7,9 @@ import {
   getPluginCliMigration,
 } from '#main/lib/extensions/plugins/plugin-cli/plugin-cli-migration.ts';
 import { getIdentityExtensionStore } from '#main/lib/extensions/identity-extensions/identity-extension-store.ts';
-import { subscribePluginCatalogChanged } from '#main/lib/extensions/plugin-runtime/catalog-events.ts';
+import { subscribePluginCatalogChanged } from '#main/lib/extensions/plugins/catalog-events.ts';
 import { getPluginService } from '#main/lib/extensions/plugins/plugin-service.ts';
-import { getPluginRuntimePrewarm } from '#main/lib/extensions/plugins/runtime-prewarm.ts';
+import { getPluginRuntimePrewarm } from '#main/lib/extensions/plugin-runtime/runtime-prewarm.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';

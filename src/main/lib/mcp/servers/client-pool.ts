@@ -8,7 +8,7 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorAccessPolicySnapshot } from '../access/access-policy.ts';
 import { type ConnectorDocument, findByName } from '../connectors/connector-document.ts';
-import { resolveConnectionConfig } from '../connectors/connection-config.ts';
+import { resolveConnectionConfig } from '../markets/definitions/connection-config.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
 import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
 import { ApplicationClients, type Registration } from './application-clients.ts';

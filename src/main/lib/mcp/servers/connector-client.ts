@@ -5,7 +5,7 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorFailure, ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
-import { resolveConnectionConfig } from '../connectors/connection-config.ts';
+import { resolveConnectionConfig } from '../markets/definitions/connection-config.ts';
 import { classifyConnectorDiagnosticFailure } from './connector-failure.ts';
 import type { ExternalClient } from './external-connection.ts';
 import type { PoolClient } from './pool-client.ts';

@@ -19,7 +19,7 @@ import {
   type PoolClient,
   type ToolCallOptions,
 } from './pool-client.ts';
-import { chooseRecovery } from './recoverable-errors.ts';
+import { chooseRecovery } from '../upstream/recoverable-errors.ts';
 import { RecoveryTimer } from './recovery-timer.ts';
 import { RefreshBreaker, refreshCooldownMs } from './refresh-breaker.ts';
 import { sanitizeError } from './sanitize-error.ts';

@@ -9,7 +9,7 @@ import { assertIdentityConnectorExecution } from './connector-execution.ts';
 import type { ExternalClient } from './external-connection.ts';
 import type { PoolClient } from './pool-client.ts';
 import { type ProviderClient, registerProviderClient } from './provider-clients.ts';
-import { chooseRecovery, isRecoverableOAuthTokenError } from './recoverable-errors.ts';
+import { chooseRecovery, isRecoverableOAuthTokenError } from '../upstream/recoverable-errors.ts';
 import { waitForReadResourceReconnectEntry } from './resource-reconnect.ts';
 
 const url = 'https://tools.example/';

@@ -1,7 +1,7 @@
 import type { CategoryLogger } from '#shared/logger.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
 import type { PoolClient } from './pool-client.ts';
-import { isRecoverableNetworkError } from './recoverable-errors.ts';
+import { isRecoverableNetworkError } from '../upstream/recoverable-errors.ts';
 
 interface Deps {
   /** Returns the client that now has the name. */

@@ -4,7 +4,7 @@ import { getCloudMemoryAccess } from '../cloud-memory-access.ts';
 import { agentWriteStarting, awarenessActivityCommitted } from '../memory-events.ts';
 import { awarenessMutationJobLock } from '../mutation-lock.ts';
 import { clearNudgeLogs } from '../nudges/nudge-log.ts';
-import { removeBackups } from '../reflection/reflection-backup.ts';
+import { removeBackups } from '../store/reflection-backup.ts';
 import { clearSavedStates } from '../reminders/bootstrap-hash-tracker.ts';
 import { MemorySearchService } from '../search/memory-search-service.ts';
 import { DEFAULT_AGENT_NAME } from '../store/awareness-paths.ts';

@@ -6,7 +6,7 @@ import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { getNudgeLogs } from '../nudges/nudge-log.ts';
-import { createBackup, recoverFromBackups } from '../reflection/reflection-backup.ts';
+import { createBackup, recoverFromBackups } from '../store/reflection-backup.ts';
 import { cleanupHostAwarenessForDelete } from '../reminders/delete-cleanup.ts';
 import { MemorySearchService } from '../search/memory-search-service.ts';
 import { DEFAULT_AGENT_NAME } from '../store/awareness-paths.ts';

@@ -1,7 +1,7 @@
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { deleteNudgeLogsOf } from '../nudges/nudge-log.ts';
-import { removeFromBackups } from '../reflection/reflection-backup.ts';
+import { removeFromBackups } from '../store/reflection-backup.ts';
 import { MemorySearchService } from '../search/memory-search-service.ts';
 import { DEFAULT_AGENT_NAME } from '../store/awareness-paths.ts';
 

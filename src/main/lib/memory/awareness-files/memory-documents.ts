@@ -16,9 +16,9 @@ import { withFileLock } from '../store/file-lock.ts';
 import { AwarenessIdentityContext } from '../store/identity-context.ts';
 import { MemoryStore } from '../store/memory-store.ts';
 import { getDailyNotePath, listDailyNotes } from '../tools/daily-notes.ts';
-import { readAwarenessFile, saveAwarenessFile } from './awareness-files.ts';
+import { readAwarenessFile, saveAwarenessFile } from '../store/awareness-files.ts';
 import { announceUserEdit, editEntries } from './entry-list.ts';
-import { initAwarenessDir } from './seeds.ts';
+import { initAwarenessDir } from '../store/seeds.ts';
 
 export interface MemoryDocument {
   name: string;

@@ -27,14 +27,18 @@ import {
   summarizeReflectionActions,
   toReflectionToolCalls,
 } from './reflection-actions.ts';
-import { createBackup, recoverFromBackups, undoReflection } from './reflection-backup.ts';
+import {
+  type CoreEntries,
+  createBackup,
+  recoverFromBackups,
+  undoReflection,
+} from '../store/reflection-backup.ts';
 import {
   buildReflectionPrompt,
   parseReflectionReport,
   reflectionSystemPrompt,
 } from './reflection-prompt.ts';
 import {
-  type CoreEntries,
   MEMORY_REFLECTION_MAX_INTERVAL_MS,
   MEMORY_REFLECTION_MIN_INTERVAL_MS,
   MEMORY_REFLECTION_USAGE_THRESHOLD,

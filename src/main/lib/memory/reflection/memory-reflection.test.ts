@@ -13,7 +13,7 @@ import type { ReflectionResult } from './reflection-records.ts';
 import { ReflectionScheduler } from './reflection-scheduler.ts';
 import { markReflectionRunning } from './reflection-state.ts';
 import { ReflectionRetryWindow } from './retry-window.ts';
-import { createBackup } from './reflection-backup.ts';
+import { createBackup } from '../store/reflection-backup.ts';
 
 useMemoryHome();
 

@@ -2,7 +2,7 @@ import type { AuxiliaryAnswer } from '#main/lib/agent-engines/model-gateway/util
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { MEMORY_WRITE_TOOL_NAME, type MemoryTarget } from '#shared/memory/memory-records.ts';
-import type { CoreEntries } from './reflection-records.ts';
+import type { CoreEntries } from '../store/reflection-backup.ts';
 
 export interface ReflectionToolCall {
   action: 'add' | 'replace' | 'remove';

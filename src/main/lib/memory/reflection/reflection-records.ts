@@ -39,5 +39,3 @@ export interface ReflectionResult {
   preview: string;
   durationMs: number;
 }
-
-export type CoreEntries = Readonly<Record<MemoryTarget, readonly string[]>>;

@@ -1,5 +1,5 @@
 import { getUtilityModelClient } from '#main/lib/agent-engines/engines.ts';
-import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
+import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';

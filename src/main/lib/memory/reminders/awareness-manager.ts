@@ -1,7 +1,7 @@
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorName } from '#shared/errors.ts';
-import { initAwarenessDir } from '../awareness-files/seeds.ts';
+import { initAwarenessDir } from '../store/seeds.ts';
 import { CloudMemoryIdentityPendingError, getCloudMemoryAccess } from '../cloud-memory-access.ts';
 import { MemorySearchService } from '../search/memory-search-service.ts';
 import { AwarenessIdentityContext } from '../store/identity-context.ts';

@@ -5,8 +5,8 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { isMemoryFileName } from '#shared/memory/memory-files.ts';
-import { readAwarenessFile } from '../awareness-files/awareness-files.ts';
-import { resolveEditableAwarenessFile } from '../awareness-files/file-paths.ts';
+import { readAwarenessFile } from '../store/awareness-files.ts';
+import { resolveEditableAwarenessFile } from '../store/file-paths.ts';
 import {
   DEFAULT_AGENT_NAME,
   getAwarenessDir,

@@ -5,7 +5,7 @@ import {
   runWithChatIdentityScope,
   waitForChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
-import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
+import { notifyManagedConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';

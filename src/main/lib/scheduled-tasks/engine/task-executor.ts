@@ -1,9 +1,9 @@
 import { getChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
 import type { TurnOutcome } from '#main/lib/chat-sessions/turns/turn-outcomes.ts';
-import type { TurnRequest, TurnSubmitter } from '#main/lib/chat-sessions/turns/turn-submitter.ts';
-import { isCronChat } from '#main/lib/data/chats/chat-fields.ts';
-import { ChatFields } from '#main/lib/data/chats/define-chat-field.ts';
+import type { TurnRequest, TurnSubmitter } from '#main/lib/chat-sessions/queue/turn-submitter.ts';
+import { isCronChat } from '#main/lib/data/chats/core/chat-fields.ts';
+import { ChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { getApiErrorTranslation } from '#main/lib/texts/api-error-translation.ts';
 import { scheduledRunReminder } from '#shared/chat-session/scheduled-run.ts';

@@ -16,7 +16,7 @@ import {
   ENGINE_FAILURE_SCHEMA_VERSION,
   type EngineFailure,
 } from '#shared/messages/engine-failure.ts';
-import { ACP_DIRECTORIES_METHOD } from '../../acp/session-directories.ts';
+import { ACP_DIRECTORIES_METHOD } from '../../events/session-directories.ts';
 import type { EnginePromptInput } from '../../events/engine-session.ts';
 import { HOST_METADATA_KEY } from '../../events/wire-values.ts';
 import { isEngineFailureError } from '../../failures/engine-failure-error.ts';

@@ -7,7 +7,7 @@ import {
 } from '#main/lib/extensions/commands/command-document.ts';
 import { nuvikExtensionFile } from '#main/lib/extensions/plugin-runtime/conversions/nuvik-extension.ts';
 import { readPluginManifest } from '#main/lib/extensions/plugins/package/manifest.ts';
-import { createCommandRouteName } from '#main/lib/extensions/plugins/runtime-ids.ts';
+import { createCommandRouteName } from '#main/lib/extensions/plugins/package/runtime-ids.ts';
 import { listSkillNames, replaceDirectory } from '#main/lib/extensions/skills/skill-directories.ts';
 import { readNamedSkillMd, skillDocumentPath } from '#main/lib/extensions/skills/skill-document.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';

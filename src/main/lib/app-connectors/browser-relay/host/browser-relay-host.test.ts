@@ -5,7 +5,7 @@ import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { createConnectorAccessPolicySnapshot } from '#main/lib/mcp/access/access-policy.ts';
-import { ConnectorLifecycle } from '#main/lib/mcp/markets/recommended/connector-lifecycle.ts';
+import { ConnectorLifecycle } from '#main/lib/mcp/lifecycle/connector-lifecycle.ts';
 import { McpClientPool } from '#main/lib/mcp/servers/client-pool.ts';
 import { openStore } from '#main/lib/mcp/test/store.ts';
 import { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';

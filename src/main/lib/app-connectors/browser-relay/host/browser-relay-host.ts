@@ -4,7 +4,7 @@ import {
   requireChatIdentityScope,
   runWithChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
-import type { ConnectorLifecycle } from '#main/lib/mcp/markets/recommended/connector-lifecycle.ts';
+import type { ConnectorLifecycle } from '#main/lib/mcp/lifecycle/connector-lifecycle.ts';
 import {
   type BrowserConnectorStatus,
   browserConnectorLifecycleId,

@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { statusFields } from '#main/lib/data/chats/chat-fields.ts';
+import { statusFields } from '#main/lib/data/chats/core/chat-fields.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { listDesktopControlSessions } from '#main/lib/data/chats/sub-chat-sessions.ts';
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';

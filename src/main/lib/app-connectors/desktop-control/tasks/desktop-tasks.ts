@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
 import type { ChatSessionService } from '#main/lib/chat-sessions/turns/chat-session-service.ts';
-import type { TurnSubmitter } from '#main/lib/chat-sessions/turns/turn-submitter.ts';
+import type { TurnSubmitter } from '#main/lib/chat-sessions/queue/turn-submitter.ts';
 import type { AgentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { setWorkspaceModeId } from '#main/lib/data/chats/sub-chat-sessions.ts';
 import { delay } from '#shared/async/abort.ts';

@@ -4,7 +4,7 @@ import {
   getSelectedIndustry,
   getSkillMarket,
 } from '#main/lib/extensions/skill-market/skill-market.ts';
-import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
+import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts';
 import { getMcpTaskManager } from '#main/lib/task-tools/start.ts';

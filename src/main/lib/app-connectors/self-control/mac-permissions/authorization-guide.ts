@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { MacPermissions, MacPermissionType } from './mac-permissions.ts';
+import type { MacPermissions, MacPermissionType } from '../../apple/mac-permissions.ts';
 
 /** A window that floats beside the system settings and explains what to do there. */
 export interface GuidePanel {

@@ -15,13 +15,13 @@ import {
   unsupportedAction,
 } from '../capability.ts';
 import { AuthorizationGuide } from './authorization-guide.ts';
-import { createMacPermissions } from './create-mac-permissions.ts';
+import { createMacPermissions } from '../../apple/create-mac-permissions.ts';
 import { resolveFullDiskAccessDragSource } from './drag-source.ts';
 import {
   type MacPermissions,
   type MacPermissionType,
   macPermissionTypes,
-} from './mac-permissions.ts';
+} from '../../apple/mac-permissions.ts';
 import { showNativePanel } from './native-panel.ts';
 
 interface Deps {

@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { SubAgentQueryError } from '#main/lib/agent-engines/hidden-turns/sub-agent-query-error.ts';
+import { SubAgentQueryError } from '#main/lib/agent-engines/models/sub-agent-query-error.ts';
 import { isRecord } from '#shared/json.ts';
 
 type ResponseFormat =

@@ -12,7 +12,7 @@ import { createTestPermissions } from '#main/lib/permissions/test/test-permissio
 import { silentLogger } from '#shared/logger.ts';
 import type { ChatSessionsDeps } from '../../create-chat-sessions.ts';
 import type { AgentLoopDebugObserver } from '../../debug-recorder/observer.ts';
-import type { AgentSession } from '../../executor/agent-options.ts';
+import type { AgentSession } from '../../turns/turn-extensions.ts';
 import { RuntimeMediaAssetStore } from '../../media/runtime-media-asset-store.ts';
 import { createTestChat } from '../../test/test-chat.ts';
 import { registerEngineModeEngine } from '../register-engines.ts';

@@ -5,7 +5,7 @@ import { sessionDraftRepository } from '../../drafts/session-draft-repository.ts
 import { appendMessage, saveMessage } from '../../messages/message-writes.ts';
 import { indexPendingMessages } from '../../messages/search-index.ts';
 import { readSidebarLayout } from '../../sidebar/sidebar-layout.ts';
-import { moveTask } from '../../sidebar/sidebar-moves.ts';
+import { moveTask } from '../../sidebar/operations/sidebar-moves.ts';
 import { TurnInputRepository } from '../../turn-inputs/turn-input-repository.ts';
 import { initDatabase, writeTransaction } from '../database.ts';
 import { connectDatabase } from '../open-database.ts';

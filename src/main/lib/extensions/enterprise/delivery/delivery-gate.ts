@@ -1,6 +1,6 @@
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { IdentityExtensionKind } from '../../identity-extensions/identity-extension-store.ts';
-import type { LoadingGate } from './loading-gate.ts';
+import type { LoadingGate } from '../../organization/loading-gate.ts';
 import type { ManagedRecord, ManagedRegistry } from './managed-registry.ts';
 
 interface Deps {

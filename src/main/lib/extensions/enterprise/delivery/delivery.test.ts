@@ -9,7 +9,7 @@ import { skillDocumentPath, updateSkillMd } from '../../skills/skill-document.ts
 import { organizationId, startEnterpriseRuntime } from '../test/enterprise-runtime.ts';
 import { buildConvergenceNoticeSummary, computeConvergence } from './convergence.ts';
 import { ConvergenceScheduler } from './delivery-scheduler.ts';
-import { createLoadingGate } from './loading-gate.ts';
+import { createLoadingGate } from '../../organization/loading-gate.ts';
 import type { ManagedRecord } from './managed-registry.ts';
 import type { ManifestItem } from './manifest.ts';
 

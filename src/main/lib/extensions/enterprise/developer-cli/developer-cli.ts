@@ -7,7 +7,7 @@ import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import type { CliPlatformConfig } from '../../organization/marketplace-settings.ts';
-import { getSkillService } from '../../skills/skill-service.ts';
+import { getSkillService } from '../../skill-management/skill-service.ts';
 import { getEnterpriseServices } from '../enterprise.ts';
 import { CliProvisioning, type ManagedTool } from './cli-provisioning.ts';
 import { checkCliVersion } from './cli-version.ts';

@@ -7,7 +7,7 @@ import type {
   IdentityExtensionKind,
   IdentityExtensionStore,
 } from '../../identity-extensions/identity-extension-store.ts';
-import { findPluginPackageRoot } from '../../plugin-runtime/package-root.ts';
+import { findPluginPackageRoot } from '../../plugins/package/package-root.ts';
 import { writePluginEnterpriseMetadata } from '../../plugins/origin-metadata.ts';
 import { validatePluginPackage } from '../../plugins/package/declared-content.ts';
 import { repairSkillMd } from '../../skills/repair-skill-md.ts';

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { openInstallDiagnostics } from '../../plugin-market/install-diagnostics.ts';
+import { openInstallDiagnostics } from '../../install-reports/install-diagnostics.ts';
 import {
   type InstallOutcome,
   pluginInstallErrorOutcome,
-} from '../../plugin-market/install-outcome.ts';
-import { observeKitAcquisition } from '../../plugin-market/kit-acquisition.ts';
+} from '../../install-reports/install-outcome.ts';
+import { observeKitAcquisition } from '../../install-reports/kit-acquisition.ts';
 import type { PackageDiagnostics } from './plugin-download.ts';
 
 interface ObservedInstall {

@@ -1,6 +1,6 @@
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
-import { findPluginPackageRoot } from '../../plugin-runtime/package-root.ts';
+import { findPluginPackageRoot } from '../../plugins/package/package-root.ts';
 import { readFileFromZip } from '../../skill-market/install/zip-files.ts';
 import { parseSkillMd } from '../../skills/skill-document.ts';
 import {

@@ -1,4 +1,4 @@
-import type { InstallOutcome } from '../../plugin-market/install-outcome.ts';
+import type { InstallOutcome } from '../../install-reports/install-outcome.ts';
 import {
   createPackageRequest,
   type DownloadedPackage,

@@ -18,7 +18,7 @@ import { MarketplaceApiHttpError } from './marketplace-api-error.ts';
 import { EnterpriseMarketplaceService } from './marketplace-service.ts';
 import { resolvePremiumMarketBase } from './premium-edition.ts';
 import { buildEnterprisePluginsPayload } from './premium-payloads.ts';
-import { createMarketSettingsRefresher } from './settings-refresher.ts';
+import { createMarketSettingsRefresher } from '../configuration/settings-refresher.ts';
 
 type ServiceDeps = ConstructorParameters<typeof EnterpriseMarketplaceService>[0];
 

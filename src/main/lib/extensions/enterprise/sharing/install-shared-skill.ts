@@ -7,7 +7,7 @@ import { writeShareSourceToFrontmatter } from '../../skill-market/install/proven
 import { readNamedSkillMd, skillDocumentPath } from '../../skills/skill-document.ts';
 import type { EnterprisePackages } from '../install/enterprise-packages.ts';
 import { enterpriseFolderName } from '../install/package-records.ts';
-import type { ShareGrant, ShareInstallRequest } from './share-grants.ts';
+import type { ShareGrant, ShareInstallRequest } from '../../skill-market/sharing/share-grants.ts';
 
 interface Deps {
   store: Pick<IdentityExtensionStore, 'packagePath'>;

@@ -6,8 +6,11 @@ import { buildZip } from '#main/lib/system/test/archives.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { markdown, writeTree } from '../../plugins/test/plugins.ts';
 import { startEnterpriseRuntime } from '../test/enterprise-runtime.ts';
-import { decodeBase64Package } from './base64-package.ts';
-import { ENTERPRISE_SHARE_GRANT_LIFETIME_MS, EnterpriseSkillShareGrants } from './share-grants.ts';
+import { decodeBase64Package } from '../../skill-market/sharing/base64-package.ts';
+import {
+  ENTERPRISE_SHARE_GRANT_LIFETIME_MS,
+  EnterpriseSkillShareGrants,
+} from '../../skill-market/sharing/share-grants.ts';
 import { findSingleSkillRoot } from './skill-package-root.ts';
 
 const shareId = 'ent_abc';

@@ -7,7 +7,7 @@ import type {
   PluginConnectorRecord,
   PluginSkillEntry,
 } from '#shared/plugins/plugin-records.ts';
-import { findPluginPackageRoot } from '../../plugin-runtime/package-root.ts';
+import { findPluginPackageRoot } from '../../plugins/package/package-root.ts';
 import { readPluginConnectors } from '../../plugins/package/connectors.ts';
 import {
   legacyManifestDirectory,
@@ -17,7 +17,7 @@ import {
 } from '../../plugins/package/manifest.ts';
 import { scanPluginCommands, scanPluginSkills } from '../../plugins/package/package-content.ts';
 import { copyPluginForOthers } from '../../plugins/package/published-copy.ts';
-import { collectPackageFiles } from '../../skill-market/install/package-files.ts';
+import { collectPackageFiles } from '../../plugins/package/package-files.ts';
 import { readText } from '../market/records.ts';
 import { listEntries, zipDirectory } from './zip-archive.ts';
 

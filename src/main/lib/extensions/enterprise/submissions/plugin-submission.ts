@@ -16,7 +16,10 @@ import {
   packPlugin,
   type PluginInspection,
 } from './plugin-package.ts';
-import { EnterprisePluginSubmissionError, packageSizeExceeded } from './submission-error.ts';
+import {
+  EnterprisePluginSubmissionError,
+  packageSizeExceeded,
+} from '../../skill-market/submissions/submission-error.ts';
 import {
   ENTERPRISE_SUBMISSIONS_PATH,
   type EnterpriseSubmissionService,
@@ -26,7 +29,7 @@ import {
   enterpriseJupaUploadProvider,
   parseUploadCredentials,
   type UploadCredentials,
-} from './upload-provider.ts';
+} from '../../skill-market/submissions/upload-provider.ts';
 
 interface ContentMetadata {
   name: string;

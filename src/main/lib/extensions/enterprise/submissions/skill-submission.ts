@@ -4,8 +4,8 @@ import { readText, withoutEmpty } from '../market/records.ts';
 import {
   enterpriseSkillSubmissionPackageFacade,
   type SkillSubmissionPackageFacade,
-} from './skill-package.ts';
-import { EnterprisePluginSubmissionError } from './submission-error.ts';
+} from '../../skill-market/submissions/skill-package.ts';
+import { EnterprisePluginSubmissionError } from '../../skill-market/submissions/submission-error.ts';
 import {
   ENTERPRISE_SUBMISSIONS_PATH,
   type EnterpriseSubmissionService,
@@ -14,7 +14,7 @@ import {
   type EnterpriseJupaUploadProvider,
   enterpriseJupaUploadProvider,
   parseUploadCredentials,
-} from './upload-provider.ts';
+} from '../../skill-market/submissions/upload-provider.ts';
 
 interface Deps {
   submissionService: Pick<EnterpriseSubmissionService, 'submit'>;

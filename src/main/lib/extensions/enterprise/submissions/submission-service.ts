@@ -6,7 +6,7 @@ import type {
 } from '#shared/skills/enterprise-market.ts';
 import type { MarketplaceApiClient } from '../market/marketplace-api-client.ts';
 import { readSize } from '../market/records.ts';
-import { EnterprisePluginSubmissionError } from './submission-error.ts';
+import { EnterprisePluginSubmissionError } from '../../skill-market/submissions/submission-error.ts';
 import { mapBizAdminRowToCompatibleResponse, normalizeSubmission } from './submission-records.ts';
 
 export const ENTERPRISE_SUBMISSIONS_PATH = '/api/v1/organizations/current/submissions';

@@ -16,11 +16,14 @@ import {
   MAX_DIRECT_PLUGIN_PACKAGE_SIZE,
 } from './plugin-submission.ts';
 import { inspectPluginPackage, packPlugin } from './plugin-package.ts';
-import { SkillSubmissionPackageFacade } from './skill-package.ts';
+import { SkillSubmissionPackageFacade } from '../../skill-market/submissions/skill-package.ts';
 import { EnterpriseSkillSubmissionService } from './skill-submission.ts';
 import { mapBizAdminRowToCompatibleResponse } from './submission-records.ts';
 import { EnterpriseSubmissionService } from './submission-service.ts';
-import { EnterpriseJupaUploadProvider, parseUploadCredentials } from './upload-provider.ts';
+import {
+  EnterpriseJupaUploadProvider,
+  parseUploadCredentials,
+} from '../../skill-market/submissions/upload-provider.ts';
 import { listEntries, MAX_NEW_PLUGIN_ZIP_ENTRIES, zipDirectory } from './zip-archive.ts';
 
 test('what a member submits appears in the organisation’s market', async () => {

@@ -14,7 +14,7 @@ import { installTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { IdentityExtensionStore } from '../../identity-extensions/identity-extension-store.ts';
 import { DeliveryGate } from '../delivery/delivery-gate.ts';
-import { createLoadingGate } from '../delivery/loading-gate.ts';
+import { createLoadingGate } from '../../organization/loading-gate.ts';
 import { ManagedRegistry } from '../delivery/managed-registry.ts';
 import { createEnterpriseServices } from '../enterprise-services.ts';
 import { MarketplaceApiClient } from '../market/marketplace-api-client.ts';

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { PluginCatalogEvents } from '../catalog-events.ts';
+import { PluginCatalogEvents } from '../../plugins/catalog-events.ts';
 import type { RuntimeHook } from '../snapshot.ts';
 import { kitFiles, writeFiles } from '../test/plugin-fixture.ts';
 import { hookReceipt, nuvikHookAdapter } from './hook-conversion.ts';

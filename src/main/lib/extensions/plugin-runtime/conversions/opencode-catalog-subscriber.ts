@@ -1,6 +1,6 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { PluginCatalogChange } from '../catalog-events.ts';
+import type { PluginCatalogChange } from '../../plugins/catalog-events.ts';
 import { lstatIfExists } from '../runtime-paths.ts';
 
 interface Deps {

@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { isRecord } from '#shared/json.ts';
-import { copyPackageFolder } from '../../skill-market/install/package-files.ts';
+import { copyPackageFolder } from './package-files.ts';
 import { pluginMcpFileName, readPluginMcpFile, secretName } from './connectors.ts';
 
 const valueFields = ['env', 'environment', 'headers', 'http_headers'];

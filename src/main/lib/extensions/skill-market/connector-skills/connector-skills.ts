@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { removePluginDirectory } from '../../plugins/remove-plugin-directory.ts';
+import { removePluginDirectory } from '../../plugins/package/remove-plugin-directory.ts';
 import { listSkillFolderNames, skillFolderPath } from '../../skills/skill-directories.ts';
 import { parseSkillMd, skillDocumentPath } from '../../skills/skill-document.ts';
 import type { InstallServiceImpl } from '../install/install-service.ts';

@@ -4,8 +4,8 @@ import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts'
 import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
-import { RecoveredRoots } from '../../plugins/recovered-roots.ts';
-import { removePluginDirectory } from '../../plugins/remove-plugin-directory.ts';
+import { RecoveredRoots } from '../../plugins/package/recovered-roots.ts';
+import { removePluginDirectory } from '../../plugins/package/remove-plugin-directory.ts';
 import {
   copyToTrash,
   isSkillEdited,

@@ -1,7 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { buffer } from 'node:stream/consumers';
 import { CodedError } from '#shared/errors.ts';
-import { collectPackageFiles } from '../install/package-files.ts';
+import { collectPackageFiles } from '../../plugins/package/package-files.ts';
 
 export const SHARE_SIZE_LIMIT = 30 * 1024 * 1024;
 const maxUnpackedBytes = 8 * SHARE_SIZE_LIMIT;

@@ -12,8 +12,8 @@ import type {
 import { CodedError } from '#shared/errors.ts';
 import type { MarketplaceApiClient } from '../../enterprise/market/marketplace-api-client.ts';
 import { MarketplaceApiHttpError } from '../../enterprise/market/marketplace-api-error.ts';
-import type { SkillSubmissionPackageFacade } from '../../enterprise/submissions/skill-package.ts';
-import type { EnterpriseJupaUploadProvider } from '../../enterprise/submissions/upload-provider.ts';
+import type { SkillSubmissionPackageFacade } from './skill-package.ts';
+import type { EnterpriseJupaUploadProvider } from './upload-provider.ts';
 import { PublicSkillClientHttpError, PublicSkillSubmissionError } from './submission-errors.ts';
 
 export interface AccountContext {

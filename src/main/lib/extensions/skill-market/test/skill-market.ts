@@ -9,7 +9,7 @@ import { marketPrefix } from '#shared/extension-market/paths.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { installTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { EnterpriseJupaUploadProvider } from '../../enterprise/submissions/upload-provider.ts';
+import { EnterpriseJupaUploadProvider } from '../submissions/upload-provider.ts';
 import { createNativeSkillHubReader } from '../../skill-hub/skill-hub-reader.ts';
 import { scanSkillsRoot } from '../../skills/scan-skills-root.ts';
 import { HubMarketReader } from '../../skill-hub/hub-market-reader.ts';

@@ -11,9 +11,9 @@ import { CodedError, hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { toFolderName } from '#shared/skills/folder-name.ts';
 import { parseSkillMd, skillDocumentName, skillDocumentPath } from '../../skills/skill-document.ts';
-import type { SkillService } from '../../skills/skill-service.ts';
+import type { SkillService } from '../../skill-management/skill-service.ts';
 import type { InstallServiceImpl } from '../install/install-service.ts';
-import { copyPackageFolder } from '../install/package-files.ts';
+import { copyPackageFolder } from '../../plugins/package/package-files.ts';
 import { admitStagedSkill, findSkillDir, unpackSkill } from '../install/staged-skill.ts';
 
 interface Deps {

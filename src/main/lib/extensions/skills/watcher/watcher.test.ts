@@ -21,7 +21,7 @@ import {
   projectionDirectoryName,
   removeOrphanCliSkillProjections,
 } from './cli-skill-projections.ts';
-import { SkillDirectoryWatcher } from './skill-directory-watcher.ts';
+import { SkillDirectoryWatcher } from '../../skill-management/skill-directory-watcher.ts';
 import { watchDirectories } from './watch-directories.ts';
 import { watchTree } from './watch-tree.ts';
 

@@ -3,7 +3,7 @@ import type { PermissionModeState } from '#shared/chat-session/permission-mode.t
 import type { Translator } from '#shared/locale/translate.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AskUser } from '../ask-user.ts';
-import type { SandboxPolicy } from '../sandbox-policy.ts';
+import type { SandboxPolicy } from '../../shell/sandbox-policy.ts';
 import { type AccessJudgement, judgeAccess, judgePath } from './access-judgement.ts';
 import {
   type AccessDecision,

@@ -4,7 +4,7 @@ import {
   getPathAccess,
   listPathRules,
   type SandboxPolicy,
-} from '../sandbox-policy.ts';
+} from '../../shell/sandbox-policy.ts';
 import { type AccessRequest, isReading, requestedPath } from './access-request.ts';
 
 /** "prompt" asks in every permission mode, while "default" leaves the decision to the mode. */

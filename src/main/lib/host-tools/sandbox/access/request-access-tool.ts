@@ -6,7 +6,7 @@ import type { PermissionModeState } from '#shared/chat-session/permission-mode.t
 import type { BuiltinTool } from '../../registry/builtin-tool-registry.ts';
 import { everybody } from '../../registry/tool-declaration.ts';
 import type { HostToolCall } from '../../registry/host-tool-call.ts';
-import { findGitDirectory, getPathAccess, type SandboxPolicy } from '../sandbox-policy.ts';
+import { findGitDirectory, getPathAccess, type SandboxPolicy } from '../../shell/sandbox-policy.ts';
 import { errorResult, textResult } from '../../registry/tool-results.ts';
 import { requestAccessToolName } from '../sandbox-tools.ts';
 import type { VzxAccessBroker } from './access-broker.ts';

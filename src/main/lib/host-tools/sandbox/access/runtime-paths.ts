@@ -3,7 +3,7 @@ import path from 'node:path';
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { toolOutputDirectory } from '#platform/agent-sdk/session/output-store.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
-import type { ExecutionFilesystemPolicy } from '../sandbox-policy.ts';
+import type { ExecutionFilesystemPolicy } from '../../shell/sandbox-policy.ts';
 import { type AccessRequest, isReading, requestedPath } from './access-request.ts';
 
 const sessionIdPattern = /^[A-Za-z0-9-]+$/;

@@ -11,7 +11,10 @@ import {
 } from './dispatchers.ts';
 import { normalizeVzxCliRelayInvocation, resolveVzxCliSpoolCommand } from './invocations.ts';
 import { withVzxProcessRuntime } from './process-runtime.ts';
-import { createVzxCliRelayCapability, vzxCliRelayCapabilities } from './relay-capability.ts';
+import {
+  createVzxCliRelayCapability,
+  vzxCliRelayCapabilities,
+} from '../../registry/relay-capability.ts';
 
 const execution = {
   sourceChatId: 'task',

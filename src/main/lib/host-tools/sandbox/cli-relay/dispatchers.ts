@@ -8,7 +8,7 @@ import {
   KIBUY_CLI_COMMAND,
   lowCodeCommands,
   lowCodeDirectoryFlag,
-} from './protocol.ts';
+} from '../../registry/relay-protocol.ts';
 
 interface RouteDefinition {
   command: string;

@@ -8,8 +8,8 @@ import {
   CLI_CONNECTOR_STREAM_EXEC_SUBCOMMAND,
   lowCodeCommands,
   lowCodeDirectoryFlag,
-} from './protocol.ts';
-import type { RelayCapability } from './relay-capability.ts';
+} from '../../registry/relay-protocol.ts';
+import type { RelayCapability } from '../../registry/relay-capability.ts';
 
 type Input = Record<string, unknown>;
 

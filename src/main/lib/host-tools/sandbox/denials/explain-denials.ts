@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import { canonicalizeRuntimePath } from '../access/runtime-paths.ts';
-import { findGitDirectory, getPathAccess, type SandboxPolicy } from '../sandbox-policy.ts';
+import { findGitDirectory, getPathAccess, type SandboxPolicy } from '../../shell/sandbox-policy.ts';
 import { requestAccessToolName } from '../sandbox-tools.ts';
 import {
   extractDeniedPath,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { ShellEnvironmentChoice } from '../../shell/execution-environment.ts';
-import { type HostPreparationStatus, unprivilegedHostStatus } from '../sandbox-backend.ts';
+import { type HostPreparationStatus, unprivilegedHostStatus } from '../../shell/sandbox-backend.ts';
 import { recoverSandboxHost } from './recovery.ts';
 import { SandboxEnablement } from './sandbox-enablement.ts';
 

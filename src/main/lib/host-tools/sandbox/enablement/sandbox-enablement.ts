@@ -5,7 +5,7 @@ import type {
   ShellExecutionEnvironment,
 } from '../../shell/execution-environment.ts';
 import type { SandboxService } from '../../shell/sandbox-service.ts';
-import type { HostPreparationStatus } from '../sandbox-backend.ts';
+import type { HostPreparationStatus } from '../../shell/sandbox-backend.ts';
 
 interface Deps {
   platform: NodeJS.Platform;

@@ -9,7 +9,7 @@ import { writeStoredSetting } from '#main/lib/data/settings/settings.ts';
 import type { RunProgram } from '#main/lib/system/run-program.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import type { SandboxRequest } from '../sandbox-backend.ts';
+import type { SandboxRequest } from '../../shell/sandbox-backend.ts';
 import { startHostProgramBroker } from './broker.ts';
 import { resolveExecutable, resolveMacHostProgramSelection } from './executables.ts';
 import { addHostProgram, listHostPrograms } from './host-programs.ts';

@@ -3,8 +3,8 @@ import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bas
 import type { ExecutionEnvironmentStore } from '../../shell/execution-environment-store.ts';
 import type { LaunchResult, ShellLauncher } from '../../shell/shell-execution.ts';
 import { toShellPath } from '../../shell/shell-paths.ts';
-import type { SandboxRequest } from '../sandbox-backend.ts';
-import { getPathAccess } from '../sandbox-policy.ts';
+import type { SandboxRequest } from '../../shell/sandbox-backend.ts';
+import { getPathAccess } from '../../shell/sandbox-policy.ts';
 import { getSandboxResourceDirectory } from '../sandbox-resources.ts';
 import { runHostProgram, startHostProgramBroker } from './broker.ts';
 import { namesHostProgram } from './matching.ts';

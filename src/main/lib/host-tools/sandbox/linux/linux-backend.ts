@@ -5,7 +5,7 @@ import {
   type SandboxBackend,
   type SandboxRequest,
   unprivilegedHostStatus,
-} from '../sandbox-backend.ts';
+} from '../../shell/sandbox-backend.ts';
 import { getSandboxResourceDirectory } from '../sandbox-resources.ts';
 import {
   type LinuxCapabilities,

@@ -16,7 +16,7 @@ import {
   outermostFirst,
   type PathRule,
   type SandboxPolicy,
-} from '../sandbox-policy.ts';
+} from '../../shell/sandbox-policy.ts';
 import { VzxLinuxError } from './linux-error.ts';
 
 interface Mount {

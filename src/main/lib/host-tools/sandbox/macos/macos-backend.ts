@@ -11,8 +11,8 @@ import {
   type SandboxBackend,
   type SandboxRequest,
   unprivilegedHostStatus,
-} from '../sandbox-backend.ts';
-import { getPathAccess } from '../sandbox-policy.ts';
+} from '../../shell/sandbox-backend.ts';
+import { getPathAccess } from '../../shell/sandbox-policy.ts';
 import type { ProductDirectories } from './protected-paths.ts';
 import {
   bindVzxSeatbeltWorkspace,

@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { VZX_PROTECTED_WORKSPACE_METADATA_NAMES } from '../build-policy.ts';
-import type { SandboxRequest } from '../sandbox-backend.ts';
+import type { SandboxRequest } from '../../shell/sandbox-backend.ts';
 import {
   containsRealPath,
   getPathAccess,
   listPathRules,
   type SandboxPolicy,
-} from '../sandbox-policy.ts';
+} from '../../shell/sandbox-policy.ts';
 import {
   collectProtectedDirectoryAnchors,
   isVzxSeatbeltCreatableDirectoryPath,

@@ -8,20 +8,11 @@ import { addAbortSignal, type Duplex, pipeline } from 'node:stream';
 import { isSameSecret } from '#main/lib/system/digest.ts';
 import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
+import type { ManagedNetwork } from '../../shell/sandbox-backend.ts';
 import { isLocalHost } from './local-addresses.ts';
 import { formatVzxNetworkPolicyDenial, normalizeHost } from './network-policy.ts';
 import type { Destination, OpenConnection } from './outbound.ts';
 import { proxyAuthorization } from './proxy-environment.ts';
-
-/** Says where the proxy of one execution listens. It has either a port or a socket. */
-export interface ManagedNetwork {
-  /** A loopback port, for sandboxes that share the host's network. */
-  port?: number;
-  /** Belongs to the port, to which every program of this computer can connect. */
-  password?: string;
-  /** A Unix socket, for sandboxes with a network of their own. */
-  socketPath?: string;
-}
 
 export type HostVerdict = 'allowed' | 'blocked' | 'declined';
 

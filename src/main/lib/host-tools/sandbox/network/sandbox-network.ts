@@ -10,7 +10,8 @@ import {
   type NetworkPolicyDocument,
   normalizeHost,
 } from './network-policy.ts';
-import { type HostVerdict, type ManagedNetwork, NetworkProxy } from './network-proxy.ts';
+import type { ManagedNetwork } from '../../shell/sandbox-backend.ts';
+import { type HostVerdict, NetworkProxy } from './network-proxy.ts';
 import type { OpenConnection } from './outbound.ts';
 
 interface Deps {

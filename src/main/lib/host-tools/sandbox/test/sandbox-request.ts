@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { buildSandboxPolicy } from '../build-policy.ts';
-import type { SandboxRequest } from '../sandbox-backend.ts';
+import type { SandboxRequest } from '../../shell/sandbox-backend.ts';
 import { writeFiles } from './files.ts';
 
 /** Returns a home directory whose task folder lies in the application's data, and requests for that task. */

@@ -1,4 +1,4 @@
-import { type SandboxBackend, unprivilegedHostStatus } from '../sandbox-backend.ts';
+import { type SandboxBackend, unprivilegedHostStatus } from '../../shell/sandbox-backend.ts';
 
 /** Returns an available backend that hands its commands to `runBash`. */
 export function createTestBackend(runBash: SandboxBackend['runBash']): SandboxBackend {

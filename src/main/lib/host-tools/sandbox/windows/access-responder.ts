@@ -8,8 +8,8 @@ import {
   isReading,
 } from '../access/access-request.ts';
 import { canonicalizeRuntimePath } from '../access/runtime-paths.ts';
-import type { SandboxRequest } from '../sandbox-backend.ts';
-import { getPathAccess } from '../sandbox-policy.ts';
+import type { SandboxRequest } from '../../shell/sandbox-backend.ts';
+import { getPathAccess } from '../../shell/sandbox-policy.ts';
 import type { ExecutionPolicy } from './execution-policy.ts';
 import { isSamePath, isWithin, pathKey } from './files.ts';
 import {

@@ -2,7 +2,7 @@ import {
   type ExecutionFilesystemPolicy,
   listPathRules,
   type SandboxPolicy,
-} from '../sandbox-policy.ts';
+} from '../../shell/sandbox-policy.ts';
 import { isSamePath, isWithin, listDirectory, uniquePaths } from './files.ts';
 import {
   collectVzxAncestorMetadataPaths,

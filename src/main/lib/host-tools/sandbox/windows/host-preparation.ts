@@ -5,7 +5,7 @@ import { CodedError, errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { PRODUCT } from '#shared/profile/product-identity.ts';
 import { buildVzxWindowsRunnerEnvironment } from '../environment/target-environment.ts';
-import type { HostPreparationStatus, HostRepair } from '../sandbox-backend.ts';
+import type { HostPreparationStatus, HostRepair } from '../../shell/sandbox-backend.ts';
 
 /** The user may take a while to answer the prompt for administrator rights. */
 const maintenanceTimeoutMs = 600_000;

@@ -1,7 +1,7 @@
 import { linkSync, symlinkSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { trimEnvironmentState } from '../environment/session-environment.ts';
+import { trimEnvironmentState } from '../../shell/session-environment.ts';
 import { writeFiles } from '../test/files.ts';
 import { resolveVzxPowerShellNativeCommandAliases } from './images/native-commands.ts';
 import {

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { judgeAccess } from '../access/access-judgement.ts';
 import type { AccessRequest } from '../access/access-request.ts';
 import { isVzxRuntimeAccessPreauthorized } from '../access/runtime-paths.ts';
-import type { ExecutionFilesystemPolicy, SandboxPolicy } from '../sandbox-policy.ts';
+import type { ExecutionFilesystemPolicy, SandboxPolicy } from '../../shell/sandbox-policy.ts';
 import { isDirectory, isVolumeRoot, isWithin, pathKey } from './files.ts';
 import { collectVzxAncestorMetadataPaths, isVzxUnsafeAuthorizationPath } from './path-rules.ts';
 import type { HookRequest } from './runner/frames.ts';

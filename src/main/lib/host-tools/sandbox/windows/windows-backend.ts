@@ -12,7 +12,7 @@ import {
   type SandboxBackend,
   type SandboxRequest,
   unprivilegedHostStatus,
-} from '../sandbox-backend.ts';
+} from '../../shell/sandbox-backend.ts';
 import { isFile } from './files.ts';
 import { HostPreparation, type PreparationOptions } from './host-preparation.ts';
 import type { PathCapability } from './path-rules.ts';

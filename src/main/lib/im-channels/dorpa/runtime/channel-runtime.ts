@@ -16,9 +16,12 @@ import type {
   ChannelRuntimeContext,
   PermissionCard,
 } from '../../framework/plugins/channel-plugin.ts';
-import { assertDeliverableFile } from '../../replies/deliverable-files.ts';
-import { registerPermissionCardDelivery } from '../../replies/permission-card-deliveries.ts';
-import type { DeliveryOutcome, PermissionPresentation } from '../../replies/reply-records.ts';
+import { assertDeliverableFile } from '../../framework/media/deliverable-files.ts';
+import { registerPermissionCardDelivery } from '../../framework/platform-adapter/permission-card-deliveries.ts';
+import type {
+  DeliveryOutcome,
+  PermissionPresentation,
+} from '../../framework/plugins/reply-records.ts';
 import { defaultTambloEndpoints, type TambloEndpoints } from '../../tamblo/api/endpoints.ts';
 import { jsonRequest } from '../../tamblo/api/json-request.ts';
 import type { TambloRequest } from '../../tamblo/api/requests.ts';

@@ -7,7 +7,7 @@ import type {
 } from '../../delivery-commands/runtime-delivery-command.ts';
 import type { ReplyMedia } from '../../framework/platform-adapter/convert-presentation.ts';
 import { splitMarkdown } from '../../framework/platform-adapter/split-message-text.ts';
-import type { ToolProgressPresentation } from '../../replies/reply-records.ts';
+import type { ToolProgressPresentation } from '../../framework/plugins/reply-records.ts';
 import type { TambloEndpoints } from '../../tamblo/api/endpoints.ts';
 import { createAICard } from '../../tamblo/cards/ai-card.ts';
 import {

@@ -1,5 +1,5 @@
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
-import { createChannelInboundEnvelope } from '../../framework/inbound/inbound-envelope.ts';
+import { createChannelInboundEnvelope } from '../../framework/plugins/inbound-envelope.ts';
 import type { ChannelRuntimeContext, CardPress } from '../../framework/plugins/channel-plugin.ts';
 import type { InboundMessage } from '../../framework/plugins/inbound-message.ts';
 import { readCardCallback } from '../../tamblo/inbound/card-callback.ts';

@@ -5,8 +5,11 @@ import {
   writeWelcomeState,
 } from '../../framework/configuration/welcome-state.ts';
 import type { ChannelStateStore } from '../../framework/plugins/channel-plugin.ts';
-import { createTextFinalMessageRequest } from '../../replies/message-requests.ts';
-import type { DeliveryOutcome, FinalMessageRequest } from '../../replies/reply-records.ts';
+import { createTextFinalMessageRequest } from '../../framework/platform-adapter/message-requests.ts';
+import type {
+  DeliveryOutcome,
+  FinalMessageRequest,
+} from '../../framework/plugins/reply-records.ts';
 
 interface Sender {
   sendFinal(request: FinalMessageRequest): Promise<DeliveryOutcome>;

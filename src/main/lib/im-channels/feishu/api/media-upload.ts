@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
-import { readDeliverableFile } from '../../replies/deliverable-files.ts';
+import { readDeliverableFile } from '../../framework/media/deliverable-files.ts';
 import type { FeishuAnswer, FeishuApi } from './feishu-api.ts';
 
 /** The platform's limits. */

@@ -1,5 +1,5 @@
 import type { PermissionAction } from '#shared/im-channels/channels.ts';
-import type { PermissionPresentation } from '../../replies/reply-records.ts';
+import type { PermissionPresentation } from '../../framework/plugins/reply-records.ts';
 import { cardLocales, type CardText, translateCard } from './card-texts.ts';
 
 type PermissionResult = PermissionAction | 'expired';

@@ -1,6 +1,6 @@
 import type { PermissionAction } from '#shared/im-channels/channels.ts';
 import type { CardPress, PermissionCard } from '../../framework/plugins/channel-plugin.ts';
-import type { PermissionPresentation } from '../../replies/reply-records.ts';
+import type { PermissionPresentation } from '../../framework/plugins/reply-records.ts';
 import type { FeishuAnswer, FeishuApi } from '../api/feishu-api.ts';
 import type { FeishuMessages, FeishuSendResult, FeishuTarget } from '../api/messages.ts';
 import { translateCard } from './card-texts.ts';

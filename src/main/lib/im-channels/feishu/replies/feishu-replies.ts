@@ -15,7 +15,7 @@ import type {
   LiveMessageRequest,
   PermissionPresentation,
   ToolProgressPresentation,
-} from '../../replies/reply-records.ts';
+} from '../../framework/plugins/reply-records.ts';
 import type { FeishuApi } from '../api/feishu-api.ts';
 import type { FeishuMessages, FeishuSendResult, FeishuTarget } from '../api/messages.ts';
 import type { TypingReactions } from '../api/typing-reactions.ts';

@@ -1,4 +1,4 @@
-import type { ReplyTarget } from '../../replies/reply-records.ts';
+import type { ReplyTarget } from '../../framework/plugins/reply-records.ts';
 import type { FeishuTarget } from '../api/messages.ts';
 
 /** What an answer needs to know of the message that it answers. */

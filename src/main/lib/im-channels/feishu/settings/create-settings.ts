@@ -1,4 +1,5 @@
-import type { ImChannels } from '../../im-channels.ts';
+import type { ChannelRegistrations } from '../../framework/configuration/registrations.ts';
+import type { ChannelManager } from '../../framework/runtime/channel-manager.ts';
 import { FeishuChannelConfigurationService } from './channel-configuration-service.ts';
 import { FeishuRegistration } from './registration.ts';
 import { FeishuRegistrationClient } from './registration-client.ts';
@@ -7,7 +8,10 @@ import { FeishuRegistrationClient } from './registration-client.ts';
 export function createFeishuSettings({
   channelManager,
   registrations,
-}: Pick<ImChannels, 'channelManager' | 'registrations'>): {
+}: {
+  channelManager: ChannelManager;
+  registrations: ChannelRegistrations;
+}): {
   settings: FeishuChannelConfigurationService;
   registration: FeishuRegistration;
 } {

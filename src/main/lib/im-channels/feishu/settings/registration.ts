@@ -1,7 +1,7 @@
 import { getApplicationVersion } from '#main/lib/config/release.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import type { AccessPolicy } from '#shared/im-channels/channels.ts';
-import type { ChannelRegistrations } from '../../framework/identity/registrations.ts';
+import type { ChannelRegistrations } from '../../framework/configuration/registrations.ts';
 import type { FeishuBrand } from '../api/addresses.ts';
 import type { FeishuChannelConfigurationService } from './channel-configuration-service.ts';
 import type { FeishuRegistrationClient, RegistrationAnswer } from './registration-client.ts';

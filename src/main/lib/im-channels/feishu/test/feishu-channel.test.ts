@@ -13,7 +13,7 @@ import type {
   FinalMessageRequest,
   LiveMessageRequest,
   Presentation,
-} from '../../replies/reply-records.ts';
+} from '../../framework/plugins/reply-records.ts';
 import { answerTo, startChannel, type StartedChannel } from '../../test/start-channel.ts';
 import { feishuAddressesAt } from '../api/addresses.ts';
 import { createFeishuPlugin } from '../plugin.ts';

@@ -11,7 +11,7 @@ import { ChannelConfigs } from './channel-configs.ts';
 import { createChannelConfigFacet, isMaskedSecret, redactConfig } from './config-facet.ts';
 import { IdentityChannelConfigRepository } from './config-repository.ts';
 import { hasEnabledChannel } from './enabled-channels.ts';
-import { ensureSlackStartupConfig, ensureTeamsStartupConfig } from './startup-configs.ts';
+import { ensureSlackStartupConfig, ensureTeamsStartupConfig } from '../runtime/startup-configs.ts';
 import { ChannelStateRepository } from './state-repository.ts';
 import { readWelcomeState, writeWelcomeState } from './welcome-state.ts';
 

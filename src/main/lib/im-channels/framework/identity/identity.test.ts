@@ -8,9 +8,9 @@ import { installTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { captureIdentityChannelContext, requireIdentityChannelContext } from './channel-context.ts';
 import { createCommandProtection } from './command-fence.ts';
 import { IdentityConnectorCloseError, IdentityConnectorLifecycle } from './connector-lifecycle.ts';
-import { ChannelIdentityActivation } from './identity-activation.ts';
+import { ChannelIdentityActivation } from '../runtime/identity-activation.ts';
 import { bindAsyncChatIdentityCallback } from './paused-identity.ts';
-import { ChannelRegistrations } from './registrations.ts';
+import { ChannelRegistrations } from '../configuration/registrations.ts';
 
 let revision = 1;
 const configs = { getRevision: () => revision };

@@ -8,10 +8,10 @@ import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repos
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { notifyOfPairingRequest } from '#main/lib/desktop-presence/notifications/pairing-notification.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
-import { getSkillService } from '#main/lib/extensions/skills/skill-service.ts';
+import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { createIdentityEncryptionProvider } from '#main/lib/mcp/connectors/connector-encryption.ts';
-import { assertDeliverableFile } from '../../replies/deliverable-files.ts';
+import { assertDeliverableFile } from '../media/deliverable-files.ts';
 import type { InboundEnvironment } from './inbound-environment.ts';
 
 export function getApplicationEnvironment(): InboundEnvironment {

@@ -8,7 +8,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { InboundMedia } from '../plugins/inbound-message.ts';
-import { detectImageSignature, signatureLength } from './image-signature.ts';
+import { detectImageSignature, signatureLength } from '../media/image-signature.ts';
 
 /** A file that has passed its check and can be attached to a message. */
 export interface InboundAttachment {

@@ -1,10 +1,13 @@
 import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { createAutoReplyFinalMessageRequest } from '../../replies/message-requests.ts';
+import { createAutoReplyFinalMessageRequest } from '../platform-adapter/message-requests.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
-import { buildAutoReplyFromQueueState, type InputQueueState } from './auto-reply.ts';
-import type { ChannelAccess } from './inbound-services.ts';
+import {
+  buildAutoReplyFromQueueState,
+  type InputQueueState,
+} from '../platform-adapter/auto-reply.ts';
+import type { ChannelAccess } from '../runtime/channel-manager.ts';
 
 interface Deps {
   channels: Pick<ChannelAccess, 'getPlugin' | 'sendFinal'>;

@@ -5,9 +5,9 @@ import type { AgentChatFacade } from '../sessions/agent-chat-facade.ts';
 import { createDelegateTool } from '../sessions/delegate-tool.ts';
 import type { ImChatTargets } from '../sessions/im-chat-target.ts';
 import { createSendMediaTool } from '../sessions/send-media-tool.ts';
-import { readSender } from './caller-context.ts';
+import { readSender } from '../sessions/caller-context.ts';
 import type { InboundEnvironment } from './inbound-environment.ts';
-import type { ChannelAccess } from './inbound-services.ts';
+import type { ChannelAccess } from '../runtime/channel-manager.ts';
 
 interface Deps {
   channels: ChannelAccess;

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { requireChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { TurnSubmitter } from '#main/lib/chat-sessions/turns/turn-submitter.ts';
+import type { TurnSubmitter } from '#main/lib/chat-sessions/queue/turn-submitter.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
@@ -19,11 +19,11 @@ import {
   InboundAttachmentError,
   readInboundAttachment,
 } from './attachments.ts';
-import { createImTurnCallerContext } from './caller-context.ts';
+import { createImTurnCallerContext } from '../sessions/caller-context.ts';
 import { type HandledMessages, toInputId } from './handled-messages.ts';
-import { renderQuotes, toInboundMessage } from './inbound-envelope.ts';
+import { renderQuotes, toInboundMessage } from '../plugins/inbound-envelope.ts';
 import { isFilePlaceholderText } from './placeholder-texts.ts';
-import type { QuickReplies } from './quick-replies.ts';
+import type { QuickReplies } from '../runtime/quick-replies.ts';
 import { buildImRuntimeReminders } from './runtime-reminders.ts';
 
 interface Deps {

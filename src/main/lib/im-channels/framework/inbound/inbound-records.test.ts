@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
-import { buildAutoReplyFromQueueState, formatAutoReplyFallback } from './auto-reply.ts';
-import { createChannelInboundEnvelope, toInboundMessage } from './inbound-envelope.ts';
-import { beautifyMentionsForIm } from './mention-texts.ts';
+import {
+  buildAutoReplyFromQueueState,
+  formatAutoReplyFallback,
+} from '../platform-adapter/auto-reply.ts';
+import { createChannelInboundEnvelope, toInboundMessage } from '../plugins/inbound-envelope.ts';
+import { beautifyMentionsForIm } from '../sessions/mention-texts.ts';
 import { createMessageDedup } from './message-dedup.ts';
 import { isFilePlaceholderText } from './placeholder-texts.ts';
 import { buildImRuntimeReminders, imRuntimeReminderText } from './runtime-reminders.ts';

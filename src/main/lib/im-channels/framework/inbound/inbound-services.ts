@@ -8,7 +8,7 @@ import { endForbiddenTurns } from '../pairing/end-forbidden-turns.ts';
 import { PairingRemoval } from '../pairing/pairing-removal.ts';
 import type { SeenRequest } from '../pairing/pending-requests.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
-import type { ChannelManager } from '../runtime/channel-manager.ts';
+import type { ChannelAccess } from '../runtime/channel-manager.ts';
 import { AgentChatFacade } from '../sessions/agent-chat-facade.ts';
 import { BindingRegistry } from '../sessions/binding-registry.ts';
 import { broadcastChannelUiEvent } from '../sessions/channel-ui-events.ts';
@@ -22,15 +22,9 @@ import { AutoReplies } from './auto-reply-sender.ts';
 import { HandledMessages } from './handled-messages.ts';
 import type { InboundEnvironment } from './inbound-environment.ts';
 import { InboundHandler } from './inbound-handler.ts';
-import { QuickReplies } from './quick-replies.ts';
+import { QuickReplies } from '../runtime/quick-replies.ts';
 import { resumeQueueIfUserStopped } from './resume-queue.ts';
 import { registerChannelTools } from './channel-tools.ts';
-
-/** What the inbound side and the chats of the channels need from the channel manager. */
-export type ChannelAccess = Pick<
-  ChannelManager,
-  'getConfig' | 'getConfigRevision' | 'getPlugin' | 'getState' | 'getStatus' | 'sendFinal'
->;
 
 export interface InboundServicesDeps {
   channels: ChannelAccess;

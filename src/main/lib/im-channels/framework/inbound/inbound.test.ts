@@ -13,7 +13,7 @@ import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { captureIdentityChannelContext } from '../identity/channel-context.ts';
 import { createRuntimeHost } from '../runtime/runtime-host.ts';
 import { guardImChats } from '../sessions/chat-operation-policy.ts';
-import { createChannelInboundEnvelope } from './inbound-envelope.ts';
+import { createChannelInboundEnvelope } from '../plugins/inbound-envelope.ts';
 import {
   createInboundFixture,
   createMessage,

@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { extension, lookup } from 'mime-types';
 import { sanitizeFileName } from '#main/lib/app-connectors/worker-kit/file-names.ts';
-import { detectImageSignature } from '../inbound/image-signature.ts';
+import { detectImageSignature } from './image-signature.ts';
 
 /**
  * Writes a received file and returns its path. Agents see the sender's name for it, and a random part keeps files of

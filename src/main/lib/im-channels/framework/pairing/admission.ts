@@ -1,7 +1,7 @@
 import { t } from '#main/lib/desktop/language.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { getTypedText } from '../inbound/inbound-envelope.ts';
+import { getTypedText } from '../plugins/inbound-envelope.ts';
 import type { AdmissionDecision, ChannelPluginDefinition } from '../plugins/channel-plugin.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
 import type { PairingManager } from './pairing-manager.ts';

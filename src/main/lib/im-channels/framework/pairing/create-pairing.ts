@@ -1,6 +1,6 @@
 import type { IdentityEncryptionProvider } from '#main/lib/mcp/connectors/connector-encryption.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { ChannelAccess } from '../inbound/inbound-services.ts';
+import type { ChannelAccess } from '../runtime/channel-manager.ts';
 import type { AgentChatFacade } from '../sessions/agent-chat-facade.ts';
 import { BindingKeys } from '../sessions/binding-keys.ts';
 import type { broadcastChannelUiEvent } from '../sessions/channel-ui-events.ts';

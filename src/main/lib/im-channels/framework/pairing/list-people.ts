@@ -1,5 +1,5 @@
 import type { PairingEntry } from '#shared/im-channels/pairing.ts';
-import type { ChannelAccess } from '../inbound/inbound-services.ts';
+import type { ChannelAccess } from '../runtime/channel-manager.ts';
 import type { SqliteImChatSessionRepository } from '../sessions/im-chat-repository.ts';
 import { accountKeyOf } from './own-accounts.ts';
 import type { PairingManager } from './pairing-manager.ts';

@@ -3,7 +3,7 @@ import type { AccessPolicy, ConversationType } from '#shared/im-channels/channel
 import type { PendingPairingRequest } from '#shared/im-channels/pairing.ts';
 import { shortId } from '#shared/bound-logger.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { getTypedText, renderQuotes } from '../inbound/inbound-envelope.ts';
+import { getTypedText, renderQuotes } from '../plugins/inbound-envelope.ts';
 import type { ChannelConfig, ChannelPluginDefinition } from '../plugins/channel-plugin.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
 import type { BindingKeys } from '../sessions/binding-keys.ts';

@@ -1,5 +1,5 @@
-import type { AutoReplyPresentation, FinalMessageRequest } from '../../replies/reply-records.ts';
-import type { AutoReplyContext } from '../inbound/auto-reply.ts';
+import type { AutoReplyPresentation, FinalMessageRequest } from '../plugins/reply-records.ts';
+import type { AutoReplyContext } from './auto-reply.ts';
 
 /** Rebuilds the context of an automatic reply, with the message that it answers, from its request. */
 export function createAutoReplyContext(

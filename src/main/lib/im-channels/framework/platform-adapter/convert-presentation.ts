@@ -8,8 +8,8 @@ import type {
   Presentation,
   ToolProgressPresentation,
   ToolProgressStep,
-} from '../../replies/reply-records.ts';
-import { formatAutoReplyFallback } from '../inbound/auto-reply.ts';
+} from '../plugins/reply-records.ts';
+import { formatAutoReplyFallback } from './auto-reply.ts';
 import { renderPortableRichText } from './render-rich-text.ts';
 
 export interface ReplyMedia {

@@ -1,11 +1,11 @@
-import { failedOutcome, sentOutcome } from '../../replies/delivery-outcome.ts';
-import { registerPermissionCardDelivery } from '../../replies/permission-card-deliveries.ts';
+import { failedOutcome, sentOutcome } from './delivery-outcome.ts';
+import { registerPermissionCardDelivery } from './permission-card-deliveries.ts';
 import type {
   DeliveryOutcome,
   FinalMessageRequest,
   PermissionPresentation,
   ReplyContext,
-} from '../../replies/reply-records.ts';
+} from '../plugins/reply-records.ts';
 import type { PermissionCard } from '../plugins/channel-plugin.ts';
 
 export interface PermissionCardRequest {

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
-import { findPermissionCardDelivery } from '../../replies/permission-card-deliveries.ts';
-import type { FinalMessageRequest, Presentation } from '../../replies/reply-records.ts';
+import { findPermissionCardDelivery } from './permission-card-deliveries.ts';
+import type { FinalMessageRequest, Presentation } from '../plugins/reply-records.ts';
 import { createAutoReplyContext } from './auto-reply-context.ts';
 import { convertPresentation } from './convert-presentation.ts';
 import { detachLocalFiles } from './local-references.ts';
 import { deriveMessageCapabilities } from './message-capabilities.ts';
 import { PlatformMessaging, type PlatformRuntime } from './platform-messaging.ts';
 import { renderNode, renderPortableRichText } from './render-rich-text.ts';
-import type { RichTextNode } from './rich-text.ts';
+import type { RichTextNode } from '../plugins/rich-text.ts';
 import { type ChannelSendResult, type SendReplyParams, toDeliveryOutcome } from './send-reply.ts';
 import { findOpenFence, splitMarkdown } from './split-message-text.ts';
 

@@ -1,13 +1,13 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { PermissionAction } from '#shared/im-channels/channels.ts';
-import { failedOutcome } from '../../replies/delivery-outcome.ts';
+import { failedOutcome } from './delivery-outcome.ts';
 import type {
   DeliveryOutcome,
   FinalMessageRequest,
   LiveMessageRequest,
-} from '../../replies/reply-records.ts';
-import type { AutoReplyContext } from '../inbound/auto-reply.ts';
+} from '../plugins/reply-records.ts';
+import type { AutoReplyContext } from './auto-reply.ts';
 import type {
   ChannelMessageAdapter,
   ChannelMessageCapabilities,

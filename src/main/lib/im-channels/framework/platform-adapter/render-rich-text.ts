@@ -1,4 +1,4 @@
-import type { RichTextDocument, RichTextNode } from './rich-text.ts';
+import type { RichTextDocument, RichTextNode } from '../plugins/rich-text.ts';
 
 export type RichTextMode = 'markdown' | 'plain-text';
 

@@ -1,11 +1,11 @@
-import { failedOutcome, sentOutcome } from '../../replies/delivery-outcome.ts';
+import { failedOutcome, sentOutcome } from './delivery-outcome.ts';
 import type {
   DeliveryOutcome,
   DeliveryReceipt,
   FinalMessageRequest,
   LiveMessageRequest,
   ReplyContext,
-} from '../../replies/reply-records.ts';
+} from '../plugins/reply-records.ts';
 import { convertPresentation, type RenderedPresentation } from './convert-presentation.ts';
 
 /** A reply, reduced to what the send operation of a runtime needs. */

@@ -10,7 +10,7 @@ import type {
   FinalMessageRequest,
   LiveMessageRequest,
   ReplyContext,
-} from '../../replies/reply-records.ts';
+} from './reply-records.ts';
 import type { ChannelInboundEnvelope, InboundMessage } from './inbound-message.ts';
 
 /** A platform's settings. `enabled` must be exactly true for the channel to run. */

@@ -1,6 +1,6 @@
 import type { ChannelMediaType, ConversationType } from '#shared/im-channels/channels.ts';
-import type { ReplyContext, ReplyTarget } from '../../replies/reply-records.ts';
-import type { RichTextDocument } from '../platform-adapter/rich-text.ts';
+import type { ReplyContext, ReplyTarget } from './reply-records.ts';
+import type { RichTextDocument } from './rich-text.ts';
 
 export interface InboundSender {
   /** The platform's id of the user. */

@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
-import { sentOutcome } from '../../replies/delivery-outcome.ts';
+import { sentOutcome } from '../platform-adapter/delivery-outcome.ts';
 import { createChannelConfigFacet } from '../configuration/config-facet.ts';
 import { deriveMessageCapabilities } from '../platform-adapter/message-capabilities.ts';
 import type { ChannelConfig, ChannelPluginDefinition } from './channel-plugin.ts';
 import { ChannelPluginRegistry } from './channel-plugin-registry.ts';
 import { defineChannelPlugin } from './define-channel-plugin.ts';
-import { type ProfileChannel, ProfileChannels } from './profile-channels.ts';
+import { type ProfileChannel, ProfileChannels } from '../runtime/profile-channels.ts';
 
 function createPlugin(
   id: string,

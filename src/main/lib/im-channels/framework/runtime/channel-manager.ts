@@ -3,7 +3,7 @@ import { CodedError, errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { ChannelStatus } from '#shared/im-channels/channels.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { DeliveryOutcome, FinalMessageRequest } from '../../replies/reply-records.ts';
+import type { DeliveryOutcome, FinalMessageRequest } from '../plugins/reply-records.ts';
 import { ChannelConfigs } from '../configuration/channel-configs.ts';
 import type { IdentityChannelConfigRepository } from '../configuration/config-repository.ts';
 import type { ChannelStateRepository } from '../configuration/state-repository.ts';
@@ -49,6 +49,12 @@ const pageStatuses: Record<ChannelPhase, ChannelStatus> = {
   connected: 'connected',
   failed: 'failed',
 };
+
+/** What the inbound side and the chats of the channels need from the channel manager. */
+export type ChannelAccess = Pick<
+  ChannelManager,
+  'getConfig' | 'getConfigRevision' | 'getPlugin' | 'getState' | 'getStatus' | 'sendFinal'
+>;
 
 /** The entry point of the rest of the application into the channels of the signed-in identity. */
 export class ChannelManager {

@@ -1,7 +1,7 @@
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { failedOutcome, validateDeliveryOutcome } from '../../replies/delivery-outcome.ts';
-import type { DeliveryOutcome, FinalMessageRequest } from '../../replies/reply-records.ts';
+import { failedOutcome, validateDeliveryOutcome } from '../platform-adapter/delivery-outcome.ts';
+import type { DeliveryOutcome, FinalMessageRequest } from '../plugins/reply-records.ts';
 import type { ChannelPluginDefinition } from '../plugins/channel-plugin.ts';
 
 interface Delivery {

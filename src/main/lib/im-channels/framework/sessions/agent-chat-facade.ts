@@ -1,5 +1,5 @@
 import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
-import { ChatFields } from '#main/lib/data/chats/define-chat-field.ts';
+import { ChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { migrateSubChatOnDemand } from '#main/lib/data/messages/legacy-messages.ts';

@@ -1,4 +1,7 @@
-import type { TurnExtensions, TurnOperation } from '#main/lib/chat-sessions/turn-extensions.ts';
+import type {
+  TurnExtensions,
+  TurnOperation,
+} from '#main/lib/chat-sessions/turns/turn-extensions.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
 import type { Dispose } from '#shared/async/disposable.ts';

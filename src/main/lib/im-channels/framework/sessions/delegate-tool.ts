@@ -12,7 +12,7 @@ import { cutText } from '#shared/cut-text.ts';
 import { CodedError } from '#shared/errors.ts';
 import { channelToolNames } from '#shared/im-channels/tool-names.ts';
 import { delegatedMessage } from '#shared/messages/foreign-messages.ts';
-import type { ImTurnCallerContext } from '../inbound/caller-context.ts';
+import type { ImTurnCallerContext } from './caller-context.ts';
 import type { AgentChatFacade } from './agent-chat-facade.ts';
 import type { ImChatTargets } from './im-chat-target.ts';
 

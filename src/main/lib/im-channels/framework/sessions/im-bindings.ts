@@ -3,7 +3,7 @@ import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { shortId } from '#shared/bound-logger.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { QuickReplies } from '../inbound/quick-replies.ts';
+import type { QuickReplies } from '../runtime/quick-replies.ts';
 import type { ChannelPluginDefinition } from '../plugins/channel-plugin.ts';
 import type { AgentChatFacade } from './agent-chat-facade.ts';
 import type { BindingRegistry } from './binding-registry.ts';

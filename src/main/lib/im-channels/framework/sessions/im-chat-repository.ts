@@ -1,8 +1,11 @@
 import { and, desc, eq, inArray, isNull, ne, type SQL, sql } from 'drizzle-orm';
 import * as z from 'zod';
-import { nativeChatCondition } from '#main/lib/data/chats/chat-conditions.ts';
-import { notifyManagedConversationChanged } from '#main/lib/data/chats/conversation-changes.ts';
-import { defineSubChatField, updateChatFields } from '#main/lib/data/chats/define-chat-field.ts';
+import { nativeChatCondition } from '#main/lib/data/chats/core/chat-conditions.ts';
+import { notifyManagedConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
+import {
+  defineSubChatField,
+  updateChatFields,
+} from '#main/lib/data/chats/core/define-chat-field.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';

@@ -1,8 +1,8 @@
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { CodedError } from '#shared/errors.ts';
-import type { ReplyTarget } from '../../replies/reply-records.ts';
-import type { ChannelAccess } from '../inbound/inbound-services.ts';
+import type { ReplyTarget } from '../plugins/reply-records.ts';
+import type { ChannelAccess } from '../runtime/channel-manager.ts';
 import type { AgentChatFacade } from './agent-chat-facade.ts';
 import type { BindingRegistry } from './binding-registry.ts';
 import { type ImChatSession, toReplyTarget } from './im-chat.ts';

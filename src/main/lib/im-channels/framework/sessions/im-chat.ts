@@ -1,11 +1,11 @@
 import * as z from 'zod';
-import { channelFields } from '#main/lib/data/chats/chat-fields.ts';
+import { channelFields } from '#main/lib/data/chats/core/chat-fields.ts';
 import {
   ChatFields,
   defineChatField,
   type FieldValues,
-} from '#main/lib/data/chats/define-chat-field.ts';
-import type { ReplyTarget } from '../../replies/reply-records.ts';
+} from '#main/lib/data/chats/core/define-chat-field.ts';
+import type { ReplyTarget } from '../plugins/reply-records.ts';
 import type { ChannelPluginDefinition, StoredChannelContext } from '../plugins/channel-plugin.ts';
 
 /** What a channel's chat stores about its conversation. */

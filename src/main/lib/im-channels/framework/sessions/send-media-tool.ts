@@ -11,9 +11,9 @@ import { listFileNames } from '#shared/files/file-name.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
 import { channelToolNames } from '#shared/im-channels/tool-names.ts';
-import { mediaTypeOf } from '../../replies/reply-media.ts';
-import type { ReplyTarget } from '../../replies/reply-records.ts';
-import type { ChannelAccess } from '../inbound/inbound-services.ts';
+import { mediaTypeOf } from '../platform-adapter/reply-media.ts';
+import type { ReplyTarget } from '../plugins/reply-records.ts';
+import type { ChannelAccess } from '../runtime/channel-manager.ts';
 import type { ImChatTargets } from './im-chat-target.ts';
 
 interface Deps {

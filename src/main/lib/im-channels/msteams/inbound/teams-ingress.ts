@@ -1,6 +1,6 @@
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { toTrimmedText } from '#shared/json.ts';
-import { createChannelInboundEnvelope } from '../../framework/inbound/inbound-envelope.ts';
+import { createChannelInboundEnvelope } from '../../framework/plugins/inbound-envelope.ts';
 import type { PairingManager } from '../../framework/pairing/pairing-manager.ts';
 import type { ChannelRuntimeContext } from '../../framework/plugins/channel-plugin.ts';
 import type { InboundMessage } from '../../framework/plugins/inbound-message.ts';

@@ -3,7 +3,10 @@ import { lookup } from 'mime-types';
 import * as z from 'zod';
 import { t } from '#main/lib/desktop/language.ts';
 import { CodedError } from '#shared/errors.ts';
-import { openDeliverableFile, readDeliverableFile } from '../../replies/deliverable-files.ts';
+import {
+  openDeliverableFile,
+  readDeliverableFile,
+} from '../../framework/media/deliverable-files.ts';
 import type { TeamsReplyContext } from '../conversations.ts';
 import type { ConversationFacts } from '../gateway/frames.ts';
 import type { TeamsGatewayApi } from '../gateway/gateway-api.ts';

@@ -6,7 +6,7 @@ import {
   InboundAttachmentError,
   readInboundAttachment,
 } from '../../framework/inbound/attachments.ts';
-import { renderQuotes } from '../../framework/inbound/inbound-envelope.ts';
+import { renderQuotes } from '../../framework/plugins/inbound-envelope.ts';
 import type { InboundMessage } from '../../framework/plugins/inbound-message.ts';
 import type { GivenAnswer } from './asked-conversation.ts';
 

@@ -1,6 +1,6 @@
 import type { ConversationType } from '#shared/im-channels/channels.ts';
 import type { InboundMessage } from '../../framework/plugins/inbound-message.ts';
-import type { ReplyContext } from '../reply-records.ts';
+import type { ReplyContext } from '../../framework/plugins/reply-records.ts';
 
 /** A conversation that is asked, and who may answer. */
 export interface AskedConversation {

@@ -10,12 +10,12 @@ import type { ReplyChannels } from '../channel-access.ts';
 import {
   createPermissionFinalMessageRequest,
   createTextFinalMessageRequest,
-} from '../message-requests.ts';
+} from '../../framework/platform-adapter/message-requests.ts';
 import {
   clearPermissionCardDeliveries,
   findPermissionCardDelivery,
   forgetPermissionCardDelivery,
-} from '../permission-card-deliveries.ts';
+} from '../../framework/platform-adapter/permission-card-deliveries.ts';
 import type { ReplyDelivery } from '../reply-delivery.ts';
 import { readDecision } from './answer-words.ts';
 import {

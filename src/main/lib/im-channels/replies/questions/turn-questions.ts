@@ -9,7 +9,7 @@ import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { renderQuotes } from '../../framework/inbound/inbound-envelope.ts';
+import { renderQuotes } from '../../framework/plugins/inbound-envelope.ts';
 import type { RecentResults } from '../../framework/platform-adapter/recent-results.ts';
 import type { LiveReplies } from '../live-replies.ts';
 import type { ReplyDispatcher } from '../reply-dispatcher.ts';

@@ -8,7 +8,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import type { ChannelStatus } from '#shared/im-channels/channels.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { createChannelConfigFacet } from '../../framework/configuration/config-facet.ts';
-import { createImTurnCallerContext } from '../../framework/inbound/caller-context.ts';
+import { createImTurnCallerContext } from '../../framework/sessions/caller-context.ts';
 import type {
   ChannelMessageCapabilities,
   ChannelPluginDefinition,
@@ -17,10 +17,14 @@ import { defineChannelPlugin } from '../../framework/plugins/define-channel-plug
 import type { InboundMessage } from '../../framework/plugins/inbound-message.ts';
 import { deriveMessageCapabilities } from '../../framework/platform-adapter/message-capabilities.ts';
 import { createReplies, type Replies } from '../create-replies.ts';
-import { assertDeliverableFile } from '../deliverable-files.ts';
-import { failedOutcome, sentOutcome } from '../delivery-outcome.ts';
-import { registerPermissionCardDelivery } from '../permission-card-deliveries.ts';
-import type { DeliveryOutcome, FinalMessageRequest, LiveMessageRequest } from '../reply-records.ts';
+import { assertDeliverableFile } from '../../framework/media/deliverable-files.ts';
+import { failedOutcome, sentOutcome } from '../../framework/platform-adapter/delivery-outcome.ts';
+import { registerPermissionCardDelivery } from '../../framework/platform-adapter/permission-card-deliveries.ts';
+import type {
+  DeliveryOutcome,
+  FinalMessageRequest,
+  LiveMessageRequest,
+} from '../../framework/plugins/reply-records.ts';
 
 /** A chat platform that keeps what it is asked to send. */
 export class RecordingPlatform {

@@ -1,6 +1,6 @@
 import type { WebClient } from '@slack/web-api';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
-import { createChannelInboundEnvelope } from '../../framework/inbound/inbound-envelope.ts';
+import { createChannelInboundEnvelope } from '../../framework/plugins/inbound-envelope.ts';
 import { createMessageDedup } from '../../framework/inbound/message-dedup.ts';
 import type { ChannelRuntimeContext } from '../../framework/plugins/channel-plugin.ts';
 import type { InboundMessage } from '../../framework/plugins/inbound-message.ts';

@@ -1,5 +1,5 @@
 import type { WebClient } from '@slack/web-api';
-import { openDeliverableFile } from '../../replies/deliverable-files.ts';
+import { openDeliverableFile } from '../../framework/media/deliverable-files.ts';
 import { isRefusal } from '../slack-api.ts';
 
 interface UploadTarget {

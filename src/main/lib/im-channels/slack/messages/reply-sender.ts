@@ -5,7 +5,7 @@ import type {
   ChannelSendResult,
   SendReplyParams,
 } from '../../framework/platform-adapter/send-reply.ts';
-import { assertDeliverableFile } from '../../replies/deliverable-files.ts';
+import { assertDeliverableFile } from '../../framework/media/deliverable-files.ts';
 import { readReplyContext, type SlackReplyContext } from '../conversations.ts';
 import type { ChosenReplies } from './block-kit.ts';
 import { uploadFile } from './file-upload.ts';

@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { openDeliverableFile } from '../../replies/deliverable-files.ts';
+import { openDeliverableFile } from '../../framework/media/deliverable-files.ts';
 import { defaultTambloEndpoints } from '../api/endpoints.ts';
 import { jsonRequest } from '../api/json-request.ts';
 import type { TambloRequest } from '../api/requests.ts';

@@ -1,7 +1,7 @@
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { PermissionAction } from '#shared/im-channels/channels.ts';
-import { createChannelInboundEnvelope } from '../../framework/inbound/inbound-envelope.ts';
+import { createChannelInboundEnvelope } from '../../framework/plugins/inbound-envelope.ts';
 import type { ChannelRuntimeContext } from '../../framework/plugins/channel-plugin.ts';
 import { cardCallbackTopic, robotMessageTopic } from '../connection/open-connection.ts';
 import { readCardCallback } from './card-callback.ts';

@@ -3,7 +3,7 @@ import path from 'node:path';
 import * as z from 'zod';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { openDeliverableFile } from '../../replies/deliverable-files.ts';
+import { openDeliverableFile } from '../../framework/media/deliverable-files.ts';
 import { defaultTambloEndpoints } from '../api/endpoints.ts';
 import type { TambloRequest } from '../api/requests.ts';
 

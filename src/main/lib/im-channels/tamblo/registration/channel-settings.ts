@@ -5,7 +5,7 @@ import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.t
 import type { AccessPolicy } from '#shared/im-channels/channels.ts';
 import { IM_CHANNEL_EVENTS } from '#shared/tracking-events/im-channels.ts';
 import { isMaskedSecret, maskSecret } from '../../framework/configuration/config-facet.ts';
-import type { ChannelRegistrations } from '../../framework/identity/registrations.ts';
+import type { ChannelRegistrations } from '../../framework/configuration/registrations.ts';
 import type { ChannelManager } from '../../framework/runtime/channel-manager.ts';
 import { readTambloConfig } from '../channel-config.ts';
 import type { TambloChannelId } from '../plugin.ts';

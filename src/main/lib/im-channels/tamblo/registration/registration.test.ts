@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { ChannelConfig } from '../../framework/plugins/channel-plugin.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
-import { ChannelRegistrations } from '../../framework/identity/registrations.ts';
+import { ChannelRegistrations } from '../../framework/configuration/registrations.ts';
 import { startTamblo } from '../test/start-stand-in.ts';
 import { TambloChannelSettings } from './channel-settings.ts';
 import { openRegistration, TambloRegistrationClient } from './registration-client.ts';

@@ -1,7 +1,7 @@
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { PlatformSendAcknowledgement } from '../../delivery-commands/runtime-delivery-command.ts';
 import { detachLocalFiles } from '../../framework/platform-adapter/local-references.ts';
-import type { ToolProgressPresentation } from '../../replies/reply-records.ts';
+import type { ToolProgressPresentation } from '../../framework/plugins/reply-records.ts';
 import { defaultCardTemplateId } from '../cards/ai-card.ts';
 import { createAICardForTarget } from '../cards/answer-card.ts';
 import { type ToolCardContext, ToolProgressCardManager } from '../cards/tool-progress-cards.ts';

@@ -12,8 +12,11 @@ import type {
 import { toCommand } from '../../delivery-commands/to-command.ts';
 import { RecentResults } from '../../framework/platform-adapter/recent-results.ts';
 import type { PermissionCard } from '../../framework/plugins/channel-plugin.ts';
-import { registerPermissionCardDelivery } from '../../replies/permission-card-deliveries.ts';
-import type { DeliveryOutcome, PermissionPresentation } from '../../replies/reply-records.ts';
+import { registerPermissionCardDelivery } from '../../framework/platform-adapter/permission-card-deliveries.ts';
+import type {
+  DeliveryOutcome,
+  PermissionPresentation,
+} from '../../framework/plugins/reply-records.ts';
 import { getAccessToken } from '../api/access-tokens.ts';
 import type { TambloRequest } from '../api/requests.ts';
 import { createPermissionCard, updatePermissionCard } from '../cards/permission-card.ts';

@@ -1,7 +1,7 @@
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { RuntimeDeliveryCommand } from '../../delivery-commands/runtime-delivery-command.ts';
 import type { RecentResults } from '../../framework/platform-adapter/recent-results.ts';
-import { assertDeliverableFile } from '../../replies/deliverable-files.ts';
+import { assertDeliverableFile } from '../../framework/media/deliverable-files.ts';
 import { getAccessToken } from '../api/access-tokens.ts';
 import type { TambloRequest } from '../api/requests.ts';
 import type { CardTarget } from '../cards/card-requests.ts';

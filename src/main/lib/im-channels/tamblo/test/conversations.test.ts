@@ -5,7 +5,7 @@ import type {
   LiveMessageRequest,
   Presentation,
   ToolProgressStep,
-} from '../../replies/reply-records.ts';
+} from '../../framework/plugins/reply-records.ts';
 import { answerTo, startChannel } from '../../test/start-channel.ts';
 import { createTambloPlugin } from '../plugin.ts';
 import { startConversation, startTamblo } from './start-stand-in.ts';

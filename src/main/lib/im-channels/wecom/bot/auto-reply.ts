@@ -4,8 +4,11 @@ import {
   type AutoReplyContext,
   formatElapsed,
   quoteMessage,
-} from '../../framework/inbound/auto-reply.ts';
-import type { AutoReplyState, PendingMessageSummary } from '../../replies/reply-records.ts';
+} from '../../framework/platform-adapter/auto-reply.ts';
+import type {
+  AutoReplyState,
+  PendingMessageSummary,
+} from '../../framework/plugins/reply-records.ts';
 import { toBotError, type WecomBotClient } from './bot-client.ts';
 import { readReplyContext } from './reply-context.ts';
 

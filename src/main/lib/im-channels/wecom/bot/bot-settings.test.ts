@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { runWithTestIdentity } from '#test/identity.ts';
-import { ChannelRegistrations } from '../../framework/identity/registrations.ts';
+import { ChannelRegistrations } from '../../framework/configuration/registrations.ts';
 import type { ChannelConfig } from '../../framework/plugins/channel-plugin.ts';
 import { WecomBotSettings } from './bot-settings.ts';
 

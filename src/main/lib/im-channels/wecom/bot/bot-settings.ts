@@ -3,7 +3,7 @@ import { isLoopbackHost } from '#main/lib/network/private-address.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { isMaskedSecret, maskSecret } from '../../framework/configuration/config-facet.ts';
-import type { ChannelRegistrations } from '../../framework/identity/registrations.ts';
+import type { ChannelRegistrations } from '../../framework/configuration/registrations.ts';
 import type { ChannelConfig } from '../../framework/plugins/channel-plugin.ts';
 
 interface Deps {

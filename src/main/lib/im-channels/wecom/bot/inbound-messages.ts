@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import * as z from 'zod';
 import { t } from '#main/lib/desktop/language.ts';
-import { createChannelInboundEnvelope } from '../../framework/inbound/inbound-envelope.ts';
+import { createChannelInboundEnvelope } from '../../framework/plugins/inbound-envelope.ts';
 import type {
   ChannelInboundEnvelope,
   InboundMedia,

@@ -4,7 +4,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { WECOM_BOT_EVENTS } from '#shared/tracking-events/channels-weixin.ts';
-import { readDeliverableFile } from '../../replies/deliverable-files.ts';
+import { readDeliverableFile } from '../../framework/media/deliverable-files.ts';
 import { toBotError, type WecomBotClient } from './bot-client.ts';
 
 export interface MediaAttachment {

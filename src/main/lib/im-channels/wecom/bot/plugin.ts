@@ -1,8 +1,8 @@
 import { createChannelConfigFacet } from '../../framework/configuration/config-facet.ts';
 import type { ChannelPluginDefinition } from '../../framework/plugins/channel-plugin.ts';
 import { defineChannelPlugin } from '../../framework/plugins/define-channel-plugin.ts';
-import type { assertDeliverableFile } from '../../replies/deliverable-files.ts';
-import { failedOutcome } from '../../replies/delivery-outcome.ts';
+import type { assertDeliverableFile } from '../../framework/media/deliverable-files.ts';
+import { failedOutcome } from '../../framework/platform-adapter/delivery-outcome.ts';
 import type { WecomMcp } from '../mcp/wecom-mcp.ts';
 import type { WecomBotRuntime } from './runtime.ts';
 
@@ -32,7 +32,7 @@ export function createWecomBotPlugin({
         const [{ WecomBotRuntime }, { trackingService }, files, mcp] = await Promise.all([
           import('./runtime.ts'),
           import('#main/lib/observability/tracking-service.ts'),
-          import('../../replies/deliverable-files.ts'),
+          import('../../framework/media/deliverable-files.ts'),
           loadMcp(),
         ]);
         context.signal.throwIfAborted();

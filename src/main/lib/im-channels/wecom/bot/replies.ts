@@ -5,8 +5,8 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { convertPresentation } from '../../framework/platform-adapter/convert-presentation.ts';
 import { RecentResults } from '../../framework/platform-adapter/recent-results.ts';
 import { splitMarkdown } from '../../framework/platform-adapter/split-message-text.ts';
-import type { assertDeliverableFile } from '../../replies/deliverable-files.ts';
-import { failedOutcome, sentOutcome } from '../../replies/delivery-outcome.ts';
+import type { assertDeliverableFile } from '../../framework/media/deliverable-files.ts';
+import { failedOutcome, sentOutcome } from '../../framework/platform-adapter/delivery-outcome.ts';
 import type {
   DeliveryError,
   DeliveryOutcome,
@@ -14,7 +14,7 @@ import type {
   FinalMessageRequest,
   LiveMessageRequest,
   ReplyTarget,
-} from '../../replies/reply-records.ts';
+} from '../../framework/plugins/reply-records.ts';
 import { toBotError, WecomRefusal, type WsFrameHeaders } from './bot-client.ts';
 import type { BotConnection } from './bot-connection.ts';
 import { type MediaAttachment, sendMediaAttachments } from './media-attachments.ts';

@@ -1,4 +1,4 @@
-import type { ReplyContext } from '../../replies/reply-records.ts';
+import type { ReplyContext } from '../../framework/plugins/reply-records.ts';
 import type { WsFrameHeaders } from './bot-client.ts';
 
 /** Where an answer goes: to the message's own stream as long as WeCom accepts it, and else to the conversation. */

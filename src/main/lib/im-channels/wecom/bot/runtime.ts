@@ -9,12 +9,12 @@ import type {
   RunningChannel,
 } from '../../framework/plugins/channel-plugin.ts';
 import { bindFetch } from '../../framework/runtime/bound-fetch.ts';
-import type { assertDeliverableFile } from '../../replies/deliverable-files.ts';
+import type { assertDeliverableFile } from '../../framework/media/deliverable-files.ts';
 import type {
   DeliveryOutcome,
   FinalMessageRequest,
   LiveMessageRequest,
-} from '../../replies/reply-records.ts';
+} from '../../framework/plugins/reply-records.ts';
 import type { WecomMcp } from '../mcp/wecom-mcp.ts';
 import { sendAutoReply } from './auto-reply.ts';
 import type { WecomBotClient, WsFrame } from './bot-client.ts';

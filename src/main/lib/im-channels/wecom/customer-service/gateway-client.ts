@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { errorMessage } from '#shared/errors.ts';
 import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { readDeliverableFile } from '../../replies/deliverable-files.ts';
+import { readDeliverableFile } from '../../framework/media/deliverable-files.ts';
 
 export type GatewayMediaType = 'image' | 'voice' | 'video' | 'file';
 

@@ -1,5 +1,5 @@
 import { and, count, eq, isNull, max, ne, or } from 'drizzle-orm';
-import { updateChatFields } from '#main/lib/data/chats/define-chat-field.ts';
+import { updateChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';

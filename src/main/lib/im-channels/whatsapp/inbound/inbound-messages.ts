@@ -2,7 +2,7 @@ import { t } from '#main/lib/desktop/language.ts';
 import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { createChannelInboundEnvelope } from '../../framework/inbound/inbound-envelope.ts';
+import { createChannelInboundEnvelope } from '../../framework/plugins/inbound-envelope.ts';
 import type {
   ChannelInboundEnvelope,
   InboundMedia,

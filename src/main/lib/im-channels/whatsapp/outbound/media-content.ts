@@ -2,8 +2,8 @@ import path from 'node:path';
 import { lookup } from 'mime-types';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { readDeliverableFile } from '../../replies/deliverable-files.ts';
-import type { MediaPresentationItem } from '../../replies/reply-records.ts';
+import { readDeliverableFile } from '../../framework/media/deliverable-files.ts';
+import type { MediaPresentationItem } from '../../framework/plugins/reply-records.ts';
 
 interface OutboundMedia {
   bytes: Buffer;

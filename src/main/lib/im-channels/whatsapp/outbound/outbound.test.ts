@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
-import type { DeliveryOutcome } from '../../replies/reply-records.ts';
+import type { DeliveryOutcome } from '../../framework/plugins/reply-records.ts';
 import { persistLidMapping } from '../auth/lid-mapping.ts';
 import { createTestAuth } from '../test/linked-account.ts';
 import { clientError } from '../test/whatsapp-stand-in.ts';

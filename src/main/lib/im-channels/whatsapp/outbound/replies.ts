@@ -4,14 +4,14 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { RecentResults } from '../../framework/platform-adapter/recent-results.ts';
 import { renderPortableRichText } from '../../framework/platform-adapter/render-rich-text.ts';
 import { splitMarkdown } from '../../framework/platform-adapter/split-message-text.ts';
-import type { assertDeliverableFile } from '../../replies/deliverable-files.ts';
+import type { assertDeliverableFile } from '../../framework/media/deliverable-files.ts';
 import type {
   DeliveryOutcome,
   DeliveryReceipt,
   FinalMessageRequest,
   MediaPresentationItem,
   Presentation,
-} from '../../replies/reply-records.ts';
+} from '../../framework/plugins/reply-records.ts';
 import { toWeixinPayload, type WeixinPayload } from '../../weixin/payload.ts';
 import { readReplyContext } from '../inbound/channel-data.ts';
 import { normalizeJid } from '../jids.ts';

@@ -3,7 +3,7 @@ import type { MarketServer } from '#shared/mcp/market.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import type { PoolClient } from '../../servers/pool-client.ts';
 import { getInstalledApiMarketDefinition } from '../../connector-service/cli/installed-market.ts';
-import { acgProfileId, kibuyKelvaroAdapter } from '../../gateway-providers/profiles.ts';
+import { acgProfileId, kibuyKelvaroAdapter } from '../../gateway-providers/definitions/profiles.ts';
 
 interface CachedDefinition {
   key: string;

@@ -1,5 +1,5 @@
 import { isRecord } from '#shared/json.ts';
-import { isSafePublishedHttpUrl } from '../../gateway-providers/environment-binding.ts';
+import { isSafePublishedHttpUrl } from '../../gateway-providers/definitions/environment-binding.ts';
 
 export type HttpMethod = 'GET' | 'POST';
 

@@ -6,8 +6,8 @@ import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import type { IdentityConnectorConfigStore } from '../../connectors/connector-store.ts';
 import type { McpClientPool } from '../../servers/client-pool.ts';
 import type { PoolClient } from '../../servers/pool-client.ts';
-import { composioAdapterHandler } from '../profiles.ts';
-import { composioServerName, type ComposioRuntime } from './composio-runtime.ts';
+import { composioAdapterHandler, composioServerName } from '../definitions/profiles.ts';
+import type { ComposioRuntime } from './composio-runtime.ts';
 
 interface Deps {
   runtime: Pick<ComposioRuntime, 'getConfiguration'>;

@@ -4,8 +4,8 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { featureOrigins } from '#shared/profile/origins.ts';
 import type { HostedApplication } from '../../gateway/model-texts.ts';
-import { MCP_GATEWAY_BASE_URL_ENV_VAR } from '../gateway-urls.ts';
-import { acgProfileId, composioAdapterHandler } from '../profiles.ts';
+import { MCP_GATEWAY_BASE_URL_ENV_VAR } from '../definitions/gateway-urls.ts';
+import { acgProfileId, composioAdapterHandler } from '../definitions/profiles.ts';
 
 type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -30,8 +30,6 @@ interface Deps {
   log: Pick<CategoryLogger, 'warn'>;
 }
 
-/** The one connector through which all installed applications are reached. */
-export const composioServerName = 'composio';
 /** Its fixed path at the product's connector gateway. */
 export const composioMcpPath = '/connectors/composio/mcp';
 

@@ -6,7 +6,7 @@ import {
 } from '#shared/skill-hub/connector-records.ts';
 import { hubDetailPath } from '#shared/skill-hub/paths.ts';
 import type { ApiConnector } from '../../markets/definitions/api-connector.ts';
-import { MarketError } from '../../markets/market-error.ts';
+import { MarketError } from '../../markets/definitions/market-error.ts';
 import type { HubRequests, MarketContext } from './hub-requests.ts';
 
 /** The names and texts of a connector, which its install configuration lacks. */

@@ -1,12 +1,20 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { isExactHttpsOrigin } from '#shared/profile/urls.ts';
-import type { CliServerConfig } from '../../connector-service/cli/cli-config.ts';
-import type { KibuyRules } from '../../connector-service/extensions.ts';
-import { acgProfileId, kibuyOpenPlatformAdapter } from '../profiles.ts';
+import { acgProfileId, kibuyOpenPlatformAdapter } from '../definitions/profiles.ts';
 
 export const KIBUY_MCP_SERVER_NAME = 'kibuy-open-platform';
 export const KIBUY_CLI_COMMAND = 'kibuy';
+
+/** The fields of a managed command that tell whom it calls. */
+interface CommandContract {
+  serverName: string;
+  executionMode: string;
+  command: string;
+  sourceIdentity: string;
+  allowedTargetOrigins: readonly string[];
+  allowedTargetPathPrefixes: readonly string[];
+}
 
 const connectorPath = `/connectors/${KIBUY_MCP_SERVER_NAME}/mcp`;
 const cliPathPrefix = '/open/api/v1/mcp/endpoint';
@@ -26,7 +34,7 @@ export function isKibuyMcpConnector(serverName: string, entry: StoredServerConfi
 }
 
 /** Returns whether a managed command is the one that calls the merchant platform's MCP endpoint. */
-export function isKibuyCliContract(contract: CliServerConfig): boolean {
+export function isKibuyCliContract(contract: CommandContract): boolean {
   const { allowedTargetOrigins: origins, allowedTargetPathPrefixes: prefixes } = contract;
   return (
     contract.serverName === KIBUY_MCP_SERVER_NAME &&
@@ -40,7 +48,4 @@ export function isKibuyCliContract(contract: CliServerConfig): boolean {
 }
 
 /** Its command only repeats the connector's own tools, so both may be offered. */
-export const kibuyRules: KibuyRules = {
-  isKibuyMcpConnector,
-  isKibuyMcpProjection: isKibuyCliContract,
-};
+export const kibuyRules = { isKibuyMcpConnector, isKibuyMcpProjection: isKibuyCliContract };

@@ -2,8 +2,7 @@ import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { parseJson } from '#shared/json.ts';
 import type { UpstreamRequestContext } from '../../upstream/request-context.ts';
-import type { CredentialValue } from '../credentials.ts';
-import type { GatewayConfig } from '../gateway-config.ts';
+import type { GatewayConfig } from '../definitions/gateway-config.ts';
 import { KibuyQueryError, KibuyRequestContextError, ToolCallContextError } from './errors.ts';
 import { prepareKibuyQuery } from './query.ts';
 import { readIdentity, type ReviewIdentity } from './review-identity.ts';
@@ -16,7 +15,7 @@ interface GatewayRequest {
 interface RequestContext {
   config: Pick<GatewayConfig, 'acgTokenOverrideIdentityEndpoint'>;
   /** The account's credential that the request carries. */
-  credential: CredentialValue;
+  credential: { value: string | null; source?: 'account' | 'env-override' };
   upstream: Pick<UpstreamRequestContext, 'readQuery'>;
   fetch: NetworkFetch;
 }

@@ -3,10 +3,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { MarketServer } from '#shared/mcp/market.ts';
 import { isHttpUrl } from '#shared/profile/urls.ts';
 import type { ServerDescription } from '#shared/skill-hub/connector-records.ts';
-import {
-  parseGatewayInstanceConfig,
-  sanitizeInvalidJsonEscapes,
-} from '../../gateway-providers/market-config.ts';
+import { parseGatewayInstanceConfig, sanitizeInvalidJsonEscapes } from './market-config.ts';
 import { apiKeyParameters } from './api-key.ts';
 
 /** A connector as the markets' API describes it. */

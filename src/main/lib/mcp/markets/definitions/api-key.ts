@@ -4,7 +4,7 @@ import type { MarketParameter } from '#shared/mcp/market.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { isHttpUrl } from '#shared/profile/urls.ts';
 import type { ServerDescription } from '#shared/skill-hub/connector-records.ts';
-import { MarketError } from '../market-error.ts';
+import { MarketError } from './market-error.ts';
 
 const fieldSchema = z.object({
   field_key: z.string().regex(/^[^{}]+$/),

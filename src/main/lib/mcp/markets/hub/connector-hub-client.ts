@@ -13,7 +13,7 @@ import {
   connectorDetailSchema,
   connectorPageSchema,
 } from '#shared/skill-hub/connector-records.ts';
-import { MarketError } from '../market-error.ts';
+import { MarketError } from '../definitions/market-error.ts';
 
 export type MarketContext = Pick<PublicConnectorMarketContext, 'code' | 'assertCurrent'>;
 

@@ -1,6 +1,6 @@
 import path from 'node:path';
 import type { Dialogs } from '#platform/shell/api.ts';
-import { MarketError } from '../market-error.ts';
+import { MarketError } from '../definitions/market-error.ts';
 import type { CommonCliInstallation } from './cli-runtime.ts';
 
 interface Deps {

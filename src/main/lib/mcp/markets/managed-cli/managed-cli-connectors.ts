@@ -17,7 +17,7 @@ import type {
   CliIdentityBindings,
 } from '../../connector-service/cli/identity-binding.ts';
 import type { KibuyRules, ManagedCli } from '../../connector-service/extensions.ts';
-import { MarketError } from '../market-error.ts';
+import { MarketError } from '../definitions/market-error.ts';
 import type { CliBundleManifest } from './bundle-root.ts';
 import {
   type CliBundle,

@@ -1,5 +1,8 @@
 import type { Dispose } from '#shared/async/disposable.ts';
-import type { ConnectorLifecycle, ConnectorLifecycleRecord } from './connector-lifecycle.ts';
+import type {
+  ConnectorLifecycle,
+  ConnectorLifecycleRecord,
+} from '../../lifecycle/connector-lifecycle.ts';
 import type { AppleConnectors, Microsoft365Connector } from './native-connectors.ts';
 import type { PlatformPermissionCheck } from './permission-checks.ts';
 

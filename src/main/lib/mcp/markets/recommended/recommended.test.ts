@@ -6,7 +6,7 @@ import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { ConnectorAppIcons } from './app-icons.ts';
 import { BrowserDetection } from './browser-detection.ts';
-import { ConnectorLifecycle } from './connector-lifecycle.ts';
+import { ConnectorLifecycle } from '../../lifecycle/connector-lifecycle.ts';
 import { createFileIconReader, type ReadFileIcon } from './file-icon.ts';
 import { HarmonyMicrophonePermission } from './harmony-permission.ts';
 import { microsoftApplications } from './icon-definitions.ts';

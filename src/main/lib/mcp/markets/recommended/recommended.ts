@@ -7,7 +7,7 @@ import { computerUseConnectorName } from '#shared/mcp/computer-use.ts';
 import { getComputerUseConnector } from '../../computer-use/start.ts';
 import { ConnectorAppIcons } from './app-icons.ts';
 import { BrowserDetection } from './browser-detection.ts';
-import { connectorLifecycle } from './connector-lifecycle.ts';
+import { connectorLifecycle } from '../../lifecycle/connector-lifecycle.ts';
 import { createFileIconReader } from './file-icon.ts';
 import { HarmonyMicrophonePermission } from './harmony-permission.ts';
 import { appleApplications, microsoftApplications } from './icon-definitions.ts';

@@ -3,7 +3,7 @@ import type { ConnectorCard, ConnectorPage } from '#shared/skill-hub/connector-r
 import { isNetworkUnavailable } from '#main/lib/extensions/skill-hub/network-errors.ts';
 import { toSummary } from '../../gateway-providers/hosted/install-config.ts';
 import type { ConnectorHubClient, MarketContext } from '../hub/connector-hub-client.ts';
-import { MarketError } from '../market-error.ts';
+import { MarketError } from '../definitions/market-error.ts';
 
 export interface MarketPageRequest extends MarketQuery {
   page: number;

@@ -8,7 +8,7 @@ import { SingleFlight } from '#shared/async/single-flight.ts';
 import { type ConnectorProgram, findConnectorProgram } from '#shared/mcp/programs.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import type { FindUserPath } from '../../servers/program-transport.ts';
-import { MarketError } from '../market-error.ts';
+import { MarketError } from '../definitions/market-error.ts';
 
 interface Deps {
   findUserPath: FindUserPath;

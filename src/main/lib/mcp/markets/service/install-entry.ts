@@ -7,7 +7,7 @@ import {
 } from '#shared/mcp/server-config.ts';
 import { controlCharacter } from '../definitions/api-key.ts';
 import { getMarketServerParameters } from '../definitions/installed-parameters.ts';
-import { MarketError } from '../market-error.ts';
+import { MarketError } from '../definitions/market-error.ts';
 
 /** Returns the configuration under which a market's connector is stored. */
 export function createInstalledEntry(

@@ -15,7 +15,7 @@ import type { CustomMcpConfigAccess } from '../../connectors/custom-mcp-config.t
 import type { McpMarketCatalog } from '../catalog/market-catalog.ts';
 import { buildMarketApiKeyHeaders, isMarketApiKeyEntry } from '../definitions/api-key.ts';
 import { getMarketServerParameters } from '../definitions/installed-parameters.ts';
-import { MarketError } from '../market-error.ts';
+import { MarketError } from '../definitions/market-error.ts';
 import type { ConnectorMarketService } from '../registry/connector-market-service.ts';
 import type { CompanionSkills } from './companion-skills.ts';
 import { createInstalledEntry, withParameters } from './install-entry.ts';

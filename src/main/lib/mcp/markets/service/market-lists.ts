@@ -7,7 +7,7 @@ import type {
   PublicConnectorCatalog,
 } from '#shared/mcp/market.ts';
 import type { ConnectorCard } from '#shared/skill-hub/connector-records.ts';
-import { MarketError } from '../market-error.ts';
+import { MarketError } from '../definitions/market-error.ts';
 import type { ConnectorMarketService } from '../registry/connector-market-service.ts';
 import type { MarketAccess } from './market-access.ts';
 

@@ -1,5 +1,5 @@
 import type { MarketServer } from '#shared/mcp/market.ts';
-import { MarketError } from '../market-error.ts';
+import { MarketError } from '../definitions/market-error.ts';
 import type { ConnectorMarketService } from '../registry/connector-market-service.ts';
 import type { MarketAccess } from './market-access.ts';
 import { assertPage, CONNECTOR_MARKET_PAGE_SIZE } from './market-lists.ts';

@@ -8,7 +8,7 @@ import { backoffDelay } from '#shared/async/backoff.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorName } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
-import { initAwarenessDir } from '../../awareness-files/seeds.ts';
+import { initAwarenessDir } from '../../store/seeds.ts';
 import type { CloudReflectionResult } from '../../cloud-memory-access.ts';
 import { getAwarenessDir, getLocalMemoryDirectory } from '../../store/awareness-paths.ts';
 import type {

@@ -5,7 +5,7 @@ import { canonicalJsonDigest, sha256Hex } from '#main/lib/system/digest.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { RecordDraft } from '#shared/memory/cloud-records.ts';
 import { DAILY_MEMORY_PATTERN } from '#shared/memory/memory-files.ts';
-import { isUnmodifiedAwarenessPlaceholder } from '../../awareness-files/seeds.ts';
+import { isUnmodifiedAwarenessPlaceholder } from '../../store/seeds.ts';
 import { deduplicate, splitEntries } from '../../store/entry-text.ts';
 import { CloudMemoryMigrationIssue } from '../errors.ts';
 import { isSoleFile, statIfExists } from '../replica/account-root.ts';

@@ -7,7 +7,7 @@ import type { UtilityTool } from '#main/lib/agent-engines/model-gateway/utility-
 import { errorMessage } from '#shared/errors.ts';
 import type { ReflectionChange } from '#shared/memory/cloud-records.ts';
 import { MEMORY_WRITE_TOOL_NAME, type MemoryTarget } from '#shared/memory/memory-records.ts';
-import { findStrictRuleRefusal } from '../../reflection/strict-rules.ts';
+import { findStrictRuleRefusal } from '../../store/strict-rules.ts';
 import { scanMemoryContent } from '../../store/threat-scan.ts';
 import { memoryWriteSchema } from '../../tools/mutation.ts';
 import type { CoreRecord } from './cloud-memory-service.ts';

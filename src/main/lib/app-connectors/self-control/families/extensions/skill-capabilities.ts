@@ -8,7 +8,7 @@ import {
   skillDocumentPath,
   updateSkillMd,
 } from '#main/lib/extensions/skills/skill-document.ts';
-import type { SkillService } from '#main/lib/extensions/skills/skill-service.ts';
+import type { SkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
 import {

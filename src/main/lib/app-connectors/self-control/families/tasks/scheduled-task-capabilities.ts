@@ -1,4 +1,4 @@
-import { withSessionNamespace } from '#main/lib/data/chats/session-namespace.ts';
+import { withSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import type { CronService } from '#main/lib/scheduled-tasks/cron-service.ts';
 import type { CronScheduler } from '#main/lib/scheduled-tasks/engine/cron-scheduler.ts';
 import { listScheduledTasks } from '#main/lib/scheduled-tasks/run-logs.ts';

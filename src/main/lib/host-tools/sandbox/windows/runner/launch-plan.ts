@@ -6,8 +6,8 @@ import {
   buildVzxWindowsRunnerEnvironment,
 } from '../../environment/target-environment.ts';
 import { withManagedProxyEnvironment } from '../../network/proxy-environment.ts';
-import type { SandboxRequest } from '../../sandbox-backend.ts';
-import { getPathAccess } from '../../sandbox-policy.ts';
+import type { SandboxRequest } from '../../../shell/sandbox-backend.ts';
+import { getPathAccess } from '../../../shell/sandbox-policy.ts';
 import { getVzxWindowsDataRoots } from '../data-roots.ts';
 import { toExecutionPolicy } from '../execution-policy.ts';
 import { isWithin } from '../files.ts';

@@ -8,7 +8,7 @@ import { createIdentityEncryptionProvider } from '#main/lib/mcp/connectors/conne
 import type { AccessPolicy, ChannelStatus } from '#shared/im-channels/channels.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { createTestSecrets } from '#test/account.ts';
-import type { DeliveryOutcome, FinalMessageRequest } from '../../../replies/reply-records.ts';
+import type { DeliveryOutcome, FinalMessageRequest } from '../../plugins/reply-records.ts';
 import { defineChannelPlugin } from '../../plugins/define-channel-plugin.ts';
 import type {
   ChannelPluginDefinition,
@@ -16,12 +16,9 @@ import type {
   ChannelStateStore,
 } from '../../plugins/channel-plugin.ts';
 import type { InboundMessage } from '../../plugins/inbound-message.ts';
-import { createChannelInboundEnvelope } from '../inbound-envelope.ts';
-import {
-  type ChannelAccess,
-  createInboundServices,
-  type InboundServices,
-} from '../inbound-services.ts';
+import { createChannelInboundEnvelope } from '../../plugins/inbound-envelope.ts';
+import type { ChannelAccess } from '../../runtime/channel-manager.ts';
+import { createInboundServices, type InboundServices } from '../inbound-services.ts';
 
 type MessageOverrides = Partial<InboundMessage>;
 

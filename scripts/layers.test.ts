@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { findLayerViolation } from './layers.ts';
+
+const mcp = 'src/main/lib/mcp';
+
+test.each([
+  ['a higher area', `${mcp}/start.ts`, 'src/main/lib/memory/store/memory-store.ts'],
+  ['a higher folder', `${mcp}/servers/client-pool.ts`, `${mcp}/gateway/host-gateway.ts`],
+  ['the folder of a subfolder', `${mcp}/markets/definitions/api-key.ts`, `${mcp}/markets/start.ts`],
+  ['the files above all folders', `${mcp}/gateway/host-gateway.ts`, `${mcp}/start.ts`],
+  ['a folder without a place', `${mcp}/start.ts`, `${mcp}/new-folder/file.ts`],
+  ['a private feature', 'src/renderer/features/chat/a.ts', 'src/renderer/features/home/b.ts'],
+])('refuses to import from %s', (_, importer, imported) => {
+  expect(findLayerViolation(importer, imported)).toBeDefined();
+});
+
+test.each([
+  ['a lower folder', `${mcp}/gateway/host-gateway.ts`, `${mcp}/servers/client-pool.ts`],
+  ['a lower subfolder', `${mcp}/oauth/sign-in.ts`, `${mcp}/markets/definitions/api-key.ts`],
+  ['the same folder', `${mcp}/oauth/sign-in.ts`, `${mcp}/oauth/discovery.ts`],
+  ['a table', `${mcp}/connectors/connector-store.ts`, `${mcp}/oauth/schema.ts`],
+])('allows to import from %s', (_, importer, imported) => {
+  expect(findLayerViolation(importer, imported)).toBeUndefined();
+});

@@ -1,0 +1,87 @@
+import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
+import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
+import type { PreparedPlugins } from '#main/lib/extensions/plugin-runtime/plugin-runtime.ts';
+import { cutText } from '#shared/cut-text.ts';
+import {
+  annotationHistoryBodyText,
+  getAnnotationHistoryProjection,
+} from '#shared/messages/annotations/history.ts';
+import { getUserMessageText, isUserMessageInlinePart } from '#shared/messages/inline-parts.ts';
+import { findPluginCommandBinding } from '#shared/messages/plugin-references.ts';
+import { neutralizeHostTags } from '../prompt/host-tags.ts';
+import { hasPassedPromptChecks } from '../turns/prompt-approval.ts';
+
+const maxMessages = 60;
+/** A longer pasted text could leave no room for the conversation itself. */
+const maxAttachedLength = 8000;
+
+export interface HistoryRange {
+  subChatId: string;
+  /** The sequence number of the current question. Without it, the history is read to its end. */
+  beforeSequence?: number;
+  /** Returns the prompt that a message with a plugin's command stands for. */
+  compileCommand?: PreparedPlugins['compileCommand'];
+}
+
+interface EngineCheckpointMessage {
+  role: 'user' | 'assistant';
+  text: string;
+}
+
+/** Returns the text of the recent messages that a model may read, oldest first. */
+export function listModelHistory(range: HistoryRange): EngineCheckpointMessage[] {
+  return readModelHistory(range).messages;
+}
+
+/** Returns the same with the number of earlier messages that are left out. */
+export function readModelHistory({ subChatId, beforeSequence, compileCommand }: HistoryRange): {
+  messages: EngineCheckpointMessage[];
+  omittedCount: number;
+} {
+  const range = { subChatId, beforeSequence, limit: maxMessages };
+  const { messages: stored, omittedCount } = readRecentMessages(range);
+  const messages = stored
+    .filter(({ metadata }) => hasPassedPromptChecks(metadata))
+    .flatMap((message) => {
+      const { role } = message;
+      return role === 'system' ? [] : { role, text: readForModel(message, compileCommand) };
+    })
+    .filter(({ text }) => text !== '');
+  return { messages, omittedCount };
+}
+
+/**
+ * Returns the history for an engine that takes it as separate messages. A final user message is left out,
+ * because the current question follows and the roles have to alternate.
+ */
+export function buildEngineCheckpointMessagesFromProjection(
+  range: HistoryRange,
+): EngineCheckpointMessage[] {
+  const messages = listModelHistory(range);
+  return messages.at(-1)?.role === 'user' ? messages.slice(0, -1) : messages;
+}
+
+/** Returns the text of a message, with what the user attached to it. */
+export function readForModel(
+  message: StoredMessage,
+  compileCommand?: HistoryRange['compileCommand'],
+): string {
+  const history = getAnnotationHistoryProjection(message);
+  if (!history) {
+    const text = getUserMessageText(message.parts, 'markdown').trim();
+    const binding = findPluginCommandBinding(message.parts);
+    return [(binding && compileCommand?.(text, binding)) ?? text, describeAttachments(message)]
+      .filter(Boolean)
+      .map(neutralizeHostTags)
+      .join('\n\n');
+  }
+  const body = annotationHistoryBodyText(history.bodyParts, history.otherParts);
+  return [neutralizeHostTags(body), history.literalText].filter(Boolean).join('\n\n');
+}
+
+/** Returns what the user attached to a message, because later messages refer to it. */
+function describeAttachments({ role, parts }: StoredMessage): string {
+  if (role !== 'user') return '';
+  const attached = parts.filter((part) => !isUserMessageInlinePart(part));
+  return cutText(annotationHistoryBodyText([], attached), maxAttachedLength);
+}

@@ -1,0 +1,63 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { decodeEntryFileName } from '#main/lib/system/zip-entry-names.ts';
+import { silentLogger as log } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { SkillPackageCache } from '../../skill-market/install/package-cache.ts';
+import { collectPackageFiles, packageDigest } from './package-files.ts';
+
+test('a package has neither links, secrets nor what tools leave behind', async () => {
+  const root = temporaryDirectory();
+  mkdirSync(path.join(root, 'node_modules/x'), { recursive: true });
+  const names = ['SKILL.md', '.env', '.env.local', '.env.example', 'id_rsa', 'server.PEM', 'a.pyc'];
+  for (const name of [...names, 'node_modules/x/index.js']) {
+    writeFileSync(path.join(root, name), name);
+  }
+  symlinkSync('/etc/passwd', path.join(root, 'accounts'));
+  const list = async (includeSensitive: boolean) =>
+    (await collectPackageFiles(root, includeSensitive)).map(({ relative }) => relative);
+  expect(await list(false)).toEqual(['.env.example', 'SKILL.md']);
+  expect(await list(true)).toHaveLength(6);
+
+  const digest = async () => packageDigest(await collectPackageFiles(root, false), 'test');
+  const before = await digest();
+  expect(await digest()).toBe(before);
+  writeFileSync(path.join(root, 'SKILL.md'), 'changed');
+  expect(await digest()).not.toBe(before);
+});
+
+test.each([
+  ['GBK', Buffer.from('b1a8b8e6', 'hex'), 0, '报告'],
+  ['UTF-8 without its flag', Buffer.from('报告'), 0, '报告'],
+  ['UTF-8', Buffer.from('报告'), 0x0800, '报告'],
+])('a file name in %s', (_case, fileNameRaw, generalPurposeBitFlag, name) => {
+  expect(decodeEntryFileName({ fileName: '?', fileNameRaw, generalPurposeBitFlag })).toBe(name);
+});
+
+test('the package cache counts and clears its archives', async () => {
+  const directory = path.join(temporaryDirectory(), 'packages');
+  const cache = new SkillPackageCache({ getDirectory: () => directory, log });
+  const empty = { totalPackages: 0, totalSize: 0, skillCount: 0, packagesBySkill: {} };
+  expect(await cache.getCacheStats()).toEqual(empty);
+  for (const [id, version] of [
+    ['a', '1'],
+    ['a', '2'],
+    ['b', '../..'],
+  ] as const) {
+    const file = cache.getPackageCachePath(id, version, 'https://files.example/x/p.zip?token=1');
+    expect(path.relative(directory, file).split(path.sep)).toHaveLength(3);
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, 'zip');
+  }
+  expect(() => cache.getPackageCachePath('..', '1', '')).toThrow('Invalid skill ID: ..');
+  await cache.clearPackageCache('b');
+  expect(await cache.getCacheStats()).toEqual({
+    totalPackages: 2,
+    totalSize: 6,
+    skillCount: 1,
+    packagesBySkill: { a: 2 },
+  });
+  await cache.clearPackageCache();
+  expect(await cache.getCacheStats()).toEqual(empty);
+});
