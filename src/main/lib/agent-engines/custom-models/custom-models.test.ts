@@ -47,7 +47,7 @@ test.each<[string, Partial<CustomModelInput>, Answer, string]>([
   ['VALIDATION_FAILED', {}, { status: 400, error: 'Not today' }, 'Not today'],
   ['VALIDATION_FAILED', {}, { status: 402, error: 'Top up first' }, 'Top up first'],
   ['VALIDATION_UNAVAILABLE', {}, { status: 503, error: 'Loading' }, 'Loading'],
-  ['ENDPOINT_UNREACHABLE', { address: '127.0.0.1:2' }, ok, 'ECONNREFUSED'],
+  ['ENDPOINT_UNREACHABLE', { address: '127.0.0.1:2' }, ok, 'no connection to 127.0.0.1:2'],
   ['ENDPOINT_UNREACHABLE', { address: 'https://me:pw@models.example' }, ok, 'password'],
 ])('answers %s for %j and stores nothing', async (code, change, answer, words) => {
   const { save, service } = await setUp([answer]);
