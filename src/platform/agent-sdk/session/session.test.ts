@@ -110,11 +110,13 @@ test('a message that a full disk has refused is written with the next one', asyn
     await this.write(String(text).slice(0, 9));
     throw new Error('ENOSPC');
   });
-  await expect(say('two')).rejects.toThrow('ENOSPC');
+  // Long texts are written in pieces of 64 KiB, and the first one ends in the middle of the emoji.
+  const two = `${'a'.repeat(64 * 1024 - 1)}😀 "${'é\n'.repeat(64 * 1024)}`;
+  await expect(say(two)).rejects.toThrow('ENOSPC');
   await say('three');
   await transcript.close();
   const reopened = await openTranscript();
   const contents = reopened.messages.map((message) => message.content);
-  expect(contents).toEqual(['one', 'two', 'three']);
+  expect(contents).toEqual(['one', two, 'three']);
   await reopened.close();
 });

@@ -29,7 +29,7 @@ export class Transcript implements Conversation {
   readonly #entries: TranscriptEntry[];
   readonly #writing = new KeyedMutex();
   /** Holds the lines that could not be written. The next write starts with them, so that none is missing. */
-  #unwritten = '';
+  #unwritten: LineSegment[] = [];
 
   private constructor(
     path: string,
@@ -143,18 +143,52 @@ export class Transcript implements Conversation {
   }
 
   async #write(record: TranscriptRecord): Promise<void> {
-    const line = `${JSON.stringify({ ...record, cwd: this.#options.cwd })}\n`;
+    const line = toLine({ ...record, cwd: this.#options.cwd });
     await this.#writing.run('file', async () => {
-      this.#unwritten += line;
+      this.#unwritten.push(...line);
       const { size } = await this.#file.stat();
       try {
-        await this.#file.appendFile(this.#unwritten);
-        this.#unwritten = '';
+        for (const piece of encodeSegments(this.#unwritten)) await this.#file.appendFile(piece);
+        this.#unwritten = [];
       } catch (error) {
         // A full disk may have taken half of a line.
         await truncate(this.#path, size);
         throw error;
       }
     });
+  }
+}
+
+/** Part of a line: finished JSON, or a long text that is encoded while it is written. */
+type LineSegment = string | { longText: string };
+
+const maxPieceLength = 64 * 1024;
+
+/** Serialises a record now, because it may change later, but refers to its long texts instead of copying them. */
+function toLine(record: object): LineSegment[] {
+  const longTexts: string[] = [];
+  const mark = randomUUID();
+  const json = JSON.stringify(record, (_key, value: unknown) => {
+    if (typeof value !== 'string' || value.length <= maxPieceLength) return value;
+    longTexts.push(value);
+    return mark;
+  });
+  return `${json}\n`.split(mark).flatMap((segment, index) => {
+    const longText = longTexts[index];
+    return longText === undefined ? [segment] : [segment, { longText }];
+  });
+}
+
+function* encodeSegments(segments: readonly LineSegment[]): Generator<string> {
+  for (const segment of segments) {
+    if (typeof segment === 'string') {
+      yield segment;
+      continue;
+    }
+    const { longText } = segment;
+    for (let start = 0; start < longText.length; start += maxPieceLength) {
+      // JSON escapes both halves of a character that is cut in two, and parsing joins them again.
+      yield JSON.stringify(longText.slice(start, start + maxPieceLength)).slice(1, -1);
+    }
   }
 }
