@@ -1,5 +1,5 @@
 import { chromium, type Browser } from 'playwright-core';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { eventually } from '#test/eventually.ts';
 import { findBrowser } from './browser/find.ts';
 import { createTestShell, type TestShell } from './test-shell.ts';
@@ -54,6 +54,19 @@ it('shows the pages in a browser that is not ours', async () => {
   const stranger = await (await browser.newContext()).newPage();
   await stranger.goto(address);
   await stranger.getByText('has expired or was already used').waitFor();
+});
+
+it('takes the place of a browser that does not start', async () => {
+  vi.stubEnv('CHROMIUM', '/bin/false');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const broken = createTestShell('window', {});
+  const { app } = broken.shell;
+  const started = app.start();
+  // The rest of the application loads only then.
+  await app.launched;
+  await started;
+  expect(app.mode).toBe('any-browser');
+  await broken.stop();
 });
 
 it('keeps its addresses over restarts, so that browsers keep what pages have stored', async () => {

@@ -86,6 +86,8 @@ export interface ShellApp {
   readonly temporaryDirectory: string;
   /** Starts serving pages. Register schemes and handlers first. */
   start(): Promise<void>;
+  /** Resolves when `start` has launched the browser's process, or does not need one. */
+  readonly launched: Promise<void>;
   /**
    * Closes all windows without confirmation, then the browser and the server. Repeated calls share one promise.
    */

@@ -52,10 +52,12 @@ export class ShellApplication implements ShellApp {
   readonly #browserBack = new Emitter();
   readonly #gpuFailed = new Emitter();
   #mode: ShellMode;
+  #markLaunched = (): void => {};
   #browser: Browser | undefined;
   #starting: Promise<void> | undefined;
   #ending: Promise<void> | undefined;
 
+  readonly launched = new Promise<void>((resolve) => (this.#markLaunched = resolve));
   readonly onAllClosed: ShellApp['onAllClosed'];
   readonly openPath = openOutside;
   readonly showInFolder = showInFolder;
@@ -179,15 +181,23 @@ export class ShellApplication implements ShellApp {
 
   async #start(): Promise<void> {
     const { server, site, memory } = this.#deps;
-    await server.listen(memory.read().port);
-    memory.savePort(server.port);
-    await Promise.all([this.#startBrowser(), site.prepare()]);
+    // The browser takes longest to start, so nothing else loads before its launch.
+    const prepared = this.launched.then(() => site.prepare());
+    try {
+      await server.listen(memory.read().port);
+      memory.savePort(server.port);
+      await this.#startBrowser();
+    } finally {
+      this.#markLaunched();
+    }
+    await prepared;
   }
 
   async #startBrowser(): Promise<void> {
     const { createBrowser, server, windows, log } = this.#deps;
     if (this.#mode === 'any-browser') return;
     const browser = await createBrowser(server.port);
+    browser.onLaunched(this.#markLaunched);
     try {
       await browser.start();
     } catch (error) {

@@ -32,6 +32,7 @@ function toTag(name: string): string | undefined {
   return ['', 'C', 'POSIX'].includes(tag) ? undefined : tag;
 }
 
+/** Every `Intl` class has the same default locale, but most need thirty times as long for it. */
 function readRuntimeLocale(): string {
-  return Intl.DateTimeFormat().resolvedOptions().locale;
+  return new Intl.PluralRules().resolvedOptions().locale;
 }

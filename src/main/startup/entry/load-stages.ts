@@ -49,9 +49,10 @@ export async function loadStages(userData: string): Promise<void> {
       startSelectiveEnvironment();
     }
     ipc.handleSync('local-identity:startup-snapshot', () => readLocalIdentityStartup());
-    // The browser takes longest to start, so the rest loads meanwhile. `startMain` waits for it, and reports its
-    // failure.
+    // The browser takes longest to start, so the rest loads after its launch. `startMain` waits for it to finish, and
+    // reports its failure.
     app.start().catch(() => {});
+    await app.launched;
     const { startMain } = await import('../main.ts');
     await startMain();
   } catch (error) {

@@ -40,6 +40,7 @@ export class Browser {
   readonly #options: BrowserOptions;
   readonly #frames = new Map<string, BrowserFrame>();
   readonly #strays = new Set<string>();
+  readonly #launched = new Emitter();
   readonly #lost = new Emitter();
   readonly #gpuFailed = new Emitter();
   readonly #strayLink = new Emitter<string>();
@@ -52,6 +53,8 @@ export class Browser {
   #lastBlank = 0;
   #isClosing = false;
 
+  /** Fires when a process has been launched, which then takes a while to start. */
+  readonly onLaunched = this.#launched.on;
   /** Fires when the process exits while it has windows. */
   readonly onLost = this.#lost.on;
   /** Fires when the GPU process has crashed. The browser then starts another one, or exits. */
@@ -214,6 +217,7 @@ export class Browser {
     pipe.onClosed(() => this.#forget(pipe));
     const running = { process, pipe, proxy, devTools: new DevToolsWatch(pipe) };
     this.#running = running;
+    this.#launched.emit();
     try {
       const [first] = await Promise.all([
         this.#options.isHeadless ? createTarget(pipe) : nextTarget(pipe, blankAddress),
