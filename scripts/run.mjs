@@ -3,21 +3,34 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
-import { fail, findProgram, nodeOptions, root, say, servicesFolder } from './setup.mjs';
+import {
+  addressMapFile,
+  fail,
+  findProgram,
+  nodeOptions,
+  root,
+  say,
+  servicesFolder,
+} from './setup.mjs';
 
-const addressMap = await startLocalServices(servicesFolder);
-if (!addressMap) {
-  fail(
-    `The local services could not start. See that this folder can be written and its disk has space:\n\n${servicesFolder}\n`,
-  );
-}
-const environment = { ...process.env, NUVIKWORK_ADDRESS_MAP: addressMap };
+const environment = { ...process.env, NUVIKWORK_ADDRESS_MAP: addressMapFile };
 const browser = findProgram('chromium');
 if (browser) environment.CHROMIUM = browser;
 let application;
 let interruptedAt = 0;
+// Both start at the same time. The application's requests wait until the services listen.
+const services = startLocalServices(servicesFolder);
+const ended = runApplication(process.argv.slice(2));
 passSignalsOn();
-const exitCode = await runApplication(process.argv.slice(2));
+const hasServices = await Promise.race([services, ended.then(() => true)]);
+if (!hasServices) {
+  application.kill();
+  await ended;
+  fail(
+    `The local services could not start. See that this folder can be written and its disk has space:\n\n${servicesFolder}\n`,
+  );
+}
+const exitCode = await ended;
 if (exitCode === null && !interruptedAt)
   say('The application has ended unexpectedly. Your tasks are kept. Start it again.');
 process.exit(exitCode ?? 1);
@@ -35,6 +48,8 @@ async function runApplication(args) {
       stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
     },
   );
+  // The callback takes the error of an application that has already ended.
+  void services.then((isReady) => isReady && application.send('services-ready', () => {}));
   let relaunch;
   application.on('message', (message) => (relaunch ??= message.relaunch));
   // Unlike "exit", this event comes only after the last message has been delivered.
@@ -61,28 +76,27 @@ function passSignalsOn() {
 }
 
 /**
- * Starts the local services and returns the path of their address map, or undefined if they fail to start. They
- * exit with this process; if they crash, they are restarted and the map is updated.
+ * Starts the local services. Returns true once they listen, or false if they fail to start. They exit with this
+ * process; if they crash, they are restarted and update their address map.
  */
 async function startLocalServices(folder) {
   const program = path.join(root, 'dist/local-backend/index.js');
-  const services = spawn(process.execPath, [...nodeOptions, program, '--folder', folder], {
+  const child = spawn(process.execPath, [...nodeOptions, program, '--folder', folder], {
     // A separate process group keeps Ctrl+C from stopping the services while the application is still saving.
     detached: true,
     // The IPC channel lets the services notice when this script is killed.
     stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
   });
-  const end = () => services.kill();
+  const end = () => child.kill();
   process.once('exit', end);
-  for await (const line of createInterface(services.stdout)) {
-    const [, file] = /^Local services are ready: (.+)$/.exec(line) ?? [];
-    if (!file) continue;
-    services.once('exit', async () => {
+  for await (const line of createInterface(child.stdout)) {
+    if (!line.startsWith('Local services are ready')) continue;
+    child.once('exit', async () => {
       process.off('exit', end);
       const isBack = await startLocalServices(folder);
       if (!isBack) say('The local services have ended. Start the application again.');
     });
-    return file;
+    return true;
   }
-  return undefined;
+  return false;
 }

@@ -21,6 +21,8 @@ import { fileURLToPath } from 'node:url';
 export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
 /** The folder of the local services, which serve every running application. */
 export const servicesFolder = path.join(dataHome(), 'nuvikwork-local-services');
+/** The services write this file when they listen, so on a new computer it appears with their first start. */
+export const addressMapFile = path.resolve(servicesFolder, 'address-map.json');
 /** By default Node keeps 48 MB for short-lived objects once it has needed them, as it does at every start. */
 export const nodeOptions = ['--max-semi-space-size=4'];
 // Node 20 collects garbage three times in a row once a program is idle, although the first time frees nearly all of it.
@@ -74,8 +76,7 @@ export function isUpToDate() {
 /** Ends this process if the application runs. It loads many of its files late, and an update would remove them. */
 export async function failIfRunning() {
   try {
-    const map = readFileSync(path.join(servicesFolder, 'address-map.json'), 'utf8');
-    const [port] = Object.values(JSON.parse(map).hosts);
+    const [port] = Object.values(JSON.parse(readFileSync(addressMapFile, 'utf8')).hosts);
     const socket = connect(port, '127.0.0.1');
     await once(socket, 'connect');
     socket.destroy();

@@ -1,3 +1,4 @@
+import { whenLocalServicesReady } from '#main/lib/network/transport/address-map.ts';
 import { whenFirstDrawn } from '#main/lib/system/lifecycle/first-drawing.ts';
 import type { StartupRunner } from '#main/lib/system/lifecycle/startup-tasks.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
@@ -16,13 +17,14 @@ export class CoreServices {
   readonly started = new Promise<void>((resolve) => (this.#markStarted = resolve));
 
   async start(runner: Pick<StartupRunner, 'run'>): Promise<void> {
-    await whenFirstDrawn();
+    await Promise.all([whenFirstDrawn(), whenLocalServicesReady()]);
     await waitAtMost(longestWaitMs, runner.run('core'));
     this.#markStarted();
   }
 
   /** Holds back what the user changes or sends until the services that take part in it have started. */
   async admit({ type, path }: Pick<RpcCall, 'type' | 'path'>): Promise<void> {
-    if (type === 'mutation' && !/^(app|auth)\./.test(path)) await this.started;
+    if (type !== 'mutation' || path.startsWith('app.')) return;
+    await (path.startsWith('auth.') ? whenLocalServicesReady() : this.started);
   }
 }

@@ -9,6 +9,7 @@ import {
   hasNetworkFollowers,
   watchNetworkReturn,
 } from '#main/lib/network/network-return.ts';
+import { whenLocalServicesReady } from '#main/lib/network/transport/address-map.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { getProxyController } from '#main/lib/network/proxy/proxy-controller.ts';
 import { whenFirstDrawn } from '#main/lib/system/lifecycle/first-drawing.ts';
@@ -43,9 +44,9 @@ export async function applyStoredProxySetting(): Promise<void> {
  * Resolves when the first page is drawn, because the first requests block this process while the browser waits for it.
  * An account that has to be verified is an exception, since the page depends on the answer.
  */
-function whenRequestsMayStart(): Promise<void> {
+async function whenRequestsMayStart(): Promise<void> {
   const accounts = getAuthManagerV2();
-  return new Promise((resolve) => {
+  await new Promise<void>((resolve) => {
     const stop = accounts.onLocalIdentityStatusChanged(() => {
       if (accounts.getLocalIdentityStatus().state === 'unverified') resolve();
     });
@@ -54,4 +55,5 @@ function whenRequestsMayStart(): Promise<void> {
       resolve();
     });
   });
+  await whenLocalServicesReady();
 }

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { type AddressMap, addressMapSchema, addressMapVariable } from '#shared/address-map.ts';
 
@@ -5,4 +6,16 @@ import { type AddressMap, addressMapSchema, addressMapVariable } from '#shared/a
 export function readAddressMap(environment: NodeJS.ProcessEnv): AddressMap | undefined {
   const file = environment[addressMapVariable];
   return file ? addressMapSchema.parse(JSON.parse(readFileSync(file, 'utf8'))) : undefined;
+}
+
+let servicesReady: Promise<unknown> | undefined;
+
+/**
+ * Resolves when the services in the address map listen. `npm start` starts them beside this process and sends it a
+ * message then. Until the first start of all, the map does not exist.
+ */
+export async function whenLocalServicesReady(): Promise<void> {
+  if (!process.connected || !process.env[addressMapVariable]) return;
+  servicesReady ??= once(process, 'message');
+  await servicesReady;
 }
