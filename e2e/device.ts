@@ -58,6 +58,8 @@ export class Device {
   hasAnimations = true;
   /** Set it to true before the start to meet the sandbox that switches itself on. */
   hasAutomaticSandbox = false;
+  /** Set it to true before the start to have the application wait for `announceServices`, as under `npm start`. */
+  announcesServices = false;
   /** Further environment variables of the application, such as the address of a server that stands in for another. */
   variables: NodeJS.ProcessEnv = {};
   #application: ChildProcess | undefined;
@@ -155,6 +157,11 @@ export class Device {
     return this.#application;
   }
 
+  /** Lets the application use the services, which starts most of its own. */
+  announceServices(): void {
+    this.application.send('services-ready');
+  }
+
   /** Resolves when the page is connected to the application. Call it again after a browser restart. */
   async connect(): Promise<void> {
     await withDeadline(
@@ -229,10 +236,11 @@ export class Device {
       ...variables,
     };
     const complaints = openSync(this.#complaints, 'a');
+    const hasChannel = program === servicesProgram || this.announcesServices;
     const child = spawn(process.execPath, [...nodeOptions, program, ...args], {
       env,
       // The services end with the process at the other end of their IPC channel.
-      stdio: ['ignore', 'pipe', complaints, program === servicesProgram ? 'ipc' : 'ignore'],
+      stdio: ['ignore', 'pipe', complaints, hasChannel ? 'ipc' : 'ignore'],
     });
     closeSync(complaints);
     // Drain the pipe, because a full one would block the program.

@@ -1,11 +1,14 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { mkdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { isBuiltin } from 'node:module';
 import path from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, it, onTestFinished } from 'vitest';
+import { delay } from '#shared/async/abort.ts';
 import type { DesktopApi } from '../src/page-bridge/desktop-api.ts';
 import { Device, exitCode } from './device.ts';
 import { Person } from './person.ts';
+import startModules from './start-modules.json' with { type: 'json' };
 
 async function startOnNewDevice(args?: string[]): Promise<Device> {
   const device = new Device();
@@ -23,6 +26,16 @@ function readSavedBounds(device: Device): unknown {
   } finally {
     database.close();
   }
+}
+
+/** Returns the loaded modules that `start-modules.json` does not name, neither themselves nor by their folder. */
+function findNewModules(loaded: readonly string[]): string[] {
+  const known = Object.values(startModules).flat();
+  return loaded.filter((name) => {
+    // Every feature declares its start-up tasks in a small module of its own.
+    if (isBuiltin(name) || name.endsWith('/startup.js')) return false;
+    return !known.some((entry) => name === entry || name.startsWith(`${entry}/`));
+  });
 }
 
 it('connects its page, and no frame in it, with the main process', async () => {
@@ -116,10 +129,17 @@ it('opens the profile of an earlier version with its tasks, settings, connectors
   // Holds the home directory and the services' accounts after some work in the window of commit ff45875's build.
   const profile = path.resolve('e2e/fixtures/earlier-profile.tar.gz');
   execFileSync('tar', ['-xzf', profile, '-C', path.dirname(device.home)]);
+  const moduleLog = path.join(device.temporary, 'modules');
   // The user has chosen English, which overrides the system's language.
-  device.variables = { LANG: 'zh_CN.UTF-8' };
+  device.variables = { LANG: 'zh_CN.UTF-8', NUVIKWORK_MODULE_LOG: moduleLog };
+  device.announcesServices = true;
   await device.startServices();
   await device.startApplication();
+  await person.composer.waitFor();
+  await person.button('Write a report about this folder').waitFor();
+  // Import such a module on demand, or add it to the list if the start screen needs it.
+  expect(findNewModules(readFileSync(moduleLog, 'utf8').trim().split('\n'))).toEqual([]);
+  device.announceServices();
 
   await person.button('Write a report about this folder').click();
   await person.sees('This folder holds 2 files');
@@ -175,8 +195,14 @@ it('comes back in the chosen deployment, with the same services and under the sa
   const command = spawn(process.execPath, ['scripts/run.mjs'], { env, stdio: 'ignore' });
   const pidOf = (program: string) =>
     device.processes().find((running) => running.command.includes(`dist/${program}/index.js`))?.pid;
+  // The window does not wait for the services, whose addresses are not known yet on a new device.
+  await expect.poll(() => pidOf('local-backend'), { interval: 5 }).toBeDefined();
+  process.kill(pidOf('local-backend')!, 'SIGSTOP');
   await device.connect();
-  await device.signIn();
+  const signedIn = device.signIn();
+  await delay(500);
+  process.kill(pidOf('local-backend')!, 'SIGCONT');
+  await signedIn;
   const [application, services] = [pidOf('main'), pidOf('local-backend')];
 
   // The relaunch can close the page before the answer arrives. The checks below show that the switch took place.
