@@ -90,6 +90,10 @@ class ModuleGraph {
         const target = this.#targetOf(name, file);
         if (!names) return `${keyword} '${target}'`;
         lazy.push(target);
+        // The compiler would export the function that loads the module.
+        const [, namespace] = /^\s*\* as (\w+)/.exec(names) ?? [];
+        if (keyword === 'export' && namespace)
+          return `import * as ${namespace} from '${target}'; export { ${namespace} }`;
         // The default export of such a module is the module itself.
         const isDefault = this.#isSystem(name) && /^\s+\w+\s+from$/.test(names);
         return `${keyword}${isDefault ? names.replace(/\w+/, '* as $&') : names} '${target}'`;
