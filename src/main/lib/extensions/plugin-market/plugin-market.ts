@@ -43,8 +43,16 @@ const localDataVariable = 'NUVIKWORK_PLUGIN_MARKET_DATA';
 let instance: PluginMarket | undefined;
 
 export function getPluginMarket(): PluginMarket {
-  instance ??= createPluginMarket();
+  if (!instance) {
+    instance = createPluginMarket();
+    void instance.lookup.initMarketPluginsCache();
+  }
   return instance;
+}
+
+/** Removes the packages that wait for a decision. */
+export async function closePluginMarket(): Promise<void> {
+  await instance?.selections.close();
 }
 
 function createPluginMarket() {

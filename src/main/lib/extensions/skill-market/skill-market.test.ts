@@ -16,6 +16,7 @@ import { buildZip } from '#main/lib/system/test/archives.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
+import { RecoveredRoots } from '../plugins/recovered-roots.ts';
 import { MarketplaceApiHttpError } from '../enterprise/market/marketplace-api-error.ts';
 import { injectMetadataToSkillMd, updateSkillMd } from '../skills/skill-document.ts';
 import { PublicSkillSubmissionService } from './submissions/public-skill-submissions.ts';
@@ -216,13 +217,13 @@ test.each<[string, () => Response | Promise<Response>, string]>([
 });
 
 test('an update that a crash has cut off leaves the old version', async () => {
-  const { installer, installs, userRoot, listInstalled } = openSkillMarket(backend);
+  const { installs, userRoot, listInstalled } = openSkillMarket(backend);
   const suffix = '5f0c1b1e-7a5e-4d8e-9f6b-2f1c3a4b5c6d';
   for (const name of [`.old-own-${suffix}`, `.new-own-${suffix}`]) {
     mkdirSync(path.join(userRoot, name), { recursive: true });
   }
   writeFileSync(path.join(userRoot, `.old-own-${suffix}/SKILL.md`), document('own'));
-  await installer.recover(userRoot);
+  await new RecoveredRoots().recover(userRoot);
   expect(readdirSync(userRoot)).toEqual(['own']);
   expect(await listInstalled()).toMatchObject([{ name: 'own' }]);
   await installs.installMarket('clear-email');

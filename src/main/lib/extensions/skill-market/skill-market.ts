@@ -27,6 +27,7 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { isEnterpriseShareId } from '#shared/skills/enterprise-share-id.ts';
+import { RecoveredRoots } from '../plugins/recovered-roots.ts';
 import { createMarketplaceApiClient } from '../enterprise/market/create-api-client.ts';
 import { enterpriseSkillSubmissionPackageFacade } from './submissions/skill-package.ts';
 import { enterpriseJupaUploadProvider } from './submissions/upload-provider.ts';
@@ -62,11 +63,19 @@ import { SkillUploads } from './upload/skill-uploads.ts';
 
 export type SkillMarket = ReturnType<typeof createSkillMarket>;
 
+/** The folders of the users' skills in which nothing is left of an interrupted installation. */
+export const recoveredSkillRoots = new RecoveredRoots();
+
 let instance: SkillMarket | undefined;
 
 export function getSkillMarket(): SkillMarket {
   instance ??= createSkillMarket();
   return instance;
+}
+
+/** Removes the uploads that wait for a decision. */
+export async function closeSkillMarket(): Promise<void> {
+  await instance?.uploads.close();
 }
 
 /** What the clients of all public markets have in common. */
@@ -149,6 +158,7 @@ function createSkillMarket() {
     withRootWrite,
     fetch: fetchFromMarket,
     moveToTrash: moveToUserTrash,
+    recovered: recoveredSkillRoots,
     log,
   });
   const resolver = new SkillInstallResolver({

@@ -15,13 +15,19 @@ import {
   migrationStateSchema,
   removeFileOrganizerSkill,
 } from './connector-skills/file-organizer-removal.ts';
-import { getSelectedIndustry, getSkillMarket } from './skill-market.ts';
+import {
+  closeSkillMarket,
+  getSelectedIndustry,
+  getSkillMarket,
+  recoveredSkillRoots,
+} from './skill-market.ts';
 
-/** Connects the skill service with the public market, and repairs what a crash has left of an installation. */
+/**
+ * Connects the skill service with the public market, and repairs what a crash has left of an installation. The market
+ * loads when somebody uses it.
+ */
 export function startSkillMarket(): AsyncDispose {
   const skills = getSkillService();
-  const { market, installer, installs, icons, sharing, uploads, filterByIndustry } =
-    getSkillMarket();
   const accounts = getAuthManagerV2();
   const captureIndustry = (code: string | undefined) =>
     code ? capturePublicConnectorMarketContext(code) : undefined;
@@ -29,40 +35,45 @@ export function startSkillMarket(): AsyncDispose {
   const recover = async (): Promise<void> => {
     const { scope } = accounts.getLocalIdentityStatus();
     if (!scope) return;
-    await installer.recover(runWithChatIdentityScope(scope, getPersonalSkillsDir));
+    await recoveredSkillRoots.recover(runWithChatIdentityScope(scope, getPersonalSkillsDir));
     skills.announceChange();
   };
   const disposals = [
     accounts.onLocalIdentityStatusChanged(() => void recover()),
     skills.extensions.register({
       captureMarketContext: capturePublicConnectorMarketContext,
-      filterInstalledByIndustry: filterByIndustry,
-      filterBuiltinByIndustry: filterByIndustry,
+      filterInstalledByIndustry: (list) => getSkillMarket().filterByIndustry(list),
+      filterBuiltinByIndustry: (list) => getSkillMarket().filterByIndustry(list),
       market: {
         getSkill: (skillId, industryCode) =>
-          market.getDetail(skillId, captureIndustry(industryCode)),
+          getSkillMarket().market.getDetail(skillId, captureIndustry(industryCode)),
         findIconUrl: (skillId, industryCode) =>
-          market.getIconUrlById(skillId, captureIndustry(industryCode)),
-        checkVersions: () => market.checkVersions(),
+          getSkillMarket().market.getIconUrlById(skillId, captureIndustry(industryCode)),
+        checkVersions: () => getSkillMarket().market.checkVersions(),
       },
       installer: {
         readPackageBody: async ({ id, downloadUrl, version, fileHash }) =>
-          (await installer.getSkillDetail(id, downloadUrl, version, fileHash)).markdown,
-        install: (skillId) => installs.installMarket(skillId, getSelectedIndustry()),
-        update: (folderName, options) => installs.updateMarket(folderName, options),
-        installFromUrl: (request) => installs.installFromUrl(request),
+          (await getSkillMarket().installer.getSkillDetail(id, downloadUrl, version, fileHash))
+            .markdown,
+        install: (skillId) =>
+          getSkillMarket().installs.installMarket(skillId, getSelectedIndustry()),
+        update: (folderName, options) =>
+          getSkillMarket().installs.updateMarket(folderName, options),
+        installFromUrl: (request) => getSkillMarket().installs.installFromUrl(request),
       },
       icons: {
-        cache: (skillId, iconUrl) => icons.getCachedIconPath(skillId, iconUrl),
-        findCached: (skillId) => icons.findCachedIcon(skillId),
+        cache: (skillId, iconUrl) => getSkillMarket().icons.getCachedIconPath(skillId, iconUrl),
+        findCached: (skillId) => getSkillMarket().icons.findCachedIcon(skillId),
       },
       sharing: {
-        installSharedSkill: (shareId, options) => sharing.installSharedSkill(shareId, options),
-        checkConflict: (folderName, source) => sharing.checkConflict(folderName, source),
-        shareSkill: (folderName) => sharing.shareSkill(folderName),
-        getSkillPackage: (folderName) => sharing.getSkillPackage(folderName),
+        installSharedSkill: (shareId, options) =>
+          getSkillMarket().sharing.installSharedSkill(shareId, options),
+        checkConflict: (folderName, source) =>
+          getSkillMarket().sharing.checkConflict(folderName, source),
+        shareSkill: (folderName) => getSkillMarket().sharing.shareSkill(folderName),
+        getSkillPackage: (folderName) => getSkillMarket().sharing.getSkillPackage(folderName),
         installFromZipBase64: ({ zipBase64, shareId, skillId }) =>
-          sharing.installFromZipBase64(zipBase64, shareId, { skillId }),
+          getSkillMarket().sharing.installFromZipBase64(zipBase64, shareId, { skillId }),
         recordGrantConflict: ({ type, ...grant }) => shareGrants.recordConflict(grant, type),
       },
     }),
@@ -79,6 +90,6 @@ export function startSkillMarket(): AsyncDispose {
   });
   return async () => {
     disposeAll(disposals);
-    await uploads.close();
+    await closeSkillMarket();
   };
 }

@@ -6,6 +6,7 @@ import { JsonStateFile } from '#main/lib/system/json-state-file.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createSkillIconUrl } from '#shared/extension-market/skill-asset.ts';
+import { RecoveredRoots } from '../../plugins/recovered-roots.ts';
 import { SkillIconCache } from '../icons/icon-cache.ts';
 import { serveSkillIcon } from '../icons/skill-asset-scheme.ts';
 import { InstallServiceImpl } from '../install/install-service.ts';
@@ -30,6 +31,7 @@ function openConnectorSkills() {
     withRootWrite,
     fetch: async () => new Response(new Uint8Array(zip)),
     moveToTrash: async () => {},
+    recovered: new RecoveredRoots(),
     log,
   });
   const skills = new ConnectorSkills({

@@ -4,7 +4,7 @@ import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts'
 import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
-import { RecoveredRoots } from '../../plugins/package/recovered-roots.ts';
+import type { RecoveredRoots } from '../../plugins/package/recovered-roots.ts';
 import { removePluginDirectory } from '../../plugins/package/remove-plugin-directory.ts';
 import {
   copyToTrash,
@@ -42,6 +42,7 @@ interface Deps {
   withRootWrite: <Result>(root: string, write: () => Promise<Result>) => Promise<Result>;
   fetch: typeof globalThis.fetch;
   moveToTrash: MoveToTrash;
+  recovered: Pick<RecoveredRoots, 'recover'>;
   log: CategoryLogger;
 }
 
@@ -83,7 +84,6 @@ type Packaged = Pick<MarketSkillRecord, 'id' | 'version' | 'fileHash'>;
 /** Installs skill packages. After a failure or a crash, the old version is there whole, or none. */
 export class InstallServiceImpl {
   readonly #deps: Deps;
-  readonly #recovered = new RecoveredRoots();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -115,11 +115,6 @@ export class InstallServiceImpl {
     }
   }
 
-  /** Repairs what a crash has left of an installation below the root, once. */
-  recover(root: string): Promise<void> {
-    return this.#recovered.recover(root);
-  }
-
   /** Puts a prepared skill folder in its place. */
   async place(staged: string, folderName: string, options: PlaceOptions = {}): Promise<void> {
     const { getUserRoot, getBuiltinRoots, withRootWrite, moveToTrash } = this.#deps;
@@ -133,7 +128,7 @@ export class InstallServiceImpl {
     if (document.header.disabled) await updateSkillMd(staged, { disabled: undefined });
     await recordInstalledContent(staged);
     const target = skillFolderPath(userRoot, folderName);
-    await this.recover(userRoot);
+    await this.#deps.recovered.recover(userRoot);
     await withRootWrite(userRoot, async () => {
       if (!replace || !(await isDirectory(target))) {
         const request = { folderName, userRoot, builtinRoots, sourceDir: staged, assertCommit };

@@ -10,6 +10,7 @@ import { serviceOrigins } from '#shared/profile/origins.ts';
 import { installTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { EnterpriseJupaUploadProvider } from '../submissions/upload-provider.ts';
+import { RecoveredRoots } from '../../plugins/package/recovered-roots.ts';
 import { createNativeSkillHubReader } from '../../skill-hub/skill-hub-reader.ts';
 import { scanSkillsRoot } from '../../skills/scan-skills-root.ts';
 import { HubMarketReader } from '../../skill-hub/hub-market-reader.ts';
@@ -95,6 +96,7 @@ export function openSkillMarket(
       mkdirSync(trash, { recursive: true });
       renameSync(directory, path.join(trash, name));
     },
+    recovered: new RecoveredRoots(),
     log,
   });
   const captureIndustry = (code: string) => ({
