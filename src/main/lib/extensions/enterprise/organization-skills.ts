@@ -16,30 +16,34 @@ type Contribution = Pick<
 
 /** Returns what an organisation contributes to the skill service. */
 export function createOrganizationSkillServices(): Contribution {
-  const { configuration, marketplace, organizationId, assertReplaceable } = getEnterpriseServices();
   return {
     isLoadable: (folderName) => loadingGate.isLoadable('skill', folderName),
     async assertMayUninstall(folderName) {
       const skills = await getSkillService().list();
       const skill = skills.find((known) => known.folderName === folderName);
       // The user may have a skill of their own in a folder of the same name, which is removed first.
-      if (skill?.installSource === 'enterprise-market') assertReplaceable('skills', folderName);
+      if (skill?.installSource === 'enterprise-market') {
+        getEnterpriseServices().assertReplaceable('skills', folderName);
+      }
     },
     organization: {
       async fetchMarketplaceConfig() {
-        const id = organizationId();
+        const id = getEnterpriseServices().organizationId();
         return id ? { ...(await organizationApiClient.getMarketplaceConfig(id)) } : {};
       },
       storeMarketplaceConfig(config) {
+        const { configuration, organizationId } = getEnterpriseServices();
         const id = organizationId();
         if (id) configuration.saveMarketplaceConfigCache(id, config);
       },
       loadMarketplaceConfig() {
+        const { configuration, organizationId } = getEnterpriseServices();
         const id = organizationId();
         const config = id ? configuration.loadMarketplaceConfigCache(id) : null;
         return config && { ...config };
       },
-      findSkillIconUrl: async (id) => (await marketplace.findItem('skills', id))?.iconUrl,
+      findSkillIconUrl: async (id) =>
+        (await getEnterpriseServices().marketplace.findItem('skills', id))?.iconUrl,
       syncConnectors: async (config) => getEnterpriseConnectorHost()?.syncConnectors(config),
     },
     developerCli: {

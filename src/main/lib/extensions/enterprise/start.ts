@@ -12,9 +12,11 @@ import { getEnterpriseServices } from './enterprise.ts';
 import { createOrganizationSkillServices } from './organization-skills.ts';
 import { attachShareInstaller } from '../skill-market/sharing/active-grants.ts';
 
-/** Offers the organisation's market to the other services, and installs what the organisation requires. */
+/**
+ * Offers the organisation's market to the other services, and installs what the organisation requires. The market loads
+ * when somebody uses it.
+ */
 export function startEnterpriseExtensions(): Dispose {
-  const { shareInstaller, assertReplaceable } = getEnterpriseServices();
   const accounts = getAuthManagerV2();
   const disposals = [
     getSkillService().extensions.register(createOrganizationSkillServices()),
@@ -28,8 +30,14 @@ export function startEnterpriseExtensions(): Dispose {
       },
       log: createCategoryLogger('EnterpriseDelivery'),
     }),
-    getPluginService().attachRemovalCheck((folderName) => assertReplaceable('plugins', folderName)),
-    attachShareInstaller(shareInstaller),
+    getPluginService().attachRemovalCheck((folderName) =>
+      getEnterpriseServices().assertReplaceable('plugins', folderName),
+    ),
+    attachShareInstaller({
+      getInstallScope: () => getEnterpriseServices().shareInstaller.getInstallScope(),
+      performEnterpriseSkillShareInstall: (...request) =>
+        getEnterpriseServices().shareInstaller.performEnterpriseSkillShareInstall(...request),
+    }),
   ];
   return () => disposeAll(disposals);
 }

@@ -27,7 +27,7 @@ export function startEnterpriseConnectors(): Dispose {
   const { identityConnectorConfigOwner: store, pool, customConfig } = getMcpRuntime();
   const markets = getConnectorMarkets();
   const { connectorMarketService } = markets;
-  const { marketplace, configuration, organizationId } = getEnterpriseServices();
+  const organizationId = (): string | undefined => accounts.getUser()?.orgId ?? undefined;
   const sync = new EnterpriseConnectorSync({
     state: new EnterpriseConnectorState({ store, log }),
     async syncSharedServers(servers) {
@@ -74,9 +74,13 @@ export function startEnterpriseConnectors(): Dispose {
     }),
     markets.register('enterpriseMarket', {
       listConnectorMarketServers: (query) =>
-        marketplace.connectors.listConnectorMarketServers(query, undefined, {
-          allowSupersededConnectorResult: true,
-        }),
+        getEnterpriseServices().marketplace.connectors.listConnectorMarketServers(
+          query,
+          undefined,
+          {
+            allowSupersededConnectorResult: true,
+          },
+        ),
       getConnectorMarketServers: readEnterpriseConnector,
     }),
     followIdentity({
@@ -85,6 +89,7 @@ export function startEnterpriseConnectors(): Dispose {
         if (!organizationId()) return;
         // The connector area initialises its storage on the same event, maybe later.
         store.initialize(scope);
+        const { configuration } = getEnterpriseServices();
         let config: ReturnType<typeof configuration.fetchMarketplaceConfig> | undefined;
         const load = () => (config = configuration.fetchMarketplaceConfig());
         await sync.refreshIdentityEnterpriseMcp(scope, load);
