@@ -43,6 +43,23 @@ import { AppProfile } from '#shared/profile/app-profile.ts';
 import { SEARCH_TOOLS } from '#shared/profile/manifest/feature-defaults.ts';
 
 const log = createCategoryLogger('AgentTools');
+let skillFiles: UserSkillFiles | undefined;
+
+/** Moves the skills that the user or an agent deletes to the system's trash. */
+export function startSkillTrash(): Dispose {
+  return getSkillService().extensions.register({
+    moveToTrash: (directory, name) => getSkillFiles().moveToTrash(directory, name, () => {}),
+  });
+}
+
+/** Tells agents how to answer from the web, while they can search it. */
+export function startWebSearchRules(): Dispose {
+  return getChatSessions().extensions.policies.register(async (policy) => {
+    if (!(await canSearchWeb())) return policy;
+    const rules = buildWebSearchResponseRulesSection(webSearchToolName);
+    return { ...policy, systemPromptAppend: [...policy.systemPromptAppend, rules] };
+  });
+}
 
 /** Offers the tools that need a model or a service, and summarises long command output, until disposed. */
 export function startAgentTools(): Dispose {
@@ -52,31 +69,25 @@ export function startAgentTools(): Dispose {
     ask: askForShellSummary,
     log,
   });
-  const skills = getSkillService();
-  const skillFiles = new UserSkillFiles({
-    skills,
-    moveToSystemTrash: createTrash(),
-    now: Date.now,
-    log,
-  });
   const disposals = [
-    skills.extensions.register({
-      moveToTrash: (directory, name) => skillFiles.moveToTrash(directory, name, () => {}),
-    }),
-    ...createTools(skillFiles).map((tool) => registry.registerTool(tool)),
+    ...createTools(getSkillFiles()).map((tool) => registry.registerTool(tool)),
     getAgentServices().onChanged(() => registry.announceVisibilityChange()),
     AppProfile.onRuntimeChange(() => registry.announceVisibilityChange()),
     historyEvidenceOffered.on(() => registry.announceVisibilityChange()),
     provideShellServices({
       condenseOutput: (subChatId, output) => summaries.condense(subChatId, output),
     }),
-    getChatSessions().extensions.policies.register(async (policy) => {
-      if (!(await canSearchWeb())) return policy;
-      const rules = buildWebSearchResponseRulesSection(webSearchToolName);
-      return { ...policy, systemPromptAppend: [...policy.systemPromptAppend, rules] };
-    }),
   ];
   return () => disposeAll(disposals);
+}
+
+function getSkillFiles(): UserSkillFiles {
+  return (skillFiles ??= new UserSkillFiles({
+    skills: getSkillService(),
+    moveToSystemTrash: createTrash(),
+    now: Date.now,
+    log,
+  }));
 }
 
 /** Returns whether a search server is set up and the organisation permits its use. */

@@ -37,6 +37,7 @@ import {
 import { whenFirstDrawn } from '#main/lib/system/lifecycle/first-drawing.ts';
 import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts';
 import { StartupRunner } from '#main/lib/system/lifecycle/startup-tasks.ts';
+import { turnServices } from '#main/lib/system/lifecycle/turn-services.ts';
 import { appRouter } from '#main/rpc/router.ts';
 import { serveRpc } from '#main/rpc/serve.ts';
 import { APPLICATION_LANGUAGE_CHANGED_CHANNEL } from '#shared/desktop-api/channels.ts';
@@ -74,6 +75,7 @@ export async function startMain(): Promise<void> {
     services: serviceRegistry,
     log: createCategoryLogger('StartupTasks'),
   });
+  turnServices.provide(() => runner.run('turn'));
   const started = openMainWindow(runner, core);
   answerLaterLaunches({ started, quit, log });
   await started;

@@ -10,22 +10,30 @@ import * as declaredTasks from './declared-tasks.ts';
 
 const isMacOrWindows = (): boolean => ['darwin', 'win32'].includes(process.platform);
 
+const skipReasonOfSchedules = (): string | undefined =>
+  buildValues.isCronEnabled && IS_LOCAL_IDENTITY_CRON_ENABLED
+    ? undefined
+    : 'CronScheduler disabled by feature flag';
+
 /** The basic services, which others build on, and the tasks that wire several areas together. */
 const basicTasks: StartupTask[] = [
   {
     name: 'tracking',
     phase: 'first-page',
+    wokenBy: 'call: an event to report',
     start: async () =>
       (await import('#main/lib/observability/tracking-service.ts')).startTracking(),
   },
   {
     name: 'postLoginHooks',
     phase: 'first-page',
+    wokenBy: 'event: a sign-in',
     start: async () => (await import('#main/auth/post-login/start.ts')).startPostLoginHooks(),
   },
   {
     name: 'accounts',
     phase: 'first-page',
+    wokenBy: 'row: a stored sign-in',
     after: ['postLoginHooks'],
     start: async () => (await import('#main/auth/accounts.ts')).initAuthManager(),
   },
@@ -33,6 +41,7 @@ const basicTasks: StartupTask[] = [
     name: 'configService',
     // The page would show for a moment what the organisation hides.
     phase: 'first-page',
+    wokenBy: 'event: a sign-in',
     after: ['accounts'],
     messages: {
       started: 'Config Service SDK started',
@@ -44,17 +53,20 @@ const basicTasks: StartupTask[] = [
   {
     name: 'configConsumers',
     phase: 'core',
+    wokenBy: 'event: a changed configuration',
     after: ['accounts'],
     start: async () => (await import('./config-consumers.ts')).startConfigConsumers(),
   },
   {
     name: 'httpdnsAccount',
     phase: 'core',
+    wokenBy: 'event: a sign-in',
     start: async () => (await import('#main/lib/network/start.ts')).startHttpdnsAccountPolicy(),
   },
   {
     name: 'connectorGateways',
     phase: 'core',
+    wokenBy: 'event: a sign-in',
     after: ['accounts'],
     start: async () =>
       (await import('#main/lib/mcp/gateway-providers/start.ts')).startGatewayProviders(),
@@ -62,12 +74,14 @@ const basicTasks: StartupTask[] = [
   {
     name: 'connectorPrograms',
     phase: 'core',
+    wokenBy: 'call: a connector that starts a program',
     after: ['accounts'],
     start: async () => (await import('./connector-programs.ts')).followUserPath(),
   },
   {
     name: 'mcp',
     phase: 'core',
+    wokenBy: 'row: a connector',
     after: ['accounts', 'connectorGateways', 'connectorPrograms'],
     registers: ['mcpPool', 'mcpAdaptor'],
     start: async () => (await import('#main/lib/mcp/start.ts')).startMcp(),
@@ -75,12 +89,14 @@ const basicTasks: StartupTask[] = [
   {
     name: 'accountConnectors',
     phase: 'core',
+    wokenBy: 'event: a sign-in',
     after: ['mcp'],
     start: async () => (await import('#main/lib/app-connectors/start.ts')).startAccountConnectors(),
   },
   {
     name: 'browserRelay',
     phase: 'core',
+    wokenBy: 'event: a sign-in',
     after: ['mcp'],
     start: async () =>
       (await import('#main/lib/app-connectors/browser-relay/start.ts')).startBrowserRelay(),
@@ -88,6 +104,7 @@ const basicTasks: StartupTask[] = [
   {
     name: 'systemConnectors',
     phase: 'core',
+    wokenBy: 'event: a sign-in',
     after: ['mcp'],
     start: async () =>
       (await import('#main/lib/app-connectors/system-connectors.ts')).startSystemConnectors(),
@@ -95,35 +112,41 @@ const basicTasks: StartupTask[] = [
   {
     name: 'mcpSignIns',
     phase: 'core',
+    wokenBy: 'event: a sign-in',
     after: ['mcp', 'accountConnectors', 'browserRelay', 'systemConnectors'],
     start: async () => (await import('#main/lib/mcp/lifecycle/start.ts')).followSignIns(),
   },
   {
     name: 'plugins',
     phase: 'core',
+    wokenBy: 'row: an installed plugin',
     after: ['mcp'],
     start: async () => (await import('#main/lib/mcp/plugin-connectors/start.ts')).startPlugins(),
   },
   {
     name: 'securityCenter',
     phase: 'core',
+    wokenBy: 'event: an approval or a review',
     after: ['accounts'],
     start: async () => (await import('#main/lib/security/start.ts')).startSecurityCenter(),
   },
   {
     name: 'hostTools',
     phase: 'core',
+    wokenBy: 'time: every start cleans up old output',
     start: async () => (await import('#main/lib/host-tools/host-tools.ts')).startHostTools(),
   },
   {
     name: 'sandbox',
     phase: 'core',
+    wokenBy: 'call: a command of an agent',
     after: ['accounts'],
     start: async () => (await import('#main/lib/host-tools/sandbox/start.ts')).startSandbox(),
   },
   {
     name: 'virtualMachine',
     phase: 'core',
+    wokenBy: 'row: the chosen environment',
     after: ['mcp'],
     skipReason: () => (isMacOrWindows() ? undefined : 'Virtual machine skipped: not supported'),
     start: async () => (await import('./virtual-machine.ts')).startLinkedVirtualMachine(),
@@ -131,12 +154,14 @@ const basicTasks: StartupTask[] = [
   {
     name: 'enterpriseGuards',
     phase: 'core',
+    wokenBy: 'call: a package that agents are offered',
     start: async () =>
       (await import('#main/lib/extensions/enterprise/guards.ts')).startEnterpriseGuards(),
   },
   {
     name: 'pluginRuntime',
     phase: 'core',
+    wokenBy: 'event: a changed skill or plugin',
     after: ['accounts'],
     start: async () =>
       (
@@ -146,55 +171,84 @@ const basicTasks: StartupTask[] = [
   {
     name: 'engines',
     phase: 'core',
+    wokenBy: 'event: a changed model or connector',
     after: ['accounts'],
     start: async () => (await import('#main/lib/agent-engines/start.ts')).startEngines(),
   },
   {
     name: 'chatSessions',
     phase: 'core',
+    wokenBy: 'row: an unfinished answer or an unread mark',
     after: ['accounts'],
     start: async () => (await import('#main/lib/chat-sessions/start.ts')).startChatSessions(),
   },
   {
-    name: 'taskTools',
+    name: 'delegationRules',
     phase: 'core',
+    wokenBy: 'call: a turn that another task has started',
+    after: ['chatSessions'],
+    start: async () => (await import('#main/lib/task-tools/start.ts')).startDelegationRules(),
+  },
+  {
+    name: 'taskTools',
+    phase: 'turn',
+    wokenBy: 'call: a turn',
     after: ['chatSessions'],
     start: async () => (await import('#main/lib/task-tools/start.ts')).startTaskTools(),
   },
   {
-    name: 'agentTools',
+    name: 'skillTrash',
     phase: 'core',
+    wokenBy: 'call: a skill that is deleted',
+    start: async () => (await import('./agent-tools.ts')).startSkillTrash(),
+  },
+  {
+    name: 'webSearchRules',
+    phase: 'core',
+    wokenBy: 'call: a turn that can search the web',
+    after: ['delegationRules'],
+    start: async () => (await import('./agent-tools.ts')).startWebSearchRules(),
+  },
+  {
+    name: 'agentTools',
+    phase: 'turn',
+    wokenBy: 'call: a turn',
     after: ['taskTools'],
     start: async () => (await import('./agent-tools.ts')).startAgentTools(),
   },
   {
     name: 'memory',
     phase: 'core',
+    wokenBy: 'event: a changed memory',
     after: ['chatSessions'],
     start: async () => (await import('./memory.ts')).startMemory(),
   },
   {
     name: 'cloudMemory',
     phase: 'core',
+    wokenBy: 'event: a sign-in',
     after: ['accounts', 'engines', 'memory'],
     start: async () => (await import('#main/lib/memory/cloud/start.ts')).startCloudMemory(),
   },
   {
     name: 'turnAwareness',
     phase: 'core',
+    wokenBy: 'call: a turn and its memory',
     after: ['memory'],
     start: async () =>
       (await import('#main/lib/chat-sessions/awareness/start.ts')).startTurnAwareness(),
   },
   {
     name: 'widgetTools',
-    phase: 'core',
+    phase: 'turn',
+    wokenBy: 'call: a turn',
     after: ['agentTools'],
     start: async () => (await import('./widget-tools.ts')).initWidgetTools(),
   },
   {
     name: 'promptSuggestions',
     phase: 'core',
+    wokenBy: 'event: the end of a turn',
     after: ['chatSessions'],
     start: async () =>
       (
@@ -204,89 +258,109 @@ const basicTasks: StartupTask[] = [
   {
     name: 'incompleteChats',
     phase: 'core',
+    wokenBy: 'row: an unfinished fork or deletion',
     after: ['chatSessions'],
     start: async () => (await import('#main/lib/chat-sessions/start.ts')).startChatCleanup(),
   },
   {
     name: 'accountServices',
     phase: 'core',
+    wokenBy: 'event: a sign-in',
     after: ['accounts', 'chatSessions'],
     start: async () => (await import('./account-services.ts')).startAccountServices(),
   },
   {
     name: 'networkProbes',
     phase: 'post-window',
+    wokenBy: 'event: a failed request',
     start: async () => (await import('#main/lib/network/probes/start.ts')).startAutoProbes(),
   },
   {
     name: 'sleep',
     phase: 'post-window',
+    wokenBy: 'row: the setting that keeps the computer awake',
     start: async () => (await import('#main/lib/desktop/sleep/start.ts')).startSleepServices(),
   },
   {
     name: 'timeZone',
     phase: 'post-window',
+    wokenBy: 'event: a changed time zone',
     start: async () => (await import('#main/lib/system/time-zone.ts')).followTimeZone(),
   },
   {
     name: 'desktopPresence',
     phase: 'post-window',
+    wokenBy: 'event: a task that needs the user',
     after: ['chatSessions'],
     start: async () => (await import('#main/lib/desktop-presence/start.ts')).startDesktopPresence(),
   },
   {
     name: 'dynamicTexts',
     phase: 'delayed',
+    wokenBy: 'time: every start',
     start: async () =>
       (await import('#main/lib/texts/api-error-translation.ts')).refreshApiErrorTexts(),
   },
   {
     name: 'skills',
     phase: 'post-window',
+    wokenBy: 'event: a changed skill folder',
     start: async () => (await import('./skills.ts')).startSkills(),
   },
   {
     name: 'extensionMarkets',
     phase: 'post-window',
+    wokenBy: 'row: an unfinished installation',
     after: ['plugins', 'skills'],
     start: async () => (await import('./extension-markets.ts')).startExtensionMarkets(),
   },
   {
     name: 'mediaGeneration',
-    phase: 'post-window',
+    phase: 'turn',
+    wokenBy: 'call: a turn',
     start: async () => (await import('#main/lib/media/start.ts')).startMediaGeneration(),
   },
   {
     name: 'knowledgeBases',
     phase: 'post-window',
+    wokenBy: 'event: a sign-in',
     after: ['chatSessions'],
     start: async () => (await import('./knowledge-bases.ts')).startLinkedKnowledgeBases(),
   },
   {
     name: 'inAppBrowser',
     phase: 'post-window',
+    wokenBy: 'row: an open tab',
     after: ['chatSessions'],
     start: async () => (await import('#main/lib/in-app-browser/start.ts')).startInAppBrowser(),
   },
   {
     name: 'artifactSpace',
     phase: 'post-window',
+    wokenBy: 'event: a file that a turn has made',
     after: ['chatSessions'],
     start: async () => (await import('#main/lib/artifact-space/start.ts')).startArtifactSpace(),
   },
   {
     name: 'cronScheduler',
     phase: 'post-window',
+    wokenBy: 'row: a scheduled task',
     after: ['chatSessions'],
-    skipReason: () =>
-      buildValues.isCronEnabled && IS_LOCAL_IDENTITY_CRON_ENABLED
-        ? undefined
-        : 'CronScheduler disabled by feature flag',
+    skipReason: skipReasonOfSchedules,
     start: async () => (await import('#main/lib/scheduled-tasks/start.ts')).startScheduledTasks(),
+  },
+  {
+    name: 'cronTool',
+    phase: 'turn',
+    wokenBy: 'call: a turn',
+    after: ['cronScheduler'],
+    skipReason: skipReasonOfSchedules,
+    start: async () => (await import('#main/lib/scheduled-tasks/start.ts')).startCronTool(),
   },
   {
     name: 'imChannels',
     phase: 'post-window',
+    wokenBy: 'row: an enabled channel',
     after: ['chatSessions'],
     messages: {
       started: 'IM Channels started',
@@ -300,6 +374,7 @@ const basicTasks: StartupTask[] = [
   {
     name: 'waitingInputs',
     phase: 'post-window',
+    wokenBy: 'row: a waiting input',
     // Scheduled tasks restrict what their own turns may do.
     after: ['chatSessions', 'cronScheduler'],
     start: async () => (await import('#main/lib/chat-sessions/start.ts')).resumeWaitingInputs(),
@@ -307,6 +382,7 @@ const basicTasks: StartupTask[] = [
   {
     name: 'reflection',
     phase: 'post-window',
+    wokenBy: 'time: the next tidying of the memory',
     after: ['turnAwareness'],
     messages: {
       started: 'Reflection scheduler started',
@@ -319,18 +395,21 @@ const basicTasks: StartupTask[] = [
   {
     name: 'messageIndex',
     phase: 'post-window',
+    wokenBy: 'row: a message without an index entry',
     start: async () =>
       (await import('#main/lib/data/messages/search-index.ts')).startMessageIndexing(),
   },
   {
     name: 'sandboxHost',
     phase: 'post-window',
+    wokenBy: 'event: a changed gate',
     after: ['sandbox'],
     start: async () => (await import('#main/lib/host-tools/sandbox/start.ts')).prepareSandboxHost(),
   },
   {
     name: 'mcpMarketCatalog',
     phase: 'post-window',
+    wokenBy: 'time: the next refresh of the catalogue',
     after: ['mcp'],
     messages: {
       started: 'MCP market catalog refresh started',
@@ -342,6 +421,7 @@ const basicTasks: StartupTask[] = [
   {
     name: 'enterpriseExtensions',
     phase: 'post-window',
+    wokenBy: 'event: a sign-in to an organisation',
     after: ['skills'],
     start: async () =>
       (await import('#main/lib/extensions/enterprise/start.ts')).startEnterpriseExtensions(),
@@ -349,6 +429,7 @@ const basicTasks: StartupTask[] = [
   {
     name: 'enterpriseConnectors',
     phase: 'post-window',
+    wokenBy: 'event: a sign-in to an organisation',
     after: ['mcp', 'mcpMarketCatalog', 'enterpriseExtensions'],
     start: async () =>
       (await import('#main/lib/mcp/enterprise-connectors/start.ts')).startEnterpriseConnectors(),
@@ -356,6 +437,7 @@ const basicTasks: StartupTask[] = [
   {
     name: 'computerUseConnector',
     phase: 'post-window',
+    wokenBy: 'event: a sign-in',
     after: ['mcp'],
     skipReason: () =>
       isMacOrWindows() ? undefined : 'Computer Use Connector skipped: not supported',
@@ -369,6 +451,7 @@ const basicTasks: StartupTask[] = [
   {
     name: 'hostRuntimes',
     phase: 'post-window',
+    wokenBy: 'call: a command of an agent',
     skipReason: () =>
       isMacOrWindows() ? undefined : 'Host runtimes skipped: not macOS or Windows',
     start: async () => {
@@ -380,6 +463,7 @@ const basicTasks: StartupTask[] = [
   {
     name: 'ohosTools',
     phase: 'post-window',
+    wokenBy: 'call: a command of an agent',
     skipReason: () => (isHarmony() ? undefined : 'Tool bridge skipped: not HarmonyOS'),
     start: async () =>
       (await import('#main/lib/host-tools/start-harmony-tools.ts')).startOhosTools(),
@@ -387,6 +471,7 @@ const basicTasks: StartupTask[] = [
   {
     name: 'dockIconRepair',
     phase: 'post-window',
+    wokenBy: 'time: the first start',
     skipReason: () =>
       process.platform === 'darwin' ? undefined : 'Dock repair skipped: not macOS',
     start: async () =>
@@ -395,6 +480,7 @@ const basicTasks: StartupTask[] = [
   {
     name: 'settingsHeartbeat',
     phase: 'delayed',
+    wokenBy: 'time: a minute after the start, then daily',
     messages: {
       started: 'Settings heartbeat scheduled',
       failed: 'Settings heartbeat initialization failed',
@@ -406,6 +492,7 @@ const basicTasks: StartupTask[] = [
   {
     name: 'loginShell',
     phase: 'delayed',
+    wokenBy: 'time: every start',
     start: async () =>
       (await import('#main/lib/agent-engines/environment/login-shell.ts'))
         .getLoginShell()
@@ -414,6 +501,7 @@ const basicTasks: StartupTask[] = [
   {
     name: 'modelList',
     phase: 'delayed',
+    wokenBy: 'time: every start',
     after: ['engines'],
     start: async () =>
       (await import('#main/lib/agent-engines/start.ts')).refreshModelListAfterStartup(),
@@ -421,6 +509,7 @@ const basicTasks: StartupTask[] = [
   {
     name: 'orphanedEngines',
     phase: 'delayed',
+    wokenBy: 'time: every start',
     start: async () =>
       (
         await import('#main/lib/agent-engines/processes/engine-kernel.ts')
@@ -429,12 +518,14 @@ const basicTasks: StartupTask[] = [
   {
     name: 'trayIcon',
     phase: 'idle',
+    wokenBy: 'event: a desktop with a tray',
     after: ['desktopPresence'],
     start: async () => (await import('#main/lib/desktop-presence/start.ts')).startTrayIcon(),
   },
   {
     name: 'diskSpace',
     phase: 'idle',
+    wokenBy: 'time: the next check of the disk',
     start: async () =>
       (
         await import('#main/lib/desktop-presence/notifications/disk-space-monitor.ts')
@@ -443,18 +534,21 @@ const basicTasks: StartupTask[] = [
   {
     name: 'globalShortcuts',
     phase: 'idle',
+    wokenBy: 'event: a pressed shortcut',
     start: async () =>
       (await import('#main/lib/desktop-presence/shortcuts/start.ts')).startGlobalShortcuts(),
   },
   {
     name: 'harmonyDesktop',
     phase: 'post-window',
+    wokenBy: 'event: a changed window',
     skipReason: () => (isHarmony() ? undefined : 'HarmonyOS desktop skipped: not HarmonyOS'),
     start: async () => (await import('#main/lib/desktop/harmony/start.ts')).startHarmonyDesktop(),
   },
   {
     name: 'windowsRegistration',
     phase: 'idle',
+    wokenBy: 'time: every start',
     skipReason: () =>
       process.platform === 'win32' && buildValues.isPackaged
         ? undefined
@@ -465,24 +559,28 @@ const basicTasks: StartupTask[] = [
   {
     name: 'linkRegistration',
     phase: 'idle',
+    wokenBy: 'event: an opened link',
     start: async () =>
       (await import('#main/lib/desktop/deep-links/start.ts')).startLinkRegistration(),
   },
   {
     name: 'desktopControl',
     phase: 'idle',
+    wokenBy: 'event: a sign-in',
     start: async () =>
       (await import('#main/lib/app-connectors/desktop-control/start.ts')).startDesktopControl(),
   },
   {
     name: 'legacyMessages',
     phase: 'idle',
+    wokenBy: 'row: a message in an earlier format',
     start: async () =>
       (await import('#main/lib/data/messages/legacy-backfill.ts')).startLegacyBackfill(),
   },
   {
     name: 'unfinishedWrites',
     phase: 'idle',
+    wokenBy: 'time: every start',
     start: async () =>
       (await import('#main/lib/data/paths/unfinished-writes.ts')).removeUnfinishedWrites(),
   },

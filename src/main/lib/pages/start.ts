@@ -65,14 +65,25 @@ export function getPages(): Pages {
   }));
 }
 
-/** Registers the page tools and follows the organisation's rule about publishing, until disposed. */
-export function startPages(): Dispose {
+/** Lets agents publish pages, until disposed. */
+export function startPageTools(): Dispose {
   const pages = getPages();
   const registry = BuiltinToolRegistry.getInstance();
   const publishTool = builtinToolPrefix + pageToolNames.publish;
   toolConfirmationRegistry.register(publishTool, createPublishConfirmationHandler(pages), {
     isAnswerableInChat: true,
   });
+  const disposals = [
+    ...createPageTools(pages).map((tool) => registry.registerTool(tool)),
+    () => toolConfirmationRegistry.unregister(publishTool),
+  ];
+  return () => disposeAll(disposals);
+}
+
+/** Shows published pages among the artifacts and follows the organisation's rule about publishing, until disposed. */
+export function startPages(): Dispose {
+  const pages = getPages();
+  const registry = BuiltinToolRegistry.getInstance();
   pages.policy.follow(enterpriseWebPublishing.get());
   const { artifactSpaceService } = getArtifactSpace();
   const followProfile = (): void =>
@@ -86,8 +97,6 @@ export function startPages(): Dispose {
       get: isCapabilityOpen,
       onChange: AppProfile.onRuntimeChange,
     }),
-    ...createPageTools(pages).map((tool) => registry.registerTool(tool)),
-    () => toolConfirmationRegistry.unregister(publishTool),
     () => artifactSpaceService.setPageSource(undefined),
     enterpriseWebPublishing.onChange((state) => {
       const wasAllowed = pages.policy.getCurrentState().publishAllowed;

@@ -4,7 +4,15 @@ export const startupTasks: StartupTask[] = [
   {
     name: 'pages',
     phase: 'post-window',
+    wokenBy: 'event: a changed rule of the organisation',
     after: ['chatSessions'],
     start: async () => (await import('./start.ts')).startPages(),
+  },
+  {
+    name: 'pageTools',
+    phase: 'turn',
+    wokenBy: 'call: a turn',
+    after: ['pages'],
+    start: async () => (await import('./start.ts')).startPageTools(),
   },
 ];

@@ -1,3 +1,4 @@
+import { AsyncResource } from 'node:async_hooks';
 import { createApiSession, getAuthManagerV2 } from '#main/auth/accounts.ts';
 import {
   getModelCatalogService,
@@ -55,9 +56,30 @@ let scheduledTasks:
     }
   | undefined;
 
+let startScheduler: (() => void) | undefined;
+
+/** Returns the services of scheduled tasks. Their first use starts the scheduler. */
 export function getScheduledTasks(): NonNullable<typeof scheduledTasks> {
-  scheduledTasks ??= createScheduledTasks();
+  if (!scheduledTasks) {
+    scheduledTasks = createScheduledTasks();
+    startScheduler?.();
+  }
   return scheduledTasks;
+}
+
+/** Lets the scheduler run from its first use on, until disposed. */
+export function enableScheduler(): Dispose {
+  // The scheduler outlives the call that starts it, so it must not inherit the caller's identity.
+  startScheduler = AsyncResource.bind(() => {
+    scheduledTasks?.cronService.registerModeAdmission();
+    scheduledTasks?.cronScheduler.start();
+  });
+  startScheduler();
+  return () => {
+    startScheduler = undefined;
+    scheduledTasks?.cronScheduler.stop();
+    scheduledTasks?.cronService.unregisterModeAdmission();
+  };
 }
 
 function createScheduledTasks(): NonNullable<typeof scheduledTasks> {

@@ -1,34 +1,35 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
+import { prepared } from '#main/lib/data/db/database.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
+import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import { getScheduledTasks } from './scheduled-tasks.ts';
+import { enableScheduler, getScheduledTasks } from './scheduled-tasks.ts';
 import { createCronTool, cronToolName } from './tool/cron-tool.ts';
 
-/** Runs the scheduled tasks of the signed-in identity until disposed. */
+/**
+ * Runs the scheduled tasks of the signed-in identity until disposed. The scheduler starts once the identity has a task,
+ * or when somebody calls it.
+ */
 export function startScheduledTasks(): Dispose {
-  const { cronScheduler, cronService, runAccess } = getScheduledTasks();
-  cronService.registerModeAdmission();
-  cronScheduler.start();
-  const tool = createCronTool({
-    service: cronService,
-    isIsolated: IS_LOCAL_IDENTITY_PHASE1A,
-    isSubjectToQueueing: () =>
-      getAuthManagerV2().getCommittedAuthContextSnapshot()?.edition.tier === 'personal',
-    isScopedToProject: () => AppProfile.policy.flag('cron.scopeJobsToProject'),
-    now: Date.now,
-    log: createCategoryLogger('Cron'),
-  });
+  const accounts = getAuthManagerV2();
+  const startIfNeeded = (): void => {
+    const { scope } = accounts.getLocalIdentityStatus();
+    if (scope && hasScheduledTasks(scope.identityKey)) getScheduledTasks();
+  };
   const disposals = [
-    BuiltinToolRegistry.getInstance().registerTool(tool),
+    enableScheduler(),
+    accounts.onLocalIdentityStatusChanged(startIfNeeded),
+    // A migration may have added tasks.
+    businessAdmission.onTaskExecutionResumed(startIfNeeded),
     getChatSessions().extensions.policies.register((policy, { source, subChatId }) => {
       if (source !== 'cron') return policy;
-      const agreed = runAccess.get(subChatId);
+      const agreed = getScheduledTasks().runAccess.get(subChatId);
       const isFullAllowed = permissionModeService.isModeAllowedByPolicy('full_access');
       const agreedAccess = agreed === 'full' && !isFullAllowed ? 'folder' : agreed;
       return {
@@ -39,9 +40,28 @@ export function startScheduledTasks(): Dispose {
       };
     }),
   ];
-  return () => {
-    disposeAll(disposals);
-    cronScheduler.stop();
-    cronService.unregisterModeAdmission();
-  };
+  startIfNeeded();
+  return () => disposeAll(disposals);
+}
+
+/** Lets agents manage the scheduled tasks, until disposed. */
+export function startCronTool(): Dispose {
+  const tool = createCronTool({
+    getService: () => getScheduledTasks().cronService,
+    isIsolated: IS_LOCAL_IDENTITY_PHASE1A,
+    isSubjectToQueueing: () =>
+      getAuthManagerV2().getCommittedAuthContextSnapshot()?.edition.tier === 'personal',
+    isScopedToProject: () => AppProfile.policy.flag('cron.scopeJobsToProject'),
+    now: Date.now,
+    log: createCategoryLogger('Cron'),
+  });
+  return BuiltinToolRegistry.getInstance().registerTool(tool);
+}
+
+/** Deleted tasks count too, because a crash may have left one with an unfinished run. */
+function hasScheduledTasks(identityKey: string): boolean {
+  const find = prepared<{ id: string }>(
+    'SELECT id FROM scheduled_tasks WHERE identity_key = $identityKey LIMIT 1',
+  );
+  return find.get({ identityKey }) !== undefined;
 }

@@ -30,9 +30,16 @@ export function getMcpTaskManager(): McpTaskManager {
   return manager;
 }
 
+/** Applies the rules for turns that tasks and background commands submit, until disposed. */
+export function startDelegationRules(): Dispose {
+  const { policies } = getChatSessions().extensions;
+  const disposals = [policies.register(applyDelegation), policies.register(keepWindowPolicy)];
+  return () => disposeAll(disposals);
+}
+
 /** Offers the task tools and reports finished background commands until disposed. */
 export function startTaskTools(): Dispose {
-  const { submitter, sessions, extensions } = getChatSessions();
+  const { submitter, sessions } = getChatSessions();
   const mcpTaskManager = getMcpTaskManager();
   const notices = new BackgroundNotices({
     submitter,
@@ -47,8 +54,6 @@ export function startTaskTools(): Dispose {
     }),
     mcpTaskManager.subscribeToTaskEvents(),
     ...createTaskTools(mcpTaskManager).map((tool) => registry.registerTool(tool)),
-    extensions.policies.register(applyDelegation),
-    extensions.policies.register(keepWindowPolicy),
     provideShellServices({ findNoticeReceiver: notices.findReceiver }),
   ];
   return () => disposeAll(disposals);

@@ -8,6 +8,7 @@ import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
+import { turnServices } from '#main/lib/system/lifecycle/turn-services.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { DisposableStore } from '#shared/async/disposable.ts';
 import { conversationLogger } from '#shared/bound-logger.ts';
@@ -160,6 +161,8 @@ export class UnifiedChatExecutor {
   ): Promise<EngineTurn> {
     const { extensions, engineSessions, prompts } = this.#deps;
     const { turn, answer, question } = execution;
+    // They take part in the policy.
+    await untilAborted(turnServices.whenStarted(), turn.signal);
     turn.policy = await untilAborted(resolveTurnPolicy(turn, extensions.policies.all), turn.signal);
     await this.#enterScopes(execution, params);
     const { session, cwd, route } = await engineSessions.open(turn, {

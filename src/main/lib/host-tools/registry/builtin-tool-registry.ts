@@ -1,5 +1,6 @@
 import type { CallToolResult, Tool } from '@modelcontextprotocol/server';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { turnServices } from '#main/lib/system/lifecycle/turn-services.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -121,6 +122,7 @@ export class BuiltinToolRegistry {
     name: string,
     { visibility, isRelayCall }: Pick<HostToolCall, 'visibility' | 'isRelayCall'>,
   ): Promise<BuiltinTool | undefined> {
+    await turnServices.whenStarted();
     const tool = this.#tools.get(name);
     if (!tool?.audience.includes(visibility.requester)) return undefined;
     if (tool.visibility === 'internal' && !isRelayCall) return undefined;
@@ -164,7 +166,7 @@ export class BuiltinToolRegistry {
 
   /** Returns the definitions that are visible in `context`, in registration order. */
   async getTools(context = plainTask, options: DefinitionOptions = {}): Promise<Tool[]> {
-    await this.#expected;
+    await Promise.all([this.#expected, turnServices.whenStarted()]);
     const modelText = this.#modelDescription?.getText() ?? '';
     this.prefetchModelDescription();
     const definitions = await Promise.all(

@@ -29,7 +29,7 @@ test('the agent adds, changes and removes a task, unless the tool is closed', as
     clock.asUser(async (service) => {
       const tool = createCronTool({
         ...noticeDeps,
-        service,
+        getService: () => service,
         isIsolated,
         isScopedToProject: () => isScoped,
         now: Date.now,

@@ -16,7 +16,7 @@ export const cronToolName = 'nuvikwork_cron_manage_job';
 type Caller = Pick<HostToolCall, 'chatId' | 'subChatId'>;
 
 interface Deps extends PeakNoticeDeps {
-  service: CronService;
+  getService: () => CronService;
   /** Handles the requests for cloud schedules and automations. Without it, only local tasks exist. */
   handleCloud?: (input: Record<string, unknown>, call: HostToolCall) => Promise<unknown>;
   /** While identities are isolated, the tool is closed and agents do not see it. */
@@ -88,7 +88,7 @@ async function handleLocal(
   call: Caller,
   deps: Deps,
 ): Promise<CallToolResult> {
-  const { service } = deps;
+  const service = deps.getService();
   const namesProject = [job, patch].some((value) => value?.localProjectId !== undefined);
   if (namesProject && deps.isScopedToProject()) {
     return refuse(

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { EventEmitter } from 'node:events';
 import { setImmediate } from 'node:timers/promises';
 import { afterEach, describe, expect, it, vi } from 'vitest';
@@ -9,9 +10,11 @@ import { registerErrorHandlers, registerShutdownSignals } from './process-events
 import { QuitSequence } from './quit-sequence.ts';
 import { ServiceRegistry } from './service-registry.ts';
 import { orderByDependencies, StartupRunner, type StartupTask } from './startup-tasks.ts';
+import { TurnServices } from './turn-services.ts';
 import { buildFixCommand } from '../identity-startup/user-data-check.ts';
 
 const log = silentLogger;
+const wokenBy = 'call: the test';
 const never = new Promise<void>(() => {});
 
 afterEach(() => vi.useRealTimers());
@@ -24,6 +27,7 @@ describe('services', () => {
     const started = (name: string, end?: () => Promise<void>): StartupTask => ({
       name,
       phase: 'core',
+      wokenBy,
       start: async () => () => {
         ended.push(name);
         return end?.();
@@ -35,7 +39,7 @@ describe('services', () => {
     await new StartupRunner(
       [
         started('first'),
-        { name: 'broken', phase: 'core', start: failing },
+        { name: 'broken', phase: 'core', wokenBy, start: failing },
         { ...started('unwanted'), skipReason: () => 'nobody is signed in' },
         started('hanging', () => never),
         started('failing', failing),
@@ -57,7 +61,7 @@ describe('services', () => {
       await new Promise<void>((resolve) => (finishStart = resolve));
       return dispose;
     };
-    const running = new StartupRunner([{ name: 'late', phase: 'core', start }], {
+    const running = new StartupRunner([{ name: 'late', phase: 'core', wokenBy, start }], {
       services,
       log,
     }).run('core');
@@ -79,6 +83,7 @@ describe('services', () => {
     ): StartupTask => ({
       name,
       phase: 'core',
+      wokenBy,
       async start() {
         await ready;
         events.push(`start ${name}`);
@@ -111,16 +116,17 @@ describe('services', () => {
     ]);
   });
 
-  it.each<[string, Omit<StartupTask, 'start'>]>([
+  it.each<[string, Omit<StartupTask, 'start' | 'wokenBy'>]>([
     ['listed twice', { name: 'a', phase: 'core' }],
     ['cannot wait for "misspelt"', { name: 'b', phase: 'idle', after: ['misspelt'] }],
     ['cannot wait for "a"', { name: 'b', phase: 'core', after: ['a'] }],
     ['cannot wait for "a"', { name: 'b', phase: 'idle', after: ['a'] }],
+    ['cannot wait for "a"', { name: 'b', phase: 'turn', after: ['a'] }],
   ])('are refused if one is or says: %s', (message, second) => {
     const start = async (): Promise<void> => {};
     const tasks: StartupTask[] = [
-      { name: 'a', phase: 'delayed', start },
-      { ...second, start },
+      { name: 'a', phase: 'delayed', wokenBy, start },
+      { ...second, wokenBy, start },
     ];
     const services = new ServiceRegistry({ log });
     expect(() => new StartupRunner(tasks, { services, log })).toThrow(message);
@@ -130,6 +136,7 @@ describe('services', () => {
     const task = (name: string, ...after: string[]): StartupTask => ({
       name,
       phase: 'core',
+      wokenBy,
       after,
       start: async () => {},
     });
@@ -144,6 +151,18 @@ describe('services', () => {
     const circle = orderByDependencies([task('a', 'b'), task('b', 'a')]);
     const services = new ServiceRegistry({ log });
     expect(() => new StartupRunner(circle, { services, log })).toThrow('cannot wait for');
+  });
+
+  it('of agents start once, without the identity of the turn that needs them first', async () => {
+    const identity = new AsyncLocalStorage<string>();
+    const identities: unknown[] = [];
+    const services = new TurnServices();
+    await services.whenStarted();
+    const dispose = services.provide(async () => void identities.push(identity.getStore()));
+    await identity.run('guest', () => services.whenStarted());
+    await services.whenStarted();
+    expect(identities).toEqual([undefined]);
+    dispose();
   });
 
   it('can be unregistered only through their own registration', () => {

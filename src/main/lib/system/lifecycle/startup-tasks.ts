@@ -10,8 +10,12 @@ import type { ServiceRegistry } from './service-registry.ts';
  * - `post-window`: the core services have started.
  * - `delayed`: likewise, and the start-up authorization is satisfied.
  * - `idle`: everything else has had time to start; for maintenance.
+ * - `turn`: the first turn starts, or an agent asks for its tools.
  */
-const phases = ['first-page', 'core', 'post-window', 'delayed', 'idle'] as const;
+const phases = ['first-page', 'core', 'post-window', 'delayed', 'idle', 'turn'] as const;
+
+/** Phases that a run of the application may never reach. */
+const uncertainPhases: readonly StartupPhase[] = ['delayed', 'turn'];
 
 export type StartupPhase = (typeof phases)[number];
 
@@ -29,6 +33,11 @@ export interface StartupStep {
 
 export interface StartupTask extends StartupStep {
   phase: StartupPhase;
+  /**
+   * What makes the service work: a stored row, a call, a time or an event. Until then, it should have loaded nothing
+   * but what notices that.
+   */
+  wokenBy: `${'row' | 'call' | 'time' | 'event'}: ${string}`;
   /** Earlier tasks that must have settled first. Their failure does not keep this task from starting. */
   after?: readonly string[];
   /** Further names that the task registers by itself, so that they share its place in the shutdown order. */
@@ -141,10 +150,11 @@ function assertValidOrder(tasks: readonly StartupTask[]): void {
     if (earlier.has(name)) throw new Error(`Start-up task "${name}" is listed twice`);
     for (const dependency of after) {
       const other = earlier.get(dependency);
-      // The `delayed` phase may never run, so no other phase can rely on it.
       const isReachable =
         other === phase ||
-        (other && other !== 'delayed' && phases.indexOf(other) < phases.indexOf(phase));
+        (other &&
+          !uncertainPhases.includes(other) &&
+          phases.indexOf(other) < phases.indexOf(phase));
       if (!isReachable) throw new Error(`Start-up task "${name}" cannot wait for "${dependency}"`);
     }
     earlier.set(name, phase);
