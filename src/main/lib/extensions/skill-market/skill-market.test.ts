@@ -16,7 +16,7 @@ import { buildZip } from '#main/lib/system/test/archives.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
-import { RecoveredRoots } from '../plugins/recovered-roots.ts';
+import { RecoveredRoots } from '../plugins/package/recovered-roots.ts';
 import { MarketplaceApiHttpError } from '../enterprise/market/marketplace-api-error.ts';
 import { injectMetadataToSkillMd, updateSkillMd } from '../skills/skill-document.ts';
 import { PublicSkillSubmissionService } from './submissions/public-skill-submissions.ts';

@@ -27,7 +27,7 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { isEnterpriseShareId } from '#shared/skills/enterprise-share-id.ts';
-import { RecoveredRoots } from '../plugins/recovered-roots.ts';
+import { RecoveredRoots } from '../plugins/package/recovered-roots.ts';
 import { createMarketplaceApiClient } from '../enterprise/market/create-api-client.ts';
 import { enterpriseSkillSubmissionPackageFacade } from './submissions/skill-package.ts';
 import { enterpriseJupaUploadProvider } from './submissions/upload-provider.ts';

@@ -6,7 +6,7 @@ import { JsonStateFile } from '#main/lib/system/json-state-file.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createSkillIconUrl } from '#shared/extension-market/skill-asset.ts';
-import { RecoveredRoots } from '../../plugins/recovered-roots.ts';
+import { RecoveredRoots } from '../../plugins/package/recovered-roots.ts';
 import { SkillIconCache } from '../icons/icon-cache.ts';
 import { serveSkillIcon } from '../icons/skill-asset-scheme.ts';
 import { InstallServiceImpl } from '../install/install-service.ts';
