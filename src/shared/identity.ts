@@ -1,14 +1,14 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 
 /**
  * The identity that an operation runs under. It is captured at the start and must still be active before each
  * write and after each wait.
  */
 export const localIdentityScopeSchema = z.object({
-  identityKey: z.string().min(1),
+  identityKey: z.string().check(z.minLength(1)),
   identityVersion: z.int(),
   /** Changes each time the identity becomes active, so that work from before a sign-out is stale. */
-  activationId: z.string().min(1),
+  activationId: z.string().check(z.minLength(1)),
 });
 
 export type LocalIdentityScope = Readonly<z.infer<typeof localIdentityScopeSchema>>;
@@ -22,4 +22,6 @@ export function isSameIdentityScope(a: LocalIdentityScope, b: LocalIdentityScope
 }
 
 export const maxDisplayNameLength = 60;
-export const displayNameSchema = z.string().trim().min(1).max(maxDisplayNameLength);
+export const displayNameSchema = z
+  .string()
+  .check(z.trim(), z.minLength(1), z.maxLength(maxDisplayNameLength));

@@ -55,7 +55,7 @@ export const artifactSpaceProcedures = router({
   recordAccess: onArtifact.mutation(({ input }) => service().recordAccess(input)),
   remove: onArtifact.mutation(({ input }) => service().remove(input)),
   setFavorite: identityProcedure
-    .input(artifactReferenceSchema.extend({ favorite: z.boolean() }))
+    .input(z.object({ ...artifactReferenceSchema.shape, favorite: z.boolean() }))
     .mutation(({ input }) => service().setFavorite(input, input.favorite)),
   cacheFile: identityProcedure
     .input(z.object({ resourceId: z.string(), purpose: z.enum(['preview', 'attachment']) }))
@@ -67,7 +67,7 @@ export const artifactSpaceProcedures = router({
     getArtifactSpace().downloads.chooseFolder(),
   ),
   download: identityProcedure
-    .input(artifactReferenceSchema.extend({ name: z.string(), folder: z.string() }))
+    .input(z.object({ ...artifactReferenceSchema.shape, name: z.string(), folder: z.string() }))
     .mutation(async ({ input }) => {
       const { url } = await service().presign(input, 'download');
       return getArtifactSpace().downloads.save({ url, name: input.name }, input.folder);
@@ -78,7 +78,12 @@ export const artifactSpaceProcedures = router({
     .input(z.object({ path: z.string() }))
     .mutation(({ input }) => getArtifactSpace().artifactUploads.startFile(input.path)),
   uploadLocal: identityProcedure
-    .input(artifactReferenceSchema.extend({ shareMode: z.literal('session-share').optional() }))
+    .input(
+      z.object({
+        ...artifactReferenceSchema.shape,
+        shareMode: z.literal('session-share').optional(),
+      }),
+    )
     .mutation(({ input }) => getArtifactSpace().artifactUploads.startLocal(input, input.shareMode)),
   retryUpload: onJob.mutation(({ input }) => getArtifactSpace().uploadJobs.retry(input.id)),
   cancelUpload: onJob.mutation(({ input }) => getArtifactSpace().uploadJobs.cancel(input.id)),

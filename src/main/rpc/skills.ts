@@ -39,7 +39,7 @@ const installedProcedures = {
 
   /** Without `expectedScope`, the directory is that of the identity that the page shows. */
   getCreationDirectory: identityProcedure
-    .input(z.object({ expectedScope: localIdentityScopeSchema.optional() }).optional())
+    .input(z.object({ expectedScope: z.optional(localIdentityScopeSchema) }).optional())
     .query(({ input }) => getSkillService().getCreationDirectory(input?.expectedScope)),
 
   enableBuiltin: identityProcedure.input(skillFolderSchema).mutation(async ({ input }) => {

@@ -1,4 +1,4 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 
 /** The connector's name, which is also its id. */
 export const browserConnectorName = 'builtin_browser';
@@ -39,9 +39,9 @@ const browserClientSummarySchema = z.object({
   id: z.string(),
   displayName: z.string(),
   browserType: z.enum(browserTypes),
-  extensionVersion: z.string().nullable(),
+  extensionVersion: z.nullable(z.string()),
   /** Names the installed copy that the extension runs from. */
-  browserConnectorInstallSourceId: z.string().optional(),
+  browserConnectorInstallSourceId: z.optional(z.string()),
   capabilities: z.array(z.string()),
   /** In epoch milliseconds. */
   connectedAt: z.number(),
@@ -59,11 +59,11 @@ export const relayStatusSchema = z.object({
   connectedTargets: z.array(z.never()),
   cdpEndpoint: z.null(),
   v2ExtensionConnected: z.boolean(),
-  activeBrowserClientId: z.string().nullable(),
+  activeBrowserClientId: z.nullable(z.string()),
   browserClients: z.array(browserClientSummarySchema),
-  extensionInstallType: z.string().nullable(),
-  extensionVersion: z.string().nullable(),
-  extensionBrowserType: z.enum(browserTypes).nullable(),
+  extensionInstallType: z.nullable(z.string()),
+  extensionVersion: z.nullable(z.string()),
+  extensionBrowserType: z.nullable(z.enum(browserTypes)),
   nativeMessagingTransportAvailable: z.boolean(),
 });
 
@@ -78,9 +78,9 @@ export const browserTabSchema = z.object({
   browserClientId: z.string(),
   browserDisplayName: z.string(),
   browserType: z.enum(browserTypes),
-  status: z.enum(['loading', 'complete']).optional(),
-  windowId: z.int().optional(),
-  metadata: z.record(z.string(), z.unknown()).optional(),
+  status: z.optional(z.enum(['loading', 'complete'])),
+  windowId: z.optional(z.int()),
+  metadata: z.optional(z.record(z.string(), z.unknown())),
 });
 
 export type BrowserTab = z.infer<typeof browserTabSchema>;

@@ -1,4 +1,4 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
 
 /** The path prefix of the cloud file store's API. */
@@ -30,12 +30,11 @@ const resourceTypeSchema = z.enum([
 /** Accepts an absolute store path without empty or relative segments, backslashes or control characters. */
 export const duxoFilePathSchema = z
   .string()
-  .max(1024)
-  .regex(/^(?:\/(?!\.\.?(?:\/|$))[^/\\\p{Cc}]+)+$/u);
+  .check(z.maxLength(1024), z.regex(/^(?:\/(?!\.\.?(?:\/|$))[^/\\\p{Cc}]+)+$/u));
 
 export const artifactReferenceSchema = z.object({
   resourceType: resourceTypeSchema,
-  resourceId: z.string().min(1).max(8192),
+  resourceId: z.string().check(z.minLength(1), z.maxLength(8192)),
 });
 
 export const wireReferenceSchema = z.object({
@@ -46,7 +45,7 @@ export const wireReferenceSchema = z.object({
 export const thumbnailSchema = z.object({
   status: z.enum(['none', 'ready', 'unsupported']),
   content_revision: z.string(),
-  data_url: z.string().startsWith('data:image/').optional(),
+  data_url: z.optional(z.string().check(z.startsWith('data:image/'))),
 });
 
 const capabilitiesSchema = z.object({
@@ -58,44 +57,44 @@ const capabilitiesSchema = z.object({
 });
 
 /** An artifact as the service sends it. */
-export const artifactRecordSchema = wireReferenceSchema.extend({
+export const artifactRecordSchema = z.extend(wireReferenceSchema, {
   name: z.string(),
   path: z.string(),
-  category: categorySchema.catch('other'),
+  category: z.catch(categorySchema, 'other'),
   extension: z.string(),
   mime_type: z.string(),
-  size: z.number().nonnegative(),
+  size: z.number().check(z.nonnegative()),
   created_at: z.string(),
   updated_at: z.string(),
-  last_accessed_at: z.string().nullable(),
-  favorited_at: z.string().nullable(),
+  last_accessed_at: z.nullable(z.string()),
+  favorited_at: z.nullable(z.string()),
   is_favorited: z.boolean(),
   content_revision: z.string(),
-  origin: z
-    .object({
+  origin: z.nullish(
+    z.object({
       session_id: z.string(),
-      session_name: z.string().nullish(),
-      url: z.string().optional(),
-    })
-    .nullish(),
-  thumbnail: thumbnailSchema.nullish(),
+      session_name: z.nullish(z.string()),
+      url: z.optional(z.string()),
+    }),
+  ),
+  thumbnail: z.nullish(thumbnailSchema),
   capabilities: capabilitiesSchema,
-  target_url: z.string().refine(isSafeArtifactLinkUrl).optional(),
-  source_resource_id: z.string().optional(),
-  external_org_id: z.string().optional(),
+  target_url: z.optional(z.string().check(z.refine(isSafeArtifactLinkUrl))),
+  source_resource_id: z.optional(z.string()),
+  external_org_id: z.optional(z.string()),
 });
 
 export const listRequestSchema = z.object({
-  tab: z.enum(['mine', 'favorites']).default('mine'),
-  query: z.string().max(400).default(''),
+  tab: z._default(z.enum(['mine', 'favorites']), 'mine'),
+  query: z._default(z.string().check(z.maxLength(400)), ''),
   /** An empty list selects every category. */
-  categories: z.array(categorySchema).default([]),
-  filesOnly: z.boolean().default(false),
-  includeExternal: z.boolean().default(true),
-  includePageApps: z.boolean().default(false),
-  sort: z.enum(['newest', 'oldest', 'recent', 'recentAscending']).default('newest'),
-  sortBy: z.enum(['updatedAt', 'lastOpenedAt', 'createdAt', 'size']).optional(),
-  sortOrder: z.enum(['asc', 'desc']).optional(),
+  categories: z._default(z.array(categorySchema), []),
+  filesOnly: z._default(z.boolean(), false),
+  includeExternal: z._default(z.boolean(), true),
+  includePageApps: z._default(z.boolean(), false),
+  sort: z._default(z.enum(['newest', 'oldest', 'recent', 'recentAscending']), 'newest'),
+  sortBy: z.optional(z.enum(['updatedAt', 'lastOpenedAt', 'createdAt', 'size'])),
+  sortOrder: z.optional(z.enum(['asc', 'desc'])),
 });
 
 export type ArtifactCategory = z.infer<typeof categorySchema>;

@@ -9,7 +9,8 @@ import type { MessagePart } from '#shared/messages/parts.ts';
 type ArtifactLinkPart = Extract<MessagePart, { type: 'artifact-link' }>;
 
 /** Older messages store the card's id next to the tool call id. */
-const legacyEventDataSchema = artifactLinkSnapshotDataSchema.extend({
+const legacyEventDataSchema = z.looseObject({
+  ...artifactLinkSnapshotDataSchema.shape,
   sessionUpdate: z.undefined().optional(),
   _meta: z.object({ tool_call_id: z.string(), artifact_id: z.string() }),
 });

@@ -1,12 +1,12 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { localIdentityScopeSchema, type LocalIdentityScope } from '../identity.ts';
 
 /** Says what a page shows. It reports again whenever that changes, and at least every 15 seconds. */
 export const taskViewPreferencesSchema = z.object({
   /** A session of another device. */
-  viewedSessionId: z.string().optional(),
-  viewedLocalChatId: z.string().optional(),
-  viewedLocalSubChatId: z.string().optional(),
+  viewedSessionId: z.optional(z.string()),
+  viewedLocalChatId: z.optional(z.string()),
+  viewedLocalSubChatId: z.optional(z.string()),
 });
 export type TaskViewPreferences = z.infer<typeof taskViewPreferencesSchema>;
 
@@ -35,7 +35,7 @@ export interface HostCommand {
 
 export const trayNavigationSchema = z.tuple([localIdentityScopeSchema]);
 export const trayPendingChatsSchema = z.tuple([
-  z.array(z.string()).max(1000),
+  z.array(z.string()).check(z.maxLength(1000)),
   localIdentityScopeSchema,
 ]);
 
@@ -43,6 +43,6 @@ export const trayPendingChatsSchema = z.tuple([
 export const visibleContentSchema = z.object({
   chatId: z.string(),
   subChatId: z.string(),
-  messageIds: z.array(z.string()).max(1000),
+  messageIds: z.array(z.string()).check(z.maxLength(1000)),
 });
 export type VisibleContent = z.infer<typeof visibleContentSchema>;

@@ -1,4 +1,4 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 
 import { type LocalIdentityScope, localIdentityScopeSchema } from '../identity.ts';
 import type {
@@ -10,11 +10,11 @@ import type {
   FileSelectionResponse,
 } from './window-services.ts';
 
-const id = z.string().min(1).optional();
+const id = z.optional(z.string().check(z.minLength(1)));
 
 /** The view that the main window should show, with the records that it names. */
 export const mainWindowRouteSchema = z.looseObject({
-  view: z.string().min(1),
+  view: z.string().check(z.minLength(1)),
   chatId: id,
   subChatId: id,
   cronTaskId: id,
@@ -22,25 +22,28 @@ export const mainWindowRouteSchema = z.looseObject({
   newChatLocalProjectId: id,
 });
 
+/** A task's route, whose view is given by the request. */
+export const chatRouteSchema = z.omit(mainWindowRouteSchema, { view: true });
+
 export type MainWindowRoute = z.infer<typeof mainWindowRouteSchema>;
 
 /** A route that was checked, with the identity that it was checked for. */
 export type AuthorizedWindowRoute = MainWindowRoute & { identityScope?: LocalIdentityScope };
 
-export const expectedScopeSchema = localIdentityScopeSchema.optional();
+export const expectedScopeSchema = z.optional(localIdentityScopeSchema);
 
 /** A rectangle in page coordinates. */
 export const hoverRegionSchema = z.object({
-  left: z.number().min(0),
-  top: z.number().min(0),
-  width: z.number().positive(),
-  height: z.number().positive(),
+  left: z.number().check(z.minimum(0)),
+  top: z.number().check(z.minimum(0)),
+  width: z.number().check(z.positive()),
+  height: z.number().check(z.positive()),
 });
 
 export type HoverRegion = z.infer<typeof hoverRegionSchema>;
 
 export const hoverSubscriptionSchema = z.object({
-  subscriptionId: z.string().min(1),
+  subscriptionId: z.string().check(z.minLength(1)),
   region: hoverRegionSchema,
 });
 

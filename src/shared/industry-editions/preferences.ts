@@ -1,34 +1,34 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { identifierSchema, STANDARD_INDUSTRY_CODE } from './records.ts';
 
 export const ECOMMERCE_USER_TAG_GROUP = 'ecommerce_user';
 export const ECOMMERCE_INTRO_PREFERENCE_KEY = 'ecommerce_intro';
 
 const storedPreferencesSchema = z.object({
-  mode: z
-    .object({
-      preferred: z.string().nullish(),
-      roles: z.record(z.string(), z.array(z.string())).nullish(),
-    })
-    .nullish(),
-  [ECOMMERCE_INTRO_PREFERENCE_KEY]: z.object({ shown: z.boolean().nullish() }).nullish(),
+  mode: z.nullish(
+    z.object({
+      preferred: z.nullish(z.string()),
+      roles: z.nullish(z.record(z.string(), z.array(z.string()))),
+    }),
+  ),
+  [ECOMMERCE_INTRO_PREFERENCE_KEY]: z.nullish(z.object({ shown: z.nullish(z.boolean()) })),
 });
 
 const userProfileSchema = z.object({
-  mode: z.object({ effective: z.string().min(1) }),
-  tags: z.record(z.string(), z.unknown()).nullish(),
-  preferences: storedPreferencesSchema.nullish(),
+  mode: z.object({ effective: z.string().check(z.minLength(1)) }),
+  tags: z.nullish(z.record(z.string(), z.unknown())),
+  preferences: z.nullish(storedPreferencesSchema),
 });
 
-const roleListSchema = z
-  .array(identifierSchema)
-  .min(1)
-  .refine((ids) => new Set(ids).size === ids.length, 'A role is listed twice');
+const roleListSchema = z.array(identifierSchema).check(
+  z.minLength(1),
+  z.refine((ids) => new Set(ids).size === ids.length, 'A role is listed twice'),
+);
 
 const patchInputSchema = z.strictObject({
-  preferredIndustryCode: z.string().optional(),
-  identityTypeIdsByIndustry: z.record(z.string(), z.array(z.string())).optional(),
-  ecommerceIntroShown: z.boolean().optional(),
+  preferredIndustryCode: z.optional(z.string()),
+  identityTypeIdsByIndustry: z.optional(z.record(z.string(), z.array(z.string()))),
+  ecommerceIntroShown: z.optional(z.boolean()),
 });
 
 export type PreferenceChange = z.infer<typeof patchInputSchema>;

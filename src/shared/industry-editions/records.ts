@@ -1,4 +1,4 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 
 /** The edition for ordinary office work. Every identity may use it. */
 export const STANDARD_INDUSTRY_CODE = 'standard';
@@ -10,30 +10,30 @@ export const ORGANIZATION_INDUSTRY_SETTINGS_PATH = '/api/client/biz/v1/industry-
 
 export const ENTERPRISE_INDUSTRY_ACCESS_MODULE_KEY = 'industry-access';
 
-export const identifierSchema = z.string().regex(/^[^\s/\p{C}]+$/u);
+export const identifierSchema = z.string().check(z.regex(/^[^\s/\p{C}]+$/u));
 
 const textsSchema = z.object({ default: z.string(), zhHans: z.string(), zhHant: z.string() });
 
 const identityTypeSchema = z.object({
   identityTypeId: identifierSchema,
-  isDefault: z.boolean().default(false),
-  name: textsSchema.optional(),
+  isDefault: z._default(z.boolean(), false),
+  name: z.optional(textsSchema),
 });
 
 export const industryEditionSchema = z.object({
   industryCode: z.string(),
   name: textsSchema,
-  description: textsSchema.optional().catch(undefined),
-  iconUrl: z.object({ dark: z.string(), light: z.string() }).optional(),
+  description: z.catch(z.optional(textsSchema), undefined),
+  iconUrl: z.optional(z.object({ dark: z.string(), light: z.string() })),
   /** The roles that a user can hold in the edition. */
-  identities: z.array(identityTypeSchema).optional().catch(undefined),
+  identities: z.catch(z.optional(z.array(identityTypeSchema)), undefined),
 });
 
 export const industryEditionConfigSchema = z.object({
   industryCode: z.string(),
   /** The question above the composer of a new task. */
-  prompt: z.string().optional(),
-  placeholder: z.string().optional(),
+  prompt: z.optional(z.string()),
+  placeholder: z.optional(z.string()),
 });
 
 /** An organisation's switches, such as `ecommerce_enabled`. Only `false` denies an edition. */
@@ -41,7 +41,7 @@ export const accessSwitchesSchema = z.record(z.string(), z.unknown());
 
 export const editionChoiceSchema = z.object({
   industryCode: identifierSchema,
-  identityTypeId: identifierSchema.optional(),
+  identityTypeId: z.optional(identifierSchema),
 });
 
 export type IndustryEdition = z.infer<typeof industryEditionSchema>;

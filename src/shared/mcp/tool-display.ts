@@ -1,4 +1,4 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 
 /** The icons that a tool can choose from. Pages draw them. */
 export const toolIcons = [
@@ -36,13 +36,13 @@ export type ToolLink = 'memory' | 'page' | 'sources' | 'task';
 /** Says how to show a tool call, as a step of an answer and on a request for approval. */
 export const toolDisplaySchema = z.object({
   /** Names the texts of the step: "searchWeb" stands for `chat.step.searchWeb`, with its `.now` and `.request`. */
-  action: z.string().optional(),
+  action: z.optional(z.string()),
   /** A connector's own words for the tool, in place of `action`. */
-  title: z.string().optional(),
-  icon: z.string().optional(),
+  title: z.optional(z.string()),
+  icon: z.optional(z.string()),
   /** The file, query, address or other thing that the call is about. */
-  subject: z.string().optional(),
-  link: z.string().optional(),
+  subject: z.optional(z.string()),
+  link: z.optional(z.string()),
 });
 
 export type ToolDisplay = z.infer<typeof toolDisplaySchema>;

@@ -1,4 +1,4 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { canonicalJson } from '../json.ts';
 
 // These records carry titled text and images that an application adds to the user's message. Applications are
@@ -19,8 +19,8 @@ const textPartSchema = z.strictObject({
 export const contentImageSchema = z.strictObject({
   type: z.literal('image_url'),
   image_url: z.strictObject({
-    url: z.string('Invalid image URL').refine(isImageAddress, 'Invalid image URL'),
-    detail: z.enum(['auto', 'low', 'high'], 'Invalid image detail').optional(),
+    url: z.string('Invalid image URL').check(z.refine(isImageAddress, 'Invalid image URL')),
+    detail: z.optional(z.enum(['auto', 'low', 'high'], 'Invalid image detail')),
   }),
 });
 
@@ -32,15 +32,19 @@ const partSchema = z.discriminatedUnion(
 
 const partsSchema = z
   .array(partSchema, 'Invalid Agent content part count')
-  .min(1, 'Invalid Agent content part count')
-  .max(AGENT_CONTENT_MAX_PARTS, 'Invalid Agent content part count');
+  .check(
+    z.minLength(1, 'Invalid Agent content part count'),
+    z.maxLength(AGENT_CONTENT_MAX_PARTS, 'Invalid Agent content part count'),
+  );
 
-const titleSchema = z.string().min(1).max(maxTitle, 'Agent content title is too large');
+const titleSchema = z
+  .string()
+  .check(z.minLength(1), z.maxLength(maxTitle, 'Agent content title is too large'));
 
 const invalidRecord = 'Invalid Agent content identity or timestamps';
 const dateSchema = z
   .string(invalidRecord)
-  .refine((date) => !Number.isNaN(Date.parse(date)), invalidRecord);
+  .check(z.refine((date) => !Number.isNaN(Date.parse(date)), invalidRecord));
 
 export type AgentContentPart = Readonly<z.infer<typeof partSchema>>;
 export type AgentContentBody = string | readonly AgentContentPart[];
@@ -85,10 +89,12 @@ export function normalizeAgentContentInput(input: unknown): AgentContentInput {
 export function normalizeAgentContent(record: unknown): AgentContent {
   const { title, content, ...identity } = read(
     z.strictObject({
-      id: z.string(invalidRecord).min(1, invalidRecord).max(maxId, invalidRecord),
+      id: z
+        .string(invalidRecord)
+        .check(z.minLength(1, invalidRecord), z.maxLength(maxId, invalidRecord)),
       title: z.unknown(),
       content: z.unknown(),
-      version: z.string(invalidRecord).min(1, invalidRecord),
+      version: z.string(invalidRecord).check(z.minLength(1, invalidRecord)),
       createdAt: dateSchema,
       updatedAt: dateSchema,
     }),
@@ -103,7 +109,7 @@ function isImageAddress(url: string): boolean {
   return protocol === 'data:' ? dataImage.test(url) : ['https:', 'http:'].includes(protocol);
 }
 
-function read<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
+function read<Schema extends z.ZodMiniType>(schema: Schema, value: unknown): z.output<Schema> {
   const { data, error } = schema.safeParse(value);
   if (error) throw new TypeError(error.issues[0]?.message);
   return data as z.output<Schema>;

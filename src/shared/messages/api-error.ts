@@ -1,4 +1,4 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { engineFailureKindSchema, networkFailurePhaseSchema } from './engine-failure.ts';
 
 const actionSchema = z.object({
@@ -20,9 +20,9 @@ const actionSchema = z.object({
 /** The public fields that identify who reported a failure. */
 const failureSourceSchema = z.object({
   namespace: z.string(),
-  code: z.union([z.number(), z.string()]).optional(),
-  httpStatus: z.number().optional(),
-  networkPhase: networkFailurePhaseSchema.optional(),
+  code: z.optional(z.union([z.number(), z.string()])),
+  httpStatus: z.optional(z.number()),
+  networkPhase: z.optional(networkFailurePhaseSchema),
 });
 
 /** Why a turn failed and what the user can do about it. */
@@ -33,21 +33,21 @@ export const apiErrorSchema = z.object({
   errorKey: z.string(),
   /** The message from the server or the operating system. */
   errorMessage: z.string(),
-  failureKind: engineFailureKindSchema.optional(),
-  failureSource: failureSourceSchema.optional(),
-  failureReason: z.string().optional(),
-  retryable: z.literal(true).nullable(),
+  failureKind: z.optional(engineFailureKindSchema),
+  failureSource: z.optional(failureSourceSchema),
+  failureReason: z.optional(z.string()),
+  retryable: z.nullable(z.literal(true)),
   primaryAction: actionSchema,
-  secondaryAction: actionSchema.optional(),
+  secondaryAction: z.optional(actionSchema),
   /** "new-chat": the model refuses the history itself, so that every further message would fail too. */
   conversationDisposition: z.enum(['keep', 'new-chat']),
   /** The id under which the model server logged the request. */
-  requestId: z.string().optional(),
+  requestId: z.optional(z.string()),
   /** A hash that is equal for equal failures and contains no user or service text. */
   failureFingerprint: z.string(),
   /** Set when only one tool call failed rather than the turn. */
-  turnId: z.string().optional(),
-  toolCallId: z.string().optional(),
+  turnId: z.optional(z.string()),
+  toolCallId: z.optional(z.string()),
 });
 
 export type ApiError = z.infer<typeof apiErrorSchema>;

@@ -1,25 +1,25 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { decodePercent, findMentionTokens } from './mention-tokens.ts';
 
 /** The part of a user message that says which tabs of the user's browser the agent may work in. */
 export const BROWSER_TAB_SELECTION_PART = 'browser-tab-selection';
 export const MAX_BROWSER_TABS = 20;
 
-const tabIdSchema = z.int().nonnegative();
+const tabIdSchema = z.int().check(z.nonnegative());
 
 const selectedTabSchema = z.object({
   /** Identifies one of the connected browsers. */
-  browserClientId: z.string().min(1),
+  browserClientId: z.string().check(z.minLength(1)),
   tabId: tabIdSchema,
   title: z.string(),
   /** The origin that the user saw, or the read target of a local file. */
-  origin: z.string().optional(),
-  localFile: z.boolean().optional(),
+  origin: z.optional(z.string()),
+  localFile: z.optional(z.boolean()),
 });
 
 export const browserTabSelectionPartSchema = z.object({
   type: z.literal(BROWSER_TAB_SELECTION_PART),
-  data: z.array(selectedTabSchema).max(MAX_BROWSER_TABS),
+  data: z.array(selectedTabSchema).check(z.maxLength(MAX_BROWSER_TABS)),
 });
 
 export type SelectedBrowserTab = z.infer<typeof selectedTabSchema>;

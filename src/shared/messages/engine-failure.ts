@@ -1,4 +1,4 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 
 /** Every record carries this version. Readers reject any other. */
 export const ENGINE_FAILURE_SCHEMA_VERSION = 1;
@@ -52,7 +52,10 @@ export const networkFailurePhaseSchema = z.enum([
 ]);
 
 /** A duration of up to seven days. Other values are dropped. */
-const milliseconds = z.number().min(0).max(604_800_000).optional().catch(undefined);
+const milliseconds = z.catch(
+  z.optional(z.number().check(z.minimum(0), z.maximum(604_800_000))),
+  undefined,
+);
 const timeoutFields = {
   /** The operation that timed out. */
   operation: z.enum(['connect', 'response', 'request', 'unknown']),
@@ -84,41 +87,41 @@ export const engineTimeoutFactsSchema = z.discriminatedUnion('origin', [
   }),
 ]);
 
-const boundedText = z.string().min(1).max(256);
+const boundedText = z.string().check(z.minLength(1), z.maxLength(256));
 
 /** Identifies who reported the failure, with its own error code. */
 export const engineFailureSourceSchema = z.object({
-  namespace: z.string().min(1).max(128),
-  code: z.union([z.number(), z.string().max(256)]).optional(),
-  type: boundedText.optional(),
-  httpStatus: z.int().min(100).max(599).optional(),
-  requestId: boundedText.optional(),
+  namespace: z.string().check(z.minLength(1), z.maxLength(128)),
+  code: z.optional(z.union([z.number(), z.string().check(z.maxLength(256))])),
+  type: z.optional(boundedText),
+  httpStatus: z.optional(z.int().check(z.minimum(100), z.maximum(599))),
+  requestId: z.optional(boundedText),
   /** The network phase in which the request failed. */
-  networkPhase: networkFailurePhaseSchema.optional(),
-  timeout: engineTimeoutFactsSchema.optional(),
+  networkPhase: z.optional(networkFailurePhaseSchema),
+  timeout: z.optional(engineTimeoutFactsSchema),
 });
 
 const engineFailureSchema = z.object({
   classificationStatus: z.enum(['classified', 'unclassified']),
-  unclassifiedReason: z.string().optional(),
+  unclassifiedReason: z.optional(z.string()),
   schemaVersion: z.literal(ENGINE_FAILURE_SCHEMA_VERSION),
   kind: engineFailureKindSchema,
-  reason: reasonSchema.optional(),
+  reason: z.optional(reasonSchema),
   phase: z.enum(['initialize', 'session-create', 'turn', 'transport', 'process', 'shutdown']),
   /** A message that is safe to show to the user. */
-  safeMessage: z.string().min(1).max(2049),
+  safeMessage: z.string().check(z.minLength(1), z.maxLength(2049)),
   retryDisposition: z.enum(['non-retryable', 'user-retryable', 'unknown']),
-  retryState: z.unknown().optional(),
-  source: engineFailureSourceSchema.optional(),
-  conflictingEvidence: z.unknown().optional(),
+  retryState: z.optional(z.unknown()),
+  source: z.optional(engineFailureSourceSchema),
+  conflictingEvidence: z.optional(z.unknown()),
   /** One of our own error codes, which takes precedence over the kind. */
-  stableCode: z.object({ namespace: z.literal('nuvikwork-client'), value: z.int() }).optional(),
+  stableCode: z.optional(z.object({ namespace: z.literal('nuvikwork-client'), value: z.int() })),
   diagnostics: z.object({
-    authoritative: z.literal(true).optional(),
+    authoritative: z.optional(z.literal(true)),
     /** Identifies the decoder that classified the failure. */
-    decoderId: z.string().min(1).max(128),
+    decoderId: z.string().check(z.minLength(1), z.maxLength(128)),
     protocol: z.enum(['process', 'host', 'zezezizi-sdk', 'acp']),
-    serviceFailure: z.unknown().optional(),
+    serviceFailure: z.optional(z.unknown()),
   }),
 });
 

@@ -1,41 +1,41 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { isSafeArtifactLinkUrl } from './safe-link.ts';
 
 /**
  * The texts and links of one editor submission form a body: the first is marked "start" and the rest "continue".
  */
-const editorBody = z.enum(['start', 'continue']).optional();
+const editorBody = z.optional(z.enum(['start', 'continue']));
 
 const freeRecord = z.record(z.string(), z.unknown());
 
 /** A piece of streamed text as an engine structured it. */
 export const textContentBlockSchema = z.looseObject({
-  annotations: z
-    .looseObject({ audience: z.array(z.string()).optional(), metadata: freeRecord.optional() })
-    .optional(),
-  metadata: freeRecord.optional(),
-  chunkMetadata: freeRecord.optional(),
+  annotations: z.optional(
+    z.looseObject({ audience: z.optional(z.array(z.string())), metadata: z.optional(freeRecord) }),
+  ),
+  metadata: z.optional(freeRecord),
+  chunkMetadata: z.optional(freeRecord),
 });
 
 export const textPartSchema = z.object({
   type: z.literal('text'),
   text: z.string(),
   /** Marks text that the user typed or pasted. It is never interpreted as our markup. */
-  literal: z.boolean().optional(),
+  literal: z.optional(z.boolean()),
   /** Marks what somebody else has written, and the sender of the message only quotes or forwards. */
-  quoted: z.boolean().optional(),
+  quoted: z.optional(z.boolean()),
   editorBody,
   /** The streamed block that an assistant's text came from. */
-  id: z.string().optional(),
-  textContentBlocks: z.array(textContentBlockSchema).optional(),
+  id: z.optional(z.string()),
+  textContentBlocks: z.optional(z.array(textContentBlockSchema)),
 });
 
 export const linkPartSchema = z.object({
   type: z.literal('link'),
   text: z.string(),
-  href: z.string().refine(isSafeArtifactLinkUrl),
+  href: z.string().check(z.refine(isSafeArtifactLinkUrl)),
   /** Marks a link that was recognised in typed text, which renders as that text. */
-  auto: z.boolean().optional(),
+  auto: z.optional(z.boolean()),
   editorBody,
 });
 

@@ -1,4 +1,4 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { contentImageSchema } from './agent-content-records.ts';
 import type { AnnotationPart, AnnotationResourcePart } from './annotations/records.ts';
 import { assistantPartSchemas } from './assistant-parts.ts';
@@ -8,9 +8,9 @@ import { filePartSchema, imagePartSchema } from './media-parts.ts';
 
 const pastedTextPartSchema = z.object({
   type: z.literal('pasted-text-content'),
-  text: z.string().optional(),
-  content: z.string().optional(),
-  preview: z.string().optional(),
+  text: z.optional(z.string()),
+  content: z.optional(z.string()),
+  preview: z.optional(z.string()),
 });
 
 const fileContentPartSchema = z.object({

@@ -28,7 +28,7 @@ function event<Type extends string, Fields extends z.ZodRawShape>(type: Type, fi
 function buildSessionEventSchema() {
   /** The parts that can be replaced or removed by their id. */
   const identifiedPartSchema = z.discriminatedUnion('type', [
-    textPartSchema.required({ id: true }),
+    z.object({ ...textPartSchema.shape, id: z.string() }),
     permissionResultPartSchema,
   ]);
   return z.discriminatedUnion('type', [
@@ -36,7 +36,7 @@ function buildSessionEventSchema() {
     event('text-delta', {
       id: z.string(),
       delta: z.string(),
-      contentBlock: textContentBlockSchema.optional(),
+      contentBlock: z.optional(textContentBlockSchema),
     }),
     event('text-end', { id: z.string() }),
     // Thinking is shown as a call of the pseudo tool "Thinking", which these two events open and fill.
@@ -47,8 +47,8 @@ function buildSessionEventSchema() {
       toolCallId: z.string(),
       toolName: z.string(),
       parentToolUseId,
-      toolMetadata: toolCallMetadataSchema.optional(),
-      display: toolDisplaySchema.optional(),
+      toolMetadata: z.optional(toolCallMetadataSchema),
+      display: z.optional(toolDisplaySchema),
     }),
     event('tool-input-delta', { toolCallId: z.string(), inputTextDelta: z.string() }),
     event('tool-input-available', {
@@ -56,7 +56,7 @@ function buildSessionEventSchema() {
       toolName: z.string(),
       input: z.unknown(),
       parentToolUseId,
-      display: toolDisplaySchema.optional(),
+      display: z.optional(toolDisplaySchema),
     }),
     event('tool-output-available', { toolCallId: z.string(), output: z.unknown() }),
     event('tool-output-error', { toolCallId: z.string(), errorText: z.string() }),

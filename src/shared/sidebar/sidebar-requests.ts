@@ -1,24 +1,24 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 
-const id = z.string().min(1);
+const id = z.string().check(z.minLength(1));
 
 /** The drop position, which applies under manual sorting. In the Pinned section the anchor is an entry id. */
-const position = z
-  .discriminatedUnion('edge', [
+const position = z.optional(
+  z.discriminatedUnion('edge', [
     z.object({ edge: z.enum(['start', 'end']) }),
     z.object({ edge: z.enum(['before', 'after']), anchorId: id }),
-  ])
-  .optional();
+  ]),
+);
 
 /** The `revision` of the layout that the user saw. */
-const expectedRevision = z.int().min(0);
+const expectedRevision = z.int().check(z.minimum(0));
 
 /** A request to pin a task, change its project or reorder it. */
 export const taskMoveSchema = z.object({
   /** The id of a task or of a group. */
   taskId: id,
   /** For the runs of a scheduled task: the runs that the page shows. A reorder is refused if they have changed. */
-  chatIds: z.array(id).optional(),
+  chatIds: z.optional(z.array(id)),
   container: z.discriminatedUnion('type', [
     z.object({ type: z.literal('pinned') }),
     z.object({ type: z.literal('project'), projectId: id }),
@@ -42,8 +42,8 @@ export const projectPinAtRevisionSchema = z.object({ id, pinned: z.boolean(), ex
 
 export const taskProjectMoveSchema = z.object({
   chatId: id,
-  targetProjectId: id.nullable(),
-  expectedProjectId: id.nullable().optional(),
+  targetProjectId: z.nullable(id),
+  expectedProjectId: z.optional(z.nullable(id)),
 });
 
 const taskSortSchema = z.enum(['manual', 'recency', 'created', 'name']);
@@ -57,15 +57,15 @@ export const sidebarSortSchema = z.object({
   expectedRevision,
 });
 
-export const recentTasksSchema = z.object({ limit: z.int().min(1).max(1000) });
+export const recentTasksSchema = z.object({ limit: z.int().check(z.minimum(1), z.maximum(1000)) });
 
 /** A search that finds this many tasks may have left out others. */
 export const defaultSearchLimit = 20;
 
 export const taskSearchSchema = z.object({
-  query: z.string().max(500),
-  limit: z.int().min(1).max(100).default(defaultSearchLimit),
-  includeCronTasks: z.boolean().optional(),
+  query: z.string().check(z.maxLength(500)),
+  limit: z._default(z.int().check(z.minimum(1), z.maximum(100)), defaultSearchLimit),
+  includeCronTasks: z.optional(z.boolean()),
 });
 
 export type TaskMove = z.infer<typeof taskMoveSchema>;

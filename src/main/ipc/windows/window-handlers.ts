@@ -11,6 +11,7 @@ import type { ShellWindow } from '#platform/shell/api.ts';
 import {
   type AuthorizedWindowRoute,
   expectedScopeSchema,
+  chatRouteSchema,
   mainWindowRouteSchema,
 } from '#shared/desktop-api/window-requests.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -26,7 +27,6 @@ interface Deps {
   log: CategoryLogger;
 }
 
-const chatSchema = mainWindowRouteSchema.omit({ view: true });
 const cloudRouteSchema = z.discriminatedUnion('view', [
   z.looseObject({ view: z.literal('cloud-tasks') }),
   z.looseObject({ view: z.literal('cloud-task'), taskId: z.string().min(1) }),
@@ -58,7 +58,7 @@ export function registerWindowHandlers(deps: Deps = createDeps()): void {
 
   ipc.handle(
     'window:focus-main-window',
-    z.tuple([mainWindowRouteSchema.optional(), expectedScopeSchema]),
+    z.tuple([z.optional(mainWindowRouteSchema), expectedScopeSchema]),
     (_from, route, expectedScope) => {
       const isCloudRoute = route?.view === 'cloud-task' || route?.view === 'cloud-tasks';
       if (isCloudRoute && !cloudRouteSchema.safeParse(route).success) return false;
@@ -73,7 +73,7 @@ export function registerWindowHandlers(deps: Deps = createDeps()): void {
 
   ipc.handle(
     'window:open-main-with-chat',
-    z.tuple([chatSchema, expectedScopeSchema]),
+    z.tuple([chatRouteSchema, expectedScopeSchema]),
     async (_from, chat, expectedScope) => {
       const route = prepareIdentityWindowNavigation({ ...chat, view: 'chat' }, expectedScope);
       const target = deps.getMainWorkspaceWindow() ?? (await deps.createMainWindow());

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import {
   draftInTask,
   newTaskDraft,

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
 import { useAtom } from 'jotai';
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ownStoredAtom } from '#renderer/platform/storage/page-storage.ts';

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useAtom } from 'jotai';
 import { lazy } from 'react';
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { storedAtom } from '#renderer/platform/storage/page-storage.ts';
 

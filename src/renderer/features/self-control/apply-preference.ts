@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { getDefaultStore } from 'jotai';
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';

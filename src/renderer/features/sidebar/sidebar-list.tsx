@@ -1,6 +1,6 @@
 import { useAtom } from 'jotai';
 import { useMemo, useState, useSyncExternalStore, type MouseEvent } from 'react';
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { MenuAt } from '#renderer/platform/design/menu.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';

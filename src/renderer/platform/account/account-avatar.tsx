@@ -1,5 +1,5 @@
 import { useAtom } from 'jotai';
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { Avatar } from '../design/avatar.tsx';
 import { ownStoredAtom } from '../storage/page-storage.ts';
 import { usePageSession } from '../identity/page-context.ts';

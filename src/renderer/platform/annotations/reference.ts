@@ -1,12 +1,12 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import type { Annotation } from '#shared/messages/annotations/records.ts';
 import { readAnswerSource } from './answer-source.ts';
 
 export const maxQuoteLength = 4000;
 
-const quote = z.string().min(1).max(maxQuoteLength);
-const fraction = z.number().min(0).max(1);
+const quote = z.string().check(z.minLength(1), z.maxLength(maxQuoteLength));
+const fraction = z.number().check(z.minimum(0), z.maximum(1));
 
 /** The place in a file that the user has marked. */
 export const annotationTargetSchema = z.discriminatedUnion('kind', [
@@ -15,17 +15,17 @@ export const annotationTargetSchema = z.discriminatedUnion('kind', [
     /** Says whether the quote was taken from the file's own text or from its rendering. */
     referenceSpace: z.enum(['source-text', 'rendered-text']),
     /** The quote's offset in the source text. */
-    start: z.int().nonnegative().optional(),
-    line: z.int().positive().optional(),
-    page: z.int().positive().optional(),
-    slide: z.int().positive().optional(),
+    start: z.optional(z.int().check(z.nonnegative())),
+    line: z.optional(z.int().check(z.positive())),
+    page: z.optional(z.int().check(z.positive())),
+    slide: z.optional(z.int().check(z.positive())),
     quote,
   }),
   z.object({
     kind: z.literal('cells'),
-    sheet: z.string().max(200),
+    sheet: z.string().check(z.maxLength(200)),
     /** Is in A1 notation. */
-    range: z.string().max(200),
+    range: z.string().check(z.maxLength(200)),
     quote,
   }),
   /** Measures from the top left corner, in fractions of the picture's size. */
@@ -34,16 +34,16 @@ export const annotationTargetSchema = z.discriminatedUnion('kind', [
 
 export const previewSourceSchema = z.object({
   /** Is "local:" followed by the path for a file on this computer. */
-  id: z.string().min(1),
-  name: z.string().optional(),
-  path: z.string().optional(),
-  fileType: z.string().optional(),
-  previewImageDataUrl: z.string().optional(),
+  id: z.string().check(z.minLength(1)),
+  name: z.optional(z.string()),
+  path: z.optional(z.string()),
+  fileType: z.optional(z.string()),
+  previewImageDataUrl: z.optional(z.string()),
 });
 
 /** An annotation in the form that viewers and the composer edit. */
 export const previewReferenceSchema = z.object({
-  id: z.string().min(1),
+  id: z.string().check(z.minLength(1)),
   source: previewSourceSchema,
   target: annotationTargetSchema,
   comment: z.string(),
@@ -51,10 +51,10 @@ export const previewReferenceSchema = z.object({
 
 /** A stored annotation of an unsent message. Every change raises its version. */
 export const previewAnnotationRecordSchema = z.object({
-  annotationId: z.string().min(1),
-  version: z.int().positive(),
+  annotationId: z.string().check(z.minLength(1)),
+  version: z.int().check(z.positive()),
   origin: z.enum(['local', 'external']),
-  localPath: z.string().optional(),
+  localPath: z.optional(z.string()),
   annotation: previewReferenceSchema,
 });
 

@@ -1,5 +1,5 @@
 import { atom, useAtom, useStore, type WritableAtom } from 'jotai';
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { skillCreationPartSchema } from '#shared/messages/parts.ts';
 import { previewAnnotationRecordSchema } from '../annotations/reference.ts';
 import { usePageSession } from '../identity/page-context.ts';
@@ -19,7 +19,7 @@ const mentionSchema = z.object({
   /** The submitted form: "@[file:local:docs/report.pdf]". */
   token: z.string(),
   /** Says what to type after a command, such as "[customer]". */
-  hint: z.string().optional(),
+  hint: z.optional(z.string()),
 });
 
 const attachmentSchema = z.object({
@@ -28,10 +28,10 @@ const attachmentSchema = z.object({
   mediaType: z.string(),
   size: z.number(),
   /** Missing for pasted text. */
-  path: z.string().optional(),
+  path: z.optional(z.string()),
   /** True for the user's original file, false for an uploaded copy. */
-  isOwnFile: z.boolean().optional(),
-  text: z.string().optional(),
+  isOwnFile: z.optional(z.boolean()),
+  text: z.optional(z.string()),
 });
 
 /** In "plan" mode the agent only proposes a plan and changes nothing. */
@@ -41,36 +41,36 @@ const writtenSchema = z.object({
   text: z.string(),
   mentions: z.array(mentionSchema),
   attachments: z.array(attachmentSchema),
-  annotations: z.array(previewAnnotationRecordSchema).optional(),
+  annotations: z.optional(z.array(previewAnnotationRecordSchema)),
   /** Marks a message that asks for a new skill. */
-  skillCreation: skillCreationPartSchema.optional(),
+  skillCreation: z.optional(skillCreationPartSchema),
   /** The beginning of the text, if the application has suggested it. The next suggestion replaces it. */
-  suggestedText: z.string().optional(),
+  suggestedText: z.optional(z.string()),
   /** The model of the task that the message starts, if the user has chosen one. */
-  modelLevel: z.string().optional(),
+  modelLevel: z.optional(z.string()),
   /** The id of an interrupted send. Reusing it after a reload keeps the message from being duplicated. */
-  userMessageId: z.string().optional(),
+  userMessageId: z.optional(z.string()),
 });
 
-const outgoingSchema = writtenSchema.extend({
+const outgoingSchema = z.extend(writtenSchema, {
   userMessageId: z.string(),
   mode: interactionModeSchema,
 });
 
 /** Says where a new task works: in a project, in a folder, or, with neither, in its own workspace. */
 const workplaceSchema = z.object({
-  localProjectId: z.string().optional(),
-  folder: z.string().optional(),
+  localProjectId: z.optional(z.string()),
+  folder: z.optional(z.string()),
   /** True if the user has not chosen it, but begun in a project. */
-  isGiven: z.boolean().optional(),
+  isGiven: z.optional(z.boolean()),
 });
 
-const draftSchema = writtenSchema.extend({
-  workplace: workplaceSchema.optional(),
+const draftSchema = z.extend(writtenSchema, {
+  workplace: z.optional(workplaceSchema),
   /** The mode carries over to the next message. */
-  mode: interactionModeSchema.optional(),
+  mode: z.optional(interactionModeSchema),
   /** Sent messages that the main process has not acknowledged yet, oldest first. */
-  outgoing: z.array(outgoingSchema).default([]),
+  outgoing: z._default(z.array(outgoingSchema), []),
 });
 
 export type Mention = z.infer<typeof mentionSchema>;

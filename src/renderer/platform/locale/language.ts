@@ -1,5 +1,5 @@
 import { atom, getDefaultStore } from 'jotai';
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { type ApplicationLanguage, detectApplicationLanguage } from '#shared/locale/languages.ts';
 import { storedAtom } from '../storage/page-storage.ts';

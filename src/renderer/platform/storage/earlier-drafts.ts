@@ -1,4 +1,4 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import type { KeptText } from '#shared/chats/kept-texts.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { readStored, writeStored } from './page-storage.ts';
@@ -36,7 +36,7 @@ export async function readEarlierDrafts(
 
 /** The workplace of the next task had a key of its own. */
 function addWorkplace(value: string | null, identityKey: string): string | null {
-  const workplace = readStored(`new-task-workplace:${identityKey}`, z.object({}).loose());
+  const workplace = readStored(`new-task-workplace:${identityKey}`, z.looseObject({}));
   const draft = value === null ? undefined : parseJson(value);
   return workplace && isRecord(draft) ? JSON.stringify({ ...draft, workplace }) : value;
 }

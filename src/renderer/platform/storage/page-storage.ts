@@ -1,5 +1,5 @@
 import { atom } from 'jotai';
-import type { z } from 'zod';
+import * as z from 'zod/mini';
 import { parseJson } from '#shared/json.ts';
 import { createPageLogger } from '../logging/page-logger.ts';
 
@@ -9,10 +9,10 @@ const log = createPageLogger('PageStorage');
  * Reads a value that persists across restarts, such as a preference. A value that fails its schema
  * counts as absent. Without browser storage, values last only as long as the page.
  */
-export function readStored<Value>(key: string, schema: z.ZodType<Value>): Value | undefined {
+export function readStored<Value>(key: string, schema: z.core.$ZodType<Value>): Value | undefined {
   try {
     const text = localStorage.getItem(key);
-    return text === null ? undefined : schema.safeParse(parseJson(text)).data;
+    return text === null ? undefined : z.safeParse(schema, parseJson(text)).data;
   } catch (error) {
     log.warn('The page storage cannot be read', { key, error: String(error) });
     return undefined;
@@ -30,7 +30,7 @@ export function writeStored(key: string, value: unknown): void {
 }
 
 /** Creates an atom that survives restarts and is shared by all windows. */
-export function storedAtom<Value>(key: string, schema: z.ZodType<Value>, initial: Value) {
+export function storedAtom<Value>(key: string, schema: z.core.$ZodType<Value>, initial: Value) {
   const stored = (): Value => readStored(key, schema) ?? initial;
   const changed = atom<{ value: Value } | undefined>(undefined);
   changed.onMount = (set) => {
@@ -53,7 +53,7 @@ export function storedAtom<Value>(key: string, schema: z.ZodType<Value>, initial
 }
 
 /** Creates a stored atom with a separate value for each identity. */
-export function ownStoredAtom<Value>(key: string, schema: z.ZodType<Value>, initial: Value) {
+export function ownStoredAtom<Value>(key: string, schema: z.core.$ZodType<Value>, initial: Value) {
   const atoms = new Map<string, ReturnType<typeof storedAtom<Value>>>();
   return (owner: string) => {
     const known = atoms.get(owner) ?? storedAtom(`${key}:${owner}`, schema, initial);

@@ -1,4 +1,4 @@
-import type { z } from 'zod';
+import * as z from 'zod/mini';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { KeptText } from '#shared/chats/kept-texts.ts';
@@ -37,8 +37,11 @@ export function peekPrivate(name: string): unknown {
 }
 
 /** Reads a value. One that fails its schema counts as absent. */
-export function readPrivate<Value>(name: string, schema: z.ZodType<Value>): Value | undefined {
-  return schema.safeParse(values.get(name)).data;
+export function readPrivate<Value>(
+  name: string,
+  schema: z.core.$ZodType<Value>,
+): Value | undefined {
+  return z.safeParse(schema, values.get(name)).data;
 }
 
 /** Stores a value. Undefined removes it. A value of a conversation is deleted together with that. */

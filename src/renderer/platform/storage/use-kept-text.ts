@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useMemo, useSyncExternalStore } from 'react';
-import type { z } from 'zod';
+import * as z from 'zod/mini';
 import { onPrivateChanged, peekPrivate, savePrivate, writePrivate } from './private-storage.ts';
 
 interface KeptTextOptions<Value> {
   /** Tells the text apart from all others, also those of other tasks: "answer:" and the question's id. */
   name: string;
-  schema: z.ZodType<Value>;
+  schema: z.core.$ZodType<Value>;
   /** The conversation with which the text is deleted. */
   subChatId?: string;
 }
@@ -16,7 +16,7 @@ interface KeptTextOptions<Value> {
  */
 export function useKeptText<Value>({ name, schema, subChatId }: KeptTextOptions<Value>) {
   const stored = useSyncExternalStore(onPrivateChanged, () => peekPrivate(name));
-  const value = useMemo(() => schema.safeParse(stored).data, [stored, schema]);
+  const value = useMemo(() => z.safeParse(schema, stored).data, [stored, schema]);
   const keep = useCallback(
     (next: Value | undefined): void => writePrivate(name, next, subChatId),
     [name, subChatId],

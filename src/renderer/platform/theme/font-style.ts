@@ -1,4 +1,4 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { storedAtom } from '../storage/page-storage.ts';
 
 export const fontStyleSchema = z.enum(['sans', 'serif']);

@@ -1,5 +1,5 @@
 import { atom, getDefaultStore } from 'jotai';
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { storedAtom } from '../storage/page-storage.ts';
 import { fontStyleAtom } from './font-style.ts';

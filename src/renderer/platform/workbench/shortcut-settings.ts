@@ -1,9 +1,9 @@
 import { getDefaultStore, useAtomValue } from 'jotai';
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { storedAtom } from '../storage/page-storage.ts';
 import { type CommandRegistry, commandRegistry } from './commands.ts';
 
-const hotkeySchema = z.string().nullable();
+const hotkeySchema = z.nullable(z.string());
 
 const shortcutSettingsSchema = z.object({
   /** Maps a command, or "<command>:alt" for its second hotkey, to keys. Absent means the default, null none. */
@@ -11,7 +11,7 @@ const shortcutSettingsSchema = z.object({
   /** The hotkeys that a command had before it was switched off. */
   disabledBindings: z.record(
     z.string(),
-    z.object({ primary: hotkeySchema.optional(), alternative: hotkeySchema.optional() }),
+    z.object({ primary: z.optional(hotkeySchema), alternative: z.optional(hotkeySchema) }),
   ),
 });
 

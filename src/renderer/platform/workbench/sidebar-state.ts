@@ -1,13 +1,13 @@
 import { atom } from 'jotai';
 import { useSyncExternalStore } from 'react';
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { storedAtom } from '../storage/page-storage.ts';
 
 export const sidebarWidths = { min: 200, default: 260, max: 420 };
 
 export const sidebarWidthAtom = storedAtom(
   'sidebar-width',
-  z.number().min(sidebarWidths.min).max(sidebarWidths.max),
+  z.number().check(z.minimum(sidebarWidths.min), z.maximum(sidebarWidths.max)),
   sidebarWidths.default,
 );
 

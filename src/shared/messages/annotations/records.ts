@@ -1,4 +1,4 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import type { JsonValue } from '#shared/json.ts';
 import { isLocalPath } from '#shared/messages/local-paths.ts';
 
@@ -26,9 +26,9 @@ const badReference = code('invalid_annotation_reference');
 const badResource = code('invalid_annotation_resource');
 const badJson = code('invalid_annotation_json');
 
-const optionalText = z.string(invalid).optional();
+const optionalText = z.optional(z.string(invalid));
 /** The type and size of free JSON are checked for the whole annotation at once. */
-const freeJson = z.custom<JsonValue>().optional();
+const freeJson = z.optional(z.custom<JsonValue>());
 const freeRecord = z.record(z.string(), z.custom<JsonValue>(), badJson);
 
 export function annotationResourceId(ref: string | undefined): string | undefined {
@@ -40,21 +40,23 @@ export function annotationResourceId(ref: string | undefined): string | undefine
 const sourceSchema = z
   .strictObject(
     {
-      type: z.enum(['description', 'file', 'image', 'url', 'message'], invalid).optional(),
-      ref: z.string(badReference).optional(),
+      type: z.optional(z.enum(['description', 'file', 'image', 'url', 'message'], invalid)),
+      ref: z.optional(z.string(badReference)),
       description: optionalText,
       title: optionalText,
       value: freeJson,
     },
     invalid,
   )
-  .superRefine((source, context) => {
-    if (source.type === 'description') {
-      if (source.ref !== undefined || !source.description) context.addIssue(invalid);
-    } else if (!isSourceReference(source.type, source.ref)) {
-      context.addIssue({ code: 'custom', message: badReference, path: ['ref'] });
-    }
-  });
+  .check(
+    z.superRefine((source, context) => {
+      if (source.type === 'description') {
+        if (source.ref !== undefined || !source.description) context.addIssue(invalid);
+      } else if (!isSourceReference(source.type, source.ref)) {
+        context.addIssue({ code: 'custom', message: badReference, path: ['ref'] });
+      }
+    }),
+  );
 
 function isSourceReference(type: string | undefined, ref: string | undefined): boolean {
   if (!ref) return false;
@@ -74,8 +76,8 @@ function isWebAddress(text: string): boolean {
 
 const evidenceSchema = z.strictObject(
   {
-    id: z.string(badReference).min(1, badReference),
-    ref: z.string(badReference).refine((ref) => annotationResourceId(ref), badReference),
+    id: z.string(badReference).check(z.minLength(1, badReference)),
+    ref: z.string(badReference).check(z.refine((ref) => annotationResourceId(ref), badReference)),
     role: optionalText,
     description: optionalText,
     value: freeJson,
@@ -98,10 +100,12 @@ export const captureSchema = z.strictObject(
         },
         invalid,
       )
-      .refine((source) => source.id || source.name || source.ref || source.description, invalid),
-    quote: z.string(invalid).min(1, invalid),
-    section: z.strictObject({ title: optionalText, type: optionalText }, invalid).optional(),
-    target: freeRecord.optional(),
+      .check(
+        z.refine((source) => source.id || source.name || source.ref || source.description, invalid),
+      ),
+    quote: z.string(invalid).check(z.minLength(1, invalid)),
+    section: z.optional(z.strictObject({ title: optionalText, type: optionalText }, invalid)),
+    target: z.optional(freeRecord),
   },
   invalid,
 );
@@ -113,54 +117,58 @@ export const annotationSchema = z
   .strictObject(
     {
       schemaVersion: z.literal(1, invalid),
-      annotationId: z.string(invalid).min(1, invalid),
+      annotationId: z.string(invalid).check(z.minLength(1, invalid)),
       source: sourceSchema,
-      target: z.looseObject(targetFields, invalid).optional(),
+      target: z.optional(z.looseObject(targetFields, invalid)),
       comment: optionalText,
-      evidenceRefs: z.array(evidenceSchema, invalid).optional(),
+      evidenceRefs: z.optional(z.array(evidenceSchema, invalid)),
       /** Display data for the page. The agent never sees it. */
-      uiAnchor: freeRecord.optional(),
-      capture: captureSchema.optional(),
+      uiAnchor: z.optional(freeRecord),
+      capture: z.optional(captureSchema),
     },
     invalid,
   )
-  .superRefine((annotation, context) => {
-    const known = Object.keys(targetFields);
-    const hasOtherFields = Object.keys(annotation.target ?? {}).some((key) => !known.includes(key));
-    if (hasOtherFields && !annotation.capture) {
-      context.addIssue({ code: 'custom', message: invalid, path: ['target'] });
-    }
-    const ids = annotation.evidenceRefs?.map((evidence) => evidence.id) ?? [];
-    const repeated = ids.findIndex((id, index) => ids.indexOf(id) < index);
-    if (repeated >= 0) {
-      const path = ['evidenceRefs', repeated, 'id'];
-      context.addIssue({ code: 'custom', message: code('duplicate_evidence_id'), path });
-    }
-  });
+  .check(
+    z.superRefine((annotation, context) => {
+      const known = Object.keys(targetFields);
+      const hasOtherFields = Object.keys(annotation.target ?? {}).some(
+        (key) => !known.includes(key),
+      );
+      if (hasOtherFields && !annotation.capture) {
+        context.addIssue({ code: 'custom', message: invalid, path: ['target'] });
+      }
+      const ids = annotation.evidenceRefs?.map((evidence) => evidence.id) ?? [];
+      const repeated = ids.findIndex((id, index) => ids.indexOf(id) < index);
+      if (repeated >= 0) {
+        const path = ['evidenceRefs', repeated, 'id'];
+        context.addIssue({ code: 'custom', message: code('duplicate_evidence_id'), path });
+      }
+    }),
+  );
 
 const imageMappingSchema = z.looseObject({
-  imageId: z.string().min(1),
+  imageId: z.string().check(z.minLength(1)),
   attachmentId: z.string(),
   role: z.string(),
-  label: z.string().optional(),
+  label: z.optional(z.string()),
 });
 
 /** The legacy format, which uses the message's ordinary attachments as evidence. */
 export const legacyAnnotationSchema = z.looseObject({
   schemaVersion: z.number(),
-  annotationId: z.string().min(1),
-  resource: z.looseObject({ ref: z.string().min(1), title: z.string().optional() }),
-  source: z.undefined().optional(),
-  target: z
-    .looseObject({
-      type: z.string().optional(),
-      description: z.string().optional(),
-      value: z.looseObject({ imageMappings: z.array(imageMappingSchema).optional() }).optional(),
-    })
-    .optional(),
-  comment: z.string().optional(),
-  evidenceRefs: z.array(z.looseObject({ attachmentId: z.string(), role: z.string() })).optional(),
-  uiAnchor: z.record(z.string(), z.unknown()).optional(),
+  annotationId: z.string().check(z.minLength(1)),
+  resource: z.looseObject({ ref: z.string().check(z.minLength(1)), title: z.optional(z.string()) }),
+  source: z.optional(z.undefined()),
+  target: z.optional(
+    z.looseObject({
+      type: z.optional(z.string()),
+      description: z.optional(z.string()),
+      value: z.optional(z.looseObject({ imageMappings: z.optional(z.array(imageMappingSchema)) })),
+    }),
+  ),
+  comment: z.optional(z.string()),
+  evidenceRefs: z.optional(z.array(z.looseObject({ attachmentId: z.string(), role: z.string() }))),
+  uiAnchor: z.optional(z.record(z.string(), z.unknown())),
 });
 
 const base64Alphabet = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/';
@@ -180,46 +188,51 @@ export function isAnnotationBase64(text: string): boolean {
 export const annotationResourceSchema = z
   .strictObject(
     {
-      id: z.string(badResource).min(1, badResource),
+      id: z.string(badResource).check(z.minLength(1, badResource)),
       type: z.enum(['file', 'image'], badResource),
-      ref: z
-        .string(badResource)
-        .min(1, badResource)
-        .refine((ref) => annotationResourceId(ref) === undefined, badReference)
-        .refine((ref) => !/^blob:/i.test(ref), badReference)
-        .optional(),
-      filePath: z.string(badResource).refine(isLocalPath, badResource).optional(),
-      base64Data: z.string(badResource).refine(isAnnotationBase64, badResource).optional(),
-      filename: z.string(badResource).optional(),
-      mediaType: z.string(badResource).optional(),
-      resourcePath: z.string(badResource).optional(),
-      size: z.number(badResource).nonnegative(badResource).optional(),
-      source: z
-        .strictObject(
+      ref: z.optional(
+        z.string(badResource).check(
+          z.minLength(1, badResource),
+          z.refine((ref) => annotationResourceId(ref) === undefined, badReference),
+          z.refine((ref) => !/^blob:/i.test(ref), badReference),
+        ),
+      ),
+      filePath: z.optional(z.string(badResource).check(z.refine(isLocalPath, badResource))),
+      base64Data: z.optional(
+        z.string(badResource).check(z.refine(isAnnotationBase64, badResource)),
+      ),
+      filename: z.optional(z.string(badResource)),
+      mediaType: z.optional(z.string(badResource)),
+      resourcePath: z.optional(z.string(badResource)),
+      size: z.optional(z.number(badResource).check(z.nonnegative(badResource))),
+      source: z.optional(
+        z.strictObject(
           { kind: z.literal('local-path', badResource), path: z.string(badResource) },
           badResource,
-        )
-        .optional(),
+        ),
+      ),
     },
     badResource,
   )
-  .superRefine((resource, context) => {
-    const carriers = [resource.ref, resource.filePath, resource.base64Data];
-    if (carriers.filter((carrier) => carrier !== undefined).length !== 1) {
-      context.addIssue(badResource);
-    }
-    const { source } = resource;
-    if (source && (resource.type !== 'image' || source.path !== resource.filePath)) {
-      context.addIssue({ code: 'custom', message: badResource, path: ['source'] });
-    }
-  });
+  .check(
+    z.superRefine((resource, context) => {
+      const carriers = [resource.ref, resource.filePath, resource.base64Data];
+      if (carriers.filter((carrier) => carrier !== undefined).length !== 1) {
+        context.addIssue(badResource);
+      }
+      const { source } = resource;
+      if (source && (resource.type !== 'image' || source.path !== resource.filePath)) {
+        context.addIssue({ code: 'custom', message: badResource, path: ['source'] });
+      }
+    }),
+  );
 
 /** What a stored resource needs in order to be shown. Its file may come from another system or an older version. */
 export const displayAnnotationResourceSchema = z.object({
   ...annotationResourceSchema.shape,
-  ref: z.string().optional(),
-  filePath: z.string().optional(),
-  base64Data: z.string().optional(),
+  ref: z.optional(z.string()),
+  filePath: z.optional(z.string()),
+  base64Data: z.optional(z.string()),
 });
 
 export type Annotation = z.infer<typeof annotationSchema>;

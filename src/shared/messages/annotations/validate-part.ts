@@ -100,13 +100,13 @@ export function reportAsIssue(context: Pick<z.RefinementCtx, 'addIssue'>, check:
   }
 }
 
-function parseRecord<Schema extends z.ZodType>(
+function parseRecord<Schema extends z.core.$ZodType>(
   schema: Schema,
   data: unknown,
   path: string,
   partIndex: number | undefined,
 ): z.infer<Schema> {
-  const parsed = schema.safeParse(data);
+  const parsed = z.safeParse(schema, data);
   if (parsed.success) return parsed.data;
   const { message, path: keys } = parsed.error.issues[0]!;
   const place = keys.map((key) => (typeof key === 'number' ? `[${key}]` : `.${String(key)}`));

@@ -36,7 +36,9 @@ export function phaseForCode(code: string, viaProxy: boolean): NetworkFailurePha
 
 const filledText = z.string().min(1).max(256);
 const millisecondsOnly = z.number().min(0).max(604_800_000).optional();
-const declaredSourceSchema = engineFailureSourceSchema.omit({ namespace: true }).extend({
+const { namespace: _namespace, ...sourceFields } = engineFailureSourceSchema.shape;
+const declaredSourceSchema = z.object({
+  ...sourceFields,
   code: z.union([z.int(), filledText]).optional(),
   timeout: z.looseObject({ timeoutMs: millisecondsOnly, elapsedMs: millisecondsOnly }).optional(),
 });

@@ -24,15 +24,17 @@ import type { ArtifactScope } from './artifact-scope.ts';
 
 const log = createCategoryLogger('ArtifactSpace');
 
+const recordSchema = z.object(artifactRecordSchema.shape);
 const pageSchema = z.object({
-  items: z.array(artifactRecordSchema),
+  items: z.array(recordSchema),
   has_more: z.boolean(),
   next_cursor: z.string().nullish(),
 });
 const thumbnailsSchema = z.object({
   items: z.array(
-    wireReferenceSchema.extend({
-      thumbnail: thumbnailSchema.nullable(),
+    z.object({
+      ...wireReferenceSchema.shape,
+      thumbnail: z.nullable(thumbnailSchema),
       error: z.object({ code: z.string(), message: z.string() }).nullish(),
     }),
   ),
@@ -63,8 +65,11 @@ const uploadSchema = z.object({
   status: z.string().optional(),
   result: z.unknown().optional(),
 });
-const favoriteSchema = wireReferenceSchema.extend({ is_favorited: z.boolean() });
-const accessSchema = wireReferenceSchema.extend({ last_accessed_at: z.string().nullable() });
+const favoriteSchema = z.object({ ...wireReferenceSchema.shape, is_favorited: z.boolean() });
+const accessSchema = z.object({
+  ...wireReferenceSchema.shape,
+  last_accessed_at: z.string().nullable(),
+});
 const envelopeSchema = z.object({
   code: z.union([z.string(), z.number()]),
   data: z.unknown().optional(),
@@ -134,7 +139,7 @@ export class ArtifactClient {
   }
 
   detail(reference: ArtifactReference) {
-    return this.callStore('GET', artifactPath(reference), artifactRecordSchema);
+    return this.callStore('GET', artifactPath(reference), recordSchema);
   }
 
   remove(reference: ArtifactReference) {

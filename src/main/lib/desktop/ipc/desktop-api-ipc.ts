@@ -1,4 +1,4 @@
-import type * as z from 'zod';
+import * as z from 'zod';
 import type { Ipc, Sender } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { DesktopEvents, DesktopMessages, DesktopRequests } from '#shared/desktop-api.ts';
@@ -36,7 +36,7 @@ export class DesktopApiIpc {
 
   handle<Channel extends keyof DesktopRequests>(
     channel: Channel,
-    schema: z.ZodType<Arguments<Channel>>,
+    schema: z.core.$ZodType<Arguments<Channel>>,
     handler: (
       from: Sender,
       ...args: Arguments<Channel>
@@ -49,7 +49,7 @@ export class DesktopApiIpc {
   /** Handles a request for which the page's script waits, so the handler must return quickly. */
   handleSync<Channel extends keyof DesktopRequests>(
     channel: Channel,
-    schema: z.ZodType<Arguments<Channel>>,
+    schema: z.core.$ZodType<Arguments<Channel>>,
     handler: (from: Sender, ...args: Arguments<Channel>) => Reply<Channel>,
   ): Dispose {
     return this.#deps.ipc().handleSync(channel, this.#guard(schema, handler));
@@ -58,7 +58,7 @@ export class DesktopApiIpc {
   /** Listens for one-way messages. The shell logs a message that is refused. */
   on<Channel extends keyof DesktopMessages>(
     channel: Channel,
-    schema: z.ZodType<DesktopMessages[Channel]>,
+    schema: z.core.$ZodType<DesktopMessages[Channel]>,
     listener: (from: Sender, ...args: DesktopMessages[Channel]) => void,
   ): Dispose {
     return this.#deps.ipc().on(channel, this.#guard(schema, listener));
@@ -72,7 +72,7 @@ export class DesktopApiIpc {
   }
 
   #guard<Args extends unknown[]>(
-    schema: z.ZodType<Args>,
+    schema: z.core.$ZodType<Args>,
     handler: (from: Sender, ...args: Args) => unknown,
     deniedMessage = 'desktopApi access denied',
   ) {
@@ -80,7 +80,7 @@ export class DesktopApiIpc {
       if (!this.#deps.trust.isTrusted(from)) {
         throw new CodedError('DESKTOP_API_ACCESS_DENIED', { message: deniedMessage });
       }
-      return handler(from, ...schema.parse(args));
+      return handler(from, ...z.parse(schema, args));
     };
   }
 }

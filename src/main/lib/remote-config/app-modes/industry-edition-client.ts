@@ -37,7 +37,7 @@ const industryConfigBatchSize = 20;
 const maxConfigAnswerBytes = 64 * 1024;
 
 const codesSchema = z.array(
-  identifierSchema.refine((code) => Array.from(code).length <= industryCodeMaxLength),
+  identifierSchema.check(z.refine((code) => Array.from(code).length <= industryCodeMaxLength)),
 );
 const accessFieldsSchema = z.array(
   z.strictObject({ industryCode: identifierSchema, accessField: identifierSchema }),

@@ -27,7 +27,7 @@ export const frameReportSchema = z.discriminatedUnion('type', [
   }),
   z.object({ type: z.literal('pages'), current: z.int().positive(), total: z.int().positive() }),
   z.object({ type: z.literal('zoom'), value: z.number().positive(), fitting: z.boolean() }),
-  z.object({ type: z.literal('mark'), target: annotationTargetSchema.optional() }),
+  z.object({ type: z.literal('mark'), target: z.optional(annotationTargetSchema) }),
   z.object({ type: z.literal('link'), url: z.url({ protocol: /^(?:https?|mailto)$/ }) }),
 ]);
 

@@ -1,6 +1,6 @@
 import { useAtomValue, useStore } from 'jotai';
 import { useMemo } from 'react';
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { usePageSession } from '../../identity/page-context.ts';
 import { ownStoredAtom, writeStored } from '../../storage/page-storage.ts';
@@ -10,9 +10,9 @@ import { panelTabSchema, type PanelTab } from './panel-types.ts';
 const layoutSchema = z.object({
   isOpen: z.boolean(),
   tabs: z.array(panelTabSchema),
-  activeKey: z.string().optional(),
+  activeKey: z.optional(z.string()),
   /** The panel's share of the main area's width. */
-  share: z.number().min(0).max(1),
+  share: z.number().check(z.minimum(0), z.maximum(1)),
   isMaximized: z.boolean(),
 });
 

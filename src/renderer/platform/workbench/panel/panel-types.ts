@@ -1,6 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ComponentType } from 'react';
-import * as z from 'zod';
+import * as z from 'zod/mini';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 
@@ -11,9 +11,9 @@ export const panelTabSchema = z.object({
   /** Tells the tabs of one kind apart. A file's tab uses the path. */
   id: z.string(),
   /** Replaces the title of the tab's type. */
-  title: z.string().optional(),
+  title: z.optional(z.string()),
   /** Belongs to the tab's type, which must validate it. */
-  data: z.record(z.string(), z.unknown()).optional(),
+  data: z.optional(z.record(z.string(), z.unknown())),
 });
 
 export type PanelTab = z.infer<typeof panelTabSchema>;
