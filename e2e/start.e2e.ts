@@ -219,3 +219,29 @@ it('comes back in the chosen deployment, with the same services and under the sa
   expect(await exitCode(command)).toBe(0);
   await expect.poll(() => device.processes()).toEqual([]);
 });
+
+it('takes a message before the page’s own code has run', async () => {
+  const person = new Person();
+  const { device } = person;
+  onTestFinished(() => device.dispose());
+  await device.startServices();
+  await device.startApplication();
+  await device.signIn();
+  await person.composer.waitFor();
+
+  const { page } = person;
+  let release = (): void => {};
+  const isReleased = new Promise<void>((resolve) => (release = resolve));
+  await page.route(/\/assets\/index-[^/]*\.js$/, async (route) => {
+    await isReleased;
+    await route.continue();
+  });
+  await page.reload({ waitUntil: 'commit' });
+  await page.locator('#start-screen').waitFor();
+  expect(await page.locator('#root').innerHTML()).toBe('');
+  await page.keyboard.type('Write a poem\nMake it short\nAnd then');
+  release();
+  await expect.poll(() => person.reads()).toMatch(/Write a poem[^]*Make it short/);
+  expect(await person.composer.inputValue()).toBe('And then');
+  expect(await page.locator('#start-screen').count()).toBe(0);
+});

@@ -2,6 +2,7 @@ import { QueryClientProvider, type QueryClient } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
 import { Fragment, useLayoutEffect, type ReactNode } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { replaceStartScreen } from '#renderer/platform/composer/start-screen.ts';
 import { ConfirmHost } from '#renderer/platform/design/confirm.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { ToastHost } from '#renderer/platform/design/toast.tsx';
@@ -48,6 +49,7 @@ export function PageRoot({ services, queryClient, children }: PageRootProps) {
 }
 
 function FailedPage({ error }: { error: unknown }) {
+  useLayoutEffect(() => replaceStartScreen(), []);
   return (
     <div role="alert" className="flex h-full flex-col items-center justify-center gap-4 p-6">
       <p className="max-w-sm text-center">{failureText(error)}</p>

@@ -1,6 +1,7 @@
 import { StrictMode, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import '#renderer/platform/design/styles.css';
+import { replaceStartScreen } from '#renderer/platform/composer/start-screen.ts';
 import { followPointer } from '#renderer/platform/design/focus-mark.ts';
 import { followCaret } from '#renderer/platform/design/resting-caret.ts';
 import { ignoreStrayClicks } from '#renderer/platform/design/stray-clicks.ts';
@@ -65,5 +66,8 @@ export async function startPage(screens: ReactNode): Promise<void> {
     </StrictMode>,
   );
   afterFirstDrawing(() => void openRpc.app.noteFirstDrawing.mutate().catch(() => {}));
-  window.shell.onClosed(() => root.render(<ClosedPage />));
+  window.shell.onClosed(() => {
+    replaceStartScreen();
+    root.render(<ClosedPage />);
+  });
 }

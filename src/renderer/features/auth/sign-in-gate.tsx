@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { Activity, useEffect, useMemo, type ReactNode } from 'react';
+import { Activity, useEffect, useLayoutEffect, useMemo, type ReactNode } from 'react';
+import { replaceStartScreen } from '#renderer/platform/composer/start-screen.ts';
 import { cancelConfirmation } from '#renderer/platform/design/confirm.tsx';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
@@ -23,6 +24,12 @@ import { SignInScreen } from './sign-in-screen.tsx';
 export function SignInGate({ children }: { children: ReactNode }) {
   const { identity } = usePageServices();
   const reading = useIdentityReading();
+  const isClosed =
+    reading.kind === 'failed' ||
+    (reading.kind === 'known' && (!reading.account.loggedIn || !identity.scope));
+  useLayoutEffect(() => {
+    if (isClosed) replaceStartScreen();
+  }, [isClosed]);
   if (reading.kind === 'loading') {
     return (
       <div role="status" aria-label={t('design.loading')} className="flex h-full animate-late">
@@ -79,5 +86,9 @@ function IdentitySession(props: { identity: PageIdentityScope; children: ReactNo
   // A question to this user must not stay open over the sign-in screen, where anybody could answer it.
   useEffect(() => cancelConfirmation, []);
   const isReady = usePrivateStorage(session);
+  // The message box, if there is one, has received the text by now.
+  useLayoutEffect(() => {
+    if (isReady) replaceStartScreen();
+  }, [isReady]);
   return isReady && <PageSessionContext value={session}>{children}</PageSessionContext>;
 }

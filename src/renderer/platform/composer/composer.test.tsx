@@ -7,7 +7,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import type { KeptText } from '#shared/chats/kept-texts.ts';
 import { CodedError } from '#shared/errors.ts';
-import { openPrivateStorage, readPrivate } from '../storage/private-storage.ts';
+import { openPrivateStorage, readPrivate, writePrivate } from '../storage/private-storage.ts';
 import { Composer } from './composer.tsx';
 import type { OutgoingMessage } from './message-parts.ts';
 import { readSuggestionRequest } from './suggestions.ts';
@@ -58,6 +58,47 @@ it('sends with Enter, breaks lines with Shift+Enter, and ignores Enter during IM
   await user.keyboard('{Enter}');
   expect(send.mock.calls[0]?.[0]).toMatchObject({ prompt: 'One\ntwo', mode: 'agent' });
   await waitFor(() => expect(box.value).toBe(''));
+});
+
+function showStartScreen(text: string, sent: string[] = []): HTMLTextAreaElement {
+  const start = document.body.appendChild(document.createElement('div'));
+  start.id = 'start-screen';
+  const early = start.appendChild(document.createElement('textarea'));
+  early.value = text;
+  early.dataset.sent = JSON.stringify(sent);
+  return early;
+}
+
+it('takes over what was typed while the page was loading', async () => {
+  showStartScreen('Three', ['One', 'Two']);
+  const first = await openComposer();
+  await waitFor(() => expect(first.send).toHaveBeenCalledTimes(2));
+  expect(first.send.mock.calls.map(([{ prompt }]) => prompt)).toEqual(['One', 'Two']);
+  expect(first.box.value).toBe('Three');
+  expect(document.querySelector('#start-screen')).toBeNull();
+  first.unmount();
+
+  // The user has not seen the earlier draft when they pressed Enter.
+  writePrivate(`draft:c${lastConversation + 1}`, {
+    text: 'Earlier',
+    mentions: [],
+    attachments: [],
+  });
+  showStartScreen('', ['New']);
+  const second = await openComposer();
+  await waitFor(() => expect(second.box.value).toBe('Earlier\n\nNew'));
+  expect(second.send).not.toHaveBeenCalled();
+  second.unmount();
+
+  const early = showStartScreen('ni');
+  early.dataset.isComposing = '';
+  early.focus();
+  const third = await openComposer();
+  expect(document.activeElement).toBe(early);
+  early.value = '你';
+  fireEvent.compositionEnd(early);
+  await waitFor(() => expect(third.box.value).toBe('你'));
+  expect(document.activeElement).toBe(third.box);
 });
 
 it('restores a rejected message and keeps the text typed during delivery', async () => {

@@ -1,5 +1,6 @@
 import { ArrowUp, Square } from 'lucide-react';
 import {
+  useEffectEvent,
   useImperativeHandle,
   useLayoutEffect,
   useRef,
@@ -23,6 +24,7 @@ import { pastedText, withOwnLabel, type OutgoingMessage } from './message-parts.
 import { ModeMenu } from './mode-menu.tsx';
 import { PlusMenu } from './plus-menu.tsx';
 import { MessageBoxContext } from './quiet-menu.tsx';
+import { type EarlyText, replaceStartScreen } from './start-screen.ts';
 import { useIncomingFiles } from './incoming-files.ts';
 import { useComposerDraft } from './use-composer-draft.ts';
 import { useFileDrop } from './use-file-drop.ts';
@@ -80,8 +82,12 @@ export function Composer(props: ComposerProps) {
   useImperativeHandle(props.ref, () => box.current!);
   const picker = useRef<HTMLInputElement>(null);
 
+  const takeOver = useEffectEvent((typed: EarlyText | undefined) => {
+    if (typed) composed.receive(typed);
+    focusAtEnd(box.current);
+  });
   // Before the next key, which would be lost otherwise.
-  useLayoutEffect(() => focusAtEnd(box.current), [conversation]);
+  useLayoutEffect(() => replaceStartScreen((typed) => takeOver(typed)), [conversation]);
 
   const attach = (files: readonly File[]): void => {
     composed.attach(files);

@@ -13,6 +13,7 @@ import {
   type Mention,
 } from './draft.ts';
 import { type OutgoingMessage, toMessage } from './message-parts.ts';
+import type { EarlyText } from './start-screen.ts';
 
 interface Options {
   conversation: string;
@@ -106,6 +107,19 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
     setDraft((now) => moveToOutgoing(now, now.mode ?? defaultMode));
     await deliver();
   };
+  /** Adds what was typed while the page was loading. An earlier draft is not sent with it, unseen. */
+  const receive = ({ sent, text }: EarlyText): void => {
+    const before = store.get(draftAtom);
+    if (!isEmptyDraft(before)) {
+      write([before.text, ...sent, text].filter(Boolean).join('\n\n'));
+      return;
+    }
+    for (const message of sent) {
+      write(message);
+      void send();
+    }
+    write(text);
+  };
   return {
     draft,
     mode: draft.mode ?? defaultMode,
@@ -116,5 +130,6 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
     attach,
     attachingCount,
     send,
+    receive,
   };
 }

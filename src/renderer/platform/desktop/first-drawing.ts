@@ -1,15 +1,20 @@
 import type { Dispose } from '#shared/async/disposable.ts';
+import { startScreenReplaced } from '../composer/start-screen.ts';
 
-/** Runs `work` when the page has shown its first content and has time for it, unless disposed before. */
+/** Runs `work` when the page's own code has shown something and has time for it, unless disposed before. */
 export function afterFirstDrawing(work: () => void): Dispose {
   let idle: number | undefined;
+  let isDisposed = false;
   const observer = new PerformanceObserver((list) => {
     if (list.getEntriesByName('first-contentful-paint').length === 0) return;
     observer.disconnect();
-    idle = requestIdleCallback(work);
+    void startScreenReplaced.then(() => {
+      if (!isDisposed) idle = requestIdleCallback(work);
+    });
   });
   observer.observe({ type: 'paint', buffered: true });
   return () => {
+    isDisposed = true;
     observer.disconnect();
     if (idle !== undefined) cancelIdleCallback(idle);
   };
