@@ -2,7 +2,7 @@ import { QueryClientProvider, type QueryClient } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
 import { Fragment, useLayoutEffect, type ReactNode } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
-import { replaceStartScreen } from '#renderer/platform/composer/start-screen.ts';
+import { replaceStartScreen } from '#renderer/platform/desktop/start-screen.ts';
 import { ConfirmHost } from '#renderer/platform/design/confirm.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { ToastHost } from '#renderer/platform/design/toast.tsx';

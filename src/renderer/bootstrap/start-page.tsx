@@ -1,7 +1,7 @@
 import { StrictMode, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import '#renderer/platform/design/styles.css';
-import { replaceStartScreen } from '#renderer/platform/composer/start-screen.ts';
+import { replaceStartScreen } from '#renderer/platform/desktop/start-screen.ts';
 import { followPointer } from '#renderer/platform/design/focus-mark.ts';
 import { followCaret } from '#renderer/platform/design/resting-caret.ts';
 import { ignoreStrayClicks } from '#renderer/platform/design/stray-clicks.ts';

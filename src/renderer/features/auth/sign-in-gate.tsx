@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { Activity, useEffect, useLayoutEffect, useMemo, type ReactNode } from 'react';
-import { replaceStartScreen } from '#renderer/platform/composer/start-screen.ts';
+import { replaceStartScreen } from '#renderer/platform/desktop/start-screen.ts';
 import { cancelConfirmation } from '#renderer/platform/design/confirm.tsx';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';

@@ -24,7 +24,7 @@ import { pastedText, withOwnLabel, type OutgoingMessage } from './message-parts.
 import { ModeMenu } from './mode-menu.tsx';
 import { PlusMenu } from './plus-menu.tsx';
 import { MessageBoxContext } from './quiet-menu.tsx';
-import { type EarlyText, replaceStartScreen } from './start-screen.ts';
+import { type EarlyText, replaceStartScreen } from '../desktop/start-screen.ts';
 import { useIncomingFiles } from './incoming-files.ts';
 import { useComposerDraft } from './use-composer-draft.ts';
 import { useFileDrop } from './use-file-drop.ts';

@@ -13,7 +13,7 @@ import {
   type Mention,
 } from './draft.ts';
 import { type OutgoingMessage, toMessage } from './message-parts.ts';
-import type { EarlyText } from './start-screen.ts';
+import type { EarlyText } from '../desktop/start-screen.ts';
 
 interface Options {
   conversation: string;

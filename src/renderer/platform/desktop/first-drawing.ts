@@ -1,5 +1,5 @@
 import type { Dispose } from '#shared/async/disposable.ts';
-import { startScreenReplaced } from '../composer/start-screen.ts';
+import { startScreenReplaced } from './start-screen.ts';
 
 /** Runs `work` when the page's own code has shown something and has time for it, unless disposed before. */
 export function afterFirstDrawing(work: () => void): Dispose {
