@@ -99,7 +99,7 @@ export class SlackReplies {
       if (notices.length < open.length || notices.length > most) {
         const list = open.map((text) => `“${text}”`).join(', ');
         throw new Error(
-          `Slack (${place}): ${open.length} questions got no whole answer (${list}), but ${notices.length} notices say so`,
+          `Slack (${place}): ${open.length} questions got no whole answer (${list}), but ${notices.length} notices say so:\n${notices.map(({ text }) => text).join('\n')}`,
         );
       }
     }
