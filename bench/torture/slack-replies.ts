@@ -30,8 +30,7 @@ export class SlackReplies {
   /** Returns the questions to which a whole answer has come, and the other messages that end a turn. */
   read(shown: readonly ShownMessage[]): { answered: string[]; notices: ShownMessage[] } {
     const ends = shown.filter(
-      ({ text }) =>
-        !/^(?:Your message is waiting|You are a guest here)/.test(text) && !isUnasked(text),
+      ({ text }) => !text.startsWith('Your message is waiting') && !isUnasked(text),
     );
     const isWhole = ({ text }: ShownMessage): boolean => !/(?:[\]”]\s*|🔧[^\n]*)$/.test(text);
     const answered = ends.filter(isWhole).flatMap(({ text }) => listQuestions(text).slice(0, 1));

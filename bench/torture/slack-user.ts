@@ -1,4 +1,5 @@
 import { SlackStandIn } from '#main/lib/im-channels/slack/test/slack-stand-in.ts';
+import { accountKeyOf } from '#main/lib/im-channels/framework/pairing/own-accounts.ts';
 import { delay } from '#shared/async/abort.ts';
 import type { Actor, ActorDeps } from './actor.ts';
 import { SlackReplies } from './slack-replies.ts';
@@ -24,9 +25,14 @@ export class SlackUser implements Actor {
 
   async begin(): Promise<void> {
     const { botToken, appToken } = this.#slack;
-    const { channels } = this.#deps.device.rpc;
+    const { channels, channelPairing } = this.#deps.device.rpc;
     const settings = { enabled: true, accessPolicy: 'open', botToken, appToken } as const;
     await channels.saveSlackConfig.mutate(settings);
+    // For others, the agent would ask before it uses a connector.
+    for (const name of ['ann', 'bob']) {
+      const bindingKey = accountKeyOf({ id: await this.#slack.userId(name) });
+      await channelPairing.setOwnAccount.mutate({ channelId: 'slack', bindingKey, isOwn: true });
+    }
     await this.#say();
   }
 
