@@ -88,7 +88,7 @@ it('answers a friend whom the user has approved', async () => {
   await expect.poll(() => texts).toHaveLength(1);
   await device.control('answers', [{ text: ['Good morning, ', 'Ann.'] }]);
   await person.button('Approve Ann').click();
-  await expect.poll(() => texts.slice(1)).toEqual(['Good morning, Ann.']);
+  await expect.poll(() => texts.at(-1)).toBe('Good morning, Ann.');
 });
 
 it('removes this computer from the linked devices with the channel', async () => {

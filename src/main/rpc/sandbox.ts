@@ -14,14 +14,21 @@ import {
 import { hostProgramSettings } from '#main/lib/host-tools/sandbox/host-programs/preferences.ts';
 import { saveOverrideSchema } from '#main/lib/host-tools/sandbox/network/local-overrides.ts';
 import { getLocalOverrides } from '#main/lib/host-tools/sandbox/network/network.ts';
+import { vzxService } from '#main/lib/host-tools/shell/sandbox-service.ts';
 import { updateSecurityCenterSettings } from '#main/lib/security/security-settings.ts';
+import { waitAtMost } from '#shared/async/deadline.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { identityProcedure, router } from './trpc.ts';
 
+const longestStartMs = 10_000;
 const switchSchema = z.object({ enabled: z.boolean() });
 
 export const sandboxProcedures = router({
-  getStatus: identityProcedure.query(() => readSandboxStatus()),
+  getStatus: identityProcedure.query(async () => {
+    // The page may ask before the sandbox has started.
+    await waitAtMost(longestStartMs, vzxService.registered);
+    return readSandboxStatus();
+  }),
   /** Resolves with `success` false, and changes nothing, if the sandbox cannot run or is managed. */
   setEnabled: identityProcedure.input(switchSchema).mutation(({ input }) =>
     getSandboxEnablement().setSandboxExecutionEnabledByUser(input.enabled, {

@@ -11,6 +11,9 @@ export interface SandboxState {
 /** Holds the sandbox backend of this platform. The launcher, the settings and the permission modes all read it. */
 export class SandboxService {
   #backend: SandboxBackend | undefined;
+  #markRegistered = (): void => {};
+  /** Resolves once the backend is known. Until then the sandbox seems to be unsupported. */
+  readonly registered = new Promise<void>((resolve) => (this.#markRegistered = resolve));
 
   get backend(): SandboxBackend {
     return this.#backend ?? new VzxUnsupportedBackend(process.platform);
@@ -18,6 +21,7 @@ export class SandboxService {
 
   register(backend: SandboxBackend): Dispose {
     this.#backend = backend;
+    this.#markRegistered();
     return () => {
       if (this.#backend === backend) this.#backend = undefined;
     };
