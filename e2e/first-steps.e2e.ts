@@ -32,7 +32,8 @@ it('shows files in the folder picker, and warns before the whole home folder is 
   await person.button(/Bills/).waitFor();
   await person.button('Send').click();
   await person.sees('march.csv');
-  await page.getByRole('navigation', { name: 'Sidebar' }).locator('time').waitFor();
+  const sidebar = page.getByRole('navigation', { name: 'Sidebar' });
+  await sidebar.getByText('Which files are in this folder?').waitFor();
 });
 
 it('offers only editing commands in the context menu of the message box', async () => {
