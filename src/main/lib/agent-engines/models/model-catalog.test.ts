@@ -167,9 +167,10 @@ test('discards a response that arrives after an identity switch', async () => {
   const { account, catalog, network } = await createTestEngines();
   const online = network.fetch;
   let answer = (): void => {};
+  const mayAnswer = new Promise<void>((resolve) => (answer = resolve));
   network.fetch = async (...request) => {
     const response = await online(...request);
-    await new Promise<void>((resolve) => (answer = resolve));
+    await mayAnswer;
     return response;
   };
   const reading = catalog.getSnapshot();
