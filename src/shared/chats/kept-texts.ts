@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { isRecord, parseJson } from '../json.ts';
 
 const keptTextSchema = z.object({
   name: z.string().min(1),
@@ -12,6 +13,20 @@ export const keptTextsSchema = z.array(keptTextSchema);
 
 /** Something that the user has typed and neither sent nor saved yet. */
 export type KeptText = z.infer<typeof keptTextSchema>;
+
+/** Joins two drafts, which the user has written without seeing the first one. Of other texts, the later one counts. */
+export function joinKeptTexts(earlier: string, later: string): string {
+  const [first, second] = [parseJson(earlier), parseJson(later)];
+  if (!isRecord(first) || !isRecord(second)) return later;
+  const fields = Object.entries(second).map(([name, value]) => {
+    const before = first[name];
+    if (Array.isArray(before) && Array.isArray(value)) return [name, [...before, ...value]];
+    const isText = name === 'text' && typeof before === 'string' && typeof value === 'string';
+    return [name, isText ? [before, value].filter(Boolean).join('\n\n') : value];
+  });
+  // The joined message is neither of the two that may have been sent.
+  return JSON.stringify({ ...first, ...Object.fromEntries(fields), userMessageId: undefined });
+}
 
 const queuedEditPrefix = 'queued-message:';
 

@@ -240,12 +240,12 @@ function readDraft(conversation: string): Draft {
 /** The key under which the draft of the next task is stored. */
 export const newTaskDraft = 'new';
 
-/** Returns the draft key of a conversation. */
-export function draftInTask(chatId: string, subChatId: string): string {
-  return `${chatId}/${subChatId}`;
+/** Returns the draft key of a conversation. The main process does not know those that run elsewhere. */
+export function draftInTask(chatId: string, subChatId: string, isLocal = true): string {
+  return `${chatId}/${subChatId}${isLocal ? '' : '/elsewhere'}`;
 }
 
-/** Returns the conversation's id, or undefined for the draft of a task that does not exist yet. */
+/** Returns the id of the conversation with which the main process deletes the draft, if there is one. */
 function subChatOf(conversation: string): string | undefined {
   return /^[^:/]+\/([^:/]+)$/.exec(conversation)?.[1];
 }

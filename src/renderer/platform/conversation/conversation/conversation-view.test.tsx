@@ -1,8 +1,10 @@
 import { act, screen, waitFor, within } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
+import { openPrivateStorage, savePrivate } from '#renderer/platform/storage/private-storage.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import type { KeptText } from '#shared/chats/kept-texts.ts';
 import type { ConversationEvent, ConversationSource } from './conversation-source.ts';
 import { ConversationView } from './conversation-view.tsx';
 
@@ -85,6 +87,29 @@ it('shows a conversation that runs elsewhere, takes messages and answers for it'
   tell('chat:interactions-changed', { pendingInteractions: [] });
   tell('chat:stream-complete', { turnId: 't', taskStatus: 'completed' });
   expect(screen.queryByRole('button', { name: 'Stop' })).toBeNull();
+});
+
+it('keeps what is typed for a conversation that the main process does not know', async () => {
+  const saved: KeptText[] = [];
+  const { user, session } = await renderScreen(
+    <ConversationView
+      source={createSource({ send: async () => {} }).source}
+      chat={chat}
+      subChat={subChat}
+    />,
+    {
+      'drafts.followTexts': async function* () {
+        yield [];
+      },
+      'drafts.saveTexts': (texts: KeptText[]) => void saved.push(...texts),
+    },
+  );
+  onTestFinished(await openPrivateStorage(session));
+  await user.type(screen.getByRole('textbox', { name: 'Message' }), 'Later');
+  savePrivate();
+  await waitFor(() => expect(saved.at(-1)?.value).toContain('Later'));
+  // With an id that is not in its database, it would take the conversation for deleted.
+  expect(saved.at(-1)?.subChatId).toBeUndefined();
 });
 
 it('says that a model which has been silent for long is reading', async () => {

@@ -71,7 +71,7 @@ export function ConversationView(props: ConversationViewProps) {
       subChat,
       source,
       conversation,
-      draftName: draftInTask(chat.id, subChat.id),
+      draftName: draftInTask(chat.id, subChat.id, source.isLocal ?? false),
       messages,
       composer,
       typedReply,

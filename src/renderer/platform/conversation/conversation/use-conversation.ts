@@ -78,6 +78,15 @@ export function useConversation(): Conversation {
   return useConversationContext().conversation;
 }
 
+/**
+ * Returns the id of the conversation for `useKeptText`, so that the main process deletes the text together with it. One
+ * that runs elsewhere has none, because the main process would take it for deleted.
+ */
+export function useKeptTextOwner(): string | undefined {
+  const { source } = useConversationContext();
+  return source.isLocal ? source.subChatId : undefined;
+}
+
 /** Selects a value from the conversation's state, and renders again when its identity changes. */
 export function useConversationState<Value>(read: (state: ConversationState) => Value): Value {
   const conversation = useConversation();

@@ -18,7 +18,7 @@ import type {
   InteractionQuestion,
   InteractionResponse,
 } from '#shared/chat-session/interactions.ts';
-import { useConversationContext } from '../conversation/use-conversation.ts';
+import { useConversationContext, useKeptTextOwner } from '../conversation/use-conversation.ts';
 import {
   InteractionFrame,
   type InteractionCardProps,
@@ -108,7 +108,7 @@ export function QuestionCard({ interaction, count, isBusy, onRespond }: Interact
 /** Keeps the answers until the question has been settled, here or elsewhere. */
 function useKeptAnswers(interactionKey: string) {
   const { conversation } = useConversationContext();
-  const { subChatId } = conversation;
+  const subChatId = useKeptTextOwner();
   const name = `answers:${interactionKey}`;
   const [answers, setAnswers] = useKeptText({ name, schema: answersSchema, subChatId });
   const forgetIfSettled = useEffectEvent(() => {

@@ -15,13 +15,13 @@ import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { useKeptText } from '#renderer/platform/storage/use-kept-text.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
 import { nameOfQueuedEdit } from '#shared/chats/kept-texts.ts';
-import { useConversation } from '../conversation/use-conversation.ts';
+import { useConversation, useKeptTextOwner } from '../conversation/use-conversation.ts';
 
 const editSchema = z.string();
 
 /** Returns the user's correction of a queued message. While there is one, the queue holds the message back. */
 export function useQueuedEdit({ id }: TurnInputQueueItem) {
-  const { subChatId } = useConversation();
+  const subChatId = useKeptTextOwner();
   return useKeptText({ name: nameOfQueuedEdit(id), schema: editSchema, subChatId });
 }
 
