@@ -48,7 +48,7 @@ it('returns the default for a missing or invalid value, but not for a stored nul
 });
 
 it('gives a newer version its value back that this one could not read', () => {
-  openTestDatabase();
+  const database = openTestDatabase();
   const define = <Value>(item: z.ZodType<Value>) =>
     defineSetting({ key: 'history', schema: z.array(item), default: [], scope: 'device' });
   const current = define(z.string());
@@ -61,6 +61,9 @@ it('gives a newer version its value back that this one could not read', () => {
   updateSetting(newer, (names) => [...names, 'Tom']);
   expect(getSetting(newer)).toEqual([{ name: 'Ann' }, 'Tom']);
   expect(readSettings()).toEqual({ history: [{ name: 'Ann' }, 'Tom'] });
+  updateSetting(current, () => []);
+  setSettingInTransaction(database, newer, ['Liz'], new Date());
+  expect(getSetting(newer)).toEqual(['Liz']);
 });
 
 it('lists device settings only, and deletes by an exact prefix', () => {

@@ -89,7 +89,11 @@ export function setSettingInTransaction<Value>(
   value: Storable<Value>,
   updatedAt: Date,
 ): void {
-  withDatabase(transaction, () => writeStoredSetting(resolveKey(setting), value, updatedAt));
+  const storedKey = resolveKey(setting);
+  withDatabase(transaction, () => {
+    writeStoredSetting(storedKey, value, updatedAt);
+    dropReadableAside(setting, storedKey);
+  });
 }
 
 export function deleteSetting(setting: Setting<unknown>): void {
@@ -170,18 +174,24 @@ function readValue<Value>(
 }
 
 /** Returns whether the row was written. */
-function writeValue({ key, schema }: Setting<unknown>, storedKey: string, value: unknown): boolean {
+function writeValue(setting: Setting<unknown>, storedKey: string, value: unknown): boolean {
+  const { key } = setting;
   if (MODEL_PREFERENCE_KEYS.has(key)) {
     // Choosing the same model again must neither sync to other devices nor fail during a migration.
     if (JSON.stringify(readStoredSetting(storedKey)) === JSON.stringify(value)) return false;
     assertNoMigration();
   }
   writeStoredSetting(storedKey, value);
+  dropReadableAside(setting, storedKey);
+  return true;
+}
+
+/** A value that was set aside and can be read again has been the current one. A new value replaces it. */
+function dropReadableAside({ schema }: Setting<unknown>, storedKey: string): void {
   const aside = readStoredSetting(asideKey(storedKey));
   if (aside !== undefined && schema.safeParse(aside).success) {
     deleteStoredSetting(asideKey(storedKey));
   }
-  return true;
 }
 
 /** The key of a value that this version could not read when it wrote another one. */
