@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto';
+import { getLocalProject } from '#main/lib/data/projects/project-records.ts';
+import { getWorkspaceProjectById } from '#main/lib/data/projects/workspace-projects.ts';
 import type { Secrets } from '#platform/shell/api.ts';
 import type { AgreedAccess } from '#shared/chat-session/turn-policy.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -8,7 +10,10 @@ import { parseCronPayload } from './payload.ts';
 import type { TaskRow } from './task-repository.ts';
 
 /** The parts of a task that the user has agreed to. */
-export type AgreedTask = Pick<TaskRow, 'id' | 'localProjectId' | 'projectId' | 'payload'>;
+export type AgreedTask = Pick<
+  TaskRow,
+  'id' | 'localProjectId' | 'projectId' | 'sessionNamespace' | 'payload'
+>;
 
 interface Deps {
   secrets: () => Pick<Secrets, 'encrypt' | 'decrypt'>;
@@ -49,8 +54,14 @@ export class AgreedAccessSeal {
   };
 }
 
-function describe({ id, localProjectId, projectId, payload }: AgreedTask, access: string): string {
+function describe(task: AgreedTask, access: string): string {
+  const { id, localProjectId, projectId, sessionNamespace, payload } = task;
   const { message, cwd, images } = parseCronPayload(payload) ?? {};
-  const terms = JSON.stringify([id, localProjectId, projectId, message, cwd, images]);
+  // A project keeps its id when its folders change.
+  const folders = [
+    localProjectId && getLocalProject(localProjectId, sessionNamespace)?.rootPaths,
+    projectId && getWorkspaceProjectById(projectId)?.path,
+  ];
+  const terms = JSON.stringify([id, localProjectId, projectId, message, cwd, images, folders]);
   return `scheduledTaskAccess:${access}:${createHash('sha256').update(terms).digest('hex')}`;
 }

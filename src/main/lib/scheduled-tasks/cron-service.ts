@@ -237,14 +237,16 @@ export class CronService {
       },
     );
     const placement = { localProjectId, projectId: null, cwd };
-    const { projectId } = await resolveCronExecutionTarget(placement, getCurrentSessionNamespace());
+    const sessionNamespace = getCurrentSessionNamespace();
+    const { projectId } = await resolveCronExecutionTarget(placement, sessionNamespace);
     const placed = { localProjectId, projectId, payload: JSON.stringify(payload) };
+    const agreed = { id, sessionNamespace, ...placed };
     return {
       name,
       description,
       deleteAfterRun,
       ...placed,
-      ...(agreedAccess && { payload: access.seal({ id, ...placed }, agreedAccess) }),
+      ...(agreedAccess && { payload: access.seal(agreed, agreedAccess) }),
     };
   }
 

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { getDatabase } from '#main/lib/data/db/database.ts';
+import { createLocalProject, updateLocalProject } from '#main/lib/data/projects/local-projects.ts';
 import { scheduledTasks } from '#main/lib/data/scheduled-tasks/schema.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { UserTaskDefinition } from '#shared/scheduled-tasks/records.ts';
@@ -277,5 +278,17 @@ test('what the user lets a task do unasked holds for its instructions and folder
   getDatabase().update(scheduledTasks).set({ payload: stored }).run();
   expect(clock.asUser((service) => service.getTask(other).agreedAccess)).toBeNull();
   await update({ agreedAccess: null });
+  expect(access()).toBeNull();
+
+  const fields = { name: 'Sales', icon: 'folder', iconColor: 'gray' } as const;
+  const { project } = clock.asUser(() =>
+    createLocalProject({ ...fields, rootPaths: [temporaryDirectory()] }),
+  );
+  const inProject = { localProjectId: project.id, payload: { message: 'Write it' } };
+  await update({ ...inProject, agreedAccess: 'folder' });
+  expect(access()).toBe('folder');
+  const { id: projectId, updatedAt: expectedUpdatedAt } = project;
+  const moved = { ...fields, id: projectId, expectedUpdatedAt, rootPaths: [temporaryDirectory()] };
+  clock.asUser(() => updateLocalProject(moved));
   expect(access()).toBeNull();
 });
