@@ -35,7 +35,7 @@ export const channelPairingRouter = router({
   setOwnAccount: identityProcedure
     .input(ownAccountSchema)
     .mutation(async ({ input: { channelId, bindingKey, isOwn } }) =>
-      (await loadInbound()).pairingManager.setOwnAccount(channelId, bindingKey, isOwn),
+      (await loadInbound()).setOwnAccount(channelId, bindingKey, isOwn),
     ),
   /** Pairs who has asked. The messages that have waited are then answered. */
   approve: identityProcedure

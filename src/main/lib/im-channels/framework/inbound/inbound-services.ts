@@ -4,7 +4,7 @@ import { admitMessage } from '../pairing/admission.ts';
 import { createPairing } from '../pairing/create-pairing.ts';
 import { listPeople } from '../pairing/list-people.ts';
 import type { PairingManager } from '../pairing/pairing-manager.ts';
-import { endForbiddenTurns } from '../pairing/end-forbidden-turns.ts';
+import { endForbiddenTurns, endFormerOwnersTurns } from '../pairing/end-forbidden-turns.ts';
 import { PairingRemoval } from '../pairing/pairing-removal.ts';
 import type { SeenRequest } from '../pairing/pending-requests.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
@@ -91,6 +91,10 @@ export function createInboundServices(
     const { needsPairing, isPaired } = pairingManager.checkChatPairingStatus(imChatId);
     return !needsPairing || isPaired;
   };
+  const setOwnAccount: PairingManager['setOwnAccount'] = (channelId, accountKey, isOwn) => {
+    pairingManager.setOwnAccount(channelId, accountKey, isOwn);
+    endFormerOwnersTurns(isOwner, getChatSessions());
+  };
   const handled = new HandledMessages({
     getState: (channelId) => channels.getState(channelId),
     hasInput: (inputId) => environment.inputs.getSubmission(inputId) !== null,
@@ -122,10 +126,12 @@ export function createInboundServices(
     handleNewSessionCommand: commands.handleNewSessionCommand.bind(commands),
     unbindImChat: imBindings.unbindImChat.bind(imBindings),
     pairingManager,
+    /** Marks a person's account as the user's own, or no longer, which also ends what the agent does for it. */
+    setOwnAccount,
     pairingRemoval: new PairingRemoval({
       channels,
       pairings,
-      setOwnAccount: (...account) => pairingManager.setOwnAccount(...account),
+      setOwnAccount,
       endTurns: () => endForbiddenTurns(mayWrite, getChatSessions(), environment.inputs),
       log,
     }),

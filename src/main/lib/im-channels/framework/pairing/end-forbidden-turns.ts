@@ -1,6 +1,8 @@
 import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
+import { readSender } from '../sessions/caller-context.ts';
+import type { PairingManager } from './pairing-manager.ts';
 
 /**
  * Stops the turns of chat platforms in those chats whose conversation may no longer write to the agent, and removes the
@@ -19,5 +21,22 @@ export async function endForbiddenTurns(
       if (source === 'im') await queue.removeQueuedMessage(subChatId, id);
     }
     if (sessions.getRunningTurn(subChatId)?.source === 'im') sessions.cancel(subChatId, 'system');
+  }
+}
+
+/**
+ * Stops the turns that run with the owner's rights for an account that is no longer the owner's. Messages that wait get
+ * their rights when they are started.
+ */
+export function endFormerOwnersTurns(
+  isOwner: PairingManager['isOwner'],
+  { sessions }: Pick<ChatSessions, 'sessions'>,
+): void {
+  for (const subChatId of sessions.getRunningTaskIds()) {
+    const { source, policy, callerContext } = sessions.getRunningTurn(subChatId) ?? {};
+    const sender = source === 'im' ? readSender(callerContext) : undefined;
+    if (sender && policy?.requester === 'owner' && !isOwner(sender)) {
+      sessions.cancel(subChatId, 'system');
+    }
   }
 }

@@ -203,3 +203,24 @@ test('removing a person ends what the agent does for them, and what waits', asyn
   const waiting = chat.asUser(() => turnInputRepository.getQueueCounts());
   expect(waiting).toEqual([{ subChatId: chat.sessions.getRunningTaskIds()[0], count: 1 }]);
 });
+
+test('taking back "This is me" ends what runs with the rights of the owner', async () => {
+  const fixture = await createInboundFixture();
+  const { chat, services } = fixture;
+  services.start();
+  const mark = (isOwn: boolean) =>
+    chat.asUser(() => services.setOwnAccount('slack', 'direct:U1', isOwn));
+  const slow = { text: 'Done.', wait: 60_000 };
+  chat.account.backend.models.arrange(Array.from({ length: 8 }, () => slow));
+  const ben = { sender: { id: 'U2', name: 'Ben' }, conversationId: 'D2' };
+  mark(true);
+  await fixture.deliver({ text: 'long work' });
+  await fixture.deliver({ ...ben, text: 'long work' });
+  const listRequesters = () =>
+    chat.sessions
+      .getRunningTaskIds()
+      .map((id) => chat.sessions.getRunningTurn(id)?.policy.requester);
+  await expect.poll(listRequesters).toEqual(['owner', 'guest']);
+  mark(false);
+  await expect.poll(listRequesters).toEqual(['guest']);
+});
