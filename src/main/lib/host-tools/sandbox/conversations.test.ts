@@ -32,3 +32,26 @@ test.each([
       expect(asked!.answeredBy).toBe(answeredBy);
     }),
 );
+
+test("a background command of the owner's asks the owner, whoever has written since", () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const conversations = new SandboxConversations();
+    const ownersTurn = createTestTurn();
+    const { subChatId } = ownersTurn;
+    conversations.noteTurn(ownersTurn);
+    const ask = conversations.captureAsk(subChatId);
+    const approvals = { answeredBy: 'source' } as const;
+    const policy = { ...DEFAULT_TURN_POLICY, requester: 'guest', approvals } as const;
+    conversations.noteTurn({ ...ownersTurn, policy });
+    const description = { title: 'Open a.example?', subject: 'curl a.example' };
+    const question = { subChatId, toolName: 'SandboxNetworkAccess', input: {}, description };
+    const answer = ask(question, new AbortController().signal);
+    await expect.poll(() => runtimeInteractionCoordinator.snapshot()).toHaveLength(1);
+    const [asked] = runtimeInteractionCoordinator.snapshot();
+    expect(asked!.answeredBy).toBeUndefined();
+    const approval = { approved: true, scope: 'task' } as const;
+    runtimeInteractionCoordinator.respond({ interactionId: asked!.interactionKey, ...approval });
+    // The guest's commands must not use what the owner has approved.
+    expect(await answer).toMatchObject({ approved: true, scope: 'once' });
+  }));

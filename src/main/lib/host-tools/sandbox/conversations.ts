@@ -14,11 +14,12 @@ import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-sk
 import { reviewAccessRequest } from '#main/lib/permissions/auto-review/auto-review.ts';
 import { askOwner, type GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import type { SettledInteraction } from '#main/lib/permissions/interactions/interaction-settlement.ts';
 import { showHidden } from '#main/lib/permissions/approval-description.ts';
 import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { resolveVzxSdkSessionTempDirectory } from './access/runtime-paths.ts';
-import type { AskUser } from './ask-user.ts';
+import type { AskUser, SandboxQuestion } from './ask-user.ts';
 import type { PolicyInput } from './build-policy.ts';
 
 type Turn = Pick<GuardedTurn, 'chatId' | 'subChatId' | 'identityScope' | 'policy'>;
@@ -91,11 +92,31 @@ export class SandboxConversations {
   }
 
   /** Asks whoever answers the approvals of the conversation's latest turn, or the owner if there is a warning. */
-  readonly ask: AskUser = async (asked, signal) => {
+  readonly ask: AskUser = (question, signal) =>
+    this.#ask(this.#turns.get(question.subChatId), question, signal);
+
+  /**
+   * Returns a function that asks like `ask`, but for the turn that is the latest one now. A background command needs it,
+   * because somebody else may have written meanwhile.
+   */
+  readonly captureAsk = (subChatId: string): AskUser => {
+    const turn = this.#turns.get(subChatId);
+    return async (question, signal) => {
+      const settled = await this.#ask(turn, question, signal);
+      const isOthersTurn = this.#turns.get(subChatId)?.policy.requester !== turn?.policy.requester;
+      // An approval for the task would serve the others, too.
+      return isOthersTurn && settled.scope === 'task' ? { ...settled, scope: 'once' } : settled;
+    };
+  };
+
+  async #ask(
+    turn: Turn | undefined,
+    asked: SandboxQuestion,
+    signal: AbortSignal,
+  ): Promise<SettledInteraction> {
     // A running command holds its real secrets, which neither a card nor the reviewer may see.
     const question = redactProtectedSecrets(asked);
     const { subChatId, toolName, input, description } = question;
-    const turn = this.#turns.get(subChatId);
     if (!turn) return { approved: false, settlementReason: 'undeliverable' };
     const request = {
       kind: 'permission' as const,
@@ -115,7 +136,7 @@ export class SandboxConversations {
     return runWithChatIdentityScope(turn.identityScope, () =>
       isReviewable ? reviewAccessRequest(question, askUser, signal) : askUser(description),
     );
-  };
+  }
 }
 
 export const sandboxConversations = new SandboxConversations();

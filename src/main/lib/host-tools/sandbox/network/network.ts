@@ -50,7 +50,7 @@ export function getSandboxNetwork(): SandboxNetwork {
     open: createConnectionOpener({
       findUpstreamProxy: (url) => getNetworkRuntime().findProxyFor(url),
     }),
-    ask: sandboxConversations.ask,
+    captureAsk: sandboxConversations.captureAsk,
     t,
   });
   return network;

@@ -20,7 +20,8 @@ interface Deps {
   getDebugPolicy: () => NetworkPolicyDocument | undefined;
   getMode: () => PermissionMode;
   open: OpenConnection;
-  ask: AskUser;
+  /** Returns a function that asks on behalf of the conversation's current turn, even after its end. */
+  captureAsk: (subChatId: string) => AskUser;
   t: Translator;
 }
 
@@ -64,9 +65,10 @@ export class SandboxNetwork {
     if (!managed && !hasOwnNetwork) return work({ signal: run.signal });
     const signal = managed ? AbortSignal.any([run.signal, managed]) : run.signal;
     signal.throwIfAborted();
+    const ask = this.#deps.captureAsk(run.sessionId);
     const proxy = new NetworkProxy({
       open: this.#deps.open,
-      decide: (host, closed) => this.#decide(run, host, closed),
+      decide: (host, closed) => this.#decide(run, ask, host, closed),
     });
     try {
       const managedNetwork = await proxy.listen(hasOwnNetwork ? 'socket' : 'port');
@@ -102,11 +104,16 @@ export class SandboxNetwork {
     this.#approvedHosts.delete(subChatId);
   }
 
-  async #decide(run: NetworkRun, host: string, signal: AbortSignal): Promise<HostVerdict> {
+  async #decide(
+    run: NetworkRun,
+    ask: AskUser,
+    host: string,
+    signal: AbortSignal,
+  ): Promise<HostVerdict> {
     const { sessionId: subChatId, command } = run;
     const action = this.judge(subChatId, host);
     if (action !== 'ask') return action === 'allow' ? 'allowed' : 'blocked';
-    const { ask, t } = this.#deps;
+    const { t } = this.#deps;
     const description = {
       title: t('sandbox.network.title', { host }),
       summary: t('sandbox.network.summary'),

@@ -72,7 +72,7 @@ export function createTestSandbox(root: string, backend: SandboxBackend = new Vz
     getDebugPolicy: () => settings.networkPolicy,
     getMode: () => settings.mode,
     open: (destination, signal) => settings.open(destination, signal),
-    ask,
+    captureAsk: () => ask,
     t,
   });
   const buildPolicy = (_subChatId: string, folder: string, grants: AccessGrant[]) =>
