@@ -8,7 +8,7 @@ import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { readSessionMemory, SESSION_MEMORY_MAX_BYTES } from './session-memory.ts';
 
-test("reads only the conversation's own summary, if it is small and no link", () =>
+test("reads only the conversation's own summary, if it is small and no link, and for no guest", () =>
   runWithTestIdentity(async () => {
     openTestDatabase();
     const { chat, ...row } = getSubChatById(
@@ -17,12 +17,18 @@ test("reads only the conversation's own summary, if it is small and no link", ()
     const roots = { userData: temporaryDirectory(), agentHome: temporaryDirectory() };
     const file = path.join(roots.agentHome, 'projects/-work/s1/session-memory/summary.md');
     const ext = JSON.stringify({ sessionMemoryPath: file });
-    const read = (sessionId = 's1') =>
-      readSessionMemory({ chat, subChat: { ...row, sessionId, ext } }, () => true, roots);
+    const { signal } = new AbortController();
+    const read = (sessionId = 's1', isConfined = false) =>
+      readSessionMemory(
+        { chat, subChat: { ...row, sessionId, ext } },
+        { signal, isConfined },
+        roots,
+      );
     mkdirSync(path.dirname(file), { recursive: true });
     writeFileSync(file, 'x'.repeat(SESSION_MEMORY_MAX_BYTES));
     expect(await read()).toHaveLength(SESSION_MEMORY_MAX_BYTES);
     expect(await read('s2')).toBeUndefined();
+    expect(await read('s1', true)).toBeUndefined();
     writeFileSync(file, 'x', { flag: 'a' });
     expect(await read()).toBeUndefined();
     rmSync(file);

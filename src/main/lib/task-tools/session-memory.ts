@@ -8,7 +8,7 @@ import { getWorkspaceCwdByChatId } from '#main/lib/data/workspaces/chat-director
 import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
 import { listTranscriptProjectDirectoryCandidates } from '#platform/agent-sdk/session/transcript-paths.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
-import type { Task } from './task-caller.ts';
+import type { Task, TaskCaller } from './task-caller.ts';
 
 export const SESSION_MEMORY_MAX_BYTES = 32 * 1024;
 
@@ -26,17 +26,18 @@ interface SessionMemoryLocation {
 /** Returns the summary that an engine keeps of a conversation, if there is a safe one. Never throws. */
 export async function readSessionMemory(
   task: Task,
-  isCurrent: () => boolean,
+  { signal, isConfined }: Pick<TaskCaller, 'signal' | 'isConfined'>,
   roots?: DataRoots,
 ): Promise<string | undefined> {
   const file = sessionMemoryPath.read(task.subChat);
-  if (file === undefined) return undefined;
+  // The summary can repeat what the agent has remembered about the owner, which is not for guests.
+  if (file === undefined || isConfined) return undefined;
   try {
     const dataRoots = roots ?? { userData: getDeviceUserDataDir(), agentHome: getDevizovevDir() };
     const location = resolveSessionMemoryLocation(task, file, dataRoots);
     if (!location) return undefined;
     const [root, target] = await Promise.all([realpath(location.root), realpath(file)]);
-    if (path.relative(root, target) !== location.relativePath || !isCurrent()) return undefined;
+    if (path.relative(root, target) !== location.relativePath || signal.aborted) return undefined;
     if (location.inHostSession) assertIdentityFileAccess(target, 'local-artifact');
     return await readSmallFile(target);
   } catch {

@@ -147,7 +147,7 @@ export class McpTaskManager {
     if (chatId !== caller.chatId) await this.#waitWhileRunning(caller, chatId, waitSeconds);
     const task = requireTask(caller, chatId);
     const subChatId = task.subChat.id;
-    const sessionMemory = await readSessionMemory(task, () => !caller.signal.aborted);
+    const sessionMemory = await readSessionMemory(task, caller);
     caller.assertCurrent();
     migrateSubChatOnDemand(subChatId);
     const entries = getMessageSequenceEntries(subChatId);
