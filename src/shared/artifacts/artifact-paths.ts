@@ -8,7 +8,9 @@ const escapedDrive = /^\/(?=[A-Za-z]:\/)/;
 const projectFolders = new Set(['apps', 'packages', 'src', 'lib', 'components']);
 const workspacePrefixes = ['/project/sandbox/', '/project/'];
 
-const FILE_URL_PATTERN = /file:\/\/[^\s<>"'`\])]+/g;
+/** Takes parentheses in pairs, as in "Report (1).pdf", and leaves the punctuation of the sentence out. */
+const FILE_URL_PATTERN =
+  /file:\/\/(?:\([^\s<>"'`\]()]*\)|[^\s<>"'`\])])+(?<![.,;:!?。，；：！？、])/g;
 
 /**
  * Accepts "C:/work/a.txt", "//server/share/a.txt" and "/work/a.txt" on any platform, with either kind of slash.

@@ -68,9 +68,9 @@ test('resolves local file URLs and rejects others', () => {
     [undefined, null],
   ];
   for (const [value, path] of cases) expect(resolveExplicitArtifactPath(value)).toBe(path);
-  expect(
-    extractAssistantTextArtifactPaths('See [it](file:///a/b.md) and file:///a/b.md or file:///%.'),
-  ).toEqual(['/a/b.md']);
+  const answer =
+    'See [it](file:///a/b.md), file:///a/b.md. Or file:///%? [New](file:///a/c%20(1).md) (file:///a/d.md)。';
+  expect(extractAssistantTextArtifactPaths(answer)).toEqual(['/a/b.md', '/a/c (1).md', '/a/d.md']);
 });
 
 test('parses move and copy commands', () => {

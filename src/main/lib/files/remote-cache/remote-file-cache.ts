@@ -10,6 +10,7 @@ import { sha256Hex } from '#main/lib/system/digest.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
+import { cutText } from '#shared/cut-text.ts';
 import type { RemoteFileRequest } from '#shared/files/file-actions.ts';
 
 interface Deps {
@@ -27,6 +28,9 @@ type Metadata = z.infer<typeof metadataSchema>;
 
 const maxBytes = 512 * 1024 * 1024;
 const timeoutMs = 10 * 60_000;
+/** File systems allow 255 bytes, of which the number of a copy takes some. A Chinese character has three. */
+const maxNameBytes = 240;
+const maxStemLength = 60;
 
 /** Keeps local copies of remote files. The caller's key must change when the content does. */
 export class RemoteFileCache {
@@ -77,7 +81,7 @@ export class RemoteFileCache {
   }
 }
 
-/** Returns a name without separators or control characters, with the URL's extension if it has none. */
+/** Returns a name that every file system accepts, with the URL's extension if it has none. */
 export function sanitizeRemoteFileName(preferredName: string, url: string): string {
   const clean = (name: string): string =>
     name
@@ -87,7 +91,10 @@ export function sanitizeRemoteFileName(preferredName: string, url: string): stri
   const urlName = clean(decodeIfValid(path.posix.basename(new URL(url).pathname)));
   const chosen = clean(preferredName.trim()) || urlName;
   const name = /^\.{0,2}$/.test(chosen) ? 'source' : chosen;
-  return path.extname(name) ? name : name + path.extname(urlName);
+  const complete = path.extname(name) ? name : name + path.extname(urlName);
+  if (Buffer.byteLength(complete) <= maxNameBytes) return complete;
+  const { name: stem, ext } = path.parse(complete);
+  return cutText(stem, maxStemLength) + cutText(ext, 20);
 }
 
 function decodeIfValid(text: string): string {

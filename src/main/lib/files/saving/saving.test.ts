@@ -48,6 +48,7 @@ test('a remote file gets a safe name, and is downloaded again only if its copy i
     'x_y.pdf',
     'z.md',
   ]);
+  expect(sanitizeRemoteFileName(`${'报'.repeat(100)}.docx`, url)).toBe(`${'报'.repeat(60)}.docx`);
   const directory = temporaryDirectory();
   let downloads = 0;
   const cache = new RemoteFileCache({
