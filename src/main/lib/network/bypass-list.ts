@@ -1,6 +1,6 @@
 import { BlockList, isIP } from 'node:net';
 import { sha256Hex } from '#main/lib/system/digest.ts';
-import { isLoopbackHost } from './private-address.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 
 /** Summarises a bypass list for diagnostics without revealing its rules. */
 export interface NoProxySummary {

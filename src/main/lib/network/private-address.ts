@@ -33,13 +33,6 @@ export function isHostPrivate(host: string): boolean {
   return name === 'localhost' || (/^[\d.]+$/.test(name) && isAddressPrivate(name));
 }
 
-/** Returns whether the host always refers to this machine. */
-export function isLoopbackHost(host: string): boolean {
-  const name = host.toLowerCase().replace(/^\[|\]$|\.$/g, '');
-  if (name === 'localhost' || name.endsWith('.localhost') || name === '::1') return true;
-  return isIPv4(name) && name.startsWith('127.');
-}
-
 function getBlockList(): BlockList {
   if (!blockList) {
     blockList = new BlockList();

@@ -1,8 +1,8 @@
 import { createParser } from 'eventsource-parser';
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
-import { isLoopbackHost } from '#main/lib/network/private-address.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 
 /** A configuration is a few kilobytes, so a larger answer is a fault of the server. */
 const maxAnswerBytes = 4 * 1024 * 1024;

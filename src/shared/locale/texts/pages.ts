@@ -20,6 +20,10 @@ export const pagesTexts = {
     en: 'This link goes to a different address than it shows',
     zh: '此链接的实际地址与显示的不同',
   },
+  'markdown.localAddress': {
+    en: 'This link goes to a program on this computer',
+    zh: '此链接指向本机上的程序',
+  },
   'markdown.openAddress': { en: 'Open anyway', zh: '仍要打开' },
 
   'failure.unknown': {

@@ -1,4 +1,4 @@
-import { isLoopbackHost } from '#main/lib/network/private-address.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 import type { ModelApiFormat } from '#shared/model-api/model-api-format.ts';
 import {
   contextWindowRange,

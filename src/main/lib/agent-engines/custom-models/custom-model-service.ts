@@ -8,8 +8,8 @@ import {
 } from '#main/lib/data/settings/secret-parameters.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { t } from '#main/lib/desktop/language.ts';
-import { isLoopbackHost } from '#main/lib/network/private-address.ts';
 import { errorCode } from '#shared/errors.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 import type {
   CustomModelInput,
   CustomModelServer,

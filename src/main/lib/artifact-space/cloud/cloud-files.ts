@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { isLoopbackHost } from '#main/lib/network/private-address.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 import { ArtifactApiError, notAllowed, versionConflict } from '../artifact-api-error.ts';
 import type { CloudAccess } from './artifact-client.ts';
 

@@ -1,10 +1,10 @@
 import { isIP } from 'node:net';
-import { isLoopbackHost } from '#main/lib/network/private-address.ts';
 import { type NetworkFetch, NETWORK_RUNTIME_NO_REPLAY } from '#main/lib/network/request-options.ts';
 import {
   getPublicConnections,
   isPublicAddress,
 } from '#main/lib/permissions/hooks/hook-endpoint.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 
 const LINK_PREVIEW_USER_AGENT = 'Mozilla/5.0 (compatible; NuvikWork link preview)';
 const maxRedirects = 5;

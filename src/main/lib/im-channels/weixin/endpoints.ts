@@ -1,4 +1,4 @@
-import { isLoopbackHost } from '#main/lib/network/private-address.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 
 export interface WeixinEndpoints {
   /** Where accounts log in. The login says where they are served. */

@@ -1,5 +1,6 @@
-import { isAddressPrivate, isLoopbackHost } from '#main/lib/network/private-address.ts';
+import { isAddressPrivate } from '#main/lib/network/private-address.ts';
 import { isRecord } from '#shared/json.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 
 const schemeSource = /^(?:https|wss|data|blob):$/i;
 const hostSource =

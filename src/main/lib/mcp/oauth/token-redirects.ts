@@ -1,5 +1,5 @@
-import { isLoopbackHost } from '#main/lib/network/private-address.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 
 /** Returns the current identity ticket. Throws when the flow is no longer current. */
 export type TicketReader = () => string | undefined;

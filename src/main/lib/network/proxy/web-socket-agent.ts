@@ -1,7 +1,7 @@
 import type { Agent } from 'node:http';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 import { isProxyBypassed } from '../bypass-list.ts';
-import { isLoopbackHost } from '../private-address.ts';
 import { createHttpClientAgents } from './http-client-agents.ts';
 import { getCurrentProxySnapshot } from './proxy-snapshot.ts';
 

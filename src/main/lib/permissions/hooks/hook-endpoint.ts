@@ -2,10 +2,11 @@ import { lookup } from 'node:dns';
 import { isIP, type LookupFunction } from 'node:net';
 import ipaddr from 'ipaddr.js';
 import type { Agent } from 'undici';
-import { isAddressPrivate, isLoopbackHost } from '#main/lib/network/private-address.ts';
+import { isAddressPrivate } from '#main/lib/network/private-address.ts';
 import { type NetworkFetch, NETWORK_RUNTIME_NO_REPLAY } from '#main/lib/network/request-options.ts';
 import { getTrustedContext } from '#main/lib/network/tls-trust.ts';
 import { loadAgent } from '#main/lib/network/transport/connector.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 
 const privateAddress = 'Hook URL resolves to a private or reserved address';
 

@@ -1,7 +1,7 @@
 import { loadDovriDotEnv } from '#main/lib/config/device-environment/device-environment.ts';
 import { resolveOpenApiDomain, toApiBaseUrl } from '#main/lib/config/endpoints/domains.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
-import { isLoopbackHost } from '#main/lib/network/private-address.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 import { nonProductionOrigins } from '#shared/profile/origins.ts';
 
 export interface ConfigServiceParams {

@@ -1,7 +1,12 @@
 import { render } from '@testing-library/react';
 import { createRef } from 'react';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { installWindowOpenCompat } from '#shared/embedded-apps/page-client.ts';
+import { cancelConfirmation } from '#renderer/platform/design/confirm.tsx';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import {
+  installWindowOpenCompat,
+  PAGE_CLIENT_NAMESPACE,
+} from '#shared/embedded-apps/page-client.ts';
 import { buildTextOfMessage, forwardMcpAppMessageToChat } from './forward-message.ts';
 import { buildFrameContext } from './frame-context.ts';
 import {
@@ -9,7 +14,7 @@ import {
   type McpAppFrameAction,
   reduceMcpAppFrameState,
 } from './frame-state.ts';
-import { openLinkInSidebar } from './page-client-calls.ts';
+import { answerPageClient, openLinkInSidebar, openViewLink } from './page-client-calls.ts';
 import { useMcpAppReadySignal } from './use-ready-signal.ts';
 
 test('a view that is unavailable stays so until a new document loads', () => {
@@ -128,17 +133,48 @@ test.each([
   ['https://a.example/x', 'chat', true, undefined],
   ['http://127.0.0.1:1', 'chat', true, undefined],
   ['http://127.0.0.1:1', 'chat', false, 'Unsupported sidebar link URL'],
+  ['https://app.localhost', 'chat', false, 'Unsupported sidebar link URL'],
   ['http://a.example', 'chat', true, 'Unsupported sidebar link URL'],
   ['https://me@a.example', 'chat', true, 'Unsupported sidebar link URL'],
   ['https://a.example', 'default', true, 'Sidebar links require an active session'],
 ])('opens %s in %s (local addresses: %s)', async (url, subChatId, allowLocalHttp, refusal) => {
   const opened: string[] = [];
-  const execute = async (_command: unknown, request: { url: string }) => {
-    opened.push(request.url);
+  const execute = async (_command: unknown, address: string) => {
+    opened.push(address);
     return { ok: true };
   };
   const context = { subChatId, allowLocalHttp, execute };
   const outcome = await openLinkInSidebar(url, context).catch((error: Error) => error.message);
   expect(outcome).toBe(refusal);
   expect(opened).toHaveLength(refusal ? 0 : 1);
+});
+
+test.each([
+  ['https://a.example/', true, ['https://a.example/']],
+  ['https://a.example/', false, []],
+  // The user is asked first, and declines.
+  ['https://localhost:8080/delete?all', true, []],
+  ['http://127.1:8080/', true, []],
+])('a view opens %s (after a click: %s)', async (url, isUserAction, expected) => {
+  const opened: string[] = [];
+  vi.stubGlobal('desktopApi', {
+    openExternal: async (address: string) => void opened.push(address),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const answer = openViewLink(url, isUserAction);
+  cancelConfirmation();
+  expect(await answer).toBe(expected.length > 0);
+  expect(opened).toEqual(expected);
+});
+
+test("a view's link for the panel opens there", async () => {
+  const open = vi.fn<(url: string) => void>();
+  onTestFinished(commandRegistry.register(RENDERER_COMMANDS.SITE_OPEN, open));
+  const answer = vi.fn<(message: object) => void>();
+  const url = 'https://a.example/';
+  const call = { namespace: PAGE_CLIENT_NAMESPACE, id: 1, name: 'openLinkInSidebar' };
+  const context = { subChatId: 'chat', isUserAction: true, answer };
+  await answerPageClient({ ...call, arguments: [url] }, context);
+  expect(open).toHaveBeenCalledExactlyOnceWith(url);
+  expect(answer).toHaveBeenCalledWith({ namespace: PAGE_CLIENT_NAMESPACE, id: 1 });
 });

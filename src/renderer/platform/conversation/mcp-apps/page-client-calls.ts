@@ -1,22 +1,17 @@
+import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { openExternal } from '#renderer/platform/design/open-external.ts';
-import { commandRegistry, type Command } from '#renderer/platform/workbench/commands.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { PAGE_CLIENT_NAMESPACE } from '#shared/embedded-apps/page-client.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
-
-/** Opens a page in the browser beside the conversation. */
-const IN_APP_BROWSER_OPEN = 'inAppBrowser.open' as Command<
-  [request: { subChatId: string; url: string }]
->;
-const localHosts: readonly string[] = ['localhost', '127.0.0.1', '[::1]'];
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 
 interface LinkContext {
   subChatId: string | undefined;
+  /** Whether links may lead to the servers of this computer. */
   allowLocalHttp: boolean;
-  execute: (
-    command: typeof IN_APP_BROWSER_OPEN,
-    request: { subChatId: string; url: string },
-  ) => Promise<unknown>;
+  execute: (command: typeof RENDERER_COMMANDS.SITE_OPEN, url: string) => Promise<unknown>;
 }
 
 /** Opens a link that a view has asked for beside the conversation. Throws if it may not be opened. */
@@ -28,11 +23,14 @@ export async function openLinkInSidebar(
     throw new Error('Sidebar links require an active session');
   }
   const url = URL.parse(text.trim());
-  const isLocal = allowLocalHttp && url?.protocol === 'http:' && localHosts.includes(url.hostname);
-  if (!url || !(url.protocol === 'https:' || isLocal) || url.username || url.password) {
+  const isAllowed =
+    url && isLoopbackHost(url.hostname)
+      ? allowLocalHttp && /^https?:$/.test(url.protocol)
+      : url?.protocol === 'https:';
+  if (!url || !isAllowed || url.username || url.password) {
     throw new Error('Unsupported sidebar link URL');
   }
-  const result = await execute(IN_APP_BROWSER_OPEN, { subChatId, url: url.href });
+  const result = await execute(RENDERER_COMMANDS.SITE_OPEN, url.href);
   if (isRecord(result) && result.ok === true) return;
   const message = isRecord(result) && typeof result.message === 'string' ? result.message : '';
   throw new Error(message || 'Sidebar browser is unavailable');
@@ -41,9 +39,16 @@ export async function openLinkInSidebar(
 /** Opens a view's link in the browser. Returns false unless the user has just clicked there and it is a web address. */
 export async function openViewLink(text: string, isUserAction: boolean): Promise<boolean> {
   const url = URL.parse(text);
-  const isAllowed = isUserAction && /^https?:$/.test(url?.protocol ?? '');
-  if (url && isAllowed) await openExternal(url.href);
-  return isAllowed;
+  if (!url || !isUserAction || !/^https?:$/.test(url.protocol)) return false;
+  // Servers of this computer can obey a mere visit, and a click says nothing about the address.
+  const question = {
+    title: t('markdown.localAddress'),
+    text: url.href,
+    action: t('markdown.openAddress'),
+  };
+  if (isLoopbackHost(url.hostname) && !(await confirm(question))) return false;
+  await openExternal(url.href);
+  return true;
 }
 
 interface ClientCall {
@@ -77,9 +82,9 @@ export async function answerPageClient(
     await openLinkInSidebar(url, {
       subChatId,
       allowLocalHttp: false,
-      execute: async (command, request) => {
+      execute: async (command, address) => {
         if (!commandRegistry.has(command)) return undefined;
-        await commandRegistry.execute(command, request);
+        await commandRegistry.execute(command, address);
         return { ok: true };
       },
     });

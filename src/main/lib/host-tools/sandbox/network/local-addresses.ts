@@ -1,6 +1,6 @@
 import { BlockList, isIP } from 'node:net';
 import { networkInterfaces } from 'node:os';
-import { isLoopbackHost } from '#main/lib/network/private-address.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 
 /** Returns whether a name or address leads to this computer, or to a cloud's metadata service. */
 export function isLocalHost(host: string): boolean {

@@ -3,8 +3,8 @@ import {
   type ServiceEndpoints,
 } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { getImGatewayBaseUrl } from '#main/lib/config/endpoints/service-urls.ts';
-import { isLoopbackHost } from '#main/lib/network/private-address.ts';
 import { CodedError } from '#shared/errors.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { createExtensionPoint } from '#shared/profile/extension-point.ts';
 import type { ProfileState } from '#shared/profile/profile-state.ts';

@@ -1,4 +1,4 @@
-import { isLoopbackHost } from '#main/lib/network/private-address.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 import { tambloOrigins } from '#shared/profile/origins.ts';
 
 /** Where an edition of the platform is reached. No address ends in a slash. */

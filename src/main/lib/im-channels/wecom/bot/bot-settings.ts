@@ -1,7 +1,7 @@
 import type { WecomBotCreation } from '#main/lib/app-connectors/self-control/families/channels/wecom-bot-creation.ts';
-import { isLoopbackHost } from '#main/lib/network/private-address.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 import { isMaskedSecret, maskSecret } from '../../framework/configuration/config-facet.ts';
 import type { ChannelRegistrations } from '../../framework/configuration/registrations.ts';
 import type { ChannelConfig } from '../../framework/plugins/channel-plugin.ts';

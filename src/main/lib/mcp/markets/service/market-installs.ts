@@ -1,6 +1,6 @@
 import type { PublicConnectorMarketContext } from '#main/lib/extensions/skill-hub/market-context.ts';
-import { isLoopbackHost } from '#main/lib/network/private-address.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 import type { MarketParameter, MarketServer, SkillWarning } from '#shared/mcp/market.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { getCliExecutionMode } from '../../connector-service/cli/execution-mode.ts';
