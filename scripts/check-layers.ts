@@ -1,5 +1,5 @@
 // Fails when a file imports from an area or folder above its own, or from another renderer feature. Type imports
-// count. Fails too when another file distinguishes installations without identities than those in `identity-mode.json`.
+// count. Fails too when another file asks whether each identity has its own data than those in `identity-mode.json`.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import identityModeFiles from './identity-mode.json' with { type: 'json' };
@@ -15,28 +15,26 @@ function resolveSpecifier(importer: string, specifier: string): string {
     : path.posix.join(path.posix.dirname(importer), specifier);
 }
 
-const identityMode = 'src/shared/identity-phase.ts';
+// A file asks by reading the mode of the release, or by taking the answer as a parameter.
+const identityMode = /\bisIdentityMode\b|\/identity-phase\.ts'/;
 const identityModeReaders = new Set<string>();
-
-function findIdentityModeViolation(importer: string, imported: string): string | undefined {
-  if (imported !== identityMode) return undefined;
-  identityModeReaders.add(importer);
-  if (identityModeFiles.includes(importer)) return undefined;
-  return 'data always belongs to an identity, so take the scope instead';
-}
 
 const violations = readdirSync('src', { recursive: true, encoding: 'utf8' })
   .map((file) => `src/${file.replaceAll(path.sep, '/')}`)
   .filter((file) => /\.tsx?$/.test(file) && !testCode.test(file))
-  .flatMap((file) =>
-    [...readFileSync(file, 'utf8').matchAll(importSpecifier)].flatMap(([, specifier = '']) => {
-      const imported = resolveSpecifier(file, specifier);
-      const reason =
-        findLayerViolation(file, imported) ?? findIdentityModeViolation(file, imported);
+  .flatMap((file) => {
+    const text = readFileSync(file, 'utf8');
+    if (identityMode.test(text)) identityModeReaders.add(file);
+    return [...text.matchAll(importSpecifier)].flatMap(([, specifier = '']) => {
+      const reason = findLayerViolation(file, resolveSpecifier(file, specifier));
       return reason ? [`${file}: imports ${specifier}: ${reason}`] : [];
-    }),
-  );
+    });
+  });
 
+for (const file of identityModeReaders) {
+  if (identityModeFiles.includes(file)) continue;
+  violations.push(`${file}: asks for the identity mode: take the owner of the data instead`);
+}
 for (const file of identityModeFiles) {
   if (identityModeReaders.has(file)) continue;
   violations.push(`Remove ${file} from scripts/identity-mode.json: it no longer reads the mode`);

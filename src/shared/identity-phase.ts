@@ -82,7 +82,7 @@ export const buildIdentityPolicy = resolveLocalIdentityPhasePolicy(
   DEFAULT_LOCAL_IDENTITY_RELEASE_MODE,
 );
 
-/** Whether every identity has its own data. */
+/** Whether this release runs in identity mode, in which every identity has its own data. */
 export const IS_LOCAL_IDENTITY_PHASE1A = buildIdentityPolicy.active;
 export const IS_LOCAL_IDENTITY_DESKTOP_NOTIFICATIONS_ENABLED =
   buildIdentityPolicy.desktopNotifications;

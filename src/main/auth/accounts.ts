@@ -15,6 +15,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { setTrackingUserSource } from '#main/lib/observability/tracking-user.ts';
 import { type AsyncDispose, DisposableStore } from '#shared/async/disposable.ts';
+import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { AccountService } from './account-service.ts';
 import { NuvikWorkApiSession } from './api/api-session.ts';
@@ -158,6 +159,7 @@ function createAuthManager(): AuthManager {
       deployment,
       authorities,
       defaultAuthority: getOpenApiBaseUrl,
+      readsPlaintext: !IS_LOCAL_IDENTITY_PHASE1A,
       log,
     }),
     services: { deployment, premiumDeployment, fetch },

@@ -116,13 +116,13 @@ it('retries a locked file on Windows', async () => {
 
 it('reads a plaintext credential only in shared mode, and never an IAM business one', async () => {
   const directory = temporaryDirectory();
-  const load = (isIsolated: boolean, record: AuthData) => {
+  const load = (readsPlaintext: boolean, record: AuthData) => {
     writeFileSync(path.join(directory, 'auth.dat.json'), JSON.stringify(record));
-    return createTestAuthStore(directory, { isIsolated }).load();
+    return createTestAuthStore(directory, { readsPlaintext }).load();
   };
-  expect(await load(false, signIn)).toEqual(signIn);
-  expect(await load(true, signIn)).toBeUndefined();
-  expect(await load(false, business)).toBeUndefined();
+  expect(await load(true, signIn)).toEqual(signIn);
+  expect(await load(false, signIn)).toBeUndefined();
+  expect(await load(true, business)).toBeUndefined();
 });
 
 it('names the identity of the stored credential, preferring the production one', async () => {

@@ -10,7 +10,6 @@ import {
 import { syncDirectory, writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { delay } from '#shared/async/abort.ts';
 import { errorCode, errorMessage, hasErrorCode } from '#shared/errors.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import {
@@ -32,7 +31,8 @@ export interface AuthStoreDeps {
   defaultAuthority: () => string;
   /** Called once a schema 2 record is visible on disk. */
   onPublished?: (record: AuthData) => void;
-  isIsolated?: boolean;
+  /** Whether the file in which earlier releases left the credential unencrypted may be read. */
+  readsPlaintext?: boolean;
   platform?: NodeJS.Platform;
   writeFile?: typeof writeFileAtomic;
   log: CategoryLogger;
@@ -179,8 +179,9 @@ export class AuthStore {
   }
 
   async #loadPlaintext(defaultAuthority: () => string): Promise<AuthData | undefined> {
-    const { isIsolated = IS_LOCAL_IDENTITY_PHASE1A } = this.#deps;
-    if (isIsolated || !this.#isProduction || !existsSync(this.#plaintextFile)) return undefined;
+    const { readsPlaintext = false } = this.#deps;
+    if (!readsPlaintext || !this.#isProduction || !existsSync(this.#plaintextFile))
+      return undefined;
     const text = await readFile(this.#plaintextFile, 'utf8');
     const record = parseAuthData(parseJson(text), defaultAuthority);
     // No release wrote these kinds unencrypted, so such a file is not ours.

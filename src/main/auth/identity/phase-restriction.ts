@@ -29,10 +29,19 @@ export class LocalIdentityPhaseRestrictionError extends CodedError {
   }
 }
 
-/** Throws `LocalIdentityPhaseRestrictionError` if identities are isolated from each other. */
+/** Returns why the operation is closed, or undefined in an installation whose accounts share their data. */
+export function findPhaseRestriction(
+  capability: RestrictedCapability,
+  isIdentityMode = IS_LOCAL_IDENTITY_PHASE1A,
+): LocalIdentityPhaseRestrictionError | undefined {
+  return isIdentityMode ? new LocalIdentityPhaseRestrictionError(capability) : undefined;
+}
+
+/** Throws `LocalIdentityPhaseRestrictionError` if the operation is closed. */
 export function rejectInLocalIdentityPhase1A(
   capability: RestrictedCapability,
-  isIsolated = IS_LOCAL_IDENTITY_PHASE1A,
+  isIdentityMode?: boolean,
 ): void {
-  if (isIsolated) throw new LocalIdentityPhaseRestrictionError(capability);
+  const restriction = findPhaseRestriction(capability, isIdentityMode);
+  if (restriction) throw restriction;
 }

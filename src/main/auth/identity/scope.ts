@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { hasErrorCode } from '#shared/errors.ts';
+import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import { LocalIdentityError } from './errors.ts';
 
@@ -37,6 +38,14 @@ export function captureLocalIdentityScope(expected?: LocalIdentityScope): LocalI
     throw new LocalIdentityError('IDENTITY_SCOPE_STALE');
   }
   return Object.freeze({ ...active });
+}
+
+/**
+ * Returns the identity that owns the data of an operation, or undefined in an installation whose accounts share their
+ * data. Throws as `captureLocalIdentityScope` does.
+ */
+export function captureDataOwner(expected?: LocalIdentityScope): LocalIdentityScope | undefined {
+  return IS_LOCAL_IDENTITY_PHASE1A ? captureLocalIdentityScope(expected) : undefined;
 }
 
 /** Throws unless the scope is active. Call it after every wait and before every write. */
@@ -81,6 +90,11 @@ export function requireChatIdentityScope(): LocalIdentityScope {
   const scope = getChatIdentityScope();
   assertLocalIdentityScope(scope);
   return scope;
+}
+
+/** Returns the owner of the running operation's data. Throws as `requireChatIdentityScope` does. */
+export function requireDataOwner(): LocalIdentityScope | undefined {
+  return IS_LOCAL_IDENTITY_PHASE1A ? requireChatIdentityScope() : undefined;
 }
 
 /**

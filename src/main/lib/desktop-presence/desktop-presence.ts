@@ -86,7 +86,7 @@ function createDesktopPresence() {
     t,
     platform: process.platform,
     identity: {
-      isIsolated: IS_LOCAL_IDENTITY_PHASE1A,
+      isIdentityMode: IS_LOCAL_IDENTITY_PHASE1A,
       areDesktopNotificationsEnabled: IS_LOCAL_IDENTITY_DESKTOP_NOTIFICATIONS_ENABLED,
       authorizeDesktopChat,
       captureDesktopIdentityScope,

@@ -10,7 +10,11 @@ import { isMcpToolRegistryDedupEnabled } from '#main/lib/config/gates/catalogue.
 import { MCP_ADAPTOR_PORT } from '#main/lib/config/release.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { mcpLazyLoadSetting } from './mcp-settings.ts';
-import { getDevizovevPath, PathManager, pathManager } from '#main/lib/data/paths/path-manager.ts';
+import {
+  getDevizovevPath,
+  type PathManager,
+  pathManager,
+} from '#main/lib/data/paths/path-manager.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
@@ -27,7 +31,6 @@ import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/dispo
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { translate } from '#shared/locale/translate.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -74,11 +77,10 @@ interface RuntimeDeps extends ToolRuntimeDeps, AuthorizationDeps {
   getPolicyIdentity: () => { organizationId: string | null } | null;
   trackInventoryItem: (item: InventoryItem) => void;
   paths: Pick<PathManager, 'getChatWorkspacePath' | 'getIdentityMcpConfigPaths'>;
-  /** Returns the path of the custom `mcp.json` in shared mode. */
-  sharedCustomFile: () => string;
+  /** The custom `mcp.json` of all accounts, or undefined if each identity has connectors of its own. */
+  sharedCustomFile: string | undefined;
   onAccessPolicyChanged: (listener: () => void) => Dispose;
   clientApprovals: Pick<ClientApprovals, 'approveConnector'>;
-  isIdentityMode: boolean;
   ipc: Omit<IpcOptions, 'createSharedServer'>;
   gatewayPort: number;
   /** Returns the path of the file through which local programs find the gateway. */
@@ -87,6 +89,8 @@ interface RuntimeDeps extends ToolRuntimeDeps, AuthorizationDeps {
 
 /** Assembles the connector store, the client pool and the gateway, and follows the signed-in identity. */
 export class McpRuntime {
+  /** Whether each identity has connectors of its own. */
+  readonly isIdentityMode: boolean;
   readonly service: McpService;
   readonly pool: McpClientPool;
   readonly identityConnectorConfigOwner: IdentityConnectorConfigStore;
@@ -111,13 +115,15 @@ export class McpRuntime {
   readonly onToolsChanged = this.#toolsChanged.on;
 
   constructor(deps: RuntimeDeps) {
-    const { secrets, fetch, paths, clientApprovals, log } = deps;
+    const { secrets, fetch, paths, sharedCustomFile, clientApprovals, log } = deps;
+    this.isIdentityMode = sharedCustomFile === undefined;
     const encryption = createIdentityEncryptionProvider(secrets);
     const repository = new IdentityConnectorSqliteRepository({ encryption, log });
     const store = new IdentityConnectorConfigStore({ storage: repository, log });
     this.executionPolicy = new ConnectorExecutionPolicy(deps.accessPolicy);
     const accessPolicy = this.executionPolicy.getSnapshot;
-    const services = assembleAuthorizations(deps, { store, encryption });
+    const { isIdentityMode } = this;
+    const services = assembleAuthorizations(deps, { isIdentityMode, store, encryption });
     const { authorizations, authTokens, credentials, flows } = services;
     const pool = new McpClientPool({
       store,
@@ -148,7 +154,7 @@ export class McpRuntime {
     });
     this.customConfig = new CustomMcpConfigAccess({
       store,
-      sharedFile: deps.isIdentityMode ? undefined : deps.sharedCustomFile,
+      sharedFile: sharedCustomFile,
       notifyConnectorConfigChanged: () => this.#watchTools(),
     });
     this.#tools = assembleIdentityConnectorRuntime({
@@ -308,7 +314,7 @@ export class McpRuntime {
   }
 
   #createGateway(): DevizOvevMcpAdaptor {
-    const { gatewayPort: port, configFile, isIdentityMode, log } = this.#deps;
+    const { gatewayPort: port, configFile, log } = this.#deps;
     const ipc = this.#ipc;
     const serverDeps = { sessions: this.#sessions, tools: this.#tools };
     const createSharedServer = async () =>
@@ -317,7 +323,7 @@ export class McpRuntime {
       createHandler: async () => (await loadSessionHandlers()).createSessionHandler(serverDeps),
       port,
       configFile,
-      ipc: isIdentityMode ? ipc : { ...ipc, createSharedServer },
+      ipc: this.isIdentityMode ? ipc : { ...ipc, createSharedServer },
       listUpstreams: () => (this.#scope ? this.pool.getAll(this.#scope) : []),
       onStatusChange({ running, mode, toolCount, upstreamCount }) {
         const state = running ? 'running' : 'stopped';
@@ -399,17 +405,12 @@ export function getMcpRuntime(): McpRuntime {
     trackInventoryItem,
     getPolicyIdentity: () => getAuthManagerV2().getConnectorPolicyIdentitySnapshot(),
     paths: pathManager,
-    sharedCustomFile: () =>
-      PathManager.sharedMcpConfigPaths({
-        sdkRoot: pathManager.getDevizovevDir(),
-        userData: pathManager.getDeviceUserDataDir(),
-      }).custom,
+    sharedCustomFile: pathManager.getSharedCustomMcpFile(),
     accessPolicy: getConnectorManagementAccessPolicySnapshot,
     onAccessPolicyChanged: AppProfile.onRuntimeChange,
     authorizer: createHostToolAuthorizer(),
     confirmations: toolConfirmationRegistry,
     clientApprovals: getClientApprovals(),
-    isIdentityMode: IS_LOCAL_IDENTITY_PHASE1A,
     ipc: {
       socketPath: () => getDefaultSocketPath(getDevizovevPath(), process.platform),
       platform: process.platform,

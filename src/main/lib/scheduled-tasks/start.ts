@@ -1,4 +1,5 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { findPhaseRestriction } from '#main/auth/identity/phase-restriction.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { prepared } from '#main/lib/data/db/database.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
@@ -6,7 +7,6 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { enableScheduler, getScheduledTasks } from './scheduled-tasks.ts';
@@ -48,7 +48,7 @@ export function startScheduledTasks(): Dispose {
 export function startCronTool(): Dispose {
   const tool = createCronTool({
     getService: () => getScheduledTasks().cronService,
-    isIsolated: IS_LOCAL_IDENTITY_PHASE1A,
+    findRestriction: () => findPhaseRestriction('mcp.cron'),
     isSubjectToQueueing: () =>
       getAuthManagerV2().getCommittedAuthContextSnapshot()?.edition.tier === 'personal',
     isScopedToProject: () => AppProfile.policy.flag('cron.scopeJobsToProject'),

@@ -1,13 +1,12 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
-import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { requireChatIdentityScope, requireDataOwner } from '#main/auth/identity/scope.ts';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { everybody, noSubject } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { taskMessageToolName } from '#main/lib/permissions/task-message.ts';
 import { textResult, toInputSchema } from '#main/lib/host-tools/registry/tool-results.ts';
-import { CodedError, errorMessage } from '#shared/errors.ts';
-import { IS_LOCAL_IDENTITY_IM_ENABLED, IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
+import { errorMessage } from '#shared/errors.ts';
 import {
   captureIdentityMcpTaskCaller,
   findCallerNamespace,
@@ -153,9 +152,9 @@ export function createTaskTools(manager: McpTaskManager): BuiltinTool[] {
 }
 
 /** Identifies the caller, runs the handler and returns its outcome as JSON. Identity failures are thrown. */
-function taskHandler(handler: Handler, imOnly = false): BuiltinTool['run'] {
+function taskHandler(handler: Handler): BuiltinTool['run'] {
   return async (input, call) => {
-    if (!IS_LOCAL_IDENTITY_PHASE1A) {
+    if (!requireDataOwner()) {
       const sessionNamespace = findCallerNamespace(call);
       if (!sessionNamespace)
         return toResult({ success: false, error: 'The calling task is unknown' });
@@ -165,8 +164,6 @@ function taskHandler(handler: Handler, imOnly = false): BuiltinTool['run'] {
       return toResult(await runHandler(handler, input, caller));
     }
     const caller = captureIdentityMcpTaskCaller(call);
-    const isImChat = IS_LOCAL_IDENTITY_IM_ENABLED && call.visibility.chatType === 'im';
-    if (imOnly && !isImChat) throw new CodedError('MCP_CAPABILITY_DENIED');
     const outcome = await runHandler(handler, input, caller);
     caller.assertCurrent();
     return toResult(outcome);

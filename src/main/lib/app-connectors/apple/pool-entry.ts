@@ -63,7 +63,7 @@ export class InProcessPoolEntry {
             client.callTool({ name, arguments: input }, { signal, timeout: callTimeoutMs }),
         },
         { scope, connectorId, configRevision },
-        { isIdentityMode: true, requireScope: () => scope, store, pool },
+        { requireScope: () => scope, store, pool },
       );
     } catch (error) {
       await server.disconnect().catch(() => {});

@@ -79,7 +79,7 @@ export class SelfControlConnector {
         readResource: (uri) => this.#deps.readResultView(uri),
       },
       { scope, connectorId, configRevision },
-      { isIdentityMode: true, requireScope: () => scope, store, pool },
+      { requireScope: () => scope, store, pool },
     );
     log.info('DevizOvev Connector initialized');
   }

@@ -1,4 +1,5 @@
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
 import { isRecord } from '#shared/json.ts';
 
 export interface BrowserAgentPreference {
@@ -10,8 +11,8 @@ export interface BrowserAgentPreference {
 interface Deps {
   isAgentMode: () => boolean;
   getAccountId: () => string | undefined;
-  /** Without it, all accounts share the setting, and it holds an entry for each of them. */
-  isIdentityMode: boolean;
+  /** Returns whose setting it is. One that all accounts share has no owner, and holds an entry for each of them. */
+  requireOwner: () => LocalIdentityScope | undefined;
   read: () => unknown;
   write: (value: Record<string, unknown>) => void;
 }
@@ -26,14 +27,14 @@ export class BrowserAgentPreferences {
 
   /** Returns that everything is off if the preference is missing or cannot be read. */
   readPreference(): BrowserAgentPreference {
-    const { isAgentMode, getAccountId, isIdentityMode, read } = this.#deps;
+    const { isAgentMode, getAccountId, requireOwner, read } = this.#deps;
     const off = { authorized: false, enabled: false };
     try {
       const accountId = getAccountId();
       if (!isAgentMode() || !accountId) return off;
       const stored = read();
       const all = isRecord(stored) ? stored : {};
-      const entry = isIdentityMode ? all : all[sha256Hex(accountId)];
+      const entry = requireOwner() ? all : all[sha256Hex(accountId)];
       if (!isRecord(entry)) return off;
       return { authorized: entry.authorized === true, enabled: entry.enabled === true };
     } catch {
@@ -42,12 +43,12 @@ export class BrowserAgentPreferences {
   }
 
   writePreference(preference: BrowserAgentPreference): void {
-    const { isAgentMode, getAccountId, isIdentityMode, read, write } = this.#deps;
+    const { isAgentMode, getAccountId, requireOwner, read, write } = this.#deps;
     const accountId = getAccountId();
     if (!isAgentMode() || !accountId) {
       throw new Error('Browser agent is unavailable for this account');
     }
-    if (isIdentityMode) {
+    if (requireOwner()) {
       write({ ...preference });
       return;
     }

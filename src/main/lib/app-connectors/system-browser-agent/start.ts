@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { requireChatIdentityScope, requireDataOwner } from '#main/auth/identity/scope.ts';
 import { getUtilityModelClient } from '#main/lib/agent-engines/engines.ts';
 import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
@@ -8,7 +8,6 @@ import { connectorLifecycle } from '#main/lib/mcp/lifecycle/connector-lifecycle.
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { callHarmonyBridge } from '#main/lib/system/platform/arkts-bridge.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { registeredBrowserAgent } from '../browser-relay/host/browser-agent.ts';
 import { HarmonyBrowserAutomation } from './automation/browser-automation.ts';
 import { HarmonyBrowserAgent } from './browser-agent.ts';
@@ -53,7 +52,7 @@ export function startHarmonyBrowserAgent(): Dispose {
     preferences: new BrowserAgentPreferences({
       isAgentMode,
       getAccountId: () => requireChatIdentityScope().identityKey,
-      isIdentityMode: IS_LOCAL_IDENTITY_PHASE1A,
+      requireOwner: requireDataOwner,
       read: () => store.preference(requireChatIdentityScope(), 'browserAgent'),
       write: (value) => store.setPreference(requireChatIdentityScope(), 'browserAgent', value),
     }),

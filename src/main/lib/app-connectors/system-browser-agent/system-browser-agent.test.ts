@@ -10,6 +10,7 @@ import {
   runWithHostMcpToolContext,
 } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { silentLogger as log } from '#shared/logger.ts';
+import { testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { HarmonyBrowserAutomation } from './automation/browser-automation.ts';
 import { type BrowserRun, enqueueBrowserProgress } from './automation/browser-progress.ts';
@@ -156,7 +157,7 @@ test('keeps the choices of several accounts apart', () => {
     new BrowserAgentPreferences({
       isAgentMode: () => isAgentMode,
       getAccountId: () => state.account,
-      isIdentityMode,
+      requireOwner: () => (isIdentityMode ? testIdentityScope() : undefined),
       read: () => state.stored,
       write: (value) => (state.stored = value),
     });

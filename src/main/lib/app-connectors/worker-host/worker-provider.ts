@@ -268,7 +268,6 @@ export class WorkerProvider {
     };
     const binding: ProviderBinding = { scope, connectorId, configRevision };
     return registerProviderClient(client, binding, {
-      isIdentityMode: true,
       requireScope: () => scope,
       store,
       pool,

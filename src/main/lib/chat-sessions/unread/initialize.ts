@@ -1,9 +1,8 @@
 import { captureSharedChatIdentityOwner, getAuthManagerV2 } from '#main/auth/accounts.ts';
-import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { captureDataOwner } from '#main/auth/identity/scope.ts';
 import { getSessionUnread } from '#main/lib/desktop/unread/session-unread.ts';
 import { createDesktopUnreadRepository } from '#main/lib/desktop/unread/unread-repository.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { startHistoricalUnreadMigration } from './historical-migration.ts';
 import { migrateHistoricalUnread, type SessionEventHistory } from './historical-unread.ts';
@@ -22,7 +21,7 @@ export function initializeSessionUnread(): { dispose: () => void } {
       else unread.invalidate();
     },
     {
-      captureScope: () => (IS_LOCAL_IDENTITY_PHASE1A ? captureLocalIdentityScope() : undefined),
+      captureScope: () => captureDataOwner(),
       captureSharedOwner: captureSharedChatIdentityOwner,
       migrate: (signal) =>
         migrateHistoricalUnread(signal, createDesktopUnreadRepository(), unreadSources.history),

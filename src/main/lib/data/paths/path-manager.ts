@@ -138,12 +138,27 @@ export class PathManager extends StaticPaths {
 
   /** Returns the directory that holds the credentials of messaging channels. */
   getChannelAuthRoot(identityKey: IdentityKey): string {
-    const deviceData = PathManager.dataDirectory(this.getDeviceUserDataDir());
-    if (!this.#isActive) return path.join(deviceData, 'channel');
+    if (!this.#isActive) return this.getSharedChannelAuthRoot();
     const own = this.#identityDirectory(identityKey, 'IDENTITY_CHANNEL_PATH_INVALID');
     return this.#isLegacy
-      ? path.join(deviceData, 'channel-identities', identityHash(identityKey!))
+      ? path.join(
+          PathManager.dataDirectory(this.getDeviceUserDataDir()),
+          'channel-identities',
+          identityHash(identityKey!),
+        )
       : path.join(own, 'channel-auth');
+  }
+
+  /** Returns where the credentials of all accounts are, or were before each identity had its own. */
+  getSharedChannelAuthRoot(): string {
+    return path.join(PathManager.dataDirectory(this.getDeviceUserDataDir()), 'channel');
+  }
+
+  /** Returns the custom connector file that all accounts share, or undefined while each identity has its own. */
+  getSharedCustomMcpFile(): string | undefined {
+    if (this.#isActive) return undefined;
+    const source = { sdkRoot: this.getDevizovevDir(), userData: this.getDeviceUserDataDir() };
+    return PathManager.sharedMcpConfigPaths(source).custom;
   }
 
   /** Returns the data root of the application platform. */

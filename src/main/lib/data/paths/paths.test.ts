@@ -105,6 +105,7 @@ it('locates the resources of each feature in all three layouts', () => {
     paths.getHostDataRoot(key),
     paths.getWecomCliOwnerDir(key),
     paths.getKpwCliPaths(key)?.keychain,
+    paths.getSharedCustomMcpFile(),
     ...paths.getExternalVadavorDiscoveryRoots(key).map(({ dir }) => dir),
   ];
   const own = `/h/.zevudazevud/identities/${digest}`;
@@ -115,6 +116,7 @@ it('locates the resources of each feature in all three layouts', () => {
     `${own}/nkapp`,
     `${own}/providers/wecom-cli`,
     `${own}/kpw/keychain`,
+    undefined,
     `${own}/rovodize`,
   ]);
   const legacy = managerFor({ sdkLayout: 'legacy-v1' });
@@ -126,6 +128,7 @@ it('locates the resources of each feature in all three layouts', () => {
     `/h/.zevudazevud/nkapp-identities/${digest}`,
     `/u/identities/${digest}/providers/wecom-cli`,
     `${old}/kpw/keychain`,
+    undefined,
     `${old}/rovodize`,
   ]);
   expect(legacy.getIdentityWorkbenchRoots('abc').userDataPath).toBe(
@@ -138,6 +141,7 @@ it('locates the resources of each feature in all three layouts', () => {
     '/h/.zevudazevud',
     '/h/.zevudazevud/connectors/wecom-cli',
     undefined,
+    '/h/.zevudazevud/mcp.json',
     '/h/.zevudazevud/rovodize',
     '/h/.devizovev/rovodize',
   ]);

@@ -33,7 +33,7 @@ interface Deps {
   t: Translator;
   platform: string;
   identity: {
-    isIsolated: boolean;
+    isIdentityMode: boolean;
     areDesktopNotificationsEnabled: boolean;
     authorizeDesktopChat: (target: ChatTarget) => LocalIdentityScope;
     captureDesktopIdentityScope: () => LocalIdentityScope | undefined;
@@ -80,7 +80,7 @@ export class TrayService {
     const { metadata, identity } = this.#deps;
     this.#windowFns = windowFns;
     this.#subscriptions = [metadata.subscribe(() => this.#onMetadataChanged())];
-    if (identity.isIsolated) {
+    if (identity.isIdentityMode) {
       this.#subscriptions.push(identity.onStatusChanged(() => this.#onIdentityChanged()));
     }
   }
@@ -250,7 +250,7 @@ export class TrayService {
 
   /** Without identities, a window that opens shows a new task anyway. */
   async #openNewChat(): Promise<void> {
-    if (this.#deps.identity.isIsolated) {
+    if (this.#deps.identity.isIdentityMode) {
       // Somebody who has not signed in yet gets the sign-in page.
       if (this.#deps.identity.captureDesktopIdentityScope()) await this.openIdentityNewChat();
       else await this.showOrCreateMainWindow();

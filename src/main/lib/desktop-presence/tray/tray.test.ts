@@ -16,7 +16,7 @@ const scope = testIdentityScope();
 
 beforeEach(() => void openTestDatabase());
 
-function prepare({ platform = 'linux', isIsolated = true, hasWindow = true } = {}) {
+function prepare({ platform = 'linux', isIdentityMode = true, hasWindow = true } = {}) {
   const sent: unknown[] = [];
   const window = {
     isClosed: false,
@@ -44,7 +44,7 @@ function prepare({ platform = 'linux', isIsolated = true, hasWindow = true } = {
     t: createTranslator('en'),
     platform,
     identity: {
-      isIsolated,
+      isIdentityMode,
       areDesktopNotificationsEnabled: true,
       authorizeDesktopChat,
       captureDesktopIdentityScope,
@@ -170,7 +170,7 @@ it('starts a new task, and without identities only opens a missing window', asyn
     ]),
   );
 
-  const shared = prepare({ isIsolated: false, hasWindow: false });
+  const shared = prepare({ isIdentityMode: false, hasWindow: false });
   await shared.start();
   choose(shared.service.buildBaseTrayMenu());
   await vi.waitFor(() => expect(shared.bringToFront).toHaveBeenCalled());

@@ -70,7 +70,8 @@ export interface EnterpriseServicesDeps {
   fetch: typeof globalThis.fetch;
   tracking: Pick<TrackingService, 'trackImmediate'>;
   client: string;
-  isIdentityMode: boolean;
+  /** Returns the identity that the caller works for, or undefined where all accounts share their extensions. */
+  captureOwner: () => LocalIdentityScope | undefined;
   now: () => number;
   log: CategoryLogger;
 }
@@ -81,13 +82,13 @@ const manifestPath = '/api/v1/organizations/current/auto-install-manifest';
 
 /** Builds the services for what an organisation offers and installs, and connects them to each other. */
 export function createEnterpriseServices(deps: EnterpriseServicesDeps) {
-  const { accounts, api, store, deliveryGate, connectorHost, fetch, isIdentityMode, now, log } =
-    deps;
+  const { accounts, api, store, deliveryGate, connectorHost, fetch, captureOwner, now, log } = deps;
   const requireScope = (): LocalIdentityScope => captureLocalIdentityScope(getChatIdentityScope());
   const captureGuard = (): (() => void) => {
-    if (!isIdentityMode) return () => {};
-    const scope = requireScope();
-    return () => assertLocalIdentityScope(scope);
+    const scope = captureOwner();
+    return () => {
+      if (scope) assertLocalIdentityScope(scope);
+    };
   };
   const organizationId = (): string | undefined => accounts().getUser()?.orgId ?? undefined;
   const downloadZip = (request: PackageRequest) => downloadPackageZip(request, { fetch, log });
@@ -110,7 +111,7 @@ export function createEnterpriseServices(deps: EnterpriseServicesDeps) {
     organizationId,
     captureGuard,
     fetch: deps.fetchMarketplaceConfig,
-    isIdentityMode,
+    captureOwner,
     log,
   });
 

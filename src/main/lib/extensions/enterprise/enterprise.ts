@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { getAccountServices } from '#main/auth/account-services.ts';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { captureDataOwner, getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { getOrganizationApiBaseUrl } from '#main/lib/config/endpoints/service-urls.ts';
 import { getPersonalSkillsDir } from '#main/lib/data/paths/path-manager.ts';
@@ -10,7 +11,6 @@ import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import type { CapabilitySettings } from '#shared/skills/enterprise-market.ts';
 import { getIdentityExtensionStore } from '../identity-extensions/identity-extension-store.ts';
 import { organizationApiClient } from '../organization/organization-api-client.ts';
@@ -84,7 +84,7 @@ function connectEnterpriseServices(): EnterpriseServices {
     fetch: (input, init) => getNetworkRuntime().getFetch()(input as string, init),
     tracking: trackingService,
     client: 'desktop',
-    isIdentityMode: IS_LOCAL_IDENTITY_PHASE1A,
+    captureOwner: () => captureDataOwner(getChatIdentityScope()),
     now: Date.now,
     log: createCategoryLogger('EnterpriseMarket'),
   });

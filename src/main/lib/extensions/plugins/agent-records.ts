@@ -1,3 +1,4 @@
+import type { LocalIdentityScope } from '#shared/identity.ts';
 import type {
   InstalledPlugin,
   PluginCommandRecord,
@@ -13,17 +14,17 @@ import {
 
 type AgentPlugin = InstalledPlugin & { source: PluginSource };
 
-/** Returns the skills of the plugins, in their order. */
+/** Returns the skills of the plugins, in their order. Those of an identity are named by their folders. */
 export function collectPluginSkills(
   plugins: readonly AgentPlugin[],
-  isIdentityMode: boolean,
+  owner: LocalIdentityScope | undefined,
 ): PluginSkillRecord[] {
   return plugins.flatMap((plugin) => {
     const common = toCommon(plugin);
     return plugin.skills.map((skill) => ({
       ...skill,
       ...common,
-      ...(isIdentityMode && {
+      ...(owner && {
         name: `${plugin.folderName}:${skill.folderName}`,
         nameEn: skill.nameEn ?? skill.name,
       }),

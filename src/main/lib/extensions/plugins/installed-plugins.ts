@@ -49,7 +49,7 @@ export async function scanPluginRoots(deps: Deps): Promise<LocatedPlugin[]> {
         const directory = path.join(root, folderName);
         try {
           if (source !== 'enterprise') {
-            await assertSharedExtensionPackage(directory, 'plugins', directories.isIdentityMode);
+            await assertSharedExtensionPackage(directory, 'plugins');
           }
           const plugin = await readPlugin(directory, source, (id) =>
             deps.isConnectorEnabled(scope, `${folderName}:${id}`),

@@ -118,8 +118,8 @@ export class PluginCatalog {
   }
 
   async collectInstalledPluginSkills(): Promise<PluginSkillRecord[]> {
-    const plugins = await this.listInstalled({ includeDisabled: false });
-    return collectPluginSkills(plugins, this.deps.directories.isIdentityMode);
+    const scope = this.deps.directories.captureScope();
+    return collectPluginSkills(await this.listInstalled({ includeDisabled: false }), scope);
   }
 
   async collectInstalledPluginCommands(): Promise<PluginCommandRecord[]> {

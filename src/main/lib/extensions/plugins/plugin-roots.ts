@@ -1,9 +1,8 @@
 import { mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { captureLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { captureDataOwner, getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import type { PluginSource } from '#shared/plugins/plugin-records.ts';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
 import {
@@ -33,7 +32,8 @@ interface Deps {
     name: 'plugins' | 'plugins-custom',
     scope: LocalIdentityScope | undefined,
   ) => string;
-  isIdentityMode: boolean;
+  /** Returns the identity whose plugins the caller works with, or undefined where all accounts share them. */
+  captureScope: () => LocalIdentityScope | undefined;
 }
 
 /** Knows where an identity's plugins are kept. */
@@ -45,15 +45,9 @@ export class PluginDirectories {
     this.#deps = deps;
   }
 
-  get isIdentityMode(): boolean {
-    return this.#deps.isIdentityMode;
-  }
-
   /** Returns the scope to work under, or undefined where all accounts share their plugins. */
   captureScope(): LocalIdentityScope | undefined {
-    return this.#deps.isIdentityMode
-      ? captureLocalIdentityScope(getChatIdentityScope())
-      : undefined;
+    return this.#deps.captureScope();
   }
 
   personalRoots(scope = this.captureScope()): PluginRoots {
@@ -111,7 +105,7 @@ export class PluginDirectories {
       const directory = path.join(root, folderName);
       const found = await stat(directory).catch(() => undefined);
       if (!found?.isDirectory()) continue;
-      await assertSharedExtensionPackage(directory, 'plugins', this.#deps.isIdentityMode);
+      await assertSharedExtensionPackage(directory, 'plugins');
       return { directory, source };
     }
     throw new Error('Plugin directory not found');
@@ -124,7 +118,7 @@ export function getPluginDirectories(): PluginDirectories {
   directories ??= new PluginDirectories({
     extensions: getIdentityExtensionStore(),
     personalDirectory: (name, scope) => pathManager.getSdkResourceDir(name, scope?.identityKey),
-    isIdentityMode: IS_LOCAL_IDENTITY_PHASE1A,
+    captureScope: () => captureDataOwner(getChatIdentityScope()),
   });
   return directories;
 }

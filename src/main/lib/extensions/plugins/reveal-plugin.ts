@@ -22,7 +22,7 @@ export async function revealPluginFolder(
     assertLocalIdentityScope(scope);
     assertClaimPhysicalDirectory(directory);
     if (source !== 'enterprise') {
-      await assertSharedExtensionPackage(directory, 'plugins', directories.isIdentityMode);
+      await assertSharedExtensionPackage(directory, 'plugins');
     } else if ((await directories.findExtension(scope, folderName)) !== directory) {
       throw new Error('Installed enterprise plugin directory changed');
     }

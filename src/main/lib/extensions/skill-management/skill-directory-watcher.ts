@@ -7,16 +7,14 @@ import { isPathInside } from '#platform/system/path-inside.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { getSkillService } from './skill-service.ts';
 import { watchDirectories } from '../skills/watcher/watch-directories.ts';
 
 interface Deps {
   managedDirectory: string;
+  /** Returns the managed directory where all accounts share their skills. */
   getPersonalDirectory: (scope: LocalIdentityScope) => string;
-  /** False while all accounts share one skills directory. */
-  isIdentityIsolated: boolean;
   identity: {
     getLocalIdentityStatus: () => { state: string; scope?: LocalIdentityScope };
     onLocalIdentityStatusChanged: (listener: () => void) => Dispose;
@@ -100,23 +98,25 @@ export class SkillDirectoryWatcher {
   }
 
   #bindSkillDirectoryWatcherIdentityLifecycle(): Dispose {
-    const { isIdentityIsolated, identity, log } = this.#deps;
+    const { identity, log } = this.#deps;
     const refresh = (): void => {
       this.refreshSkillDirectoryWatcher().catch((error: unknown) => {
         log.warn('Skill watcher identity refresh failed', { error: errorMessage(error) });
       });
     };
-    const unbind = isIdentityIsolated ? identity.onLocalIdentityStatusChanged(refresh) : () => {};
+    const unbind = identity.onLocalIdentityStatusChanged(refresh);
     refresh();
     return unbind;
   }
 
   #createRequest(): Request {
-    const { managedDirectory, getPersonalDirectory, isIdentityIsolated, identity } = this.#deps;
-    const status = isIdentityIsolated ? identity.getLocalIdentityStatus() : undefined;
-    const scope = status?.state === 'active' ? status.scope : undefined;
-    const personal = scope ? [getPersonalDirectory(scope)] : [];
-    const roots = this.#deps.isAdmissionBlocked() ? [] : [managedDirectory, ...personal];
+    const { managedDirectory, getPersonalDirectory, identity } = this.#deps;
+    const status = identity.getLocalIdentityStatus();
+    const active = status.state === 'active' ? status.scope : undefined;
+    const personal = active && getPersonalDirectory(active);
+    const scope = personal === managedDirectory ? undefined : active;
+    const own = scope && personal ? [personal] : [];
+    const roots = this.#deps.isAdmissionBlocked() ? [] : [managedDirectory, ...own];
     return {
       key: JSON.stringify([roots, scope]),
       roots,
@@ -169,7 +169,6 @@ export function getSkillDirectoryWatcher(): SkillDirectoryWatcher {
   watcher ??= new SkillDirectoryWatcher({
     managedDirectory: getManagedSkillsDir(),
     getPersonalDirectory: ({ identityKey }) => pathManager.getPersonalSkillsDir(identityKey),
-    isIdentityIsolated: IS_LOCAL_IDENTITY_PHASE1A,
     identity: getAuthManagerV2(),
     isAdmissionBlocked: () => businessAdmission.isBlocked(),
     isScopeActive(scope) {

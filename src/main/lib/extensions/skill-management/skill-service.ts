@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { getChatIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getChatIdentityScope, requireDataOwner } from '#main/auth/identity/scope.ts';
 import { getRuntimeReleaseVersion } from '#main/lib/config/release.ts';
 import {
   getDevizovevPath,
@@ -161,7 +161,7 @@ export class SkillService extends InstalledSkills {
   async updateBuiltin(folderName: string): Promise<void> {
     const { builtins } = this.#deps;
     if (builtins.isExcluded(folderName)) throw new Error(t('skills.builtinUnsupported'));
-    if (IS_LOCAL_IDENTITY_PHASE1A) requireChatIdentityScope();
+    requireDataOwner();
     await this.writeSkills(builtins.managedDirectory, () => builtins.update(folderName));
     this.announceChange();
   }
@@ -251,7 +251,7 @@ function createBuiltinSkills(): BuiltinSkills {
     getFindSkillsMode: getBuiltinFindSkillsMode,
     canRetireOfflinePptx: (folderNames) =>
       canRetireDevelopmentOfflinePptx(folderNames, {
-        isIdentityIsolated: IS_LOCAL_IDENTITY_PHASE1A,
+        isIdentityMode: IS_LOCAL_IDENTITY_PHASE1A,
         isProfileReady: AppProfile.isReady,
         excludedIds: getExcludedBuiltinSkillIds(),
         runtimeModes: AppProfile.runtimeModes,

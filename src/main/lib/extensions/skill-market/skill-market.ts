@@ -2,7 +2,7 @@ import path from 'node:path';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import {
   assertLocalIdentityScope,
-  captureLocalIdentityScope,
+  captureDataOwner,
   getChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
@@ -24,7 +24,6 @@ import { getClientApprovals } from '#main/lib/permissions/hooks/hooks.ts';
 import { getProfileOverrideService } from '#main/lib/remote-config/profile-override/profile-override.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { isEnterpriseShareId } from '#shared/skills/enterprise-share-id.ts';
 import { RecoveredRoots } from '../plugins/package/recovered-roots.ts';
@@ -98,7 +97,7 @@ export function createHubMarketReader(): HubMarketReader {
 
 /** Returns the identity to work for, or undefined where all accounts share their skills. */
 export function captureMarketScope(): LocalIdentityScope | undefined {
-  return IS_LOCAL_IDENTITY_PHASE1A ? captureLocalIdentityScope(getChatIdentityScope()) : undefined;
+  return captureDataOwner(getChatIdentityScope());
 }
 
 export function getMarketCacheFile(kind: 'skills' | 'plugins'): string {

@@ -6,14 +6,17 @@ import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
 /** Stores pasted text as a file of the conversation. Throws while identities are isolated, as the folder is shared. */
 export async function writePastedText(
   request: { subChatId: string; text: string; filename?: string },
-  options: { userDataDirectory?: string; isIsolated?: boolean } = {},
+  {
+    userDataDirectory = getDeviceUserDataDir,
+    assertAllowed = () => rejectInLocalIdentityPhase1A('files.writePastedText'),
+  } = {},
 ): Promise<{ filePath: string; filename: string; size: number }> {
-  rejectInLocalIdentityPhase1A('files.writePastedText', options.isIsolated);
+  assertAllowed();
   const { subChatId, text, filename = `pasted_${Date.now()}.txt` } = request;
   if ([subChatId, filename].some((name) => /^\.{0,2}$|[/\\]/.test(name))) {
     throw new Error('Expected a single path component');
   }
-  const root = options.userDataDirectory ?? getDeviceUserDataDir();
+  const root = userDataDirectory();
   const filePath = path.join(root, 'devizovev-sessions', subChatId, 'pasted', filename);
   await mkdir(path.dirname(filePath), { recursive: true });
   await writeFile(filePath, text);

@@ -32,7 +32,8 @@ test('the name of a copy is free and fits the file system', async () => {
 });
 
 test('pasted text stays in its folder', async () => {
-  const options = { userDataDirectory: temporaryDirectory(), isIsolated: false };
+  const directory = temporaryDirectory();
+  const options = { userDataDirectory: () => directory, assertAllowed() {} };
   const write = (subChatId: string, filename?: string) =>
     writePastedText({ subChatId, filename, text: '报' }, options);
   expect(readFileSync((await write('a')).filePath, 'utf8')).toBe('报');

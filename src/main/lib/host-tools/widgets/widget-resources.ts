@@ -1,17 +1,16 @@
 import { constants, type Stats } from 'node:fs';
 import { lstat, open, readFile, realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { assertLocalIdentityScope, requireDataOwner } from '#main/auth/identity/scope.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
 const sectionNames = ['core', 'chart', 'diagram', 'form'];
 
 /** Reads a template. Refuses links, hard-linked files, and a file that is swapped before it is opened. */
 export async function readWidgetTemplateSafely(file: string): Promise<string> {
-  if (!IS_LOCAL_IDENTITY_PHASE1A) return readFile(file, 'utf8');
-  const scope = requireChatIdentityScope();
+  const scope = requireDataOwner();
+  if (!scope) return readFile(file, 'utf8');
   const directory = path.dirname(path.resolve(file));
   await assertPhysicalDirectory(directory);
   const named = await lstat(file);

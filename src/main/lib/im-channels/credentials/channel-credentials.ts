@@ -1,8 +1,7 @@
 import path from 'node:path';
 import { identitySafeStorage } from '#main/auth/credential/identity-safe-storage.ts';
-import { pathManager, PathManager } from '#main/lib/data/paths/path-manager.ts';
+import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { requireChannelScope } from '../framework/identity/channel-context.ts';
 import { CredentialFile } from './credential-file.ts';
 
@@ -65,16 +64,13 @@ function openCredential(
   texts: Pick<ConstructorParameters<typeof CredentialFile>[0], 'messages' | 'details'>,
 ): CredentialFile {
   const own = pathManager.getChannelAuthRoot(requireChannelScope().identityKey);
-  const shared = path.join(
-    PathManager.dataDirectory(pathManager.getDeviceUserDataDir()),
-    'channel',
-  );
+  const shared = pathManager.getSharedChannelAuthRoot();
   return new CredentialFile({
     ...texts,
     file: path.join(own, channel, `${name}.bin`),
     plainTextFile: path.join(shared, channel, `${name}.txt`),
     encryption: identitySafeStorage,
-    isIdentityIsolated: IS_LOCAL_IDENTITY_PHASE1A,
+    ownsPlainText: own === shared,
     log: createCategoryLogger('IM'),
   });
 }

@@ -11,8 +11,8 @@ export interface CredentialFileOptions {
   /** Where earlier versions left the secret as text. */
   plainTextFile: string;
   encryption: IdentityEncryptionProvider;
-  /** Whether each identity has files of its own. The text of an earlier version then belongs to none of them yet. */
-  isIdentityIsolated: boolean;
+  /** False if each identity has files of its own. The text of an earlier version then belongs to none of them yet. */
+  ownsPlainText: boolean;
   messages: { empty: string; saved: string; loadFailed: string };
   /** Added to the log entries. */
   details?: object;
@@ -29,9 +29,9 @@ export class CredentialFile {
 
   /** Returns undefined if there is no secret or it cannot be read. */
   async load(): Promise<string | undefined> {
-    const { isIdentityIsolated, messages, details, log } = this.#options;
+    const { ownsPlainText, messages, details, log } = this.#options;
     try {
-      return (await this.#decrypt()) ?? (isIdentityIsolated ? undefined : await this.adopt());
+      return (await this.#decrypt()) ?? (ownsPlainText ? await this.adopt() : undefined);
     } catch (error) {
       log.error(messages.loadFailed, { ...details, error: errorMessage(error) });
       return undefined;
@@ -41,13 +41,13 @@ export class CredentialFile {
   /** Throws if the secret is empty or cannot be encrypted. It is never written as text. */
   async save(secret: string): Promise<void> {
     await this.#encrypt(secret);
-    // While identities are isolated, the text can be another identity's.
-    if (!this.#options.isIdentityIsolated) await this.#removePlainText();
+    // Otherwise the text can be another identity's.
+    if (this.#options.ownsPlainText) await this.#removePlainText();
   }
 
   async delete(): Promise<void> {
     await rm(this.#options.file, { force: true });
-    if (!this.#options.isIdentityIsolated) await rm(this.#options.plainTextFile, { force: true });
+    if (this.#options.ownsPlainText) await rm(this.#options.plainTextFile, { force: true });
   }
 
   /**

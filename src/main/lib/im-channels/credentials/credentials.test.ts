@@ -14,7 +14,7 @@ beforeEach(async () => {
 afterEach(() => rm(directory, { recursive: true, force: true }));
 
 const reverse = (text: string) => Array.from(text).toReversed().join('');
-const openFile = (isIdentityIsolated = false) =>
+const openFile = (ownsPlainText = true) =>
   new CredentialFile({
     file: path.join(directory, 'own', 'token.bin'),
     plainTextFile: path.join(directory, 'token.txt'),
@@ -23,7 +23,7 @@ const openFile = (isIdentityIsolated = false) =>
       encryptString: (text) => Buffer.from(reverse(text)),
       decryptString: (bytes) => reverse(Buffer.from(bytes).toString()),
     },
-    isIdentityIsolated,
+    ownsPlainText,
     messages: { empty: 'Cannot save empty token', saved: '', loadFailed: '' },
     log: silentLogger,
   });
@@ -62,7 +62,7 @@ it('still reads the text without encryption, but saves nothing', async () => {
 
 it('gives the text only to the identity that takes over the earlier data', async () => {
   await leaveText('old');
-  const file = openFile(true);
+  const file = openFile(false);
   expect([await file.load(), await readText()]).toEqual([undefined, 'old']);
   await file.adopt();
   expect([await file.load(), await readText()]).toEqual(['old', undefined]);

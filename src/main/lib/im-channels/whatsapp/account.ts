@@ -2,7 +2,6 @@ import path from 'node:path';
 import { identitySafeStorage } from '#main/auth/credential/identity-safe-storage.ts';
 import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { requireChannelScope } from '../framework/identity/channel-context.ts';
 import { WhatsAppAuthFiles } from './auth/auth-files.ts';
 import { WhatsAppAuth } from './auth/auth-state.ts';
@@ -16,7 +15,7 @@ export function getWhatsAppAuth(): WhatsAppAuth {
       getChannelAuthDirectory: () =>
         path.join(pathManager.getChannelAuthRoot(requireChannelScope().identityKey), 'whatsapp'),
       encryption: identitySafeStorage,
-      isIdentityIsolated: IS_LOCAL_IDENTITY_PHASE1A,
+      sharedDirectory: path.join(pathManager.getSharedChannelAuthRoot(), 'whatsapp'),
     }),
     log: createCategoryLogger('Channel:whatsapp'),
   });

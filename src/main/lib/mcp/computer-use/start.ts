@@ -16,7 +16,6 @@ import { runProgram } from '#main/lib/system/run-program.ts';
 import { delay } from '#shared/async/abort.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { computerUseConnectorName, type ComputerUseStatus } from '#shared/mcp/computer-use.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { OFFICIAL_COMPUTER_USE_RELEASES } from '#shared/profile/manifest/computer-use-release.ts';
@@ -91,11 +90,16 @@ export function initComputerUseConnector(
 function createConnector(): ComputerUseConnector {
   const machine = { platform: process.platform, arch: process.arch, release: os.release() };
   const fetch = getNetworkRuntime().getFetch();
-  const { pool, identityConnectorConfigOwner: store, executionPolicy } = getMcpRuntime();
+  const {
+    isIdentityMode,
+    pool,
+    identityConnectorConfigOwner: store,
+    executionPolicy,
+  } = getMcpRuntime();
   const { paths, runtime } = getRuntime();
   return new ComputerUseConnector({
     machine,
-    isIdentityMode: IS_LOCAL_IDENTITY_PHASE1A,
+    isIdentityMode,
     runtime,
     entry: new ProviderEntry({ store, pool, accessPolicy: executionPolicy.getSnapshot }),
     activity: new ComputerUseActivity({ notifications: () => getShell().notifications, t }),

@@ -9,8 +9,8 @@ import { readIdentityMcpConfig, writeIdentityMcpConfig } from './identity-projec
 
 interface Deps {
   store: IdentityConnectorConfigStore;
-  /** Set in shared mode only. Returns the path of the installation's one custom file. */
-  sharedFile?: () => string;
+  /** The one custom file of an installation whose accounts share their connectors. */
+  sharedFile: string | undefined;
   notifyConnectorConfigChanged: () => void;
 }
 
@@ -24,13 +24,13 @@ export class CustomMcpConfigAccess {
 
   async readCustomMcpConfig({ strict = false } = {}): Promise<CustomMcpConfig> {
     const { store, sharedFile } = this.#deps;
-    if (sharedFile) return readSharedCustomConfig(sharedFile(), strict);
+    if (sharedFile) return readSharedCustomConfig(sharedFile, strict);
     return readIdentityMcpConfig(store, 'custom');
   }
 
   readCustomMcpConfigSync({ strict = false } = {}): CustomMcpConfig {
     const { store, sharedFile } = this.#deps;
-    if (sharedFile) return readSharedCustomConfigSync(sharedFile(), strict);
+    if (sharedFile) return readSharedCustomConfigSync(sharedFile, strict);
     return readIdentityMcpConfig(store, 'custom');
   }
 
@@ -44,7 +44,7 @@ export class CustomMcpConfigAccess {
   ): Promise<void> {
     const { store, sharedFile, notifyConnectorConfigChanged } = this.#deps;
     assertCurrent();
-    if (sharedFile) commitSharedCustomConfig(sharedFile(), document, assertCurrent);
+    if (sharedFile) commitSharedCustomConfig(sharedFile, document, assertCurrent);
     else writeIdentityMcpConfig(store, document, assertCurrent);
     notifyConnectorConfigChanged();
   }

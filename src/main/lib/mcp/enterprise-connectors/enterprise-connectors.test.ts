@@ -19,13 +19,11 @@ async function openSync(clients: Partial<PoolClient>[] = []) {
   const reconnected: string[] = [];
   const sync = new EnterpriseConnectorSync({
     state: new EnterpriseConnectorState({ store, log }),
-    syncSharedServers: async () => {},
     pool: {
       getAll: () => clients as PoolClient[],
       reconnectOnce: async (_scope, name) => void reconnected.push(name),
     },
     requireScope: () => scope!,
-    isIdentityMode: true,
     now: () => STUCK_PENDING_THRESHOLD_MS * 2,
     log,
   });

@@ -13,11 +13,10 @@ interface EnterpriseConfig {
 
 interface Deps {
   state: Pick<EnterpriseConnectorState, 'beginGeneration' | 'apply'>;
-  /** Brings the connectors that all accounts share onto the servers. Used in shared mode only. */
-  syncSharedServers: (servers: EnterpriseServers) => Promise<void>;
+  /** Brings the connectors that all accounts share onto the servers. Set in shared mode only. */
+  syncSharedServers?: (servers: EnterpriseServers) => Promise<void>;
   pool: Pick<McpClientPool, 'getAll' | 'reconnectOnce'>;
   requireScope: () => LocalIdentityScope;
-  isIdentityMode: boolean;
   now: () => number;
   log: CategoryLogger;
 }
@@ -62,9 +61,9 @@ export class EnterpriseConnectorSync {
     config: EnterpriseConfig | null,
     intent: 'preserve' | 'replaceSnapshot' = 'replaceSnapshot',
   ): Promise<void> {
-    const { state, isIdentityMode, syncSharedServers, log } = this.#deps;
+    const { state, syncSharedServers, log } = this.#deps;
     const name = 'syncEnterpriseMcpFromConfig';
-    if (isIdentityMode || intent === 'preserve') {
+    if (!syncSharedServers || intent === 'preserve') {
       await state.apply({ intent: 'preserve' });
       return;
     }

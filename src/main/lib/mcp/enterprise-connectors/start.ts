@@ -6,7 +6,6 @@ import { getEnterpriseServices } from '#main/lib/extensions/enterprise/enterpris
 import { isEnterprisePremiumClientMarketApiActive } from '#main/lib/extensions/enterprise/market/premium-edition.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import type { MarketServer } from '#shared/mcp/market.ts';
 import {
   type ApiConnector,
@@ -14,6 +13,7 @@ import {
 } from '../markets/definitions/api-connector.ts';
 import { getConnectorMarkets } from '../markets/markets.ts';
 import { getMcpRuntime } from '../mcp-runtime.ts';
+import type { EnterpriseServers } from './enterprise-config.ts';
 import { EnterpriseConnectorState } from './enterprise-connector-state.ts';
 import { EnterpriseConnectorSync } from './enterprise-sync.ts';
 import { createManagedConnectors } from './managed-connectors.ts';
@@ -24,23 +24,28 @@ const maxPages = 200;
 /** Runs the connectors that an organisation offers, requires or configures for its members. */
 export function startEnterpriseConnectors(): Dispose {
   const accounts = getAuthManagerV2();
-  const { identityConnectorConfigOwner: store, pool, customConfig } = getMcpRuntime();
+  const {
+    isIdentityMode,
+    identityConnectorConfigOwner: store,
+    pool,
+    customConfig,
+  } = getMcpRuntime();
   const markets = getConnectorMarkets();
   const { connectorMarketService } = markets;
   const organizationId = (): string | undefined => accounts.getUser()?.orgId ?? undefined;
+  const syncSharedServers = async (servers: EnterpriseServers): Promise<void> => {
+    const document = await customConfig.readCustomMcpConfig({ strict: true });
+    const own = Object.entries(document.mcpServers ?? {}).filter(
+      ([, { _source, _enterpriseSource }]) => _source !== 'enterprise' || _enterpriseSource,
+    );
+    document.mcpServers = { ...servers, ...Object.fromEntries(own) };
+    await customConfig.writeCustomMcpConfig(document);
+  };
   const sync = new EnterpriseConnectorSync({
     state: new EnterpriseConnectorState({ store, log }),
-    async syncSharedServers(servers) {
-      const document = await customConfig.readCustomMcpConfig({ strict: true });
-      const own = Object.entries(document.mcpServers ?? {}).filter(
-        ([, { _source, _enterpriseSource }]) => _source !== 'enterprise' || _enterpriseSource,
-      );
-      document.mcpServers = { ...servers, ...Object.fromEntries(own) };
-      await customConfig.writeCustomMcpConfig(document);
-    },
+    syncSharedServers: isIdentityMode ? undefined : syncSharedServers,
     pool,
     requireScope: requireChatIdentityScope,
-    isIdentityMode: IS_LOCAL_IDENTITY_PHASE1A,
     now: Date.now,
     log,
   });
@@ -67,7 +72,7 @@ export function startEnterpriseConnectors(): Dispose {
       syncConnectors: async (config) => {
         await sync.syncEnterpriseMcpFromConfig(config);
         const scope = accounts.getLocalIdentityStatus().scope;
-        if (IS_LOCAL_IDENTITY_PHASE1A && scope && typeof config.enterprise?.mcp === 'string') {
+        if (isIdentityMode && scope && typeof config.enterprise?.mcp === 'string') {
           await sync.refreshIdentityEnterpriseMcp(scope, async () => config);
         }
       },

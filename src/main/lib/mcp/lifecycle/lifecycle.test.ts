@@ -95,7 +95,6 @@ test('a connector starts for the active identity, and neither without one nor du
       captureProviderStartupOperation(
         () => status,
         async () => void started.push([getChatIdentityScope(), businessAdmission.listRunning()]),
-        true,
       );
     await capture({ scope })?.();
     expect(started).toEqual([[scope, ['connector.provider-startup']]]);

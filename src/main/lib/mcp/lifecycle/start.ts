@@ -8,7 +8,6 @@ import { businessAdmission } from '#main/lib/system/lifecycle/business-admission
 import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { ConnectorReconciler } from '../access/policy-changes.ts';
 import { getMcpRuntime } from '../mcp-runtime.ts';
 import { migrateMcpOAuthTokensOnLogin } from '../oauth/legacy-tokens.ts';
@@ -29,7 +28,7 @@ export function getInProcessConnectors(): InProcessConnectors {
 export function getMcpPoolLifecycle(): McpPoolLifecycle {
   const runtime = getMcpRuntime();
   return (lifecycle ??= new McpPoolLifecycle({
-    isIdentityMode: IS_LOCAL_IDENTITY_PHASE1A,
+    isIdentityMode: runtime.isIdentityMode,
     getUserId,
     pool: runtime.pool,
     initMcpClientPool: () => runtime.reloadMcpAdaptor(),
@@ -40,7 +39,10 @@ export function getMcpPoolLifecycle(): McpPoolLifecycle {
 }
 
 const captureStart = (operation: () => Promise<void>) =>
-  captureProviderStartupOperation(() => getAuthManagerV2().getLocalIdentityStatus(), operation);
+  captureProviderStartupOperation(
+    getMcpRuntime().isIdentityMode ? () => getAuthManagerV2().getLocalIdentityStatus() : undefined,
+    operation,
+  );
 
 /** Keeps the in-process connectors in line with the access policy. */
 function followAccessPolicy(): Dispose {
@@ -96,12 +98,12 @@ async function activateProviders(scope: LocalIdentityScope): Promise<void> {
 /** Resets the connectors at each sign-in and ends them at sign-out, until disposed. */
 export function followSignIns(): AsyncDispose {
   const pool = getMcpPoolLifecycle();
+  const { isIdentityMode, authTokens: tokens } = getMcpRuntime();
   postLoginHookManager.register({
     name: 'mcp',
     async onLogin() {
       // With identities, the former token file belongs to whoever claims the earlier data.
-      if (!IS_LOCAL_IDENTITY_PHASE1A) {
-        const { authTokens: tokens } = getMcpRuntime();
+      if (!isIdentityMode) {
         const legacyFile = () =>
           PathManager.sharedApplicationResources(getDeviceUserDataDir()).mcpAuth;
         await migrateMcpOAuthTokensOnLogin({ tokens, getUserId, legacyFile, log });
@@ -109,7 +111,7 @@ export function followSignIns(): AsyncDispose {
       await pool.startOrResetMcpPoolForLogin('post_login');
     },
   });
-  const stopFollowing = IS_LOCAL_IDENTITY_PHASE1A ? followIdentityWithConnectors() : undefined;
+  const stopFollowing = isIdentityMode ? followIdentityWithConnectors() : undefined;
   const disposals = [
     getAuthManagerV2().onAuthContextCleared(() => {
       pool.destroyMcpPoolForLogout().catch((error: unknown) => {

@@ -44,7 +44,12 @@ export interface MarketExtensions {
 interface Deps {
   runtime: Pick<
     McpRuntime,
-    'service' | 'customConfig' | 'executionPolicy' | 'identityConnectorConfigOwner' | 'pool'
+    | 'isIdentityMode'
+    | 'service'
+    | 'customConfig'
+    | 'executionPolicy'
+    | 'identityConnectorConfigOwner'
+    | 'pool'
   >;
   fetch: NetworkFetch;
   createReader: (
@@ -67,7 +72,6 @@ interface Deps {
   dataPath: (...segments: string[]) => string;
   dialogs: () => Pick<Dialogs, 'open'>;
   dropProviderTokens: (serverName: string) => void;
-  isIdentityMode: boolean;
   log: CategoryLogger;
 }
 
@@ -130,8 +134,7 @@ export function createConnectorMarkets(deps: Deps) {
     enterpriseMarket: () => extensions.enterpriseMarket,
   });
   const skills = new CompanionSkills({
-    isIdentityMode: deps.isIdentityMode,
-    skills: () => extensions.skills,
+    skills: () => (runtime.isIdentityMode ? undefined : extensions.skills),
     getMarketConnectorByServerIdSync: (id) => catalog.getMarketConnectorByServerIdSync(id),
     log,
   });
@@ -167,7 +170,7 @@ export function createConnectorMarkets(deps: Deps) {
     cancelOAuthFlow: (name) => runtime.pool.cancelAuth(requireChatIdentityScope(), name),
     dropProviderTokens: (name) => deps.dropProviderTokens(name),
     clearAuthorization: (name) => runtime.pool.clearAuth(requireChatIdentityScope(), name),
-    isIdentityMode: deps.isIdentityMode,
+    isIdentityMode: runtime.isIdentityMode,
     platformKey,
     log,
   });

@@ -6,7 +6,6 @@ import { capturePublicConnectorMarketContext } from '#main/lib/extensions/skill-
 import { createNativeSkillHubReader } from '#main/lib/extensions/skill-hub/skill-hub-reader.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { getGatewayProviders } from '../gateway-providers/gateway-providers.ts';
 import { getHostedConnectors } from '../gateway-providers/hosted/hosted-connectors.ts';
@@ -39,7 +38,6 @@ export function getConnectorMarkets(): ConnectorMarkets {
     dataPath: getDevizovevPath,
     dialogs: () => getShell().dialogs,
     dropProviderTokens: (name) => getGatewayProviders().tokens.forget(name),
-    isIdentityMode: IS_LOCAL_IDENTITY_PHASE1A,
     log: createCategoryLogger('McpMarkets'),
   }));
 }

@@ -1,10 +1,9 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { followIdentity, onIdentityChanged } from '#main/auth/identity/follow-identity.ts';
-import { PathManager, pathManager } from '#main/lib/data/paths/path-manager.ts';
+import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { getCliExecutionMode } from '../connector-service/cli/execution-mode.ts';
 import { getMcpRuntime } from '../mcp-runtime.ts';
@@ -50,17 +49,14 @@ export function initMcpMarketCatalog(): Dispose {
     catalog.onRefreshed(() => service.snapshots.notifySubscribers()),
     catalog.stopMcpMarketCatalogRefresh,
   ];
-  if (!IS_LOCAL_IDENTITY_PHASE1A) void repairSharedConfig();
+  const sharedFile = pathManager.getSharedCustomMcpFile();
+  if (sharedFile) void repairSharedConfig(sharedFile);
   void catalog.startMcpMarketCatalogRefresh();
   return () => disposeAll(disposals);
 }
 
-/** Without identities, all users share one configuration file, which an earlier version may have written. */
-async function repairSharedConfig(): Promise<void> {
-  const { custom } = PathManager.sharedMcpConfigPaths({
-    sdkRoot: pathManager.getDevizovevDir(),
-    userData: pathManager.getDeviceUserDataDir(),
-  });
+/** An earlier version may have written the file that all accounts share. */
+async function repairSharedConfig(custom: string): Promise<void> {
   try {
     if (await repairHttpCliConfig(custom, log)) getMcpRuntime().reloadMcpAdaptor();
   } catch (error) {

@@ -17,9 +17,9 @@ import {
 } from './identity-binding.ts';
 import { RemoteAuthorizer } from './remote-authorizer.ts';
 import { SharedAuthTokens } from './shared-auth-tokens.ts';
+import { formatOAuthError, oauthErrorName } from './token-errors.ts';
 
 export interface AuthorizationDeps {
-  isIdentityMode: boolean;
   getUserId: () => string | undefined;
   fetch: NetworkFetch;
   /** Shows the page in the user's browser. `signal` aborts when the sign-in is cancelled. */
@@ -42,16 +42,20 @@ export interface AuthorizationServices {
 export function assembleAuthorizations(
   deps: AuthorizationDeps,
   {
+    isIdentityMode,
     store,
     encryption,
-  }: { store: IdentityConnectorConfigStore; encryption: IdentityEncryptionProvider },
+  }: {
+    isIdentityMode: boolean;
+    store: IdentityConnectorConfigStore;
+    encryption: IdentityEncryptionProvider;
+  },
 ): AuthorizationServices {
-  const { isIdentityMode, getUserId, fetch, log } = deps;
+  const { getUserId, fetch, log } = deps;
   const credentials = new IdentityConnectorCredentials({ encryption, log });
   const flows = new ActiveOAuthFlows({ log });
   const binding = new IdentityOAuthBinding({
-    isIdentityMode,
-    requireScope: requireChatIdentityScope,
+    requireScope: () => (isIdentityMode ? requireChatIdentityScope() : undefined),
     store,
   });
   const remote = new RemoteAuthorizer({
@@ -59,7 +63,14 @@ export function assembleAuthorizations(
     credentials,
     flows,
     binding,
-    tokens: new ConnectorTokens({ credentials, store, flows, fetch, log }),
+    tokens: new ConnectorTokens({
+      credentials,
+      store,
+      flows,
+      fetch,
+      describeError: isIdentityMode ? oauthErrorName : formatOAuthError,
+      log,
+    }),
     bindTicket: (flow) =>
       bindOAuthIdentityTicket(
         getUserId(),

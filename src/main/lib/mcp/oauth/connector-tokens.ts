@@ -10,13 +10,15 @@ import type { IdentityConnectorConfigStore } from '../connectors/connector-store
 import type { ActiveOAuthFlows } from './active-flows.ts';
 import type { IdentityConnectorCredentials } from './connector-credentials.ts';
 import { isDueForRefresh, type McpOAuthToken } from './oauth-token.ts';
-import { classifyRefreshFailure, formatOAuthError, isClientForgotten } from './token-errors.ts';
+import { classifyRefreshFailure, isClientForgotten } from './token-errors.ts';
 
 interface Deps {
   credentials: IdentityConnectorCredentials;
   store: Pick<IdentityConnectorConfigStore, 'execution'>;
   flows: ActiveOAuthFlows;
   fetch: NetworkFetch;
+  /** Returns what the log may say of a failure. */
+  describeError: (error: unknown) => unknown;
   log: CategoryLogger;
 }
 
@@ -97,7 +99,7 @@ export class ConnectorTokens {
     record: ConnectorRecord,
     token: McpOAuthToken & { refreshToken: string },
   ): Promise<McpOAuthToken | undefined> {
-    const { credentials, flows, log } = this.#deps;
+    const { credentials, flows, describeError, log } = this.#deps;
     const { name, connectorId } = record;
     const revision = flows.refreshRevision(name, scope);
     try {
@@ -113,7 +115,7 @@ export class ConnectorTokens {
     } catch (error) {
       if (hasErrorCode(error, 'MCP_OAUTH_FLOW_STALE')) throw error;
       const { kind, reason } = classifyRefreshFailure(error);
-      const fields = { serverName: name, kind, reason, error: formatOAuthError(error) };
+      const fields = { serverName: name, kind, reason, error: describeError(error) };
       log.warn('OAuth token refresh failed', fields);
       if (kind === 'transient') {
         throw new CodedError('MCP_OAUTH_REFRESH_UNAVAILABLE', {

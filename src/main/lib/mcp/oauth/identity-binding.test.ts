@@ -15,7 +15,6 @@ function openBinding() {
   const { store } = openStore();
   const ann = testIdentityScope('ann');
   const binding = new IdentityOAuthBinding({
-    isIdentityMode: true,
     requireScope: () => ann,
     store,
   });

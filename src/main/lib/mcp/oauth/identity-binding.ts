@@ -25,8 +25,8 @@ export interface IdentityOAuthCapture {
 }
 
 interface Deps {
-  isIdentityMode: boolean;
-  requireScope: () => LocalIdentityScope;
+  /** Returns undefined in shared mode, where connectors belong to no identity. */
+  requireScope: () => LocalIdentityScope | undefined;
   store: Pick<IdentityConnectorConfigStore, 'byName' | 'execution' | 'getRuntimeConnector'>;
 }
 
@@ -41,14 +41,14 @@ export class IdentityOAuthBinding {
     this.#deps = deps;
   }
 
-  /** Returns undefined in shared mode, where connectors belong to no identity. */
+  /** Returns undefined in shared mode. */
   captureIdentityOAuth(
     serverName: string,
     kibuyRevision?: RevisionTracker,
   ): IdentityOAuthCapture | undefined {
-    const { isIdentityMode, requireScope, store } = this.#deps;
-    if (!isIdentityMode) return undefined;
+    const { requireScope, store } = this.#deps;
     const scope = requireScope();
+    if (!scope) return undefined;
     const record: ConnectorRecord | undefined =
       store.byName(scope, serverName) ?? store.getRuntimeConnector(scope, serverName);
     if (!record) throw new ConnectorError('IDENTITY_CONNECTOR_NOT_FOUND');

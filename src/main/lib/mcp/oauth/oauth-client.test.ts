@@ -110,7 +110,7 @@ test('the error of a refused request holds no secret', async () => {
   const body = `secret-token secret ${'x'.repeat(5000)}`;
   const { client } = openClient([new Response(body, { status: 400 })]);
   const refused = client.refreshAccessToken('secret-token', 'me', endpoint, 'secret');
-  const { diagnostics } = formatOAuthError(await refused.catch((error: unknown) => error), false);
+  const { diagnostics } = formatOAuthError(await refused.catch((error: unknown) => error));
   const { responseBody } = diagnostics as { responseBody: string };
   expect(responseBody).toMatch(/^\[REDACTED\] \[REDACTED\] x+\.\.\.\[truncated\]$/);
   expect(responseBody).toHaveLength(4000 + '...[truncated]'.length);

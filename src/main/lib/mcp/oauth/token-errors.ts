@@ -2,7 +2,6 @@ import { sanitizeLogUrl } from '#main/lib/logging/log-redaction.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { CodedError } from '#shared/errors.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 
 export type TokenOperation = 'exchange code for tokens' | 'refresh token';
 
@@ -110,12 +109,13 @@ export function isClientForgotten(error: unknown): boolean {
   );
 }
 
-/** Returns the fields of an OAuth failure for the log. In identity mode that is only the error's name. */
-export function formatOAuthError(
-  error: unknown,
-  isIdentityMode = IS_LOCAL_IDENTITY_PHASE1A,
-): Record<string, unknown> {
-  if (isIdentityMode) return { name: error instanceof Error ? error.name : 'OAuthError' };
+/** Returns an OAuth failure for the log of an installation whose identities keep their sign-ins from each other. */
+export function oauthErrorName(error: unknown): { name: string } {
+  return { name: error instanceof Error ? error.name : 'OAuthError' };
+}
+
+/** Returns an OAuth failure for the log, with all that is known of it. */
+export function formatOAuthError(error: unknown): Record<string, unknown> {
   if (typeof error === 'string') return { message: error };
   if (!(error instanceof Error)) return { message: String(error), value: error };
   const { name, message, stack, cause } = error;

@@ -24,11 +24,10 @@ export interface ProviderBinding {
 }
 
 interface Deps {
-  isIdentityMode: boolean;
   requireScope: () => LocalIdentityScope;
   store: Pick<IdentityConnectorConfigStore, 'byName'>;
   pool: Pick<McpClientPool, 'registerIdentityExternalClient'>;
-  /** Registers the client for everybody. Only an installation with shared connectors has such clients. */
+  /** Registers the client for everybody. Set only where all accounts share their connectors. */
   registerShared?: (client: ProviderClient) => Promise<void>;
 }
 
@@ -39,10 +38,10 @@ interface Deps {
 export async function registerProviderClient(
   provider: ProviderClient,
   binding: ProviderBinding | undefined,
-  { isIdentityMode, requireScope, store, pool, registerShared }: Deps,
+  { requireScope, store, pool, registerShared }: Deps,
 ): Promise<void> {
-  if (!isIdentityMode) {
-    await registerShared?.(provider);
+  if (registerShared) {
+    await registerShared(provider);
     return;
   }
   const { name, client, status } = provider;

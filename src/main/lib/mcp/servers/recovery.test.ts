@@ -108,7 +108,6 @@ test('a provider is registered for the record that it was started for, and runs 
       provider,
       { scope, connectorId: 'provider:calendar', configRevision },
       {
-        isIdentityMode: true,
         requireScope: () => scope,
         store,
         pool: {

@@ -74,7 +74,7 @@ export async function startTestRuntime({
       getIdentityMcpConfigPaths: (identityKey, generation) =>
         PathManager.identityMcpConfigPaths(dataDirectory, identityKey, false, generation),
     },
-    sharedCustomFile: () => path.join(dataDirectory, 'mcp.json'),
+    sharedCustomFile: isIdentityMode ? undefined : path.join(dataDirectory, 'mcp.json'),
     secrets: () => secrets,
     fetch,
     openSignInPage,
@@ -93,7 +93,6 @@ export async function startTestRuntime({
     authorizer: new HostToolAuthorizer(guards),
     confirmations: guards.confirmations,
     clientApprovals: guards.clientApprovals,
-    isIdentityMode,
     ipc: { socketPath: () => socketPath, platform: process.platform, watchIntervalMs: 10 },
     isLazyLoadEnabled: () => true,
     isRegistryDedupEnabled: () => true,

@@ -5,7 +5,6 @@ import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import {
   CloudMemoryIdentityPendingError,
@@ -15,6 +14,7 @@ import {
 import { listSkillSummaries } from '../reflection/reflection.ts';
 import { retryCloudRemovals } from '../reminders/cloud-removals.ts';
 import { DEFAULT_AGENT_NAME } from '../store/awareness-paths.ts';
+import { AwarenessIdentityContext } from '../store/identity-context.ts';
 import { createCloudMemoryAccess } from './active/access.ts';
 import { ActiveCloudMemory, type CloudIdentity } from './active/active-cloud-memory.ts';
 import { CloudMemoryMigrations } from './active/migration-status.ts';
@@ -51,7 +51,7 @@ function getActiveCloudMemory(): ActiveCloudMemory {
       ),
     askConsent: (agent) => getCloudMemoryMigrations().askOnce(agent),
     onSynchronised: retryCloudRemovals,
-    isOwnershipConfirmed: IS_LOCAL_IDENTITY_PHASE1A,
+    isOwnershipConfirmed: new AwarenessIdentityContext().isIdentityMode,
   });
   return active;
 }

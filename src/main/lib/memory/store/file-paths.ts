@@ -1,10 +1,10 @@
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { getDevizovevDir, getIdentitySdkDataDir } from '#main/lib/data/paths/path-manager.ts';
+import { getIdentitySdkDataDir } from '#main/lib/data/paths/path-manager.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { errorCode } from '#shared/errors.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { isRolloutMemoryFile } from '#shared/memory/memory-files.ts';
+import { AwarenessIdentityContext } from './identity-context.ts';
 
 /** A file of an agent, in the one directory where it belongs. */
 export interface EditableAwarenessFile {
@@ -37,12 +37,12 @@ export function resolveEditableAwarenessFile(
 /** Returns the directory with the links above it resolved. Throws if a link leads it to other data. */
 export async function getCanonicalAwarenessDir(
   directory: string,
-  isIsolated = IS_LOCAL_IDENTITY_PHASE1A,
+  { isIdentityMode } = new AwarenessIdentityContext(),
 ): Promise<string> {
-  const home = isIsolated ? getIdentitySdkDataDir() : getDevizovevDir();
+  const home = getIdentitySdkDataDir();
   const realHome = await resolveAwarenessPathForCreation(home);
   const expected = path.join(realHome, path.relative(home, directory));
-  if (isIsolated) return expected;
+  if (isIdentityMode) return expected;
   const parent = await resolveAwarenessPathForCreation(path.dirname(directory));
   const isElsewhere = parent !== path.dirname(expected);
   if (isElsewhere && (isPathInside(realHome, parent) || isPathInside(parent, realHome))) {

@@ -5,20 +5,20 @@ import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.t
 
 /** The identity under which a memory operation started. */
 export class AwarenessIdentityContext {
-  /** Is null while identities are not isolated; the context then checks nothing. */
+  /** Null where all accounts share the memory. The context then checks nothing. */
   readonly scope: Readonly<LocalIdentityScope> | null;
+  /** Whether each identity has a memory of its own. */
+  readonly isIdentityMode: boolean;
 
-  constructor(isIsolated = IS_LOCAL_IDENTITY_PHASE1A) {
-    const scope = isIsolated ? getChatIdentityScope() : undefined;
+  constructor(isIdentityMode = IS_LOCAL_IDENTITY_PHASE1A) {
+    const scope = isIdentityMode ? getChatIdentityScope() : undefined;
     this.scope = scope ? Object.freeze({ ...scope }) : null;
-    this.#isIsolated = isIsolated;
+    this.isIdentityMode = isIdentityMode;
   }
-
-  readonly #isIsolated: boolean;
 
   /** Throws unless the captured identity is active and the calling operation runs under it. */
   assertCurrent(): void {
-    if (!this.#isIsolated) return;
+    if (!this.isIdentityMode) return;
     if (!this.scope) throw new LocalIdentityError('IDENTITY_SCOPE_STALE');
     assertLocalIdentityScope(this.scope);
     const current = getChatIdentityScope();

@@ -8,9 +8,9 @@ const contextOverride =
 /** Returns why a command must not run because it would take the managed Lark CLI out of its identity, or null. */
 export function larkIdentityShellBlockReason(
   command: string,
-  isIdentityIsolated: boolean = IS_LOCAL_IDENTITY_PHASE1A,
+  isIdentityMode = IS_LOCAL_IDENTITY_PHASE1A,
 ): string | null {
-  if (!isIdentityIsolated) return null;
+  if (!isIdentityMode) return null;
   if (matchesInDialect(command, 'posix', (name) => coreProgram.test(name))) {
     return 'Direct lark-cli-core execution is blocked. Use the managed lark-cli command.';
   }

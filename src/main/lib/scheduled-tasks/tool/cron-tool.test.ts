@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { findPhaseRestriction } from '#main/auth/identity/phase-restriction.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { localProjects } from '#main/lib/data/projects/schema.ts';
 import { scheduledTasks } from '#main/lib/data/scheduled-tasks/schema.ts';
@@ -25,12 +26,12 @@ const cron = (expr: string): Schedule => ({ kind: 'cron', expr, tz: 'Asia/Shangh
 test('the agent adds, changes and removes a task, unless the tool is closed', async () => {
   const clock = new TestScheduler('2027-01-04T08:00:00Z');
   let isScoped = false;
-  const call = (input: Record<string, unknown>, isIsolated = false) =>
+  const call = (input: Record<string, unknown>, isIdentityMode = false) =>
     clock.asUser(async (service) => {
       const tool = createCronTool({
         ...noticeDeps,
         getService: () => service,
-        isIsolated,
+        findRestriction: () => findPhaseRestriction('mcp.cron', isIdentityMode),
         isScopedToProject: () => isScoped,
         now: Date.now,
       });

@@ -1,6 +1,5 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
-import { rejectInLocalIdentityPhase1A } from '#main/auth/identity/phase-restriction.ts';
 import { getChatRow, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
@@ -19,8 +18,8 @@ interface Deps extends PeakNoticeDeps {
   getService: () => CronService;
   /** Handles the requests for cloud schedules and automations. Without it, only local tasks exist. */
   handleCloud?: (input: Record<string, unknown>, call: HostToolCall) => Promise<unknown>;
-  /** While identities are isolated, the tool is closed and agents do not see it. */
-  isIsolated: boolean;
+  /** Returns why the tool is closed, if it is. Agents then do not see it. */
+  findRestriction: () => Error | undefined;
   /** Returns whether the agent reaches only the tasks of its conversation's project. */
   isScopedToProject: () => boolean;
   now: () => number;
@@ -52,7 +51,7 @@ export function createCronTool(deps: Deps): BuiltinTool {
       'Creates, changes, lists, runs and removes scheduled tasks. Each run is a new conversation that gets only ' +
       'the message in its payload, so write that message to stand alone.',
     inputSchema: z.toJSONSchema(inputSchema) as BuiltinTool['inputSchema'],
-    isVisible: () => !deps.isIsolated,
+    isVisible: () => !deps.findRestriction(),
     run: (input, call) => handleCron(input, call, deps),
   };
 }
@@ -62,7 +61,8 @@ async function handleCron(
   call: HostToolCall,
   deps: Deps,
 ): Promise<CallToolResult> {
-  rejectInLocalIdentityPhase1A('mcp.cron', deps.isIsolated);
+  const restriction = deps.findRestriction();
+  if (restriction) throw restriction;
   if ([input.job, input.patch].some((value) => isRecord(value) && 'location' in value)) {
     return refuse(
       'INVALID_ARGUMENT: use top-level location=cloud or location=local, not job.location or patch.location.',

@@ -20,9 +20,9 @@ interface InstalledSkillVersion {
 export function resolveMarketSkillInstallState(
   skill: Pick<MarketSkillCard, 'id' | 'name' | 'version'> & MarketSkillInstallState,
   installedSkills: readonly InstalledSkillVersion[],
-  isIdentityIsolated = IS_LOCAL_IDENTITY_PHASE1A,
+  isIdentityMode = IS_LOCAL_IDENTITY_PHASE1A,
 ): MarketSkillInstallState {
-  if (isIdentityIsolated) {
+  if (isIdentityMode) {
     const { installed, installedVersion, hasUpdate, installFolderName } = skill;
     return { installed, installedVersion, hasUpdate, installFolderName };
   }

@@ -93,7 +93,7 @@ export class BrowserPoolEntry {
         executeTool,
       },
       { scope, connectorId, configRevision },
-      { isIdentityMode: true, requireScope: () => scope, store, pool },
+      { requireScope: () => scope, store, pool },
     );
   }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
-import { runWithTestIdentity } from '#test/identity.ts';
+import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import {
   type MarketplaceConfig,
   SsoTicketUnavailableError,
@@ -36,7 +36,7 @@ test('the configuration is there without a connection, but never its secrets', a
       if (isOnline) return config;
       throw new Error('offline');
     },
-    isIdentityMode: true,
+    captureOwner: () => testIdentityScope(),
     log,
   });
   await runWithTestIdentity(async () => {

@@ -2,6 +2,7 @@ import * as z from 'zod';
 import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { errorMessage } from '#shared/errors.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { EnterpriseEntryModes, EntryMode } from '#shared/skills/enterprise-market.ts';
 import {
@@ -16,7 +17,8 @@ interface Deps {
   /** Returns a function that throws once the identity has changed. */
   captureGuard: () => () => void;
   fetch: (organizationId: string) => Promise<MarketplaceConfig>;
-  isIdentityMode: boolean;
+  /** Returns the identity that the caller works for, or undefined where all accounts share their extensions. */
+  captureOwner: () => LocalIdentityScope | undefined;
   log: CategoryLogger;
 }
 
@@ -95,11 +97,11 @@ export class MarketplaceConfiguration {
   }
 
   loadMarketplaceConfigCache(organizationId: string): MarketplaceConfig | null {
-    const { isIdentityMode, log } = this.#deps;
+    const { captureOwner, log } = this.#deps;
     try {
       const own = getSetting(cacheOf(organizationId), { throwOnError: true });
       // The global value may be that of another identity.
-      if (own || isIdentityMode) return own;
+      if (own || captureOwner()) return own;
       const legacy = getSetting(legacyCache, { throwOnError: true });
       if (legacy) {
         const message = 'Loaded marketplace config cache from legacy global key';

@@ -46,7 +46,8 @@ interface Deps extends ConnectorInstallDeps {
   /** Throws if the organisation manages the folder itself. */
   assertReplaceable: (type: 'skills' | 'plugins', folderName: string) => void;
   getNowIso: () => string;
-  isIdentityMode: boolean;
+  /** Returns the identity that the caller works for, or undefined where all accounts share their extensions. */
+  captureOwner: () => LocalIdentityScope | undefined;
 }
 
 /** Installs what an organisation's market offers. Download addresses expire, so each is renewed once. */
@@ -99,8 +100,8 @@ export class EnterpriseMarketplaceInstallService extends EnterpriseConnectorInst
     contentType: EnterpriseContentType,
     item: NamedItem,
   ): Promise<NamedItem> {
-    const { marketplace, isIdentityMode, log } = this.#deps;
-    if (isIdentityMode && contentType !== 'connectors') {
+    const { marketplace, captureOwner, log } = this.#deps;
+    if (contentType !== 'connectors' && captureOwner()) {
       return marketplace.authorizeItem(contentType, item.id);
     }
     const fresh = await this.refreshEnterpriseMarketItemDownloadInfo(contentType, item);

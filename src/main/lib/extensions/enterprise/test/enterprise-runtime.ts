@@ -2,7 +2,11 @@ import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { onTestFinished } from 'vitest';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
-import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import {
+  captureLocalIdentityScope,
+  getChatIdentityScope,
+  runWithChatIdentityScope,
+} from '#main/auth/identity/scope.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import type {
@@ -116,7 +120,7 @@ export async function startEnterpriseRuntime<Backend extends LocalBackend>(
     fetch: backend.fetch,
     tracking: { trackImmediate: async (event) => events.push(event) > 0 },
     client: 'desktop',
-    isIdentityMode: true,
+    captureOwner: () => captureLocalIdentityScope(getChatIdentityScope()),
     now: () => clock.now,
     log,
   });

@@ -11,9 +11,9 @@ import { findPluginManifest, parseManifest } from './manifest.ts';
 export async function isSharedExtensionPackage(
   directory: string,
   kind: 'skills' | 'plugins',
-  isIsolated = IS_LOCAL_IDENTITY_PHASE1A,
+  isIdentityMode = IS_LOCAL_IDENTITY_PHASE1A,
 ): Promise<boolean> {
-  if (!isIsolated) return true;
+  if (!isIdentityMode) return true;
   return kind === 'skills' ? isSharedSkill(directory) : isSharedPlugin(directory);
 }
 
@@ -21,9 +21,8 @@ export async function isSharedExtensionPackage(
 export async function assertSharedExtensionPackage(
   directory: string,
   kind: 'skills' | 'plugins',
-  isIsolated = IS_LOCAL_IDENTITY_PHASE1A,
 ): Promise<void> {
-  if (await isSharedExtensionPackage(directory, kind, isIsolated)) return;
+  if (await isSharedExtensionPackage(directory, kind)) return;
   throw new Error('The package is managed by an organisation');
 }
 

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, renameSync } from 'node:fs';
 import path from 'node:path';
 import { onTestFinished } from 'vitest';
+import { captureLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { identityHash } from '#main/lib/data/paths/path-layout.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { installTestIdentity, testIdentityScope } from '#test/identity.ts';
@@ -25,7 +26,7 @@ export function openPlugins(overrides: Partial<ServiceDeps> = {}) {
   const directories = new PluginDirectories({
     extensions,
     personalDirectory: (name, owner) => path.join(ownDirectory(owner!.identityKey), name),
-    isIdentityMode: true,
+    captureScope: () => captureLocalIdentityScope(getChatIdentityScope()),
   });
   const changes: string[] = [];
   const shown: string[] = [];

@@ -1,13 +1,12 @@
 import * as z from 'zod';
 import {
   assertLocalIdentityScope,
-  captureLocalIdentityScope,
+  captureDataOwner,
   getChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { CodedError } from '#shared/errors.ts';
-import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { EnterprisePluginSubmissionError } from './submission-error.ts';
 
 const credentialsSchema = z.object({
@@ -61,9 +60,7 @@ export class EnterpriseJupaUploadProvider {
   ): Promise<void> {
     const { fetchImpl = getNetworkRuntime().getFetch(), timeoutMs = defaultTimeoutMs } = this.#deps;
     if (!isUploadAddress(credentials.bucket_endpoint)) throw invalidCredentials();
-    const scope = IS_LOCAL_IDENTITY_PHASE1A
-      ? captureLocalIdentityScope(getChatIdentityScope())
-      : undefined;
+    const scope = captureDataOwner(getChatIdentityScope());
     const body = new FormData();
     for (const [name, value] of Object.entries(credentials.form_data)) body.append(name, value);
     const file = new Blob([new Uint8Array(zipBuffer)], { type: 'application/zip' });

@@ -154,14 +154,14 @@ export function detachComputerUseSkillsFromBuiltinState(state: BuiltinDefaults):
 export function canRetireDevelopmentOfflinePptx(
   folderNamesBySource: Readonly<Record<string, readonly string[]>>,
   product: {
-    isIdentityIsolated: boolean;
+    isIdentityMode: boolean;
     isProfileReady: boolean;
     excludedIds: readonly string[];
     runtimeModes: readonly SkillPolicyMode[];
   },
 ): boolean {
-  const { isIdentityIsolated, isProfileReady, excludedIds, runtimeModes } = product;
-  if (isIdentityIsolated || !isProfileReady || excludedIds.includes('pptx')) return false;
+  const { isIdentityMode, isProfileReady, excludedIds, runtimeModes } = product;
+  if (isIdentityMode || !isProfileReady || excludedIds.includes('pptx')) return false;
   if (runtimeModes.length === 0 || !folderNamesBySource.main?.includes('pptx')) return false;
   return runtimeModes.every(({ sessionNamespace }) => {
     const policy = resolveModeBuiltinSkillPolicy(

@@ -313,7 +313,7 @@ test('an enabled builtin server carries the values and the token of the user', (
 
 test('the development version of "pptx" retires only once every mode has the released one', () => {
   const product = {
-    isIdentityIsolated: false,
+    isIdentityMode: false,
     isProfileReady: true,
     excludedIds: [],
     runtimeModes: [{ sessionNamespace: 'standard' }],
@@ -323,7 +323,7 @@ test('the development version of "pptx" retires only once every mode has the rel
   expect(canRetire()).toBe(true);
   expect(canRetire({}, [])).toBe(false);
   for (const change of [
-    { isIdentityIsolated: true },
+    { isIdentityMode: true },
     { isProfileReady: false },
     { excludedIds: ['pptx'] },
     { runtimeModes: [] },

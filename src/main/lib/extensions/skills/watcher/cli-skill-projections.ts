@@ -38,8 +38,8 @@ interface ProjectionCoordinator {
 
 interface Deps {
   projectionRoot: string;
-  isIdentityIsolated: boolean;
-  /** Is called after each removal. */
+  isIdentityMode: boolean;
+  /** Called after each removal. */
   markChanged: () => void;
   log: CategoryLogger;
 }
@@ -47,10 +47,10 @@ interface Deps {
 /** Removes the projections that no connector needs any more. Files in the root stay. */
 export async function removeOrphanCliSkillProjections(
   activeNames: readonly string[],
-  { projectionRoot, isIdentityIsolated, markChanged, log }: Deps,
+  { projectionRoot, isIdentityMode, markChanged, log }: Deps,
   coordinator?: ProjectionCoordinator,
 ): Promise<void> {
-  if (isIdentityIsolated) return;
+  if (isIdentityMode) return;
   const active = new Set(activeNames.map(projectionDirectoryName));
   const entries = await readdir(projectionRoot, { withFileTypes: true }).catch(() => []);
   for (const { name } of entries.filter(

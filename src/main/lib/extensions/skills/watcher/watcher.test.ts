@@ -38,7 +38,6 @@ function createWatcher(watch: typeof watchDirectories) {
   const watcher = new SkillDirectoryWatcher({
     managedDirectory: path.join(home, 'managed'),
     getPersonalDirectory: ({ identityKey }) => path.join(home, identityKey),
-    isIdentityIsolated: true,
     identity: {
       getLocalIdentityStatus: () =>
         at.user ? { state: 'active', scope: scopeOf(at.user) } : { state: 'signed_out' },
@@ -184,12 +183,12 @@ test('only the projections that no connector needs are removed', async () => {
     changes += 1;
   };
   const deps = { projectionRoot, markChanged, log: silentLogger };
-  await removeOrphanCliSkillProjections(['kept'], { ...deps, isIdentityIsolated: true });
+  await removeOrphanCliSkillProjections(['kept'], { ...deps, isIdentityMode: true });
   expect(readdirSync(projectionRoot)).toHaveLength(3);
   const removed: string[] = [];
   await removeOrphanCliSkillProjections(
     ['kept'],
-    { ...deps, isIdentityIsolated: false },
+    { ...deps, isIdentityMode: false },
     {
       async removeOrphan(directory, remove) {
         removed.push(path.basename(directory));

@@ -25,8 +25,8 @@ interface Deps {
     saveConfig(channelId: string, config: ChannelConfig): Promise<void>;
     saveConfigOnly(channelId: string, config: ChannelConfig): Promise<void>;
   };
-  /** Whether settings belong to an identity. Every change of theirs then restarts the channel. */
-  isIdentityIsolated?: boolean;
+  /** Whether the channel keeps running when a change leaves its connection as it is. */
+  keepsConnection?: boolean;
 }
 
 /** Reads and stores the settings of the Feishu and Lark channels. */
@@ -54,7 +54,7 @@ export class FeishuChannelConfigurationService {
     input: FeishuConfigInput,
     authMethod: 'manual' | 'qr' = 'manual',
   ): Promise<{ success: true }> {
-    const { channelManager, isIdentityIsolated = true } = this.#deps;
+    const { channelManager, keepsConnection = false } = this.#deps;
     const event = { channel_id: channelId, auth_method: authMethod };
     const stored = channelManager.getConfig(channelId);
     try {
@@ -69,7 +69,7 @@ export class FeishuChannelConfigurationService {
         stored.appId === config.appId &&
         stored.appSecret === appSecret &&
         stored.enabled === config.enabled;
-      if (isSameConnection && !isIdentityIsolated) {
+      if (isSameConnection && keepsConnection) {
         await channelManager.saveConfigOnly(channelId, config);
       } else {
         await channelManager.saveConfig(channelId, config);

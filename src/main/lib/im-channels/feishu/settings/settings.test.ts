@@ -9,9 +9,9 @@ import { FeishuRegistrationClient } from './registration-client.ts';
 let stored: ChannelConfig | undefined;
 let restarts: number;
 
-const createService = (isIdentityIsolated = true): FeishuChannelConfigurationService =>
+const createService = (keepsConnection = false): FeishuChannelConfigurationService =>
   new FeishuChannelConfigurationService({
-    isIdentityIsolated,
+    keepsConnection,
     channelManager: {
       getConfig: () => stored,
       async saveConfig(_channelId, config) {
@@ -53,7 +53,7 @@ it('shows the secret masked, and keeps the stored one when the mask comes back',
 });
 
 it('restarts a channel of an installation without identities only if its connection changes', async () => {
-  const service = createService(false);
+  const service = createService(true);
   await service.save('feishu', input);
   await service.save('feishu', { ...input, accessPolicy: 'pairing' });
   expect(restarts).toBe(1);

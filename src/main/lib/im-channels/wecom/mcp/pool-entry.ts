@@ -41,7 +41,7 @@ export class WecomPoolEntry {
         executeTool: (name, input, signal) => guard(() => server.callTool(name, input, signal)),
       },
       { scope, connectorId, configRevision },
-      { isIdentityMode: true, requireScope: () => scope, store, pool },
+      { requireScope: () => scope, store, pool },
     );
   }
 

@@ -8,8 +8,8 @@ export interface AuthFilesDeps {
   /** Returns the directory that holds the identity's files of the channel. */
   getChannelAuthDirectory: () => string;
   encryption: IdentityEncryptionProvider;
-  /** Without it, the files are those of an installation, and some can still be plain JSON. */
-  isIdentityIsolated: boolean;
+  /** The directory of an installation whose accounts share their files. Some of those can still be plain JSON. */
+  sharedDirectory: string;
 }
 
 const DEFAULT_ACCOUNT_ID = 'default';
@@ -49,8 +49,8 @@ export class WhatsAppAuthFiles {
 
   /** Throws unless the directory belongs to the current identity and its files can be encrypted. */
   assertIdentityAuthDirectory(directory: string): void {
-    const { isIdentityIsolated, getChannelAuthDirectory, encryption } = this.#deps;
-    if (!isIdentityIsolated) return;
+    const { getChannelAuthDirectory, encryption } = this.#deps;
+    if (this.#isShared) return;
     const name = path.basename(directory);
     const own = path.resolve(getChannelAuthDirectory(), 'auth', name);
     if (!accountIdPattern.test(name) || path.resolve(directory) !== own) {
@@ -78,11 +78,10 @@ export class WhatsAppAuthFiles {
 
   /** Returns undefined if there is no such file. */
   async readIdentityAuthFile(directory: string, fileName: string): Promise<string | undefined> {
-    const { isIdentityIsolated, encryption } = this.#deps;
     try {
       const bytes = await readFile(this.#locate(directory, fileName));
-      const text = isIdentityIsolated ? '' : bytes.toString();
-      return plainJson.test(text) ? text : encryption.decryptString(bytes);
+      const text = this.#isShared ? bytes.toString() : '';
+      return plainJson.test(text) ? text : this.#deps.encryption.decryptString(bytes);
     } catch (error) {
       if (errorCode(error) === 'ENOENT') return undefined;
       throw error;
@@ -100,6 +99,10 @@ export class WhatsAppAuthFiles {
       if (errorCode(error) === 'ENOENT') return [];
       throw error;
     }
+  }
+
+  get #isShared(): boolean {
+    return this.#deps.getChannelAuthDirectory() === this.#deps.sharedDirectory;
   }
 
   #locate(directory: string, fileName: string): string {

@@ -51,7 +51,7 @@ describe('the directory of an account', () => {
   });
 
   it('can hold plain JSON of an earlier version while identities share it', async () => {
-    const shared = await createTestAuth({ isIdentityIsolated: false });
+    const shared = await createTestAuth({ isShared: true });
     await mkdir(shared.authDir, { recursive: true });
     await writeFile(path.join(shared.authDir, CREDS_FILE), JSON.stringify(creds));
     expect(await shared.auth.readAuthState(shared.authDir)).toBe('linked');

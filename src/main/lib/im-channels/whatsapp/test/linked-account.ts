@@ -18,15 +18,12 @@ export const testEncryption = {
 };
 
 /** Returns the credentials of an identity in a new directory. */
-export async function createTestAuth(
-  options: Partial<ConstructorParameters<typeof WhatsAppAuthFiles>[0]> = {},
-) {
+export async function createTestAuth({ isShared = false, encryption = testEncryption } = {}) {
   const root = await mkdtemp(path.join(tmpdir(), 'whatsapp-'));
   const files = new WhatsAppAuthFiles({
     getChannelAuthDirectory: () => root,
-    encryption: testEncryption,
-    isIdentityIsolated: true,
-    ...options,
+    encryption,
+    sharedDirectory: isShared ? root : '',
   });
   const auth = new WhatsAppAuth({ files, log: silentLogger, queueTimeoutMs: 2000 });
   return { root, files, auth, authDir: files.getAuthDir() };

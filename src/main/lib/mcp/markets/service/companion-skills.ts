@@ -37,7 +37,7 @@ export interface ConnectorSkillInstaller {
 }
 
 interface Deps {
-  isIdentityMode: boolean;
+  /** Returns undefined where connectors bring no skills, because the skills belong to identities. */
   skills: () => ConnectorSkillInstaller | undefined;
   getMarketConnectorByServerIdSync: (serverId: string) => CatalogConnector | undefined;
   log: Pick<CategoryLogger, 'warn'>;
@@ -66,7 +66,7 @@ export class CompanionSkills {
     options: InstallOptions = {},
   ): Promise<SkillInstallResult> {
     const { assertCurrent, allowReplacement = true, skipConnectorLookup = false } = options;
-    const skills = this.#deps.isIdentityMode ? undefined : this.#deps.skills();
+    const skills = this.#deps.skills();
     if (!skills) return { installed: [], skipped: [], warnings: [] };
     const connector = skipConnectorLookup
       ? undefined
@@ -95,7 +95,7 @@ export class CompanionSkills {
     serverId: string,
     entry: StoredServerConfig,
   ): Promise<SkillUninstallResult> {
-    const skills = this.#deps.isIdentityMode ? undefined : this.#deps.skills();
+    const skills = this.#deps.skills();
     if (!skills) return { removed: [], skipped: [], warnings: [] };
     const connector = getInstalledApiMarketDefinition(serverId, entry)
       ? undefined

@@ -70,21 +70,21 @@ test('companion skills never fail their connector', async () => {
     skipped: [],
     warnings: [],
   }));
-  const create = (isIdentityMode: boolean) =>
+  const installer: ConnectorSkillInstaller = {
+    installConnectorBundledSkills: install,
+    uninstallConnectorBundledSkills: async () => {
+      throw new Error('locked');
+    },
+    formatSkillOperationError: (message) => `Sorry: ${message}`,
+  };
+  const create = (skills?: ConnectorSkillInstaller) =>
     new CompanionSkills({
-      isIdentityMode,
-      skills: () => ({
-        installConnectorBundledSkills: install,
-        uninstallConnectorBundledSkills: async () => {
-          throw new Error('locked');
-        },
-        formatSkillOperationError: (message) => `Sorry: ${message}`,
-      }),
+      skills: () => skills,
       getMarketConnectorByServerIdSync: () => connector,
       log,
     });
   const definition = { marketId: 'market' };
-  const skills = create(false);
+  const skills = create(installer);
   const installWith = async (options: object) => {
     await skills.installBundledSkillsForMarketServer('notes', definition, options);
     return install.mock.lastCall![0].items.map(({ id }) => id);
@@ -92,8 +92,8 @@ test('companion skills never fail their connector', async () => {
   expect(await installWith({})).toEqual(['a', 'b']);
   expect(await installWith({ allowReplacement: false })).toEqual(['a']);
   expect(await installWith({ allowReplacement: false, skipConnectorLookup: true })).toEqual([]);
-  await create(true).installBundledSkillsForMarketServer('notes', definition);
-  expect(install).toHaveBeenCalledTimes(3);
+  const none = await create().installBundledSkillsForMarketServer('notes', definition);
+  expect(none).toEqual({ installed: [], skipped: [], warnings: [] });
 
   const warnings = [{ skillId: 'connector-bundled-skills', message: 'Sorry: locked' }];
   expect(await skills.uninstallBundledSkillsForMarketServer('notes', {})).toMatchObject({

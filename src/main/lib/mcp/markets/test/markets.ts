@@ -85,7 +85,6 @@ export async function startTestMarkets<Backend extends LocalBackend>(
     dataPath: (...segments) => path.join(folder, ...segments),
     dialogs: () => ({ open: async () => [] }),
     dropProviderTokens() {},
-    isIdentityMode: true,
     log,
   });
   return {
