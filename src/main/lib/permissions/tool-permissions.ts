@@ -1,5 +1,6 @@
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
+import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
 import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
 import { isRecord } from '#shared/json.ts';
@@ -21,13 +22,13 @@ import type {
 } from './interactions/tool-confirmation-registry.ts';
 import { readInteractionDenial } from './interactions/tool-denial.ts';
 import type { PermissionModeService } from './permission-mode-service.ts';
-import type { ToolSandbox } from './permission-sandbox.ts';
+import type { SandboxVerdict, ToolSandbox } from './permission-sandbox.ts';
 import { larkIdentityShellBlockReason } from './policy/lark-context.ts';
 import type { PolicyVerdict } from './policy/policy-rules.ts';
 import type { SecurityPolicy } from './policy/security-policy.ts';
-import { judgeShellCall } from './policy/shell-verdict.ts';
+import { judgeShellCall, type PolicyGate } from './policy/shell-verdict.ts';
 import type { ExportedVariables } from './replaced-programs.ts';
-import type { FindSecretRelease } from './secret-release.ts';
+import type { FindSecretRelease, SecretRelease } from './secret-release.ts';
 import { grantedTurnOf, isOwnersTurn, type SessionAutoAllow } from './session-auto-allow.ts';
 import {
   coverageOf,
@@ -84,7 +85,21 @@ export type ToolDecision =
   | { behavior: 'allow'; updatedInput?: Record<string, unknown> }
   | { behavior: 'deny'; denial: ToolDenial };
 
-/** What the rules and the sandbox say about a call. */
+/** What the rules, the sandbox and the protected secrets say about a call. */
+interface Findings {
+  mode: PermissionMode;
+  action: ToolAction;
+  taskDirectory: string;
+  gate: PolicyGate;
+  /** The rule that `gate` stems from. */
+  given?: PolicyVerdict;
+  confinement?: SandboxVerdict;
+  sentSecret?: SecretRelease;
+  /** The number of identical calls in a row if they are due a prompt, and 0 otherwise. */
+  repetitions: number;
+}
+
+/** The outcome of weighing them. */
 interface Judgement {
   action: ToolAction;
   taskDirectory: string;
@@ -213,18 +228,56 @@ export class ToolPermissions {
     const confinement = await sandbox?.judgeAction(turn, action, call.cwd);
     if (confinement?.decision === 'forbidden') return blocked(confinement.reason);
 
+    const { judgement, release, isReviewable } = this.#weigh(call, {
+      mode,
+      action,
+      taskDirectory,
+      gate,
+      given,
+      confinement,
+      sentSecret,
+      // A repetition is what the agent asked for again, whatever the call was narrowed to since.
+      repetitions: this.#budget.countRepetitions(turn, toolName, input),
+    });
+    if (reviewer && isReviewable) {
+      const boundary = describeBoundary(action, {
+        isOutside: call.blockedPath !== undefined,
+        isFlagged: judgement.verdict !== undefined,
+        isGranted: confinement?.decision === 'allow',
+        isBuiltinRead,
+        rulesEnabled: reviewer.settings.rulesEnabled,
+      });
+      return this.#review(reviewer, call, judgement, boundary);
+    }
+    const isSilent = judgement.isAllowed && judgement.repetitions === 0;
+    const denial = isSilent ? undefined : await this.#askUser(call, judgement);
+    if (denial) return denial;
+    release?.grant();
+    // What was judged, and maybe shown, is a document. The script must not find another way to use the approval.
+    const document = action.kind === 'command' && action.environment === 'local' && action.document;
+    if (document && mode !== 'full_access') call.input = { ...input, command: document.confined };
+    return undefined;
+  }
+
+  /** Decides whether a call that nothing forbids needs an approval, and what the user has to be told. */
+  #weigh(
+    { turn, connectorTool }: GuardedToolCall,
+    findings: Findings,
+  ): { judgement: Judgement; release?: SecretRelease; isReviewable: boolean } {
+    const { mode, action, taskDirectory, gate, given, confinement, repetitions } = findings;
+    const { agreedAccess } = turn.policy.approvals;
     const verdict = gate.decision === 'prompt' ? given : undefined;
     const isHarmless =
       (action.kind === 'command' && action.isReadOnly) ||
       (action.kind === 'deletion' && action.isCleanUp === true);
-    const release = isHarmless ? undefined : sentSecret;
+    const release = isHarmless ? undefined : findings.sentSecret;
     const risk = confinement?.decision === 'prompt' ? confinement.warning : undefined;
     const warning = release && risk ? `${release.warning} ${risk}` : (release?.warning ?? risk);
     // A rule that demands a prompt demands it every time, so no task-wide approval is offered.
     const coverage = verdict || warning ? undefined : coverageOf(action);
     const isGranted = confinement?.decision === 'allow';
     // Full access is the owner's. It lends a guest none of the owner's accounts.
-    const isLent = call.connectorTool !== undefined && turn.policy.requester === 'guest';
+    const isLent = connectorTool !== undefined && turn.policy.requester === 'guest';
     const isFree =
       (mode === 'full_access' && !isLent) || isHarmless || createsSandboxedDocument(action);
     const isReplaced = action.kind === 'command' && action.usesReplacedPrograms;
@@ -233,29 +286,11 @@ export class ToolPermissions {
       this.#isAllowedForTask(turn, coverage) ||
       (agreedAccess === 'folder' && isConfined(action, coverage, taskDirectory, turn.policy));
     const isAllowed = !release && (isApproved || isGranted || (!verdict && !warning && isFree));
-    const repetitions = this.#budget.countRepetitions(turn, toolName, input);
-    const judgement = { action, taskDirectory, verdict, warning, isAllowed, repetitions, coverage };
-
-    const isReviewable = !isApproved && gate.kind !== 'terminal' && !warning && repetitions === 0;
-    if (reviewer && isReviewable) {
-      const { rulesEnabled } = reviewer.settings;
-      const facts = { isOutside: call.blockedPath !== undefined, isFlagged: verdict !== undefined };
-      const boundary = describeBoundary(action, {
-        ...facts,
-        isGranted,
-        isBuiltinRead,
-        rulesEnabled,
-      });
-      return this.#review(reviewer, call, judgement, boundary);
-    }
-    const isSilent = isAllowed && repetitions === 0;
-    const denial = isSilent ? undefined : await this.#askUser(call, judgement);
-    if (denial) return denial;
-    release?.grant();
-    // What was judged, and maybe shown, is a document. The script must not find another way to use the approval.
-    const document = action.kind === 'command' && action.environment === 'local' && action.document;
-    if (document && mode !== 'full_access') call.input = { ...input, command: document.confined };
-    return undefined;
+    return {
+      judgement: { action, taskDirectory, verdict, warning, isAllowed, repetitions, coverage },
+      release,
+      isReviewable: !isApproved && gate.kind !== 'terminal' && !warning && repetitions === 0,
+    };
   }
 
   async #review(
