@@ -23,6 +23,7 @@ import {
 } from '#main/lib/data/scheduled-tasks/schema.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import {
+  type AdmissionContext,
   type AdmissionFields,
   type AdmissionRow,
   type AdmissionState,
@@ -34,6 +35,8 @@ import {
 
 type Changes = SQLiteUpdateSetSource<typeof table>;
 type Guard = SQL | undefined;
+/** A record as it was read. A write fails if the record has changed since. */
+type Occurrence = Pick<AdmissionRow, 'id' | 'operationVersion'>;
 
 const localWait = { state: 'local_initial_wait', localInitial: true } as const;
 
@@ -199,27 +202,22 @@ export class ScheduledTaskAdmissionRepository {
   }
 
   rebindContextChangedOccurrenceAsLocalInitial(
-    id: string,
-    version: number,
-    accountId: string,
-    environmentKey: string,
+    occurrence: Occurrence,
+    { accountId, environmentKey }: AdmissionContext,
     now: number,
   ): boolean {
-    return this.#rebind(id, version, { ...toLocalTimer(), accountId, environmentKey }, now);
+    return this.#rebind(occurrence, { ...toLocalTimer(), accountId, environmentKey }, now);
   }
 
   rebindContextChangedOccurrenceAsWaitingRegister(
-    id: string,
-    version: number,
-    accountId: string,
-    environmentKey: string,
-    reserveAt: number,
-    fallbackAt: number,
+    occurrence: Occurrence,
+    { accountId, environmentKey }: AdmissionContext,
+    { reserveAt, fallbackAt }: { reserveAt: number; fallbackAt: number },
     now: number,
   ): boolean {
     const binding = { accountId, environmentKey, reserveAt, fallbackAt, localInitial: false };
     const changes = { ...clearedServerFields, ...binding, state: 'waiting_register' } as const;
-    return this.#rebind(id, version, changes, now);
+    return this.#rebind(occurrence, changes, now);
   }
 
   getMaterializedThrough(taskId: string, schedule: string): number | undefined {
@@ -252,9 +250,9 @@ export class ScheduledTaskAdmissionRepository {
     getDatabase().delete(table).where(isOld).run();
   }
 
-  #rebind(id: string, version: number, changes: Changes, now: number): boolean {
+  #rebind({ id, operationVersion }: Occurrence, changes: Changes, now: number): boolean {
     const guards = [isCurrentAndUnstarted(), gt(table.scheduledAt, now)];
-    return this.#transition(changes, id, CANCELLABLE_STATES, version, guards);
+    return this.#transition(changes, id, CANCELLABLE_STATES, operationVersion, guards);
   }
 
   #transition(

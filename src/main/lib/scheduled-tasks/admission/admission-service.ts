@@ -195,23 +195,12 @@ export class ScheduledTaskAdmissionService {
     if (row.scheduledAt <= now)
       return void this.#transitions.activateLocalStrategyWait(row, context);
     this.#transitions.abortRequest(row);
-    const binding = [
-      row.id,
-      row.operationVersion,
-      context.accountId,
-      context.environmentKey,
-    ] as const;
     if (row.scheduledAt - now <= ADMISSION_REGISTER_LATEST_MS) {
-      repository.rebindContextChangedOccurrenceAsLocalInitial(...binding, now);
+      repository.rebindContextChangedOccurrenceAsLocalInitial(row, context, now);
       return;
     }
-    const { reserveAt, fallbackAt } = this.planner.computeTimes(row);
-    repository.rebindContextChangedOccurrenceAsWaitingRegister(
-      ...binding,
-      reserveAt,
-      fallbackAt,
-      now,
-    );
+    const times = this.planner.computeTimes(row);
+    repository.rebindContextChangedOccurrenceAsWaitingRegister(row, context, times, now);
   }
 
   /** Carries a record of an earlier protocol over, or misses it with the reason why that is impossible. */
