@@ -108,7 +108,7 @@ export class UploadSessions {
     return {};
   }
 
-  /** Is synchronous, so that no other request can take the path between the check and the write. */
+  /** Synchronous, so that no other request can take the path between the check and the write. */
   complete(catalogue: FileCatalogue, call: Call): object {
     const session = this.#require(catalogue, call);
     const { id, request } = session;

@@ -84,7 +84,7 @@ export interface AgentDefinition {
   tools?: string[];
   disallowedTools?: string[];
   model?: string;
-  /** Is kept for other engines. Here a sub-agent always ends within the turn that started it. */
+  /** Kept for other engines. Here a sub-agent always ends within the turn that started it. */
   background?: boolean;
   maxTurns?: number;
 }
@@ -192,10 +192,10 @@ export interface QueryOptions extends FileAccessOptions {
   /** Resolves the model that an agent definition names. By default the name is used as the model id. */
   resolveAgentModel?: (name: string) => Promise<ModelSettings>;
   requestLimits?: Partial<RequestLimits>;
-  /** Is called before each attempt of a model request. Unlike `auth`, it is also called for own-key models. */
+  /** Called before each attempt of a model request. Unlike `auth`, it is also called for own-key models. */
   onModelRequest?: (request: { turnId: string | undefined }) => void;
   onModelRetry?: (retry: ModelRetry) => void;
-  /** Is called before a steering message joins the running turn. If it resolves to false, the agent never reads it. */
+  /** Called before a steering message joins the running turn. If it resolves to false, the agent never reads it. */
   claimSteering?: (uuid: string) => Promise<boolean>;
 
   systemPrompt?: string;

@@ -26,7 +26,7 @@ export type GoogleOAuthConfig = z.infer<typeof googleOAuthConfigSchema>;
 
 /** The answer to `EXPORT_AUTH_SNAPSHOT`. */
 export interface GoogleAuthSnapshot {
-  /** Is null while the user is signed out. */
+  /** Null while the user is signed out. */
   token: GoogleToken | null;
   /** True if the token has changed since the last snapshot that was consumed. */
   dirty: boolean;

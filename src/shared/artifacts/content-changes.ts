@@ -1,6 +1,6 @@
 /** Holds the text before and after a change, either of the whole file or of a passage. */
 export interface ContentChange {
-  /** Is absent if the replaced file's content is unknown. */
+  /** Absent if the replaced file's content is unknown. */
   before?: string;
   after: string;
   isPassage?: boolean;

@@ -21,9 +21,9 @@ export interface ExtractedArtifact {
   source: Finding['source'] | 'host-derived';
   additions?: number;
   deletions?: number;
-  /** Is true if the file did not exist before the turn. */
+  /** True if the file did not exist before the turn. */
   isNew: boolean;
-  /** Is relative to the root for presented files. */
+  /** Relative to the root for presented files. */
   relativePath?: string;
   /** Artifacts with the same key are listed together under the group's name. */
   groupKey?: string;
@@ -31,7 +31,7 @@ export interface ExtractedArtifact {
 }
 
 export interface ExtractionOptions extends PartReading {
-  /** Is empty if the root is unknown. */
+  /** Empty if the root is unknown. */
   repoRoot: string;
   presentedRelativePathRoot?: string;
 }

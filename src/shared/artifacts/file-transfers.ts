@@ -3,7 +3,7 @@ import { isAbsoluteArtifactPath, resolveArtifactPath } from './artifact-paths.ts
 /** Describes a file or folder that a command moves or copies. */
 export interface FileTransfer {
   operation: 'mv' | 'cp';
-  /** Is null if the command names no source. */
+  /** Null if the command names no source. */
   sourcePath: string | null;
   destinationPath: string;
 }

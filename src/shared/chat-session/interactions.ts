@@ -108,7 +108,7 @@ export const interactionResponseSchema = z.discriminatedUnion('kind', [
     scope: z.enum(['once', 'task']).optional(),
     /** Set if the surface that asked gave up without a decision. */
     denialReason: z.enum(['cancelled', 'timed-out']).optional().catch(undefined),
-    /** Is passed to the agent with a denial. */
+    /** Passed to the agent with a denial. */
     message: z.string().optional(),
     /** For questions: the tool's input with `answers`, from `responseKey` to the chosen labels or a text. */
     updatedInput: z.record(z.string(), z.unknown()).optional(),

@@ -38,6 +38,6 @@ export interface SuggestionSnapshot extends SuggestionToken {
 
 export interface SuggestionView extends Omit<ObservedSuggestionView, 'diagnosticReason'> {
   suggestion: SuggestionSnapshot | null;
-  /** Is set while a stored suggestion exists that may not be shown yet. */
+  /** Set while a stored suggestion exists that may not be shown yet. */
   displayPaused?: true;
 }

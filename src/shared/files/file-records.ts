@@ -40,7 +40,7 @@ export const fileSearchSchema = z.object({
 export type FileSearchRequest = z.infer<typeof fileSearchSchema>;
 
 export interface FoundFile {
-  /** Is relative to the searched directory, with "/" on every system. */
+  /** Relative to the searched directory, with "/" on every system. */
   path: string;
   type: 'file' | 'folder';
 }

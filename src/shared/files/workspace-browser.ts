@@ -30,7 +30,7 @@ export const taskPlaceSchema = z.object({
 
 export const directoryRequestSchema = taskPlaceSchema.extend({
   rootId: z.string(),
-  /** Is relative to the root, and empty for the root itself. */
+  /** Relative to the root, and empty for the root itself. */
   path: z.string().max(4096),
   includeHidden: z.boolean(),
   cursor: z.string().max(16_384).optional(),

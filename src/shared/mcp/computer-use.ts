@@ -14,7 +14,7 @@ export interface ComputerUseStatus {
   registered: boolean;
   runtimeReady: boolean;
   runtimeVersion?: string;
-  /** Is set on Windows only. */
+  /** Set on Windows only. */
   windowsInstallState?: 'not_installed' | 'installing' | 'prefetching' | 'failed' | 'installed';
   installError?: string;
 }

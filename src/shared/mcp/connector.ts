@@ -112,7 +112,7 @@ export interface ShownServerConfig {
 
 /** What the user has chosen for a connector that works with an account, such as Google. */
 export const accountConnectorPreferenceSchema = z.object({
-  /** Is absent until the user or an upgrade has decided. */
+  /** Absent until the user or an upgrade has decided. */
   enabled: z.boolean().optional(),
   authState: z.enum(['connected', 'disconnected']).default('disconnected'),
   /** The parts of the connector that are on. A missing one is off. */

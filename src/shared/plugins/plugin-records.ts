@@ -66,7 +66,7 @@ export interface PluginShareOrigin {
 }
 
 export interface InstalledPluginConnector extends PluginConnectorRecord {
-  /** Is false once the user has switched the connector on. */
+  /** False once the user has switched the connector on. */
   disabled: boolean;
 }
 

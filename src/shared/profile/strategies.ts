@@ -2,7 +2,7 @@ import { AppProfile } from './app-profile.ts';
 import { createExtensionPoint } from './extension-point.ts';
 
 interface RuntimeServices {
-  /** Is set if these services work with only one engine. */
+  /** Set if these services work with only one engine. */
   requiredHarness?: string;
   /** Whether the server searches the web, reads media and publishes pages for the agent. */
   sessionMgmtEnabled: boolean;

@@ -82,7 +82,7 @@ export interface ScheduledTask {
 /** One line of the run log: a run, or one or more consecutive occurrences that were missed. */
 export interface RunRow {
   id: string;
-  /** Is unique across local and cloud runs. */
+  /** Unique across local and cloud runs. */
   key: string;
   location: 'local' | 'cloud';
   taskId: string;

@@ -92,7 +92,7 @@ export interface EntryMode {
   customEntryPriorityEnabled: boolean;
 }
 
-/** Is empty without an organisation. */
+/** Empty without an organisation. */
 export interface EnterpriseEntryModes {
   skill?: EntryMode;
   connector?: EntryMode;

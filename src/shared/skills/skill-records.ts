@@ -29,7 +29,7 @@ export interface SkillHeader {
   descriptionEn?: string;
   version?: string;
   disabled: boolean;
-  /** Is true if the user may invoke the skill as a command. */
+  /** True if the user may invoke the skill as a command. */
   userInvocable: boolean;
   argumentHint?: string;
   argumentHintZh?: string;
@@ -61,7 +61,7 @@ export const SKILL_CATEGORIES = [
 export interface BuiltinSkill extends SkillHeader {
   folderName: string;
   source: 'builtin';
-  /** Is true if a copy is installed. The copy may still be disabled. */
+  /** True if a copy is installed. The copy may still be disabled. */
   enabled: boolean;
 }
 

@@ -54,7 +54,7 @@ export class ServiceError extends CodedError {
 export type ServiceEnvelope = (body: unknown) => { content: unknown; isRefused?: boolean };
 
 export interface ServiceClientOptions {
-  /** Is read for each call, because the account's deployment may change. */
+  /** Read for each call, because the account's deployment may change. */
   baseUrl: string | (() => string);
   /** Without it, the body itself is the content. */
   envelope?: ServiceEnvelope;
@@ -78,7 +78,7 @@ export interface ServiceRequest
   timeoutMs?: number;
   /** Throws once the caller no longer wants the answer. It is called before each attempt and after the answer. */
   assertCurrent?: () => void;
-  /** Is called right before each attempt. If it throws, nothing is sent. */
+  /** Called right before each attempt. If it throws, nothing is sent. */
   beforeSend?: () => void;
 }
 

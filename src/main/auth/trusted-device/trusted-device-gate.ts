@@ -48,12 +48,12 @@ export class TrustedDeviceGate {
     this.#deps = deps;
   }
 
-  /** Is null until the server has decided for the current sign-in. */
+  /** Null until the server has decided for the current sign-in. */
   get status(): TrustedDeviceStatus | null {
     return this.#status?.generation === this.#generation ? this.#status.value : null;
   }
 
-  /** Is true once the server has allowed the device for the current sign-in. */
+  /** True once the server has allowed the device for the current sign-in. */
   get isVerified(): boolean {
     return this.#verifiedGeneration === this.#generation;
   }

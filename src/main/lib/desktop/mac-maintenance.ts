@@ -26,7 +26,7 @@ interface DockRepairDeps {
   userData: string;
   run: RunProgram;
   wait: (milliseconds: number) => Promise<void>;
-  /** Is missing if the application has no icon of its own in the Dock. */
+  /** Missing if the application has no icon of its own in the Dock. */
   dock?: { show(): Promise<void> };
 }
 

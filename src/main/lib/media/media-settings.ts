@@ -14,7 +14,7 @@ import {
 const statusTimeoutMs = 3000;
 const statusRetryMs = 60_000;
 
-/** Is kept for the whole sign-in, because a changing tool list would invalidate the model's prompt cache. */
+/** Kept for the whole sign-in, because a changing tool list would invalidate the model's prompt cache. */
 let offer: { activationId: string; routes: Promise<string[]>; until: number } | undefined;
 
 const changed = new Emitter();

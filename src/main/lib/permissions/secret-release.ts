@@ -4,7 +4,7 @@ import type { GuardedToolCall } from './tool-permissions.ts';
 /** Describes a call that would send a protected secret to a place for which the user has not released it. */
 export interface SecretRelease {
   warning: string;
-  /** Is called when the user has approved the call. */
+  /** Called when the user has approved the call. */
   grant: () => void;
 }
 

@@ -20,7 +20,7 @@ const payloadSchema = z.looseObject({
   images: z
     .array(z.looseObject({ base64Data: z.unknown(), mediaType: z.string().optional() }))
     .optional(),
-  /** Is read by `AgreedAccessSeal`. */
+  /** Read by `AgreedAccessSeal`. */
   agreedAccess: z.string().optional(),
 });
 

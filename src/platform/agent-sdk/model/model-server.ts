@@ -20,7 +20,7 @@ export interface ModelServer {
   model: string;
   /** The user's own key, which is empty if the server needs none. Undefined for the gateway. */
   apiKey?: string;
-  /** Is true for a server on the user's own computer or network, which may read for many minutes. */
+  /** True for a server on the user's own computer or network, which may read for many minutes. */
   isNearby?: boolean;
   /** The language in which failures of the user's own server are explained. */
   language?: string;

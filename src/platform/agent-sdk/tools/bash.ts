@@ -23,7 +23,7 @@ export interface CommandOutput {
 export interface ShellReporting {
   /** Returns a text that stands for the output, or undefined to pass it on. The whole output is then stored. */
   condenseOutput?: (output: CommandOutput) => Promise<string | undefined>;
-  /** Is called when a background command starts. A returned callback gets its end instead of the session. */
+  /** Called when a background command starts. A returned callback gets its end instead of the session. */
   findNoticeReceiver?: () => ((notice: string) => void) | undefined;
   /** Returns the command to start as a background task in place of this one, or undefined to leave it as it is. */
   resolveBackgroundCommand?: (command: string) => string | undefined;

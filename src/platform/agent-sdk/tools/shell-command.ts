@@ -10,7 +10,7 @@ type OutputStream = 'stdout' | 'stderr';
 
 interface ProcessExit {
   exitCode: number | null;
-  /** Is set if a signal ended the process. */
+  /** Set if a signal ended the process. */
   signal?: NodeJS.Signals;
 }
 

@@ -11,7 +11,7 @@ interface OptionalMembers {
 
 interface Options {
   isVoicePrefillOn?: boolean;
-  /** Is read each time a task is opened. */
+  /** Read each time a task is opened. */
   readContext?: () => unknown;
 }
 

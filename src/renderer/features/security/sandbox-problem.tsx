@@ -6,7 +6,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 interface SandboxProblemProps {
   reason: string | null;
   remedy?: { text: string; command?: string };
-  /** Is true if the sandbox is switched on, so that no command can run. */
+  /** True if the sandbox is switched on, so that no command can run. */
   isRequired: boolean;
 }
 

@@ -12,7 +12,7 @@ interface GlobalHotkeyDialogProps {
   isBusy: boolean;
   /** Why the system has refused the recorded keys. */
   problem?: string;
-  /** Is called when other keys are recorded. */
+  /** Called when other keys are recorded. */
   onEdit: () => void;
   onSave: (hotkey: string) => void;
   onClose: () => void;

@@ -24,7 +24,7 @@ export const annotationTargetSchema = z.discriminatedUnion('kind', [
   z.object({
     kind: z.literal('cells'),
     sheet: z.string().check(z.maxLength(200)),
-    /** Is in A1 notation. */
+    /** In A1 notation. */
     range: z.string().check(z.maxLength(200)),
     quote,
   }),

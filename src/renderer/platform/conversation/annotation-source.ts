@@ -4,7 +4,7 @@ const cloudFilePrefix = 'duxo_file:';
 
 export interface SourceItem {
   id: string;
-  /** Is set for a file on this computer. */
+  /** Set for a file on this computer. */
   path?: string;
   canPreview: boolean;
 }

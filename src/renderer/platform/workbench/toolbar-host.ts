@@ -47,7 +47,7 @@ export class ViewerToolbarHost {
   #channelId: string | undefined;
   #registration: Registration | undefined;
   #state: Record<string, unknown> | undefined;
-  /** Is true while the outcome of an earlier action is uncertain. */
+  /** True while the outcome of an earlier action is uncertain. */
   #blocked = false;
   #toolbar: ViewerToolbarState | undefined;
   #toolbarTargets: ToolbarTargets | undefined;

@@ -24,7 +24,7 @@ const toolbarStateSchema = z.strictObject({
       value: zoomFactor,
       levels: z.array(zoomFactor).max(16).refine(areDistinct),
       enabled: z.boolean(),
-      /** Is present if the viewer can fit the content to its size. */
+      /** Present if the viewer can fit the content to its size. */
       fitLabel: label.optional(),
       fitting: z.boolean().optional(),
     })

@@ -50,7 +50,7 @@ export interface AcpSessionDeps {
   release: (idleSession?: OpenedAcpSession) => Promise<void>;
 }
 
-/** Is the host's side of one session of an engine that speaks the Agent Client Protocol. */
+/** The host's side of one session of an engine that speaks the Agent Client Protocol. */
 export class AcpEngineSession implements EngineSession, AcpPeer {
   readonly #deps: AcpSessionDeps;
   readonly #channel = new EngineEventChannel();

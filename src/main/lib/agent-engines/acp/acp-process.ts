@@ -39,13 +39,13 @@ const initializeRequest: InitializeRequest = {
   },
 };
 
-/** Is a session on a process. One that is still opening has no id. */
+/** A session on a process. One that is still opening has no id. */
 export interface AcpPeer extends JsonRpcHandlers {
   readonly harnessSessionId: string | undefined;
   handleUnexpectedProcessExit(code: number | null, signal: string | null): void;
 }
 
-/** Is an engine process with its connection. It hands each message to the session that it names. */
+/** An engine process with its connection. It hands each message to the session that it names. */
 export class AcpProcess {
   readonly process: EngineProcess;
   readonly connection: JsonRpcConnection;

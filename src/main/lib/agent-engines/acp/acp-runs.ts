@@ -56,7 +56,7 @@ interface ActiveRun {
   reader?: UpdateReader;
   steering?: { close(): void };
   promptCancelled: boolean;
-  /** Is set once the run is over. A run ends once. */
+  /** Set once the run is over. A run ends once. */
   terminal?: AcpRunResult;
   ended: Promise<AcpRunResult>;
   end: (result: AcpRunResult) => void;

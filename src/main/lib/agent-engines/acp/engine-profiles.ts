@@ -19,7 +19,7 @@ import { OpenCodeUpdateReader } from './engines/opencode-updates.ts';
 export interface UpdateReader {
   /** Returns the update in the standard form, or undefined to drop it. */
   read(update: AcpUpdate): AcpUpdate | undefined;
-  /** Is set if the updates showed that the run failed, whatever the response to the prompt says. */
+  /** Set if the updates showed that the run failed, whatever the response to the prompt says. */
   readonly errorText: string | undefined;
 }
 

@@ -65,7 +65,7 @@ export class JsonRpcConnection {
     return !this.#closed;
   }
 
-  /** Is true if the connection broke, as opposed to being closed. */
+  /** True if the connection broke, as opposed to being closed. */
   get transportFailure(): boolean {
     return this.#transportFailure;
   }

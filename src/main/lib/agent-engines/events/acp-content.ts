@@ -155,7 +155,7 @@ const configOptionSchema = z.discriminatedUnion('type', [
   }),
 ]);
 
-/** Is a setting of a session that the engine offers, such as its model. */
+/** A setting of a session that the engine offers, such as its model. */
 export type EngineConfigOption = z.infer<typeof configOptionSchema> & { metadata?: EngineMetadata };
 
 export function normalizeConfigOption(value: unknown): EngineConfigOption | undefined {

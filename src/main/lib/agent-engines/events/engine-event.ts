@@ -133,7 +133,7 @@ interface EngineEventFields {
 
 export type EngineEventType = keyof EngineEventFields;
 
-/** Is one step of a turn, in the form that all engines share. `EngineEvent<'TextDelta'>` selects one type. */
+/** One step of a turn, in the form that all engines share. `EngineEvent<'TextDelta'>` selects one type. */
 export type EngineEvent<Type extends EngineEventType = EngineEventType> = {
   [Each in Type]: { type: Each; timestamp: number } & EngineEventFields[Each];
 }[Type];

@@ -69,7 +69,7 @@ interface Elicitation {
   metadata?: EngineMetadata;
 }
 
-/** Is something that an engine asks the host to decide while a turn runs. */
+/** Something that an engine asks the host to decide while a turn runs. */
 export type EngineInteractionRequest =
   | EnginePermissionRequest
   | EngineQuestionRequest

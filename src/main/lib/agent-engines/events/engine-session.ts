@@ -49,7 +49,7 @@ export interface EngineModelEndpoint {
   /** Returns and forgets the failure of the latest model request. Engines drop its HTTP status. */
   takeLastFailure?: () => UpstreamFailure | undefined;
   getAnswerNotes?: () => AnswerNotes;
-  /** Is true for a model on the user's own server, whose failures are worded differently. */
+  /** True for a model on the user's own server, whose failures are worded differently. */
   isOwnKey?: boolean;
 }
 
@@ -130,16 +130,16 @@ export interface EngineRunResult {
   usage?: EngineTokenUsage;
 }
 
-/** Is one conversation with an engine. It runs one prompt at a time. */
+/** One conversation with an engine. It runs one prompt at a time. */
 export interface EngineSession {
   readonly engineId: EngineId;
   /** The engine's own id for this session. */
   readonly harnessSessionId: string | undefined;
-  /** Is true if the session of `resumeSessionId` was reopened with its history. */
+  /** True if the session of `resumeSessionId` was reopened with its history. */
   readonly resumed: boolean;
-  /** Is true if the process outlives this session. */
+  /** True if the process outlives this session. */
   readonly residentProcess: boolean;
-  /** Is false once the session is closed or its engine has failed. */
+  /** False once the session is closed or its engine has failed. */
   readonly isReusable: boolean;
   readonly capabilities: { effective: readonly EngineCapability[] } | undefined;
   subscribe(listener: EngineEventListener): Dispose;

@@ -10,7 +10,7 @@ export const JSON_RPC_CODES = {
   resourceNotFound: -32_002,
 } as const;
 
-/** Is an error response, received from an engine or to be sent to it. */
+/** An error response, received from an engine or to be sent to it. */
 export class JsonRpcError extends Error {
   override readonly name = 'JsonRpcError';
   readonly method: string;

@@ -7,7 +7,7 @@ import type {
 
 interface FailureRule {
   kind: EngineFailureKind;
-  /** Is absent if the kind says it all. */
+  /** Absent if the kind says it all. */
   reason?: EngineFailureReason;
   authoritative?: true;
 }

@@ -12,7 +12,7 @@ interface EngineSystemPrompt {
   subAgentToolName: string;
   providesCurrentDate: boolean;
   webSearchGuidance: string;
-  /** Is true if the host's prompt replaces all of Nuvik Code's own. */
+  /** True if the host's prompt replaces all of Nuvik Code's own. */
   managedVudivadazBase?: boolean;
 }
 

@@ -13,7 +13,7 @@ import { ModelProxyRequestError } from './request-policy.ts';
 /** Says where one request goes and how it is authenticated. */
 export interface UpstreamTarget {
   url: string;
-  /** Is empty for a server that needs no key. */
+  /** Empty for a server that needs no key. */
   token: string;
   headers: Readonly<Record<string, string>>;
   /** Returns the target to try once more after a 401, if there is one. */

@@ -23,7 +23,7 @@ interface Negotiation {
   request: MessagesRequest;
   /** Writes the body in the server's format. */
   write: (request: MessagesRequest) => object;
-  /** Is set for engines that give up at a rate limit. */
+  /** Set for engines that give up at a rate limit. */
   waitsAtRateLimit?: boolean;
 }
 

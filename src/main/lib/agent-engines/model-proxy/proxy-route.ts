@@ -30,7 +30,7 @@ export interface ProxyRoute {
   /** Holds what has been learned about the user's own server. An engine speaks one format with it. */
   ownServer?: OwnServer;
   lastFailure?: UpstreamFailure;
-  /** Is set once a request has offered tools. */
+  /** Set once a request has offered tools. */
   answerNotes?: AnswerNotes;
 }
 

@@ -25,7 +25,7 @@ export interface EngineLaunch extends EngineLaunchConfig {
   release?: () => Promise<void>;
 }
 
-/** Is an engine's child process, in a process group of its own and under a lease. */
+/** An engine's child process, in a process group of its own and under a lease. */
 export class EngineProcess {
   readonly child: ChildProcessWithoutNullStreams;
   /** The latest lines of standard error, redacted. */

@@ -18,7 +18,7 @@ export interface ResolvedReference {
   content: string;
 }
 
-/** Is what a product profile adds to every turn. A scope is the extension's own state for one turn. */
+/** What a product profile adds to every turn. A scope is the extension's own state for one turn. */
 export interface ProfileAgentExtension {
   id: string;
   referenceMentionKinds?: readonly string[];

@@ -11,7 +11,7 @@ import { EngineFailureError, isEngineFailureError } from '../failures/engine-fai
 import { decodeZezeziziRuntimeFailure } from '../failures/sdk-failures.ts';
 import { type AgentSdk, ZezeziziEngineSession } from './sdk-engine-session.ts';
 
-/** Is what `EngineSessionConfig.hostExtension` holds for this engine. */
+/** The type of `EngineSessionConfig.hostExtension` for this engine. */
 export interface SdkHostExtension extends Pick<QueryOptions, 'auth' | 'debugFile'> {
   options: Omit<QueryOptions, 'transport'>;
   transportProvider: QueryOptions['transport'];

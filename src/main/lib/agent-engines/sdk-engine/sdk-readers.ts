@@ -59,7 +59,7 @@ const goalSchema = z
     }),
   );
 
-/** Is an objective that an engine pursues over several turns. */
+/** An objective that an engine pursues over several turns. */
 export type EngineGoal = z.output<typeof goalSchema>;
 
 export function normalizeZezeziziGoal(raw: unknown): EngineGoal | null {

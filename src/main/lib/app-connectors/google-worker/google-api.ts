@@ -24,7 +24,7 @@ export interface GoogleApiDeps {
 
 export interface GoogleRequest {
   method?: string;
-  /** Is sent as JSON. */
+  /** Sent as JSON. */
   json?: unknown;
   headers?: Record<string, string>;
   body?: RequestInit['body'];

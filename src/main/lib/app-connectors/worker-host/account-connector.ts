@@ -37,7 +37,7 @@ export interface AccountConnectorDeps {
 /** The worker ends in any case, so a busy one is not waited for. */
 const logoutTimeoutMs = 2000;
 
-/** Is what an identity's worker last reported. */
+/** What an identity's worker last reported. */
 interface RuntimeState {
   scope: LocalIdentityScope;
   authState: 'connected' | 'disconnected';
@@ -47,7 +47,7 @@ interface RuntimeState {
 }
 
 /**
- * Is the control surface of a connector that works with the user's account at a service. Every operation runs for the
+ * The control surface of a connector that works with the user's account at a service. Every operation runs for the
  * identity of its caller.
  */
 export class AccountConnector {

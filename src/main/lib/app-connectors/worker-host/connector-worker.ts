@@ -28,7 +28,7 @@ export interface WorkerStart {
   log: CategoryLogger;
 }
 
-/** Is a running worker process. */
+/** A running worker process. */
 export class ConnectorWorker {
   /** The tools that agents may see. */
   readonly tools: Tool[];

@@ -21,7 +21,7 @@ interface Deps {
   log: CategoryLogger;
 }
 
-/** Is where the answer of a sign-in page arrives. */
+/** Where the answer of a sign-in page arrives. */
 export interface SignInCallback {
   redirectUri: string;
   /** Waits for the first answer with this state. */

@@ -39,7 +39,7 @@ interface Entry {
   /** Names the latest transfer. */
   request?: { request_id: string };
   targetPath?: string;
-  /** Is set once the transfer is known to have completed. */
+  /** Set once the transfer is known to have completed. */
   uploadedPath?: string;
 }
 

@@ -32,10 +32,10 @@ export interface EngineRuntime {
   readonly reminders: string[];
   /** True until the session has received the conversation's earlier messages. */
   needsHistory: boolean;
-  /** Is set if the next turn should start a new session with a shortened history. */
+  /** Set if the next turn should start a new session with a shortened history. */
   checkpointReason?: 'context-pressure';
   contextUsage?: ContextUsageSnapshot;
-  /** Is set while a turn runs. */
+  /** Set while a turn runs. */
   onToolCall?: (call: EngineToolCall) => Promise<CallToolResult>;
   onBackgroundTaskEnd?: () => void;
   /** Returns false once the engine or its model connection has failed. */

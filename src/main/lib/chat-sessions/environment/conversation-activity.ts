@@ -8,7 +8,7 @@ type ConversationActivity = { originAppId?: string } & (
   | { status: 'unavailable'; error: string }
 );
 
-/** Is supplied by a feature that owns conversations. */
+/** Implemented by a feature that owns conversations. */
 interface ConversationActivityContribution {
   readMany(chatIds: readonly string[]): ReadonlyMap<string, ConversationActivity>;
   markRead(chatId: string): void;

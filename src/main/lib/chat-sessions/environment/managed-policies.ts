@@ -17,7 +17,7 @@ interface ExecutionConstraints {
   [constraint: string]: unknown;
 }
 
-/** Is registered by a feature that owns conversations. It returns undefined for those of other owners. */
+/** Registered by a feature that owns conversations. It returns undefined for those of other owners. */
 interface ManagedPolicyContribution {
   resolvePolicy: (request: PolicyRequest) => Promise<Partial<TurnPolicy> | undefined>;
   resolveExecutionConstraints?: (request: PolicyRequest) => ExecutionConstraints | undefined;

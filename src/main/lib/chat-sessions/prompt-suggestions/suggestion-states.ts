@@ -20,7 +20,7 @@ export interface SuggestionState {
   /** A stored suggestion from before this state existed. */
   displayCandidate: SuggestionSnapshot | null;
   completed: boolean;
-  /** Is true from a fence until the next job starts. */
+  /** True from a fence until the next job starts. */
   blocked: boolean;
   restoreRejectionReason?: string;
   lastSourceTurnId?: string;

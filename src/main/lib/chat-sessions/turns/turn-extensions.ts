@@ -51,7 +51,7 @@ export interface AgentSession {
 
 export type PluginLoader = () => Promise<PluginSet>;
 
-/** Is called once per agent session. The loader that it returns runs at the start and on every plugin reload. */
+/** Called once per agent session. The loader that it returns runs at the start and on every plugin reload. */
 export type PluginContributor = (session: AgentSession) => PluginLoader;
 
 /** Follows the session events of every turn. Its errors are logged and do not affect the turn. */

@@ -17,7 +17,7 @@ export interface TaskMetricsUsage {
 export interface TurnTrace {
   harness?: ModelExecutionHarness;
   modelKey?: string;
-  /** Is absent during the first attempt. */
+  /** Absent during the first attempt. */
   attempt?: 'compaction-retry';
   launchKind?: LaunchKind;
   submittedAt?: number;

@@ -71,7 +71,7 @@ export const debugTabGate = defineGate({
   changeMessage: 'Debug tab feature gate updated',
 });
 
-/** Is null until the service has answered. Pages show the announcement only if it is false. */
+/** Null until the service has answered. Pages show the announcement only if it is false. */
 export const featureAnnouncementDisabledGate = defineGate<boolean | null>({
   key: FEATURE_ANNOUNCEMENT_DISABLED_KEY,
   defaultValue: null,

@@ -15,7 +15,7 @@ import { getBuildNumberFromUpgradeVersion } from '#shared/profile/release-versio
 /** Configures a client of the product's API. Create one for each request or short-lived client. */
 export interface NuvikWorkApiConfig {
   readonly baseUrl: string;
-  /** Is called for each request, because the app mode may have changed. */
+  /** Called for each request, because the app mode may have changed. */
   readonly getDefaultHeaders: () => Record<string, string>;
   readonly timeoutMs: number;
   readonly readRetry: ReadRetry;

@@ -14,7 +14,7 @@ type Row = Record<string, unknown>;
 export const projectSettingPrefix = '__localProjectIdentity:';
 
 /**
- * Is called inside the transaction of each change, so what it records commits or rolls back with the change.
+ * Called inside the transaction of each change, so what it records commits or rolls back with the change.
  * Settings rows have `key`, `previousValue` and `value`. `before` holds the old rows of an update that sets a
  * watched column.
  */

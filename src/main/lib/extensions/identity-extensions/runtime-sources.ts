@@ -18,7 +18,7 @@ export interface IdentityExtensionSource {
   publicNames: readonly string[];
   /** Engines know the skill by this name. */
   runtimeName: string;
-  /** Is true for a plugin itself, which contributes its commands and no skill of its own. */
+  /** True for a plugin itself, which contributes its commands and no skill of its own. */
   isPackageOnly: boolean;
   /** The folder of the skill, or of the plugin for a package-only source. */
   directory: string;

@@ -39,7 +39,7 @@ export interface RuntimeConfiguration {
   /** What some engines need in addition. It is prepared for the first turn that asks for it. */
   projected?: Promise<ProjectedPlugins>;
   nativeSkills?: Promise<NativeSkills>;
-  /** Is held while the configuration is current, and by the preparations that read it. */
+  /** Held while the configuration is current, and by the preparations that read it. */
   users: CountedLease;
   release: Dispose;
 }

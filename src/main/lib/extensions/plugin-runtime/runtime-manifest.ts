@@ -10,7 +10,7 @@ import {
 } from './runtime-paths.ts';
 
 export interface RuntimeManifest {
-  /** Is empty if the plugin has no manifest or an unusable one. */
+  /** Empty if the plugin has no manifest or an unusable one. */
   manifest: Record<string, unknown>;
   manifestPath?: string;
   error?: string;

@@ -69,7 +69,7 @@ export class SkillCreationService {
     this.#deps.log.info('Skill creation ended', { creationId, status });
   }
 
-  /** Is told of each queued input that the user has cleared. */
+  /** Called with each queued input that the user has cleared. */
   discardInput(
     { userMessageParts }: Pick<CreationTurn, 'userMessageParts'>,
     inputId: string,

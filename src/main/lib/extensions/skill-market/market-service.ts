@@ -65,7 +65,7 @@ export class MarketServiceImpl {
     this.#deps = deps;
   }
 
-  /** Is true after a lookup had to use the cache. */
+  /** True after a lookup had to use the cache. */
   get offlineMode(): boolean {
     return this.#offlineMode;
   }

@@ -15,7 +15,7 @@ export interface Listing {
 export interface DirectoryIndex {
   promise: Promise<Listing>;
   consumers: number;
-  /** Is infinite while the index is being built. */
+  /** Infinite while the index is being built. */
   expiresAt: number;
   controller: AbortController;
 }

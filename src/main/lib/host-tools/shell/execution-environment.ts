@@ -18,7 +18,7 @@ type ChangeSource = 'user' | 'system';
 
 export interface ShellExecutionEnvironmentStatus {
   environment: ShellExecutionEnvironment;
-  /** Is true if the organisation's policy sets the environment. */
+  /** True if the organisation's policy sets the environment. */
   managedByPolicy: boolean;
   sandbox: SandboxState;
 }

@@ -27,7 +27,7 @@ export interface ShellExecutionRequest extends Omit<ShellRequest, 'onOutput'> {
   executePreparedCommand?: (prepared: PreparedCommand) => Promise<LaunchResult>;
   /** Receives the output. Without it, the end of the output is returned as `stdout` and `stderr`. */
   onOutput?: ShellRequest['onOutput'];
-  /** Is called whenever the command has produced more output. */
+  /** Called whenever the command has produced more output. */
   onProgress?: (progress: { outputBytes: number }) => void;
 }
 

@@ -7,9 +7,9 @@ type Variables = Readonly<Record<string, string>>;
 export interface TurnExecutionEnvironmentEntry {
   environment: ShellExecutionEnvironment;
   signal: AbortSignal;
-  /** Is kept only for "local". */
+  /** Kept only for "local". */
   processEnv?: Variables;
-  /** Is kept only for "vm". */
+  /** Kept only for "vm". */
   vmEnvironment?: Variables;
   /** Holds the turn's context for the managed command-line tools. */
   commonCli?: Variables;

@@ -44,7 +44,7 @@ export class ComputerUseConnector {
   readonly #changed = new Emitter();
   /** Registrations and removals run in order, so that a disable is never overtaken by an earlier enable. */
   readonly #changes = new KeyedMutex();
-  /** Is kept outside the identity's state, so that the runtime can be ended after its identity has left. */
+  /** Kept outside the identity's state, so that the runtime can be ended after its identity has left. */
   #active: { client: RuntimeClient; scope: LocalIdentityScope } | undefined;
 
   readonly onChanged = this.#changed.on;

@@ -22,7 +22,7 @@ const resetToolName = 'reset_session';
 const resetTimeoutMs = 3000;
 const closeTimeoutMs = 2000;
 
-/** Is the connection to the running runtime, as the pool sees it. */
+/** The connection to the running runtime, as the pool sees it. */
 export class RuntimeClient implements ExternalClient {
   readonly tools: Tool[];
   readonly #connection: ServerConnection;

@@ -87,7 +87,7 @@ export function refuseToolCall(message: string): CallToolResult {
 interface ResultChanges {
   /** Replaces every text item of the result. */
   updatedOutput?: string;
-  /** Is appended for the model only. */
+  /** Appended for the model only. */
   additionalContext?: string;
 }
 

@@ -53,7 +53,7 @@ export class CapabilityContext {
   >();
   /** The connector tools that the latest listing left to the search tools. */
   deferredToolNames: readonly string[] = [];
-  /** Is set while the workspace CLI may call back from the virtual machine. */
+  /** Set while the workspace CLI may call back from the virtual machine. */
   kpwVmInvocation?: { hostTurnGeneration: string; toolCallId: string; invocation: unknown };
   readonly #revocation = new AbortController();
 

@@ -34,7 +34,7 @@ export interface ToolTarget {
     'toolName' | 'aliases' | 'isReadOnly' | 'connectorTool' | 'displayCall'
   >;
   run: (input: Record<string, unknown>) => Promise<CallToolResult>;
-  /** Is set if the call is authorised in another form than the tool takes. */
+  /** Set if the call is authorised in another form than the tool takes. */
   toToolInput?: (approved: Record<string, unknown>) => Record<string, unknown>;
 }
 

@@ -23,7 +23,7 @@ let engines: TestEngines;
 let modelId: string;
 let scheduler: ReflectionScheduler;
 let task: MemoryReflectionTask;
-/** Is called with each write of the model while it is still under way. */
+/** Called with each write of the model while it is still under way. */
 let onWriteStarted: (write: unknown) => void;
 
 beforeEach(async () => {

@@ -22,7 +22,7 @@ export const MAX_INFLIGHT_REQUESTS = 4;
 export const IDENTITY_RECHECK_MS = 5000;
 
 const reserveSpreadMs = 8 * 60_000;
-/** Is shorter than the shortest interval, so that a fallback never overtakes the next occurrence. */
+/** Shorter than the shortest interval, so that a fallback never overtakes the next occurrence. */
 const fallbackSpreadMs = 10_000;
 
 export const CANCELLABLE_STATES: readonly AdmissionState[] = [

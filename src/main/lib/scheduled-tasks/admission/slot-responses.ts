@@ -4,7 +4,7 @@ import { SLOT_STATUSES } from '#shared/scheduled-tasks/slot-protocol.ts';
 export interface AdmissionTimestamp {
   raw: string;
   floorMs: number;
-  /** Is one more than `floorMs` if the timestamp has a fraction of a millisecond. */
+  /** One more than `floorMs` if the timestamp has a fraction of a millisecond. */
   ceilMs: number;
 }
 

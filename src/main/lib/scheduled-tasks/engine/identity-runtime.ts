@@ -43,7 +43,7 @@ export class IdentityCronRuntime {
   readonly #timer: CronIdentityTimer;
   /** Set until a pass has dealt with the time in which nothing could run. */
   #pendingRecovery: RecoveryReason | undefined = 'startup';
-  /** Is unknown at first, so the first pass also checks for a clock that was set back. */
+  /** Unknown at first, so the first pass also checks for a clock that was set back. */
   #lastPassAt = Infinity;
 
   constructor(scope: LocalIdentityScope, deps: IdentityCronRuntimeDeps) {

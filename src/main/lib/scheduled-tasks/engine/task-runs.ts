@@ -41,7 +41,7 @@ interface Deps {
   execute: TaskExecutor;
   tracking: Pick<CronTracking, 'captureCronRunTracking'>;
   now: () => number;
-  /** Is called when a run starts, gets its chat or ends. */
+  /** Called when a run starts, gets its chat or ends. */
   onChanged: () => void;
   log: CategoryLogger;
 }

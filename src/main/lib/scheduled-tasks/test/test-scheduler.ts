@@ -31,7 +31,7 @@ export class TestScheduler {
   execute: TaskExecutor = async () => ({ status: 'ok' });
   /** Without a server, the deployment has no slot service. */
   server: SlotServer | undefined;
-  /** Is undefined while the account's details are unavailable. */
+  /** Undefined while the account's details are unavailable. */
   accountId: string | undefined = 'account';
   readonly access = new AgreedAccessSeal({
     secrets: () => ({

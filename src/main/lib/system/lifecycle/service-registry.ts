@@ -27,7 +27,7 @@ export class ServiceRegistry {
     this.#log = log;
   }
 
-  /** Is true once disposal has begun. From then on nothing starts and the quit cannot be cancelled. */
+  /** True once disposal has begun. From then on nothing starts and the quit cannot be cancelled. */
   get isShuttingDown(): boolean {
     return this.#isShuttingDown;
   }

@@ -1,7 +1,7 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 
 interface ListState {
-  /** Is undefined until the cloud has answered. */
+  /** Undefined until the cloud has answered. */
   cloudAvailable?: boolean;
   loading?: boolean;
   refreshing?: boolean;

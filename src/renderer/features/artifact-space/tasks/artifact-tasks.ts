@@ -12,7 +12,7 @@ export interface TaskHandle {
   pending: PendingSubmission;
   recovery: RecoveryRecord;
   phase: 'prepared' | 'handed-off';
-  /** Is true if the handle was rebuilt from its recovery record. */
+  /** True if the handle was rebuilt from its recovery record. */
   resumed: boolean;
 }
 

@@ -3,7 +3,7 @@ import { readPrivate, writePrivate } from '#renderer/platform/storage/private-st
 import { firstTurnSchema } from '#shared/chats/session-drafts.ts';
 
 const pendingSubmissionSchema = z.object({
-  /** Is also the id of the first message, by which the main process recognises a repeated request. */
+  /** Also the id of the first message, by which the main process recognises a repeated request. */
   submissionId: z.string(),
   request: z.custom<z.input<typeof firstTurnSchema>>(
     (value) => firstTurnSchema.safeParse(value).success,

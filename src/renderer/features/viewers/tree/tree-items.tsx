@@ -21,7 +21,7 @@ export const TreeContext = createContext<Tree | undefined>(undefined);
 
 interface FolderProps {
   root: BrowserRoot;
-  /** Is relative to the root. */
+  /** Relative to the root. */
   path: string;
   depth: number;
   /** The names that lead from this folder to the file that is to be shown, if it is inside. */
@@ -102,7 +102,7 @@ interface ItemProps {
   name: string;
   icon?: LucideIcon;
   depth: number;
-  /** Is undefined for anything but a folder. */
+  /** Undefined for anything but a folder. */
   isOpen?: boolean;
   isSelected?: boolean;
   onActivate?: () => void;

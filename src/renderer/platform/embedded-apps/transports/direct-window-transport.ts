@@ -25,7 +25,7 @@ export interface DirectWindowTransportOptions {
   wireVersion: 1 | 2;
   /** Returns whether the document that registered in the peer window is still there. */
   isCurrent?: () => boolean;
-  /** Is offered every accepted event first. Returns true if it was a control message. */
+  /** Called with every accepted event first. Returns true if it was a control message. */
   consumeControl: (event: MessageEvent<unknown>) => boolean;
   onStarted?: () => void;
   onClosed?: () => void;

@@ -2,7 +2,7 @@ import * as z from 'zod';
 
 const isoDate = /^\d{4}-\d{2}-\d{2}(T\d{2}:\d{2}(:\d{2}(\.\d+)?)?(Z|[+-]\d{2}:\d{2})?)?$/;
 
-/** Is kept as it is given: names typed on a phone often end with a blank, and are found only with it. */
+/** Kept as it is given: names typed on a phone often end with a blank, and are found only with it. */
 export const requiredText = z.string().regex(/\S/, 'Must not be empty');
 /** An ISO date, with or without a time. Without an offset it is local time. */
 export const dateText = z

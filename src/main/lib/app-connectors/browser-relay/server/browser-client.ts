@@ -45,7 +45,7 @@ export class BrowserClient {
   extensionVersion: string | null = null;
   extensionInstallType: string | null = null;
   browserConnectorInstallSourceId: string | undefined;
-  /** Is the same for each connection of one browser profile. */
+  /** The same for each connection of one browser profile. */
   browserKey: string | undefined;
   capabilities: readonly string[] = [];
 

@@ -38,7 +38,7 @@ const tokenResponseSchema = z.object({
   scope: z.string().optional(),
 });
 
-/** Is a refusal by the token endpoint, as opposed to a failed request. */
+/** A refusal by the token endpoint, as opposed to a failed request. */
 export class TokenRefusal extends Error {
   readonly status: number;
   /** True if the user has withdrawn the grant, or it has expired. Only a new sign-in helps. */

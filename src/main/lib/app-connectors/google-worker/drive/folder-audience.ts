@@ -11,7 +11,7 @@ const fields =
 
 export interface FolderAudience {
   folder: string;
-  /** Is empty if only the user can open the folder. */
+  /** Empty if only the user can open the folder. */
   people: string[];
 }
 

@@ -18,7 +18,7 @@ export interface GraphDeps {
 export interface GraphRequest {
   method?: 'GET' | 'POST' | 'PATCH' | 'PUT' | 'DELETE';
   query?: GraphQuery;
-  /** Is sent as JSON. */
+  /** Sent as JSON. */
   json?: unknown;
   body?: Uint8Array<ArrayBuffer> | string;
   headers?: Record<string, string>;

@@ -62,7 +62,7 @@ export interface RootedDefinition<Shape extends z.ZodRawShape> {
   describe?: (input: Input<Shape>, call: ToolCall, root: string) => Promise<CallDescription>;
 }
 
-/** Is a rooted definition whose input type is no longer known. */
+/** A rooted definition whose input type is no longer known. */
 export interface RootedTool {
   description: string;
   shape: z.ZodRawShape;

@@ -16,7 +16,7 @@ interface LeaseInput {
   /** Identifies what is leased if there is no projection. */
   scopeId?: string;
   snapshotId: string;
-  /** Is retained by each lease, and released with it. */
+  /** Retained by each lease, and released with it. */
   artifactLease?: ArtifactLease;
   /** Runs once for each lease, including those that were retained. */
   onReleased?: () => void | Promise<void>;

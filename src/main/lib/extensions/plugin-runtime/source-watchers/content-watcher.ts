@@ -12,7 +12,7 @@ import { watchWindowsNativeSource } from './watch-windows.ts';
 interface Deps {
   platform: string;
   watchWindows?: (root: string, onEvent: OnSourceEvent) => SourceWatcher;
-  /** Is called without a path if any file may have changed. */
+  /** Called without a path if any file may have changed. */
   onChange: (relativePath: string | undefined) => void;
   onError: (error: unknown) => void;
 }

@@ -1,4 +1,4 @@
-/** Is resolved once, with whether the thing waited for has become ready. */
+/** Resolved once, with whether the thing waited for has become ready. */
 export class ReadySignal {
   #resolve = (_isReady: boolean): void => {};
   readonly #outcome = new Promise<boolean>((resolve) => {

@@ -4,7 +4,7 @@ import type { SkillStamp } from './skill-stamps.ts';
 interface Deps {
   getStamps: () => ReadonlyMap<string, SkillStamp> | undefined;
   setStamps: (stamps: ReadonlyMap<string, SkillStamp>) => void;
-  /** Is called if the skill's content has changed. */
+  /** Called if the skill's content has changed. */
   onChanged: (relativePath: string) => void;
 }
 

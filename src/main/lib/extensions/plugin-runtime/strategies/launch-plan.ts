@@ -21,7 +21,7 @@ export interface HarnessPluginLaunchPlan {
   adapterVersion: number;
   receipts: ContributionReceipt[];
   snapshot: PluginRuntimeSnapshot;
-  /** Is set for the in-process engine. */
+  /** Set for the in-process engine. */
   dovri?: { localPluginPaths: string[] };
 }
 

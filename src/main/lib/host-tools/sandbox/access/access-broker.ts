@@ -33,7 +33,7 @@ export interface AccessArguments {
   signal: AbortSignal;
   /** The agent's own words on why it needs the path. */
   justification?: string;
-  /** Is set if a failed command will be run again. An allowed write is then handed to the next execution. */
+  /** Set if a failed command will be run again. An allowed write is then handed to the next execution. */
   retry?: { isValid?: () => boolean };
 }
 

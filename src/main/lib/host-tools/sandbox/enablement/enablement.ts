@@ -14,7 +14,7 @@ import {
 import { recoverSandboxHost } from './recovery.ts';
 import { SandboxEnablement } from './sandbox-enablement.ts';
 
-/** Is true from the moment when the application has switched the sandbox on until the user has seen the notice. */
+/** True from the moment when the application has switched the sandbox on until the user has seen the notice. */
 export const sandboxNoticeSetting = defineSetting({
   key: 'internal:sandboxNotice',
   schema: z.boolean(),

@@ -19,7 +19,7 @@ export interface ProbeResult {
   status: number | null;
   stdout: string;
   stderr: string;
-  /** Is set if the program could not be started or timed out. */
+  /** Set if the program could not be started or timed out. */
   error?: Error;
 }
 

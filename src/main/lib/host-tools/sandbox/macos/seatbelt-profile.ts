@@ -34,7 +34,7 @@ export interface SeatbeltPolicy {
 }
 
 interface SeatbeltProxy {
-  /** Is missing if only the relay needs a port. */
+  /** Missing if only the relay needs a port. */
   port?: number;
   hostProgramRelayPort?: number;
   protectedSocketDirectory?: string;

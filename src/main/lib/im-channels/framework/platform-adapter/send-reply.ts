@@ -24,7 +24,7 @@ export interface SendReplyParams extends Omit<RenderedPresentation, 'contentType
   forwardMode?: 'sync-relay';
   /** Names the message: all states of a growing reply and its last message have the same lane. */
   lane?: string;
-  /** Is the same when the message is sent again. */
+  /** Stays the same when the message is sent again. */
   idempotencyKey?: string;
   sourceSubChatId?: string;
 }

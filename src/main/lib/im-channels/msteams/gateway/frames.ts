@@ -62,7 +62,7 @@ const registrationError = z.looseObject({ errorCode: z.string().optional() });
 const failure = {
   ok: z.boolean().default(true),
   error: z.string().optional(),
-  /** Is set if Teams refused the command because of its rate limit. */
+  /** Set if Teams refused the command because of its rate limit. */
   retryAfterMs: z.number().optional(),
 };
 

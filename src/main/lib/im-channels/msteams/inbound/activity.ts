@@ -55,7 +55,7 @@ export const activitySchema = z.object({
   reference: referenceSchema.optional().catch(undefined),
   context: contextSchema.default({}),
   quote: quoteSchema.optional().catch(undefined),
-  /** Is set while the gateway does not know that the sender or the team may write to this computer. */
+  /** Set while the gateway does not know that the sender or the team may write to this computer. */
   pairingRequestId: text,
   /** The name and the content of an invoke. */
   name: text,

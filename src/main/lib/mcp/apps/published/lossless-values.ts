@@ -1,7 +1,7 @@
 import { isInteger, isLosslessNumber, isSafeNumber } from 'lossless-json';
 import { isRecord } from '#shared/json.ts';
 
-/** Is marked when a value held a number that a JavaScript number cannot represent. */
+/** Marked when a value held a number that a JavaScript number cannot represent. */
 export interface NumberFlags {
   isUnsafe: boolean;
 }

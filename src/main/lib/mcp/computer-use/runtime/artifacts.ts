@@ -9,7 +9,7 @@ export interface ComputerUseArtifact {
   url: string;
   sha256: string;
   filename?: string;
-  /** Is set if the archive ships with the application. */
+  /** Set if the archive ships with the application. */
   localZipPath?: string;
 }
 

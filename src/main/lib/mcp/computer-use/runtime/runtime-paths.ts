@@ -35,7 +35,7 @@ interface Deps {
   home: string;
   resourcesDirectory: string;
   isPackaged: boolean;
-  /** Is true for a customer build, which may ship the runtime ready to run. */
+  /** True for a customer build, which may ship the runtime ready to run. */
   mayBundleRuntime: boolean;
   source: ReleaseSource;
   log: CategoryLogger;
@@ -68,7 +68,7 @@ export class RuntimePaths {
     return this.#deps.env[binaryOverrideVariable] || undefined;
   }
 
-  /** Is true if a developer or the package supplies the runtime, so that nothing may be installed over it. */
+  /** True if a developer or the package supplies the runtime, so that nothing may be installed over it. */
   get isSupplied(): boolean {
     const { COMPUTER_USE_HOME: home } = this.#deps.env;
     return Boolean(this.binaryOverride || home || this.getBundledComputerUseDir());

@@ -41,7 +41,7 @@ export interface ActiveCloudAgent {
   use: CloudUse;
   /** Where the agent's memory is, if not in the local files. */
   boundTo: 'cloud' | 'workspace' | undefined;
-  /** Is there while the memory has gone on locally after it was in the cloud. */
+  /** Set while the memory has gone on locally after it was in the cloud. */
   rejoin: { choice: RejoinChoice } | undefined;
   /** True after a move that failed because the cloud has no room for the memory. */
   isTooLarge: boolean;

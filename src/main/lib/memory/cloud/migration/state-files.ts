@@ -13,7 +13,7 @@ export const journalSchema = z.object({
   inputHash: z.string().optional(),
   /** The local sources that the cloud had before the move. They stay there if it is cancelled. */
   shared: z.array(z.string()).optional(),
-  /** Is part of the idempotency keys. It changes when entries are removed, because they may have to be written again. */
+  /** Part of the idempotency keys. It changes when entries are removed, because they may have to be written again. */
   keySeed: z.string().optional(),
   complete: z.boolean(),
   /** "cloud" if the user has chosen what the cloud held already. */

@@ -12,7 +12,7 @@ export const operationSchema = z.object({
       headers: z.record(z.string(), z.string()),
       json: reflectionBodySchema,
     }),
-    /** Is there once the service has accepted the plan. */
+    /** Set once the service has accepted the plan. */
     receipt: reflectionReceiptSchema.optional(),
   }),
   result: z

@@ -12,7 +12,7 @@ export function createTestCapabilities(
   const questions: { action: string; name: string }[] = [];
   const user = {
     questions,
-    /** Is called while the user decides. By default the user agrees. */
+    /** Called while the user decides. By default the user agrees. */
     decide: async (): Promise<ConfirmationDecision> => ({ approved: true, reason: 'approved' }),
     refuse(reason = 'cancelled'): void {
       user.decide = async () => ({ approved: false, reason });

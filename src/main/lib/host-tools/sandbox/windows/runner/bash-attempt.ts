@@ -43,7 +43,7 @@ export interface AttemptResult extends LaunchResult {
   /** Holds the end of the standard output, which the caller has already received. */
   outputTail: string;
   blockedAccess?: AccessEvent;
-  /** Is set if the runner failed before the command started. */
+  /** Set if the runner failed before the command started. */
   startupFailure?: { stage: string; reason: string };
 }
 
