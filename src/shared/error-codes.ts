@@ -1,3 +1,4 @@
+import type { AgentCapabilityErrorCode, HostErrorCode } from './apps/errors.ts';
 import type { CloudMessageErrorCode } from './cloud-tasks/cloud-records.ts';
 import type { AnnotationInputErrorCode } from './messages/annotations/records.ts';
 import type { UserMessageAnnotationErrorCode } from './messages/annotations/error.ts';
@@ -8,13 +9,9 @@ declare module '#shared/errors.ts' {
       | CloudMessageErrorCode
       | AnnotationInputErrorCode
       | UserMessageAnnotationErrorCode
-      | 'CAPABILITY_UNAVAILABLE'
-      | 'INVALID_INPUT'
-      | 'INVALID_REQUEST'
-      | 'RESPONSE_UNAVAILABLE'
-      | 'RUNTIME_UNAVAILABLE'
-      | 'SESSION_NOT_FOUND'
-      | 'STORAGE_CORRUPTED'
+      | AgentCapabilityErrorCode
+      | HostErrorCode
+      | 'APP_STRUCTURE_INVALID'
       | 'AUTHORIZATION_TIMEOUT'
       | 'RPC_CHANNEL_CLOSED';
   }

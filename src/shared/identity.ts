@@ -21,6 +21,18 @@ export function isSameIdentityScope(a: LocalIdentityScope, b: LocalIdentityScope
   );
 }
 
+export const localIdentityErrorCodes = [
+  'IDENTITY_REQUIRED',
+  'IDENTITY_UNVERIFIED',
+  'IDENTITY_SWITCHING',
+  'IDENTITY_ACCESS_DENIED',
+  'IDENTITY_MIGRATION_PENDING',
+  'IDENTITY_RESTART_REQUIRED',
+  'IDENTITY_AUTHORIZATION_PAUSED',
+  'IDENTITY_SCOPE_STALE',
+  'IDENTITY_OWNER_MISMATCH',
+] as const;
+
 export const maxDisplayNameLength = 60;
 export const displayNameSchema = z
   .string()

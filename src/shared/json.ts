@@ -10,6 +10,25 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
+/** Tests for a record that is no instance of a class, such as an object literal or parsed JSON. */
+export function isPlainRecord(value: unknown): value is Record<string, unknown> {
+  if (!isRecord(value)) return false;
+  let prototype: unknown = Object.getPrototypeOf(value);
+  while (typeof prototype === 'object' && prototype !== null) {
+    const next: unknown = Object.getPrototypeOf(prototype);
+    // The last prototype is that of `Object`, perhaps of another realm.
+    if (next !== null && Object.hasOwn(prototype, 'constructor')) return false;
+    prototype = next;
+  }
+  return true;
+}
+
+/** Returns the own stored value of a key. Returns undefined for accessors and for hidden and inherited properties. */
+export function readDataEntry(value: object, key: string): { value: unknown } | undefined {
+  const property = Object.getOwnPropertyDescriptor(value, key);
+  return property?.enumerable && 'value' in property ? { value: property.value } : undefined;
+}
+
 /** Returns a text without surrounding white space. Any other value gives an empty text. */
 export function toTrimmedText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';

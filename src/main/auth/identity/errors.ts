@@ -1,15 +1,7 @@
 import { CodedError } from '#shared/errors.ts';
+import type { localIdentityErrorCodes } from '#shared/identity.ts';
 
-export type LocalIdentityErrorCode =
-  | 'IDENTITY_REQUIRED'
-  | 'IDENTITY_UNVERIFIED'
-  | 'IDENTITY_SWITCHING'
-  | 'IDENTITY_ACCESS_DENIED'
-  | 'IDENTITY_MIGRATION_PENDING'
-  | 'IDENTITY_RESTART_REQUIRED'
-  | 'IDENTITY_AUTHORIZATION_PAUSED'
-  | 'IDENTITY_SCOPE_STALE'
-  | 'IDENTITY_OWNER_MISMATCH';
+export type LocalIdentityErrorCode = (typeof localIdentityErrorCodes)[number];
 
 export class LocalIdentityError extends CodedError {
   declare readonly code: LocalIdentityErrorCode;

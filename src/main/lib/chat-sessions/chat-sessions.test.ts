@@ -82,7 +82,9 @@ test('messages sent at once are answered one after the other, each once', async 
     chat.submit('second', { userMessageId }),
   ]);
   expect(receipts.map(({ queued }) => queued)).toEqual([false, true, true]);
-  await expect(chat.submit('other', { userMessageId })).rejects.toThrow('IDEMPOTENCY_CONFLICT');
+  await expect(chat.submit('other', { userMessageId })).rejects.toMatchObject({
+    code: 'IDEMPOTENCY_CONFLICT',
+  });
   await chat.idle();
   expect(textsOf(chat)).toEqual([
     'user: first',

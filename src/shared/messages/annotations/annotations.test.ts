@@ -182,8 +182,10 @@ test('an approved input becomes one user message, and stays what was approved', 
   });
   const stored = { role: 'user' as const, metadata: { annotationInput: input } };
   expect(() => assertAnnotationMessageIdentity(stored, input)).not.toThrow();
-  expect(() => assertAnnotationMessageIdentity(stored, masked)).toThrow('STORAGE_CORRUPTED');
+  expect(() => assertAnnotationMessageIdentity(stored, masked)).toThrow(
+    expect.objectContaining({ code: 'STORAGE_CORRUPTED' }),
+  );
   expect(() => assertAnnotationMessageIdentity({ role: 'user', metadata: {} }, input)).toThrow(
-    'INVALID_REQUEST',
+    expect.objectContaining({ code: 'INVALID_REQUEST' }),
   );
 });

@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { JsonValue } from '#shared/json.ts';
 import {
   inlinePartSchema,

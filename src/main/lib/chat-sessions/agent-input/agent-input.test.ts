@@ -55,6 +55,6 @@ test("captured content joins the turn without becoming the user's words", async 
     prompt: 'Hi',
   });
   expect(() => prepareCapturedSessionContentInput(service, '', { prompt: '' })).toThrow(
-    'INVALID_REQUEST',
+    expect.objectContaining({ code: 'INVALID_REQUEST' }),
   );
 });

@@ -1,4 +1,4 @@
-import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { AgentContentInput } from '#shared/messages/agent-content-records.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { agentResponseInputToMessageParts, responseInputWithContext } from './response-input.ts';

@@ -1,4 +1,4 @@
-import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { AgentContentInput } from '#shared/messages/agent-content-records.ts';
 import { blockEnd, blockStart, wrapAgentContentText } from '#shared/messages/agent-content.ts';
 import { annotationAgentInputContext } from '#shared/messages/annotations/compile.ts';

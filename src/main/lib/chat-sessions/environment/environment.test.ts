@@ -45,22 +45,22 @@ test('a managed conversation runs only as long as its owner vouches for it', asy
   await chat.asUser(async () => {
     expect(await policies.resolveConversationAgentPolicy(conversation)).toBeUndefined();
     manage();
-    await expect(policies.resolveConversationAgentPolicy(conversation)).rejects.toThrow(
-      'RUNTIME_UNAVAILABLE',
-    );
+    await expect(policies.resolveConversationAgentPolicy(conversation)).rejects.toMatchObject({
+      code: 'RUNTIME_UNAVAILABLE',
+    });
     const unregister = policies.register({
       resolvePolicy: async () => ({ skills: [] }),
       resolveExecutionConstraints: () => ({ assertCurrent: () => {} }),
     });
     expect(await policies.resolveConversationAgentPolicy(conversation)).toEqual({ skills: [] });
     const moved = { ...conversation, chatId: 'other' };
-    await expect(policies.resolveConversationAgentPolicy(moved)).rejects.toThrow(
-      'SESSION_NOT_FOUND',
-    );
+    await expect(policies.resolveConversationAgentPolicy(moved)).rejects.toMatchObject({
+      code: 'SESSION_NOT_FOUND',
+    });
     const { assertCurrent } = policies.resolveConversationAgentExecutionConstraints(conversation)!;
     assertCurrent();
     unregister();
-    expect(assertCurrent).toThrow('RUNTIME_UNAVAILABLE');
+    expect(assertCurrent).toThrow(expect.objectContaining({ code: 'RUNTIME_UNAVAILABLE' }));
   });
 });
 

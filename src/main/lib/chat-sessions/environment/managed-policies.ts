@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { readNativeManagement } from '#main/lib/data/chats/managed-conversations.ts';
 import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
-import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { Contributions } from '../contributions.ts';

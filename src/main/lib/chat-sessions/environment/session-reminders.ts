@@ -1,5 +1,5 @@
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
-import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { TurnPrepareContext } from './turn-prepare.ts';

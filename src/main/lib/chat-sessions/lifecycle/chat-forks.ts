@@ -19,7 +19,7 @@ import { assertChatIdentityAccess, assertSubChatIdentityAccess } from '#main/lib
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { forkProtectedSecrets } from '#main/lib/security/vault/protected-history.ts';
-import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import type { ForkTarget } from '#shared/chats/chat-requests.ts';

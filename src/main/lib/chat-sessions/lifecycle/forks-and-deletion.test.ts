@@ -104,8 +104,8 @@ test('an application forks from an answer with the model that gave it', async ()
 
   const fork = (offer: ForkCheckpoint) =>
     asUser(() => tasks.forks.forkConversationFromMessage(target, { checkpoint: offer }));
-  await expect(fork(offers[2]!)).rejects.toThrow('RESPONSE_UNAVAILABLE');
-  await expect(fork(offers[3]!)).rejects.toThrow('INVALID_REQUEST');
+  await expect(fork(offers[2]!)).rejects.toMatchObject({ code: 'RESPONSE_UNAVAILABLE' });
+  await expect(fork(offers[3]!)).rejects.toMatchObject({ code: 'INVALID_REQUEST' });
   const forked = await fork(checkpoint);
   expect(read(forked.subChats[0]!.id)).toMatchObject({ modelLevel, sessionId: expect.any(String) });
 });

@@ -230,10 +230,14 @@ test('a message that is sent repeatedly is accepted once, and its id fits no oth
   });
   const same = { userMessageId: randomUUID() };
   const [first, second] = [chat.submit('hello', same), chat.submit('hello', same)];
-  await expect(chat.submit('changed', same)).rejects.toThrow('IDEMPOTENCY_CONFLICT');
+  await expect(chat.submit('changed', same)).rejects.toMatchObject({
+    code: 'IDEMPOTENCY_CONFLICT',
+  });
   expect(await second).toEqual(await first);
   await chat.idle();
   expect(await chat.submit('hello', same)).toEqual(await first);
-  await expect(chat.submit('changed', same)).rejects.toThrow('IDEMPOTENCY_CONFLICT');
+  await expect(chat.submit('changed', same)).rejects.toMatchObject({
+    code: 'IDEMPOTENCY_CONFLICT',
+  });
   expect(accepted).toEqual(['hello']);
 });

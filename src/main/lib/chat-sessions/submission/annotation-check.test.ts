@@ -21,7 +21,7 @@ const inputWith = (description: string): SubmittedTurnInput => ({
 const accept = async (input: SubmittedTurnInput) => assertApprovedAnnotationSubmission(input);
 
 it('lets the session service accept only annotations that passed the check', async () => {
-  await expect(accept(inputWith('the title'))).rejects.toThrow('INVALID_REQUEST');
+  await expect(accept(inputWith('the title'))).rejects.toMatchObject({ code: 'INVALID_REQUEST' });
   await expect(
     submitWithAnnotationCheck('submit-message', inputWith('the title'), {}, accept),
   ).resolves.toBeUndefined();
@@ -44,7 +44,7 @@ it('refuses an approval that the caller made up', async () => {
   const forged = { userMessageMetadata: { annotationInput: {} } };
   await expect(
     submitWithAnnotationCheck('submit-message', forged, {}, async () => {}),
-  ).rejects.toThrow('INVALID_REQUEST');
+  ).rejects.toMatchObject({ code: 'INVALID_REQUEST' });
 });
 
 it.each([

@@ -1,6 +1,6 @@
 import type { CheckedMessage } from '#main/lib/security/checks/submission-checks.ts';
 import { submitWithSensitiveCheck as runSensitiveCheck } from '#main/lib/security/sensitive-data.ts';
-import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import {
   containsCheckedAnnotationParts,
   extractAnnotationSubmission,

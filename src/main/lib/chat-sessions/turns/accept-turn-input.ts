@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
-import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { decodeAnnotationInput } from '#shared/messages/annotations/input.ts';
 import { extractAnnotationSubmission } from '#shared/messages/annotations/submission.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';

@@ -6,7 +6,7 @@ import {
 } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
-import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { SubmittedMessage } from '#shared/chat-session/submit-message.ts';
 
 type Target = Pick<TurnInputParams, 'chatId' | 'subChatId' | 'userMessageId'>;

@@ -93,6 +93,8 @@ it('recognises managed conversations and refuses damaged records', () => {
   const isManaged = exts.map((ext) => requiresManagedSessionProvider('s', ext));
   expect(isManaged).toEqual([false, false, true, true]);
   for (const ext of ['[]', '{"nativeManagement":null}', managed(true)]) {
-    expect(() => requiresManagedSessionProvider('other', ext)).toThrow('STORAGE_CORRUPTED');
+    expect(() => requiresManagedSessionProvider('other', ext)).toThrow(
+      expect.objectContaining({ code: 'STORAGE_CORRUPTED' }),
+    );
   }
 });

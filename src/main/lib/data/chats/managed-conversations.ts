@@ -1,6 +1,6 @@
 import { eq, isNotNull } from 'drizzle-orm';
 import * as z from 'zod';
-import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { getDatabase } from '../db/database.ts';

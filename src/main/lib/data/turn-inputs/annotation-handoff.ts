@@ -1,4 +1,4 @@
-import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { annotationInputSchema, isSameApproval } from '#shared/messages/annotations/input.ts';
 import { getMessageById } from '../messages/message-lookups.ts';
 import { readContent, type TurnInputRow } from './turn-input.ts';

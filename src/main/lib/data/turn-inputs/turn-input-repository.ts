@@ -5,7 +5,7 @@ import type {
   TurnInputQueueItem,
   TurnInputQueueSnapshot,
 } from '#shared/chat-session/turn-queue.ts';
-import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { nameOfQueuedEdit } from '#shared/chats/kept-texts.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';

@@ -55,7 +55,7 @@ it('takes each input once and hands them out in order', () => {
         requestDigest: 'other',
         source: 'desktop',
       }),
-    ).toThrow('IDEMPOTENCY_CONFLICT');
+    ).toThrow(expect.objectContaining({ code: 'IDEMPOTENCY_CONFLICT' }));
     expect(waiting()).toEqual(['a queued', 'b queued']);
     const before = queue.getSnapshot(subChatId).queueVersion;
     expect(claim()).toBe('a');
@@ -278,10 +278,14 @@ it('gives up approved annotations only to a message that holds them as approved'
     const input = { ...params, userMessageId: 'a', annotationInput: approve('Mind row 3') };
     queue.submit({ params: input, requestDigest: 'a', source: 'desktop' });
     claim();
-    expect(() => queue.markConsumed('a')).toThrow('STORAGE_CORRUPTED');
+    expect(() => queue.markConsumed('a')).toThrow(
+      expect.objectContaining({ code: 'STORAGE_CORRUPTED' }),
+    );
     const store = (message: NewMessage) => saveMessage({ ...params, message });
     store(toUserMessage({ ...input, annotationInput: approve('Mind row 4') }));
-    expect(() => queue.markConsumed('a')).toThrow('STORAGE_CORRUPTED');
+    expect(() => queue.markConsumed('a')).toThrow(
+      expect.objectContaining({ code: 'STORAGE_CORRUPTED' }),
+    );
     expect(queue.getSubmission('a')?.state).toBe('starting');
     const { parts } = store(toUserMessage(input));
     expect(parts).toEqual([{ type: 'text', text: 'Mind row 3' }]);

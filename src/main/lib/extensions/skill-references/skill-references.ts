@@ -1,4 +1,4 @@
-import { AgentCapabilityError } from '#shared/agent-capability-error.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { parseSkillMentionReference } from '#shared/messages/mention-tokens.ts';
 
 export interface SkillReferenceBinding {
@@ -102,9 +102,7 @@ export function notDeclared(kind: 'Skill' | 'Subagent', name: string): AgentCapa
 }
 
 function invalidInput(message: string): AgentCapabilityError {
-  return Object.assign(new AgentCapabilityError('INVALID_INPUT', message, { param: 'input' }), {
-    message,
-  });
+  return new AgentCapabilityError('INVALID_INPUT', message, { param: 'input' });
 }
 
 function single<Item>(items: readonly Item[]): Item | undefined {
