@@ -1,0 +1,190 @@
+import { expect, it } from 'vitest';
+import { compareRuntimeVersions, isAppVersion } from '../versions.ts';
+import {
+  normalizeChatWorkspace,
+  normalizeHostSkillsPolicy,
+  requireMainSession,
+} from './host-records.ts';
+import { isRuntimeEntityIdentity } from './runtime-entities.ts';
+import { hostCapabilityName, listSupportedFeatures, runtimeFeatures } from './runtime-features.ts';
+import {
+  isDenseDataArray,
+  matchesDescriptor,
+  type SchemaDescriptor,
+  selectGeneratedUnionVariants,
+  type UnionDescriptor,
+} from './schema-descriptors.ts';
+import {
+  normalizeAllowedHostCapabilities,
+  normalizeWorkerPackageRoot,
+  resolveAppMainEntry,
+} from './worker-entry.ts';
+
+const message = (type: string, properties: Record<string, SchemaDescriptor> = {}) =>
+  ({
+    kind: 'object',
+    properties: { type: { kind: 'literal', value: type }, ...properties },
+    required: ['type', ...Object.keys(properties)],
+  }) as const;
+const rename = message('rename', { name: { kind: 'string', minLength: 1 } });
+const move = {
+  ...message('move', {
+    to: { kind: 'array', items: { kind: 'integer', minimum: 0 }, minItems: 1 },
+  }),
+  sinceRuntime: '1.0.0-beta.6',
+};
+const change: UnionDescriptor = {
+  kind: 'union',
+  variants: [rename, move],
+  discriminator: 'type',
+};
+
+it('accepts a message only in the form that the runtime of the application knows', () => {
+  const accepts = (value: unknown, runtime = '1.0.0') => matchesDescriptor(value, change, runtime);
+  expect(accepts({ type: 'rename', name: 'a' })).toBe(true);
+  expect(accepts({ type: 'move', to: [1] })).toBe(true);
+  expect(accepts({ type: 'move', to: [1] }, '1.0.0-beta.5')).toBe(false);
+  const refused = [
+    { type: 'rename' },
+    { type: 'rename', name: '' },
+    { type: 'rename', name: 'a', more: 1 },
+    { type: 'move', to: [] },
+    { type: 'move', to: [-1] },
+    { type: 'delete' },
+    { name: 'a' },
+    null,
+  ];
+  for (const value of refused) expect(accepts(value)).toBe(false);
+  expect(selectGeneratedUnionVariants({ type: 'move' }, change)).toEqual([move]);
+  const computed = Object.defineProperty({}, 'type', { enumerable: true, get: () => 'move' });
+  expect(selectGeneratedUnionVariants(computed, change)).toEqual([rename, move]);
+  expect(accepts(computed)).toBe(false);
+  const named = Object.assign([1], { extra: 1 });
+  expect([[1], Array(1), named, { length: 0 }].map(isDenseDataArray)).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]);
+});
+
+it('knows who calls from inside an application', () => {
+  expect(isRuntimeEntityIdentity({ kind: 'main', mainInstanceId: 'm-1' })).toBe(true);
+  expect(isRuntimeEntityIdentity({ kind: 'definition', operation: 'provideHome' })).toBe(true);
+  const service = { kind: 'service', serviceId: 'service', serviceInstanceId: 's' };
+  expect(isRuntimeEntityIdentity(service)).toBe(true);
+  const others = [
+    { kind: 'main', mainInstanceId: 'm', extra: 1 },
+    { kind: 'main', mainInstanceId: '' },
+    { kind: 'definition', operation: 'uninstall' },
+    { kind: 'service', serviceId: 'service' },
+    { kind: 'ui' },
+    [],
+  ];
+  for (const value of others) expect(isRuntimeEntityIdentity(value)).toBe(false);
+});
+
+it('describes the worker of an application', () => {
+  const facts = {
+    runtimeVersion: '1.0.0',
+    runtimeMinVersion: '1.0.0',
+    appVersion: '2.1.0',
+    supportedFeatures: [],
+    sdkVersion: '1.0.0',
+    globalName: 'nuvikwork',
+    applicationKind: 'nuvikwork-app',
+    sdkProfile: 'public',
+  } as const;
+  const main = { scope: 'installation', retention: 'resident' };
+  expect(resolveAppMainEntry({ ...facts, main, agentHooksEnabled: false })).toEqual({
+    kind: 'app-main-v1',
+    ...facts,
+    mainScope: 'installation',
+    activation: 'onDemand',
+    retention: 'resident',
+  });
+  expect(() => resolveAppMainEntry({ ...facts, main: { scope: 'user' } })).toThrow(
+    'runtime.main.scope must be installation',
+  );
+
+  const app = { kind: 'app-main-v1' };
+  const roots = ['/apps/a', String.raw`C:\apps\a`];
+  expect(roots.map((root) => normalizeWorkerPackageRoot('a', app, root))).toEqual(roots);
+  for (const root of [undefined, '', 'apps/a', `/${'a'.repeat(32_768)}`]) {
+    const normalize = () => normalizeWorkerPackageRoot('a', app, root);
+    expect(normalize).toThrow('Worker a packageRoot must be an absolute path');
+  }
+  expect(normalizeWorkerPackageRoot('a', { kind: 'build' }, undefined)).toBeUndefined();
+  expect(() => normalizeWorkerPackageRoot('a', { kind: 'build' }, '/a')).toThrow('only supported');
+
+  expect(normalizeAllowedHostCapabilities('a', ['b', 'a', 'b'])).toEqual(['b', 'a']);
+  for (const list of ['a', [''], Array(1), Array.from({ length: 129 }, () => 'a')]) {
+    expect(() => normalizeAllowedHostCapabilities('a', list)).toThrow('invalid Host capability');
+  }
+});
+
+it('describes the task beside which an application works', () => {
+  const chat = { id: 'c', revision: 0 };
+  const workspace = {
+    chat,
+    workingDirectory: '/work',
+    managedDirectory: '/data',
+    outputDirectory: null,
+    uploadsDirectory: '/data/uploads',
+    additionalDirectories: ['/more'],
+  };
+  expect(normalizeChatWorkspace(workspace)).toEqual(workspace);
+  const faults: [object, string][] = [
+    [{ additionalDirectories: '/more' }, 'Workspace additional directories are invalid'],
+    [{ workingDirectory: 'work' }, 'workingDirectory must be an absolute path'],
+    [{ managedDirectory: null }, 'managedDirectory must be an absolute path'],
+    [{ chat: { ...chat, revision: -1 } }, 'Workspace Chat.revision must be a non-negative'],
+  ];
+  for (const [changes, reason] of faults) {
+    expect(() => normalizeChatWorkspace({ ...workspace, ...changes })).toThrow(reason);
+  }
+  expect(() => requireMainSession(null, 'Session')).toThrow('Session must be an object');
+});
+
+it('describes which skills of the host an agent may use', () => {
+  const policy = { inherit: false, include: ['b', 'a', 'b'] };
+  expect(normalizeHostSkillsPolicy(policy)).toEqual({ inherit: false, include: ['a', 'b'] });
+  expect(normalizeHostSkillsPolicy(undefined)).toBeUndefined();
+  const faults: [object, string][] = [
+    [{ include: ['a'] }, 'Host Skills policy inherit must be a boolean'],
+    [{ inherit: true, all: 1 }, 'Host Skills policy contains unsupported field: all'],
+    [{ inherit: true, exclude: 'a' }, 'Host Skills policy exclude must be an array'],
+    [{ inherit: true, exclude: ['a', 1] }, 'exclude[1] must be a Host Skill id'],
+  ];
+  for (const [value, reason] of faults) {
+    expect(() => normalizeHostSkillsPolicy(value)).toThrow(reason);
+  }
+});
+
+it('does not offer features before their release', () => {
+  expect(runtimeFeatures.map(({ name }) => name)).toEqual([
+    'api.internal.ui.fileHeader.setState.input.toolbar',
+    'api.internal.ui.fileHeader.setState.input.toolbar.openTargetsSource',
+  ]);
+  expect(listSupportedFeatures()).toEqual([]);
+  expect(hostCapabilityName({ apiPath: ['ui', 'toast'], operation: 'show' })).toBe('ui.toast.show');
+});
+
+it('orders versions', () => {
+  const versions = [
+    '0.9.10',
+    '1.0.0-1',
+    '1.0.0-alpha',
+    '1.0.0-beta',
+    '1.0.0-beta.5',
+    '1.0.0-beta.10',
+    '1.0.0-rc.1',
+    '1.0.0',
+    '1.0.10',
+    '99999999999999999999.0.0',
+    '99999999999999999999.0.1',
+  ];
+  expect(versions.toReversed().toSorted(compareRuntimeVersions)).toEqual(versions);
+  expect(compareRuntimeVersions('1.0.0+a', '1.0.0+b')).toBe(0);
+  expect(['1.0', '01.0.0', '1.0.0-01', 'v1.0.0', '1.0.0-'].filter(isAppVersion)).toEqual([]);
+});
