@@ -1,0 +1,7 @@
+import type { AppPackageErrorCode } from './packages/errors.ts';
+
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    apps: AppPackageErrorCode;
+  }
+}
