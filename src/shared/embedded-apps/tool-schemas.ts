@@ -37,16 +37,26 @@ export function validateObjectSchema(value: unknown): ValidationResult<ObjectSch
 }
 
 function validateRootSchema(value: unknown, subject: string): ValidationResult<ObjectSchema> {
+  if (isRecord(value) && value.type === 'object') return validateJsonSchema(value);
   const json = validateJson(value);
   if (!json.valid) return json;
-  if (!isRecord(json.value) || json.value.type !== 'object') {
-    const message = `${subject} must have an object root and type "object".`;
-    return { valid: false, path: '', message };
-  }
+  return {
+    valid: false,
+    path: '',
+    message: `${subject} must have an object root and type "object".`,
+  };
+}
+
+/** Checks the schema of any JSON value. Every reference must resolve inside the schema itself. */
+export function validateJsonSchema(value: unknown): ValidationResult<ObjectSchema> {
+  const json = validateJson(value);
+  if (!json.valid) return json;
   try {
-    localSchema(json.value);
-    if (matchesSchema(json.value, getMetaSchema())) {
-      return { valid: true, value: json.value as ObjectSchema };
+    if (isRecord(json.value)) {
+      localSchema(json.value);
+      if (matchesSchema(json.value, getMetaSchema())) {
+        return { valid: true, value: json.value as ObjectSchema };
+      }
     }
   } catch {
     // The reference or the pattern that failed is not reported: one message covers every fault.

@@ -21,7 +21,7 @@ function toSourceExpressions(value: unknown): string[] {
   return scheme === undefined ? [`https://${value}`, `wss://${value}`] : [value];
 }
 
-function isLocalHost(host: string): boolean {
+export function isLocalHost(host: string): boolean {
   // The browser also takes numbers such as 2130706433 and 0x7f.1 for addresses.
   const name = URL.parse(`https://${host.replace('*.', '')}`)?.hostname;
   if (name === undefined || isLoopbackHost(name)) return true;
