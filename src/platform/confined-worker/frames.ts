@@ -4,7 +4,6 @@ import { isRecord, parseJson } from '#shared/json.ts';
 
 /** Node's own message channel has no limit: a message of 200 MB stalls its receiver and fills its memory. */
 export const maxFrameBytes = 8 * 1024 * 1024;
-const maxRequests = 64;
 const defaultTimeoutMs = 30_000;
 
 interface Frame {
@@ -22,6 +21,8 @@ interface FramePeerOptions {
   /** Serves the requests of the other side. Whatever it throws travels back as its code and message. */
   answer: (method: string, params: unknown) => unknown;
   onBroken?: (reason: BreakReason) => void;
+  /** How many requests are served at once. Further ones are refused. */
+  maxRequests?: number;
 }
 
 interface PendingCall {
@@ -91,7 +92,7 @@ export class FramePeer {
 
   async #answer({ id, params }: Frame, method: string): Promise<void> {
     const reply = (answer: Frame): boolean => id === undefined || this.#send({ id, ...answer });
-    if (this.#running >= maxRequests) {
+    if (this.#running >= (this.#options.maxRequests ?? 64)) {
       reply({ error: { code: 'TOO_MANY_REQUESTS', message: 'Too many requests at once' } });
       return;
     }

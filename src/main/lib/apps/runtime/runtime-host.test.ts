@@ -1,0 +1,132 @@
+import { describe, expect, onTestFinished, test } from 'vitest';
+import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
+import { eventually } from '#test/eventually.ts';
+import { AppRuntimeHost, type RuntimeSource } from './runtime-host.ts';
+import { createTestApplication } from './test/test-application.ts';
+import {
+  parseAppWorkerLogRecord,
+  redactRuntimeLogText,
+  truncateWorkerLogFields,
+  type WorkerLogRecord,
+} from './worker-logs.ts';
+
+const obstacle = await findConfinementObstacle();
+const service = { kind: 'service', serviceId: 'service' } as const;
+
+describe.runIf(obstacle === undefined)('the runtime host', () => {
+  async function createHost(source: string) {
+    const { hostOptions, placement } = await createTestApplication(source);
+    const projections: string[] = [];
+    const logs: WorkerLogRecord[] = [];
+    const current: { source: RuntimeSource } = {
+      source: {
+        placementIdentity: '1.0.0',
+        plan: { scope: { appId: 'one', installationId: 'installation' }, workers: [placement] },
+      },
+    };
+    const host = new AppRuntimeHost<null>({
+      hostProcessOptions: hostOptions,
+      runtimeLogSink: { write: (record) => logs.push(record) },
+      adapter: {
+        resolveSource: async () => current.source,
+        capabilityHandler: () => () => null,
+        project(runtime) {
+          projections.push(`start ${runtime.snapshot().workerProcessCount}`);
+          return { isRegistered: () => true, dispose: () => void projections.push('end') };
+        },
+      },
+    });
+    onTestFinished(() => host.shutdown('test'));
+    const activate = () => host.activate({ ownerId: 'one', input: null });
+    const greet = () => host.invoke('one', service, 'runtime.tool.invoke', { name: 'greet' });
+    return { host, activate, greet, projections, logs, current };
+  }
+
+  test('an owner has one runtime, which changes with its source', async () => {
+    const { activate, greet, projections, logs, current } = await createHost(
+      `nuvikwork.log.info('started', { password: 'x', count: 1 });
+       export const tools = { greet: () => 'Hello' };`,
+    );
+    const [first, second] = await Promise.all([activate(), activate()]);
+    expect(second).toEqual(first);
+    expect(await greet()).toBe('Hello');
+    current.source = { ...current.source, placementIdentity: '1.0.1' };
+    const third = await activate();
+    expect(third.workerPids).not.toEqual(first.workerPids);
+    expect(projections).toEqual(['start 1', 'end', 'start 1']);
+    await eventually(() => logs.length).toBe(2);
+    expect(logs[0]).toMatchObject({ appId: 'one', message: 'started', workerRole: 'service' });
+  });
+
+  test('a failed or killed application leaves nothing behind and can start again', async () => {
+    const { host, activate, greet, projections, current } = await createHost(
+      `export const tools = { greet: () => 'Hello' };`,
+    );
+    const { source } = current;
+    const broken = source.plan.workers.map((worker) => ({ ...worker, file: 'missing.mjs' }));
+    current.source = { ...source, plan: { ...source.plan, workers: broken } };
+    await expect(activate()).rejects.toThrow('missing.mjs');
+    expect(host.getSnapshot('one')).toBeUndefined();
+    current.source = source;
+    const { hostPid } = await activate();
+    process.kill(hostPid!, 'SIGKILL');
+    await eventually(() => projections).toEqual(['start 1', 'end']);
+    await expect(greet()).rejects.toMatchObject({ code: 'WORKER_NOT_READY' });
+    await activate();
+    expect(await greet()).toBe('Hello');
+  });
+});
+
+const record = {
+  schemaVersion: 1,
+  timestamp: 1,
+  level: 'info',
+  message: '',
+  appId: 'one',
+  installationId: 'i',
+  workerId: 'w',
+  workerRole: 'service',
+  generation: 1,
+  processInstanceId: 'p',
+  pid: 7,
+  runtimeEntity: { kind: 'service', serviceId: 's', serviceInstanceId: 'si' },
+};
+
+test.each([
+  [{}, true],
+  [{ fields: { count: 1 } }, true],
+  [{ extra: 1 }, false],
+  [{ pid: 0 }, false],
+  [{ generation: 1.5 }, false],
+  [{ workerRole: 'agent' }, false],
+  // A service cannot speak for the main part.
+  [{ runtimeEntity: { kind: 'main', mainInstanceId: 'm' } }, false],
+])('a log record with %o is valid: %s', (change, isValid) => {
+  expect(parseAppWorkerLogRecord({ ...record, ...change })).toBe(isValid);
+});
+
+test('logged fields are bounded and hold no secrets', () => {
+  const loop: Record<string, unknown> = { apiKey: 'secret', name: 'Ann' };
+  loop.self = loop;
+  const many = Object.fromEntries(
+    Array.from({ length: 10_000 }, (_, index) => [`k${index}`, index]),
+  );
+  expect(truncateWorkerLogFields({ loop, ['x'.repeat(300)]: 1 })).toEqual({
+    loop: { apiKey: '[REDACTED]', name: 'Ann', self: '[…]' },
+    ['x'.repeat(256)]: 1,
+  });
+  expect(truncateWorkerLogFields(many)).toMatchObject({ k0: 0, _truncated: true });
+  const huge = truncateWorkerLogFields({ text: 'x'.repeat(1_000_000) });
+  expect(JSON.stringify(huge).length).toBeLessThan(20_000);
+});
+
+test.each([
+  [`token=abc123, password: 'a b'`, 'token=[REDACTED], password: [REDACTED]'],
+  ['{"token":"x","n":1}', '{"token":[REDACTED],"n":1}'],
+  ['Authorization: Bearer abc.def', 'Authorization: [REDACTED]'],
+  ['see https://example.com/a?b=c now', 'see [URL] now'],
+  ['one\n\ttwo', 'one  two'],
+  ['x'.repeat(20_000), 'x'.repeat(512)],
+])('logged text %# holds no secrets', (text, expected) => {
+  expect(redactRuntimeLogText(text)).toBe(expected);
+});

@@ -1,0 +1,411 @@
+import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import type {
+  InvocationTarget,
+  RuntimeSnapshot,
+  WorkerPlacement,
+  WorkerSnapshot,
+} from '#platform/app-runtime/protocol.ts';
+import { AppRuntimeError } from '#shared/apps/errors.ts';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { AppHostProcess, type AppHostOptions } from './app-host-process.ts';
+import type { AppRuntime, CapabilityHandler, InvokeOptions } from './app-runtime.ts';
+import type { WorkerEvent } from './worker-events.ts';
+import { parseAppWorkerLogRecord, type WorkerLogRecord } from './worker-logs.ts';
+
+const maxListedWorkers = 16;
+
+type Diagnostics = Readonly<Record<string, unknown>>;
+
+/** What runs for one installation. Two equal plans can share a runtime. */
+export interface RuntimePlan {
+  readonly scope: { readonly appId: string; readonly installationId: string };
+  readonly workers: readonly WorkerPlacement[];
+}
+
+/** What the rest of the system sees of an active runtime, such as its tools. */
+export interface RuntimeProjection {
+  readonly diagnostics?: Diagnostics;
+  readonly details?: Diagnostics;
+  isRegistered: () => boolean;
+  dispose: () => void | Promise<void>;
+}
+
+export interface RuntimeSource {
+  readonly plan: RuntimePlan;
+  /** Names the package version and the policy that the plan was made from. */
+  readonly placementIdentity: string;
+  readonly diagnostics?: Diagnostics;
+}
+
+export interface ActivationRequest<Input> {
+  readonly ownerId: string;
+  readonly input: Input;
+  /** True to ask an application only for its own description. */
+  readonly definitionOnly?: boolean;
+}
+
+/** Connects runtimes with the applications that they run. */
+export interface ActivationAdapter<Input> {
+  resolveSource: (input: Input) => Promise<RuntimeSource>;
+  project: (
+    runtime: AppRuntime,
+    request: ActivationRequest<Input>,
+  ) => RuntimeProjection | Promise<RuntimeProjection>;
+  readonly capabilityHandler: (request: ActivationRequest<Input>) => CapabilityHandler;
+  onActivated?: (activation: { ownerId: string; input: Input; snapshot: OwnerSnapshot }) => void;
+  onWorkerEvent?: (notice: {
+    ownerId: string;
+    event: WorkerEvent;
+    definitionOnly: boolean;
+  }) => void;
+}
+
+export interface OwnerSnapshot {
+  readonly ownerId: string;
+  readonly appId: string;
+  readonly installationId: string;
+  readonly hostPid: number | null;
+  readonly workerPids: readonly number[];
+  readonly workerProcesses: readonly { pid: number; processInstanceId: string }[];
+  readonly sourceDiagnostics: Diagnostics;
+  readonly projectionDiagnostics: Diagnostics;
+  readonly details: Diagnostics;
+}
+
+interface ActiveEntry<Input> {
+  readonly request: ActivationRequest<Input>;
+  readonly source: RuntimeSource;
+  readonly runtime: AppRuntime;
+  readonly projection: RuntimeProjection;
+  readonly health: { valid: boolean };
+}
+
+interface QuarantinedEntry {
+  readonly runtime: AppRuntime;
+  readonly projection: RuntimeProjection | undefined;
+  readonly activationError: unknown;
+}
+
+interface HostOptions<Input> {
+  readonly adapter: ActivationAdapter<Input>;
+  readonly hostProcessOptions: AppHostOptions;
+  readonly logger?: ReturnType<typeof createCategoryLogger>;
+  readonly runtimeLogSink?: { write: (record: WorkerLogRecord) => unknown };
+  readonly hostProcessFactory?: (options: AppHostOptions) => AppHostProcess;
+}
+
+/** Keeps at most one runtime for each owner, that is, for each installed application. */
+export class AppRuntimeHost<Input> {
+  readonly #options: HostOptions<Input>;
+  readonly #log: ReturnType<typeof createCategoryLogger>;
+  readonly #active = new Map<string, ActiveEntry<Input>>();
+  /** Activations that failed, until their processes have surely ended. */
+  readonly #quarantined = new Map<string, QuarantinedEntry>();
+  readonly #owners = new KeyedMutex();
+  #hostProcess: AppHostProcess | undefined;
+  #isStopped = false;
+
+  constructor(options: HostOptions<Input>) {
+    this.#options = options;
+    this.#log = options.logger ?? createCategoryLogger('AppRuntime');
+  }
+
+  /** Starts the application if it does not run, or runs from something else than it should. */
+  activate(request: ActivationRequest<Input>): Promise<OwnerSnapshot> {
+    return this.#owners.run(request.ownerId, async () => {
+      const source = await this.#options.adapter.resolveSource(request.input);
+      const entry = this.#active.get(request.ownerId);
+      if (!entry || !this.isRuntimeReusable(entry, source)) {
+        await this.#recoverAndActivate(request, source);
+      }
+      return this.getSnapshot(request.ownerId)!;
+    });
+  }
+
+  async #recoverAndActivate(
+    request: ActivationRequest<Input>,
+    source: RuntimeSource,
+  ): Promise<void> {
+    const { ownerId } = request;
+    this.#assertRunning();
+    const quarantined = this.#quarantined.get(ownerId);
+    if (quarantined) {
+      const error = quarantined.activationError;
+      this.#log.warn('Retrying quarantined App Runtime cleanup before activation', {
+        ownerId,
+        error,
+      });
+      await this.#cleanupQuarantined(ownerId, quarantined, 'quarantine-recovery');
+    }
+    const active = this.#active.get(ownerId);
+    if (active) {
+      this.#log.warn('Restarting App Runtime because its source or projection changed', {
+        ownerId,
+        appId: source.plan.scope.appId,
+      });
+      const reason = isSameSource(active.source, source)
+        ? 'projection-recovery'
+        : 'activation-source-changed';
+      await this.#deactivate(ownerId, active, reason);
+    }
+    this.#assertRunning();
+    await this.#performActivation(request, source);
+  }
+
+  async #performActivation(
+    request: ActivationRequest<Input>,
+    source: RuntimeSource,
+  ): Promise<void> {
+    const { adapter } = this.#options;
+    const { ownerId, input, definitionOnly = false } = request;
+    const health = { valid: true };
+    const runtime = this.getOrCreateHostProcess().createRuntime({
+      runtimeId: `${ownerId}:${randomUUID()}`,
+      capabilityHandler: adapter.capabilityHandler(request),
+      onWorkerEvent: (event) => {
+        adapter.onWorkerEvent?.({ ownerId, event, definitionOnly });
+        if (
+          event.type === 'worker.restart-exhausted' ||
+          event.type === 'worker.termination-failed'
+        ) {
+          this.#revokeAfterWorkerFailure(ownerId, health, event.type);
+        }
+      },
+      onRuntimeLog: (record) => this.handleRuntimeLog(ownerId, source.plan, record),
+      onHostExit: () => this.#revokeAfterHostExit(ownerId, runtime),
+    });
+    let projection: RuntimeProjection | undefined;
+    try {
+      await runtime.startPlaced(source.plan.workers);
+      projection = await adapter.project(runtime, request);
+      this.#active.set(ownerId, { request, source, runtime, projection, health });
+    } catch (error) {
+      const entry = { runtime, projection, activationError: error };
+      this.#quarantined.set(ownerId, entry);
+      await this.#cleanupQuarantined(ownerId, entry, 'activation-failed').catch(
+        (failure: unknown) => {
+          this.#log.warn('A failed App Runtime could not be stopped', { ownerId, error: failure });
+        },
+      );
+      throw error;
+    }
+    adapter.onActivated?.({ ownerId, input, snapshot: this.getSnapshot(ownerId)! });
+  }
+
+  /** Calls application code of an active owner. */
+  async invoke(
+    ownerId: string,
+    target: InvocationTarget,
+    operation: string,
+    payload: unknown,
+    options?: InvokeOptions,
+  ): Promise<unknown> {
+    const entry = this.#active.get(ownerId);
+    if (!entry?.health.valid) {
+      throw new AppRuntimeError('WORKER_NOT_READY', 'The application is not running', {
+        retryable: true,
+      });
+    }
+    return entry.runtime.invoke(target, operation, payload, options);
+  }
+
+  getSnapshot(ownerId: string): OwnerSnapshot | undefined {
+    const entry = this.#active.get(ownerId);
+    if (!entry?.health.valid) return undefined;
+    const { hostPid, workers } = entry.runtime.snapshot();
+    const processes = new Map(
+      workers.map(({ pid, processInstanceId }) => [processInstanceId, { pid, processInstanceId }]),
+    );
+    return {
+      ownerId,
+      ...entry.source.plan.scope,
+      hostPid,
+      workerPids: [...new Set(workers.map(({ pid }) => pid))],
+      workerProcesses: [...processes.values()],
+      sourceDiagnostics: entry.source.diagnostics ?? {},
+      projectionDiagnostics: entry.projection.diagnostics ?? {},
+      details: entry.projection.details ?? {},
+    };
+  }
+
+  isRuntimeReusable(entry: ActiveEntry<Input>, source: RuntimeSource): boolean {
+    if (!entry.health.valid || !isSameSource(entry.source, source)) return false;
+    try {
+      return entry.projection.isRegistered();
+    } catch (error) {
+      this.#log.warn('Failed to inspect App Runtime projection state', { error });
+      return false;
+    }
+  }
+
+  /** Ends the runtime of an owner. */
+  deactivate(ownerId: string, reason: string): Promise<void> {
+    return this.#owners.run(ownerId, async () => {
+      const active = this.#active.get(ownerId);
+      if (active) await this.#deactivate(ownerId, active, reason);
+      const quarantined = this.#quarantined.get(ownerId);
+      if (quarantined) await this.#cleanupQuarantined(ownerId, quarantined, reason);
+    });
+  }
+
+  async #deactivate(ownerId: string, entry: ActiveEntry<Input>, reason: string): Promise<void> {
+    entry.health.valid = false;
+    this.#active.delete(ownerId);
+    const { runtime, projection } = entry;
+    const quarantined = { runtime, projection, activationError: undefined };
+    this.#quarantined.set(ownerId, quarantined);
+    await this.#cleanupQuarantined(ownerId, quarantined, reason);
+  }
+
+  /** Runs every step of the cleanup. The entry stays until all of them succeed. */
+  async #cleanupQuarantined(
+    ownerId: string,
+    entry: QuarantinedEntry,
+    reason: string,
+  ): Promise<void> {
+    const errors: unknown[] = [];
+    const attempt = async (step: () => unknown): Promise<void> => {
+      try {
+        await step();
+      } catch (error) {
+        errors.push(error);
+      }
+    };
+    await attempt(() => entry.projection?.dispose());
+    await attempt(() => entry.runtime.retryShutdown(reason));
+    if (entry.runtime.snapshot().workerProcessCount > 0) {
+      errors.push(new Error(`Quarantined App Runtime still has live workers: ${ownerId}`));
+    }
+    if (errors.length > 0) {
+      throw new AggregateError(errors, `Failed to clean quarantined App Runtime: ${ownerId}`);
+    }
+    if (this.#quarantined.get(ownerId) === entry) this.#quarantined.delete(ownerId);
+  }
+
+  getOrCreateHostProcess(): AppHostProcess {
+    if (this.#hostProcess && !this.#hostProcess.hasExited) return this.#hostProcess;
+    const { hostProcessOptions, hostProcessFactory } = this.#options;
+    this.#hostProcess =
+      hostProcessFactory?.(hostProcessOptions) ?? new AppHostProcess(hostProcessOptions);
+    return this.#hostProcess;
+  }
+
+  /** Ends the App Host with all runtimes, first politely and then by force. */
+  async shutdownHostProcess(reason: string): Promise<void> {
+    const host = this.#hostProcess;
+    if (!host) return;
+    const attempts = [
+      [() => host.shutdown(reason), 'Initial App Runtime Host process shutdown failed'],
+      [
+        () => host.retryShutdown(`${reason}-retry`),
+        'App Runtime Host process retry shutdown failed',
+      ],
+      [() => host.dispose(`${reason}-force`), ''],
+    ] as const;
+    const errors: unknown[] = [];
+    for (const [attempt, message] of attempts) {
+      try {
+        await attempt();
+        if (this.#hostProcess === host) this.#hostProcess = undefined;
+        return;
+      } catch (error) {
+        errors.push(error);
+        if (message) this.#log.warn(message, { error });
+      }
+    }
+    throw new AggregateError(errors, 'App Runtime Host process shutdown was not confirmed');
+  }
+
+  /** Ends everything for good. */
+  async shutdown(reason: string): Promise<void> {
+    this.#isStopped = true;
+    for (const { health, projection } of this.#active.values()) {
+      health.valid = false;
+      await projection.dispose();
+    }
+    this.#active.clear();
+    await this.shutdownHostProcess(reason);
+  }
+
+  #revokeAfterHostExit(ownerId: string, runtime: AppRuntime): void {
+    void this.#owners
+      .run(ownerId, async () => {
+        const reason = 'host-process-exited';
+        const active = this.#active.get(ownerId);
+        if (active?.runtime === runtime) return this.#deactivate(ownerId, active, reason);
+        const quarantined = this.#quarantined.get(ownerId);
+        if (quarantined?.runtime !== runtime) return undefined;
+        return this.#cleanupQuarantined(ownerId, quarantined, reason);
+      })
+      .catch((error: unknown) => {
+        this.#log.warn('Failed to revoke App Runtime after Host exit', { ownerId, error });
+      });
+  }
+
+  #revokeAfterWorkerFailure(ownerId: string, health: { valid: boolean }, event: string): void {
+    void this.#owners
+      .run(ownerId, async () => {
+        const active = this.#active.get(ownerId);
+        if (active?.health === health) await this.#deactivate(ownerId, active, event);
+      })
+      .catch((error: unknown) => {
+        this.#log.warn('Failed to revoke App Runtime after Worker supervision failure', {
+          ownerId,
+          event,
+          error,
+        });
+      });
+  }
+
+  handleRuntimeLog(ownerId: string, { scope }: RuntimePlan, record: unknown): void {
+    if (!parseAppWorkerLogRecord(record)) return;
+    const { appId, installationId } = record;
+    if (appId !== scope.appId || installationId !== scope.installationId) {
+      this.#log.warn('Rejected App Runtime log with mismatched activation scope', {
+        ownerId,
+        appId,
+        installationId,
+      });
+      return;
+    }
+    const sink = this.#options.runtimeLogSink;
+    if (!sink) return;
+    const write = async (): Promise<unknown> => sink.write(record);
+    setImmediate(() => {
+      write().catch((error: unknown) => {
+        this.#log.warn('Failed to persist App Runtime log', { ownerId, appId, error });
+      });
+    });
+  }
+
+  #assertRunning(): void {
+    if (!this.#isStopped) return;
+    throw new AppRuntimeError('HOST_SHUTTING_DOWN', 'Applications are being stopped');
+  }
+}
+
+function isSameSource(a: RuntimeSource, b: RuntimeSource): boolean {
+  return a.placementIdentity === b.placementIdentity && isDeepStrictEqual(a.plan, b.plan);
+}
+
+type RuntimeDiagnosticSnapshot =
+  | (Pick<RuntimeSnapshot, 'hostPid' | 'workerProcessCount' | 'activeInvocations'> & {
+      readonly workers: readonly WorkerSnapshot[];
+    })
+  | { readonly snapshotUnavailable: true; readonly reason: string };
+
+/** Returns a bounded description of a runtime for logs. */
+export async function readRuntimeDiagnosticSnapshot(
+  runtime: AppRuntime,
+): Promise<RuntimeDiagnosticSnapshot> {
+  try {
+    const { hostPid, workerProcessCount, activeInvocations, workers } = await runtime.refresh();
+    const listed = workers.slice(0, maxListedWorkers);
+    return { hostPid, workerProcessCount, activeInvocations, workers: listed };
+  } catch (error) {
+    return { snapshotUnavailable: true, reason: errorMessage(error) };
+  }
+}

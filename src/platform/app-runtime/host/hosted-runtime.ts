@@ -1,0 +1,360 @@
+import { randomUUID } from 'node:crypto';
+import path from 'node:path';
+import {
+  AppRuntimeError,
+  HOST_ERROR_CODES,
+  serializeAppRuntimeError,
+} from '#shared/apps/errors.ts';
+import type { RuntimeEntityIdentity } from '#shared/apps/descriptors/runtime-entities.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
+import { isRecord, type JsonValue } from '#shared/json.ts';
+import { type ConfinedWorker, startConfinedWorker } from '../../confined-worker/confined-worker.ts';
+import type {
+  CapabilityRequest,
+  HostNotices,
+  InvocationTarget,
+  InvokeCommand,
+  Reply,
+  RuntimeSnapshot,
+  RuntimeState,
+  WorkerIdentity,
+  WorkerPlacement,
+  WorkerSnapshot,
+} from '../protocol.ts';
+
+const startTimeoutMs = 10_000;
+const defaultInvocationMs = 30_000;
+const capabilityTimeoutMs = 30_000;
+/** A worker that fails this often within the period is left alone. */
+const maxRestarts = 3;
+const restartPeriodMs = 60_000;
+const maxErrorTextLength = 2000;
+
+export interface WorkerPrograms {
+  workerEntryPath: string;
+  bubblewrap?: string;
+}
+
+interface Connection {
+  notify: <Name extends keyof HostNotices>(method: Name, params: HostNotices[Name]) => void;
+  callCapability: (request: CapabilityRequest) => Promise<unknown>;
+  onWorkersChanged: () => void;
+}
+
+interface Invocation {
+  worker: RunningWorker;
+  command: InvokeCommand;
+  deadlineAt: number;
+  entity: RuntimeEntityIdentity;
+}
+
+interface RunningWorker {
+  placement: WorkerPlacement;
+  identity: WorkerIdentity;
+  process: ConfinedWorker;
+  isReady: boolean;
+  lastHeartbeatAt: number | null;
+  errorText: string;
+  /** Names this run of the application's module in its calls. */
+  instanceId: string;
+}
+
+/** The workers of one activated application. */
+export class HostedRuntime {
+  readonly #runtimeId: string;
+  readonly #hostId: string;
+  readonly #programs: WorkerPrograms;
+  readonly #connection: Connection;
+  readonly #workers = new Map<string, RunningWorker>();
+  readonly #invocations = new Map<string, Invocation>();
+  readonly #restarts = new Map<string, number[]>();
+  #state: RuntimeState = 'idle';
+
+  constructor(runtimeId: string, hostId: string, programs: WorkerPrograms, connection: Connection) {
+    this.#runtimeId = runtimeId;
+    this.#hostId = hostId;
+    this.#programs = programs;
+    this.#connection = connection;
+  }
+
+  get processGroups(): number[] {
+    return [...this.#workers.values()].map(({ process }) => process.pid);
+  }
+
+  async start(placements: readonly WorkerPlacement[]): Promise<RuntimeSnapshot> {
+    this.#state = 'starting';
+    await Promise.all(placements.map((placement) => this.#startWorker(placement, 1)));
+    this.#state = 'running';
+    return this.snapshot();
+  }
+
+  async stop(): Promise<void> {
+    this.#state = 'stopping';
+    await Promise.all(
+      [...this.#workers.values()].map(({ process }) => {
+        process.stop();
+        return process.exited;
+      }),
+    );
+    this.#state = 'stopped';
+  }
+
+  snapshot(): RuntimeSnapshot {
+    const workers = [...this.#workers.values()].map((worker): WorkerSnapshot => {
+      const count = [...this.#invocations.values()].filter((call) => call.worker === worker).length;
+      return {
+        ...worker.identity,
+        state: worker.isReady ? 'running' : 'starting',
+        lastHeartbeatAt: worker.lastHeartbeatAt,
+        activeInvocationCount: count,
+        pendingInvocationCount: 0,
+      };
+    });
+    return {
+      state: this.#state,
+      hostId: this.#hostId,
+      hostPid: process.pid,
+      workers,
+      workerProcessCount: workers.length,
+      activeInvocations: this.#invocations.size,
+    };
+  }
+
+  cancel(commandId: string): void {
+    this.#invocations.get(commandId)?.worker.process.peer.notify('cancel', commandId);
+  }
+
+  async invoke(command: InvokeCommand): Promise<unknown> {
+    const { id, target, operation, payload, timeoutMs = defaultInvocationMs } = command;
+    const worker = this.#findWorker(target);
+    const entity = identifyEntity(target, operation, worker.instanceId);
+    this.#invocations.set(id, { worker, command, entity, deadlineAt: Date.now() + timeoutMs });
+    try {
+      const call = { invocationId: id, target, operation, payload };
+      const reply = readReply(await worker.process.peer.call('invoke', call, timeoutMs));
+      if (reply.ok) return reply.value;
+      const { code, message, ...options } = reply.error;
+      throw new AppRuntimeError(code, message, options);
+    } catch (error) {
+      throw this.#describeFailure(error, worker, id);
+    } finally {
+      this.#invocations.delete(id);
+    }
+  }
+
+  #describeFailure(error: unknown, worker: RunningWorker, id: string): unknown {
+    if (error instanceof AppRuntimeError) return error;
+    const code = errorCode(error);
+    if (code === 'WORKER_EXITED') {
+      const message = 'The application ended while it worked';
+      return new AppRuntimeError('WORKER_EXITED', message, { retryable: true });
+    }
+    if (code !== 'INVOCATION_TIMEOUT') {
+      return new AppRuntimeError('HANDLER_FAILED', errorMessage(error));
+    }
+    worker.process.peer.notify('cancel', id);
+    const message = 'The application did not answer in time';
+    return new AppRuntimeError('INVOCATION_TIMEOUT', message, { retryable: true });
+  }
+
+  #findWorker(target: InvocationTarget): RunningWorker {
+    const role = target.kind === 'service' ? 'service' : 'app';
+    const worker = [...this.#workers.values()].find(
+      ({ placement }) =>
+        placement.role === role &&
+        (target.kind !== 'service' || placement.serviceId === target.serviceId),
+    );
+    if (!worker?.isReady) {
+      throw new AppRuntimeError('WORKER_NOT_READY', 'The application is not running yet', {
+        retryable: true,
+      });
+    }
+    return worker;
+  }
+
+  async #startWorker(placement: WorkerPlacement, generation: number): Promise<void> {
+    const { workerId, appId, installationId, role, packageRoot, file, globalName } = placement;
+    const { workerEntryPath, bubblewrap } = this.#programs;
+    let worker: RunningWorker | undefined;
+    const confined = await startConfinedWorker({
+      folder: packageRoot,
+      program: {
+        folder: path.dirname(workerEntryPath),
+        file: path.basename(workerEntryPath),
+        arguments: [`/app/${file}`, globalName],
+      },
+      memoryMb: placement.memoryMb,
+      bubblewrap,
+      answer: (method, params) => worker && this.#answer(worker, method, params),
+      onOutput: (text, stream) => {
+        if (!worker) return;
+        if (stream === 'stderr') {
+          worker.errorText = (worker.errorText + text).slice(-maxErrorTextLength);
+        }
+        const output = { identity: worker.identity, stream, text };
+        this.#connection.notify('output', { runtimeId: this.#runtimeId, output });
+      },
+    });
+    worker = {
+      placement,
+      process: confined,
+      identity: {
+        workerId,
+        appId,
+        installationId,
+        role,
+        generation,
+        processInstanceId: randomUUID(),
+        pid: confined.pid,
+      },
+      isReady: false,
+      lastHeartbeatAt: null,
+      errorText: '',
+      instanceId: randomUUID(),
+    };
+    const started = worker;
+    this.#workers.set(workerId, started);
+    this.#connection.onWorkersChanged();
+    void confined.exited.then(({ code, signal }) => this.#onExit(started, code, signal));
+    try {
+      await confined.peer.call('ping', null, startTimeoutMs);
+    } catch (error) {
+      confined.stop();
+      await confined.exited;
+      const reason = started.errorText.trim() || errorMessage(error);
+      throw new AppRuntimeError('WORKER_EXITED', `The application did not start: ${reason}`);
+    }
+    started.isReady = true;
+    started.lastHeartbeatAt = Date.now();
+    this.#report('worker.ready', started, started.identity);
+  }
+
+  #onExit(worker: RunningWorker, code: number | null, signal: NodeJS.Signals | null): void {
+    const { workerId } = worker.placement;
+    if (this.#workers.get(workerId) === worker) this.#workers.delete(workerId);
+    this.#connection.onWorkersChanged();
+    this.#report('worker.exit', worker, { ...worker.identity, code, signal });
+    if (this.#state !== 'running' || !worker.isReady) return;
+    const now = Date.now();
+    const recent = (this.#restarts.get(workerId) ?? []).filter((at) => now - at < restartPeriodMs);
+    this.#restarts.set(workerId, [...recent, now]);
+    if (recent.length >= maxRestarts) {
+      this.#report('worker.restart-exhausted', worker, null);
+      return;
+    }
+    this.#report('worker.restart', worker, null);
+    this.#startWorker(worker.placement, worker.identity.generation + 1).catch(() =>
+      this.#report('worker.restart-exhausted', worker, null),
+    );
+  }
+
+  #report(event: string, { identity }: RunningWorker, details: unknown): void {
+    const { workerId, generation } = identity;
+    this.#connection.notify('event', {
+      runtimeId: this.#runtimeId,
+      event: { event, workerId, generation, details },
+    });
+  }
+
+  #answer(worker: RunningWorker, method: string, params: unknown): unknown {
+    const values = isRecord(params) ? params : {};
+    switch (method) {
+      case 'capability':
+        return this.#callCapability(worker, values);
+      case 'progress': {
+        const commandId = String(values.invocationId);
+        if (this.#invocations.get(commandId)?.worker !== worker) return null;
+        this.#connection.notify('progress', { commandId, value: values.value });
+        return null;
+      }
+      case 'log': {
+        const { role, ...identity } = worker.identity;
+        const { level, message, fields } = values;
+        const record = {
+          schemaVersion: 1,
+          timestamp: Date.now(),
+          level,
+          message,
+          ...(isRecord(fields) && { fields }),
+          ...identity,
+          workerRole: role,
+          runtimeEntity: identifyOwnEntity(worker.placement, worker.instanceId),
+        };
+        this.#connection.notify('log', { runtimeId: this.#runtimeId, record });
+        return null;
+      }
+      default:
+        throw new AppRuntimeError('INVALID_MESSAGE', `Unknown request: ${method}`);
+    }
+  }
+
+  /** Who calls, and for which invocation, is stated here and never taken from the worker. */
+  async #callCapability(worker: RunningWorker, values: Record<string, unknown>): Promise<Reply> {
+    const { capability, operation, payload, invocationId } = values;
+    const invocation = this.#invocations.get(String(invocationId));
+    const current = invocation?.worker === worker ? invocation : undefined;
+    const { placement, identity, instanceId } = worker;
+    try {
+      if (!placement.allowedHostCapabilities.includes(String(capability))) {
+        const message = `The application may not use ${String(capability)}`;
+        throw new AppRuntimeError('ROUTE_FORBIDDEN', message);
+      }
+      const reply = await this.#connection.callCapability({
+        id: randomUUID(),
+        runtimeId: this.#runtimeId,
+        capability: String(capability),
+        operation: String(operation),
+        payload: payload ?? null,
+        identity,
+        runtimeEntity: current?.entity ?? identifyOwnEntity(placement, instanceId),
+        trustedContext: current?.command.trustedContext,
+        trackingIdentityProof: current?.command.trackingIdentityProof,
+        traceId: current?.command.traceId ?? randomUUID(),
+        deadlineAt: current?.deadlineAt ?? Date.now() + capabilityTimeoutMs,
+      });
+      return readReply(reply);
+    } catch (error) {
+      return { ok: false, error: serializeAppRuntimeError(error) };
+    }
+  }
+}
+
+function identifyEntity(
+  target: InvocationTarget,
+  operation: string,
+  instanceId: string,
+): RuntimeEntityIdentity {
+  switch (target.kind) {
+    case 'definition':
+      return { kind: 'definition', operation } as RuntimeEntityIdentity;
+    case 'main':
+      return { kind: 'main', mainInstanceId: instanceId };
+    case 'service':
+      return { kind: 'service', serviceId: target.serviceId, serviceInstanceId: instanceId };
+  }
+}
+
+function identifyOwnEntity(
+  { serviceId }: WorkerPlacement,
+  instanceId: string,
+): RuntimeEntityIdentity {
+  return serviceId === undefined
+    ? { kind: 'main', mainInstanceId: instanceId }
+    : { kind: 'service', serviceId, serviceInstanceId: instanceId };
+}
+
+/** A worker can send anything, so its errors are rebuilt from what they may hold. */
+function readReply(value: unknown): Reply {
+  if (!isRecord(value)) throw new AppRuntimeError('INVALID_MESSAGE', 'The answer is malformed');
+  if (value.ok === true) return { ok: true, value: value.value };
+  const { code, message, retryable, details } = isRecord(value.error) ? value.error : {};
+  return {
+    ok: false,
+    error: {
+      code: HOST_ERROR_CODES.find((known) => known === code) ?? 'HANDLER_FAILED',
+      message: String(message).slice(0, maxErrorTextLength),
+      retryable: retryable === true,
+      ...(isRecord(details) && { details: details as Record<string, JsonValue> }),
+    },
+  };
+}

@@ -1,0 +1,76 @@
+import { readFile } from 'node:fs/promises';
+import { errorCode } from '#shared/errors.ts';
+
+interface SdkHost {
+  callCapability: (capability: string, operation: string, payload: unknown) => Promise<unknown>;
+  log: (
+    level: 'debug' | 'info' | 'warn' | 'error',
+    message: string,
+    fields?: Readonly<Record<string, unknown>>,
+  ) => void;
+}
+
+type Listener = (value: unknown) => void;
+
+/** What a record's reader and writer agree on. */
+interface StoredRecord {
+  value: unknown;
+  revision: number;
+}
+
+/** Returns the object with which the code of an application reaches the host. `nuvikwork.d.ts` describes it. */
+export function createSdk({ callCapability, log }: SdkHost): {
+  api: object;
+  dispatchChange: (change: { key: string; value: unknown }) => null;
+} {
+  const listeners = new Map<string, Listener[]>();
+  const read = async (key: string): Promise<StoredRecord> =>
+    (await callCapability('data', 'read', { key })) as StoredRecord;
+
+  const data = {
+    read: async (key: string) => (await read(key)).value ?? undefined,
+    async update(key: string, change: (value: unknown) => unknown): Promise<unknown> {
+      for (;;) {
+        const { value, revision } = await read(key);
+        const next = change(value ?? undefined);
+        try {
+          await callCapability('data', 'write', { key, value: next, expectedRevision: revision });
+          return next;
+        } catch (error) {
+          if (!isConflict(error)) throw error;
+        }
+      }
+    },
+    onChange(key: string, listener: Listener): void {
+      listeners.set(key, [...(listeners.get(key) ?? []), listener]);
+    },
+  };
+
+  const api = {
+    data: Object.freeze(data),
+    emit: (event: string, payload: unknown) => callCapability('views', 'emit', { event, payload }),
+    readAsset: (path: string) => readFile(new URL(path, 'file:///app/'), 'utf8'),
+    log: Object.freeze({
+      info: (message: string, fields?: Readonly<Record<string, unknown>>) =>
+        log('info', message, fields),
+      warn: (message: string, fields?: Readonly<Record<string, unknown>>) =>
+        log('warn', message, fields),
+      error: (message: string, fields?: Readonly<Record<string, unknown>>) =>
+        log('error', message, fields),
+    }),
+  };
+  return {
+    api: Object.freeze(api),
+    dispatchChange({ key, value }) {
+      for (const listener of listeners.get(key) ?? []) listener(value);
+      return null;
+    },
+  };
+}
+
+/** A conflict means that somebody else wrote between the read and the write. */
+function isConflict(error: unknown): boolean {
+  if (errorCode(error) !== 'HANDLER_FAILED') return false;
+  const { details } = error as { details?: { capabilityError?: { code?: string } } };
+  return details?.capabilityError?.code === 'REVISION_CONFLICT';
+}

@@ -1,0 +1,115 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { Socket } from 'node:net';
+import { AppRuntimeError, serializeAppRuntimeError } from '#shared/apps/errors.ts';
+import { isRecord } from '#shared/json.ts';
+import { FramePeer } from '../../confined-worker/frames.ts';
+import type { InvocationTarget, Reply } from '../protocol.ts';
+import { createSdk } from './sdk.ts';
+
+/**
+ * Runs inside a confined worker: loads the application's module, and calls what it exports. Nothing here is trusted by
+ * the App Host, because application code can change it.
+ */
+
+type Functions = Record<string, (input: unknown, context: InvocationContext) => unknown>;
+
+interface InvocationContext {
+  readonly signal: AbortSignal;
+  readonly progress: (value: unknown) => void;
+}
+
+interface Invocation {
+  invocationId: string;
+  target: InvocationTarget;
+  operation: string;
+  payload: unknown;
+}
+
+const [, , modulePath = '', globalName = 'nuvikwork'] = process.argv;
+const running = new Map<string, AbortController>();
+const currentInvocation = new AsyncLocalStorage<string>();
+
+const host = new FramePeer(new Socket({ fd: 3 }), {
+  answer(method, params) {
+    switch (method) {
+      case 'ping':
+        return loaded.then(() => null);
+      case 'invoke':
+        return invoke(params as Invocation);
+      case 'cancel':
+        running.get(String(params))?.abort();
+        return null;
+      default:
+        throw new Error(`Unknown request: ${method}`);
+    }
+  },
+  onBroken: () => process.exit(1),
+});
+
+const sdk = createSdk({
+  async callCapability(capability, operation, payload) {
+    const invocationId = currentInvocation.getStore();
+    const reply = (await host.call(
+      'capability',
+      { capability, operation, payload, invocationId },
+      // The App Host keeps the deadline.
+      2 ** 31 - 1,
+    )) as Reply;
+    if (reply.ok) return reply.value;
+    const { code, message, ...options } = reply.error;
+    throw new AppRuntimeError(code, message, options);
+  },
+  log: (level, message, fields) => void host.notify('log', { level, message, fields }),
+});
+Object.defineProperty(globalThis, globalName, { value: sdk.api });
+
+const loaded = import(modulePath) as Promise<Record<string, unknown>>;
+// A module that cannot be loaded ends its worker, and the reason is in its error output.
+loaded.catch((error: unknown) => {
+  console.error(error);
+  process.exit(1);
+});
+
+async function invoke({ invocationId, target, operation, payload }: Invocation): Promise<Reply> {
+  if (operation === 'runtime.data.changed') {
+    return { ok: true, value: sdk.dispatchChange(payload as { key: string; value: unknown }) };
+  }
+  const controller = new AbortController();
+  running.set(invocationId, controller);
+  try {
+    const handler = findHandler(await loaded, target, operation, payload);
+    const context: InvocationContext = {
+      signal: controller.signal,
+      progress: (value) => void host.notify('progress', { invocationId, value }),
+    };
+    const { input } = isRecord(payload) ? payload : {};
+    const value = await currentInvocation.run(invocationId, () => handler(input, context));
+    return { ok: true, value: value ?? null };
+  } catch (error) {
+    return { ok: false, error: serializeAppRuntimeError(error) };
+  } finally {
+    running.delete(invocationId);
+  }
+}
+
+/** "runtime.tool.invoke" and "runtime.command.invoke" name an exported function, a definition call is one itself. */
+function findHandler(
+  application: Record<string, unknown>,
+  { kind }: InvocationTarget,
+  operation: string,
+  payload: unknown,
+): Functions[string] {
+  const { name } = isRecord(payload) ? payload : {};
+  const groups: Partial<Record<string, unknown>> = {
+    'runtime.tool.invoke': application.tools,
+    'runtime.command.invoke': application.commands,
+  };
+  const functions = kind === 'definition' ? application : groups[operation];
+  const key = kind === 'definition' ? operation : String(name);
+  const handler =
+    functions !== null && typeof functions === 'object' && Object.hasOwn(functions, key)
+      ? (functions as Functions)[key]
+      : undefined;
+  if (typeof handler === 'function') return handler;
+  throw new AppRuntimeError('TARGET_NOT_FOUND', `The application has no ${operation} "${key}"`);
+}
