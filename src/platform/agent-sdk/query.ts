@@ -184,7 +184,9 @@ export class Query implements AsyncIterable<SdkMessage> {
     const end = await this.#endOfTurn(message, turn, signal);
     this.#turns.shift();
     this.#cancelSteering(turn.steering);
-    this.#emit({ type: 'result', duration_ms: Date.now() - startedAt, ...end });
+    const { origin } = message;
+    const duration_ms = Date.now() - startedAt;
+    this.#emit({ type: 'result', ...(origin && { origin }), duration_ms, ...end });
     const notification =
       signal.aborted || this.#turns.length > 0 ? undefined : this.#notifications.shift();
     if (notification) this.#begin(notification);

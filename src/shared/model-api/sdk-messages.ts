@@ -50,6 +50,8 @@ export interface SdkStreamEvent extends InConversation {
 
 export interface SdkResultMessage extends InSession {
   type: 'result';
+  /** Set if the turn did not answer the user but a message of the SDK, such as a task notification. */
+  origin?: { kind: string };
   /** "success", "error", "error_max_turns" or another kind of failure. */
   subtype: string;
   is_error: boolean;

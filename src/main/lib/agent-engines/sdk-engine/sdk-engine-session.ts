@@ -196,6 +196,8 @@ export class ZezeziziEngineSession implements EngineSession {
   }
 
   #handleResultMessage(result: SdkResultMessage): void {
+    // The agent's reaction to a finished background task may end while a prompt waits behind it.
+    if (result.origin) return;
     const counts = Object.entries(result.usage ?? {}).filter(([, count]) => count !== null);
     const usage = decodeUsage(Object.fromEntries(counts));
     if (this.#promptCancelled || result.terminal_reason === 'interrupted') {

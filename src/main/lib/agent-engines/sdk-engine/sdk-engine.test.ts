@@ -1,7 +1,13 @@
-import { describe, expect, test } from 'vitest';
+import { randomUUID } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
+import { withSdkConfigDirectory } from '#platform/agent-sdk/session/transcript-paths.ts';
+import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import { AsyncInputQueue } from '#shared/async/async-input-queue.ts';
 import type { SdkMessage } from '#shared/model-api/sdk-messages.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import type { EngineEvent } from '../events/engine-event.ts';
 import type { EngineInteractionResponse } from '../events/engine-interaction.ts';
 import { JsonRpcError } from '../failures/acp-errors.ts';
@@ -80,6 +86,50 @@ describe('a session', () => {
       { type: 'RunError' },
     ]);
   });
+});
+
+test('the reaction to a finished background command does not end the next prompt', async () => {
+  const build = 'until [ -e finish ]; do sleep 0.02; done';
+  const server = await startModelServer([
+    { calls: [{ name: 'Bash', input: { command: build, run_in_background: true } }] },
+    { text: 'Started' },
+    { text: 'The build has finished' },
+    { text: 'Four' },
+  ]);
+  let requests = 0;
+  let ask = (): void => {};
+  const asked = new Promise<void>((resolve) => (ask = resolve));
+  const fetchModel: typeof fetch = async (input, init) => {
+    if (++requests === 3) await asked;
+    return fetch(input, init);
+  };
+  const cwd = temporaryDirectory();
+  const options = {
+    sessionId: randomUUID(),
+    cwd,
+    temporaryDirectory: temporaryDirectory(),
+    model: () => ({ id: 'practice', contextWindow: 100_000, maxOutputTokens: 1000 }),
+  };
+  const transportProvider = { fetch: fetchModel, baseUrl: server.baseUrl };
+  const session = await withSdkConfigDirectory(temporaryDirectory(), () =>
+    new ZezeziziEngineAdapter().createSession(
+      { hostExtension: { options, transportProvider } },
+      async () => ({ action: 'approve' }),
+    ),
+  );
+  onTestFinished(() => session.close());
+  let text = '';
+  session.subscribe((event) => {
+    if (event.type === 'TextDelta') text += event.delta;
+  });
+
+  await session.prompt({ text: 'Start the build' });
+  writeFileSync(path.join(cwd, 'finish'), '');
+  await vi.waitUntil(() => requests === 3);
+  const answered = session.prompt({ text: 'What is 2 + 2?' });
+  ask();
+  await answered;
+  expect(text).toMatch(/Four$/);
 });
 
 test.for<[EngineInteractionResponse, object]>([
