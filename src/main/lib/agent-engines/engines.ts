@@ -93,10 +93,8 @@ export function getModelCatalogService(): ModelCatalogService {
           baseUrl: getGatewayOrigin(),
           fetch: getNetworkRuntime().getFetch(),
         }),
-        auth: async () => ({
-          authorization: `Bearer ${await getAuthManagerV2().ensureFreshAccessToken()}`,
-          'accept-language': getLanguage(),
-        }),
+        getAccessToken: () => getAuthManagerV2().ensureFreshAccessToken(),
+        getLanguage,
         buildEnvironment: () => buildDovriAgentSdkRuntimeEnv({ includeShellEnv: false }),
         log: createCategoryLogger('ModelCatalog'),
       }),

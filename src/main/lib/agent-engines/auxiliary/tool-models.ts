@@ -16,6 +16,7 @@ import { practiceModelId } from '#shared/agent-services.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { modelApiFormats, modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
 import { readErrorMessage } from '#shared/model-api/server-errors.ts';
+import { getByokCustomModel } from '../custom-models/custom-model-store.ts';
 import {
   getModelCatalogService,
   getModelGateway,
@@ -39,7 +40,11 @@ export function getMediaReadService(): MediaReadService {
     },
     resolveImageModel: (call) => resolveMediaModel('media-read-image', call),
     resolveAudioVideoModel: (call) => resolveMediaModel('media-read-av', call),
-    getDefaultOmniModel: (call) => connect(defaultOmniRoute, call),
+    getDefaultOmniModel(call) {
+      const modelKey = getSessionModelRouteService().getSelectedModelKey(call.subChatId);
+      const isOwnKey = modelKey !== undefined && getByokCustomModel(modelKey) !== undefined;
+      return isOwnKey ? undefined : connect(defaultOmniRoute, call);
+    },
     log: createCategoryLogger('MediaRead'),
   });
   return mediaReadService;

@@ -74,10 +74,13 @@ export class ConfiguredModels implements CustomModelSource {
     return { payload, fetch, language: getLanguage() };
   }
 
-  /** Returns undefined if the model is gone or its key cannot be decrypted. A keyless server has an empty key. */
+  /**
+   * Returns undefined if the model is gone, its server has been forbidden since, or its key cannot be decrypted. A
+   * keyless server has an empty key.
+   */
   resolveByokCustomModelPayload(modelKey: string): OwnKeyModel['payload'] | undefined {
     const row = getByokCustomModel(modelKey);
-    if (!row) return undefined;
+    if (!row || !this.#isAllowed(row)) return undefined;
     const { api_key } = safeDecodeParameters(row.encryptedParameters, this.#deps.getSecrets());
     if (api_key === undefined) {
       this.#deps.log.warn('BYOK custom model missing api_key', { modelKey });

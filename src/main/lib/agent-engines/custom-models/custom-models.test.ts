@@ -139,6 +139,17 @@ test('an edit keeps the key for the same server and never sends it to another', 
   expect(service.list()).toMatchObject([{ key, hasApiKey: false }]);
 });
 
+test('an open engine no longer reaches a server that has been forbidden', async () => {
+  const { add, asUser, customModelDeps } = await setUp([ok]);
+  const key = await add();
+  const connect = (isAllowed: boolean) =>
+    asUser(() =>
+      new ConfiguredModels({ ...customModelDeps, isEndpointAllowed: () => isAllowed }).connect(key),
+    );
+  expect(connect(true)).toMatchObject({ payload: { model: 'served' } });
+  expect(connect(false)).toBeUndefined();
+});
+
 test('another identity can neither see, use nor remove a model', async () => {
   const { add, service, account, customModelDeps, input } = await setUp([ok]);
   const key = await add();

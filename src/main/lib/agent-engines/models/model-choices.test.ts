@@ -106,15 +106,21 @@ test("the agent SDK's catalogue is read without leaving a session behind", async
   const directory = temporaryDirectory();
   vi.stubEnv('TMPDIR', directory);
   onTestFinished(() => void vi.unstubAllEnvs());
+  let isSignedIn = true;
   const provider = createSdkCatalogProvider({
     getTransport: () => ({ baseUrl: engines.gateway.origin, fetch: backend.fetch }),
-    auth: async () => ({ authorization: `Bearer ${await manager.ensureFreshAccessToken()}` }),
+    getAccessToken: async () => (isSignedIn ? manager.ensureFreshAccessToken() : null),
+    getLanguage: () => 'en',
     buildEnvironment: async () => ({}),
     log: silentLogger,
   });
-  const { models } = await engines
+  const { models, scope } = await engines
     .openCatalog({ providers: [provider] })
     .getSnapshot({ providerId: provider.id });
   expect(models.map(({ key }) => key)).toEqual(['standard']);
+
+  isSignedIn = false;
+  const { signal } = new AbortController();
+  await expect(provider.fetch({ scope, signal })).rejects.toMatchObject({ code: 'UNAUTHORIZED' });
   expect(readdirSync(directory, { recursive: true })).toEqual([]);
 });

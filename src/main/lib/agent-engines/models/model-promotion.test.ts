@@ -13,6 +13,9 @@ it('reads a promotion, and drops one that would raise the price or has no window
     active: false,
     discountFactor: 0,
   });
+  expect(
+    normalizePromotion({ ...promotion, discountFactor: 'x', discount_factor: 0.5 }),
+  ).toMatchObject({ discountFactor: 0.5 });
   expect(normalizePromotion({ ...promotion, discount_factor: -0.5 })).toBeUndefined();
   expect(normalizePromotion({ rule_id: 'night' })).toBeUndefined();
   const unknownZone = { promotion: { ...promotion, timezone: 'Nowhere' } };
@@ -32,6 +35,7 @@ it.each([
   [{ discount_start_at: 7000 }, { startAt: 9000 }, 7000],
   [{ countdown_seconds: 5 }, { start_at: '1970-01-01T00:00:09Z' }, 9000],
   [{ countdownTargetAt: 'soon', remaining_seconds: 5 }, {}, 6000],
+  [{ countdownTargetAt: 'soon', countdown_target_at: 8000 }, { startAt: 9000 }, 8000],
   [{ remainingSeconds: 0 }, { remainingSeconds: 5 }, undefined],
 ])('counts down from %j and %j', (model, nested, target) => {
   expect(resolveDiscountCountdownTargetAt(model, nested, 1000)).toBe(target);

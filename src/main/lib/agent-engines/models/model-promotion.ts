@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import type { ModelPromotion } from '#shared/models/model-list.ts';
-import { fieldsOf, filledText } from './server-fields.ts';
+import { fieldsOf, filledText, valuesOf } from './server-fields.ts';
 
 const localizedTexts = z
   .union([filledText.transform((text) => ({ en: text })), z.record(z.string(), z.string())])
@@ -57,7 +57,13 @@ export function readModelDiscount(model: unknown, now: number) {
 
 /** Returns undefined if the record is incomplete or its discount is negative. */
 export function normalizePromotion(raw: unknown): ModelPromotion | undefined {
-  return promotionSchema.safeParse(fieldsOf(raw)).data;
+  const readNumber = (name: string): unknown =>
+    valuesOf(raw, name).find((value) => typeof value === 'number');
+  return promotionSchema.safeParse({
+    ...fieldsOf(raw),
+    discountFactor: readNumber('discountFactor'),
+    beforePromotionPriceFactor: readNumber('beforePromotionPriceFactor'),
+  }).data;
 }
 
 /** Returns the instant at which a discount starts: an explicit one, else one from the remaining seconds. */
@@ -67,8 +73,8 @@ export function resolveDiscountCountdownTargetAt(
   now: number,
 ): number | undefined {
   const read = (names: typeof instantFields): unknown[] => [
-    ...names.model.map((name) => fieldsOf(model)[name]),
-    ...names.nested.map((name) => fieldsOf(nested)[name]),
+    ...names.model.flatMap((name) => valuesOf(model, name)),
+    ...names.nested.flatMap((name) => valuesOf(nested, name)),
   ];
   const explicit = read(instantFields)
     .map((value) => (typeof value === 'string' ? Date.parse(value) : value))

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
+import { AuthError } from '#main/auth/auth-error.ts';
 import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import type { AgentTransport } from '#platform/agent-sdk/options.ts';
 import type { Query } from '#platform/agent-sdk/query.ts';
@@ -13,8 +14,9 @@ export const sdkCatalogProviderId = 'zezezizi';
 
 interface Deps {
   getTransport: () => AgentTransport;
-  /** Returns the headers that authenticate the signed-in user. */
-  auth: () => Promise<Record<string, string>>;
+  /** Returns null if nobody is signed in. */
+  getAccessToken: () => Promise<string | null>;
+  getLanguage: () => string;
   /** Returns the SDK's environment, without that of the user's shell. */
   buildEnvironment: () => Promise<Record<string, string>>;
   log: CategoryLogger;
@@ -52,7 +54,7 @@ export function createSdkCatalogProvider(deps: Deps): CatalogProvider {
 async function createZezezIziModelCatalogSyncQuery(
   { scene, directory }: { scene: string; directory: string },
   abortController: AbortController,
-  { getTransport, auth, buildEnvironment, log }: Deps,
+  { getTransport, getAccessToken, getLanguage, buildEnvironment, log }: Deps,
 ): Promise<Query> {
   const { query } = await import('#platform/agent-sdk/query.ts');
   const env = { ...(await buildEnvironment()), DOVRI_SCENE: scene };
@@ -64,7 +66,11 @@ async function createZezezIziModelCatalogSyncQuery(
         cwd: process.cwd(),
         temporaryDirectory: directory,
         transport: getTransport(),
-        auth,
+        async auth() {
+          const token = await getAccessToken();
+          if (!token) throw new AuthError('UNAUTHORIZED', 'identity is unavailable');
+          return { authorization: `Bearer ${token}`, 'accept-language': getLanguage() };
+        },
         model: () => ({ id: 'model-catalog-sync', contextWindow: 0, maxOutputTokens: 0 }),
         tools: [],
         env,

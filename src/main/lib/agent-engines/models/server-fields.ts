@@ -21,6 +21,12 @@ export function fieldsOf(value: unknown): Record<string, unknown> {
   return readFields(value) ?? {};
 }
 
+/** Returns a field's values under its camel-case and its snake-case name, either of which may be unreadable. */
+export function valuesOf(value: unknown, name: string): readonly unknown[] {
+  const record = isRecord(value) ? value : {};
+  return [record[name], record[name.replaceAll(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)]];
+}
+
 export function listOf(value: unknown): readonly unknown[] {
   return Array.isArray(value) ? value : [];
 }

@@ -20,7 +20,8 @@ interface Deps {
   getWorkspaceRoots: (chatId: string) => string[];
   resolveImageModel: (call: MediaCall) => Promise<MediaModel>;
   resolveAudioVideoModel: (call: MediaCall) => Promise<MediaModel>;
-  getDefaultOmniModel: (call: MediaCall) => MediaModel;
+  /** Returns undefined if the conversation uses the user's own server, because no other one may get its files. */
+  getDefaultOmniModel: (call: MediaCall) => MediaModel | undefined;
   log: CategoryLogger;
 }
 
@@ -73,12 +74,14 @@ export class MediaReadService {
     const { resolveAudioVideoModel, getDefaultOmniModel, log } = this.#deps;
     try {
       return await resolveAudioVideoModel(call);
-    } catch {
+    } catch (error) {
       call.signal.throwIfAborted();
+      const model = getDefaultOmniModel(call);
+      if (!model) throw error;
       log.warn(
         'Media read audio video subtask route unavailable, using desktop default omni model',
       );
-      return getDefaultOmniModel(call);
+      return model;
     }
   }
 }

@@ -19,14 +19,15 @@ test('images and audio go to their models, and nothing outside the workspace doe
     getWorkspaceRoots: () => [root],
     resolveImageModel: async () => echo('anthropic'),
     resolveAudioVideoModel: () => Promise.reject(new Error('No route')),
-    getDefaultOmniModel: () => echo('openai'),
+    getDefaultOmniModel: ({ subChatId }) => (subChatId === 'own-key' ? undefined : echo('openai')),
     log: silentLogger,
   });
   const call = { chatId: 'c', subChatId: 's', turnId: 't', signal: new AbortController().signal };
-  const read = (file: string) =>
-    service.read({ files: [file], prompt: 'What?', maxTokens: 9 }, call);
+  const read = (file: string, subChatId = 's') =>
+    service.read({ files: [file], prompt: 'What?', maxTokens: 9 }, { ...call, subChatId });
   expect(await read(`${root}/a.png`)).toContain('"media_type":"image/png","data":"YWJj"');
   expect(await read(`${root}/a.mp3`)).toContain('"input_audio":{"data":"YWJj","format":"mp3"}');
+  await expect(read(`${root}/a.mp3`, 'own-key')).rejects.toThrow('No route');
   await expect(read(outside)).rejects.toThrow('outside');
   await expect(read(`${root}/a.gif`)).rejects.toThrow('no picture');
   await expect(read('https://ann:pw@host/a.png')).rejects.toThrow('without embedded credentials');
