@@ -32,6 +32,16 @@ const products = new Map<string, ConnectorProgram>([
 
 /** Returns the product that brings a connector's command. */
 export function findConnectorProgram(command: string): ConnectorProgram {
-  const name = fileNameOf(command);
-  return products.get(name.replace(/\.(?:exe|cmd)$/i, '').toLowerCase()) ?? { name };
+  return products.get(programKey(command)) ?? { name: fileNameOf(command) };
+}
+
+/** Returns whether two commands start the same program, which may lie in different folders. */
+export function isSameProgram(one = '', other = ''): boolean {
+  return programKey(one) === programKey(other);
+}
+
+function programKey(command: string): string {
+  return fileNameOf(command)
+    .replace(/\.(?:exe|cmd)$/i, '')
+    .toLowerCase();
 }

@@ -169,7 +169,12 @@ const displayFields = {
 
 /** An edited configuration from a page, which does not know the stored secrets. */
 export const serverConfigEditSchema = z.union([
-  programSchema.extend({ ...displayFields, env: keptTexts.optional() }),
+  programSchema.extend({
+    ...displayFields,
+    /** Without a value, only the same program keeps the stored arguments. Null keeps them for another one too. */
+    args: programSchema.shape.args.nullable(),
+    env: keptTexts.optional(),
+  }),
   remoteSchema.extend({
     ...displayFields,
     url: remoteSchema.shape.url.optional(),

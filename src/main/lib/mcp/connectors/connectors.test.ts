@@ -182,6 +182,15 @@ test.each<[string, ServerConfigEdit, object]>([
   expect(editServerConfig(server, edit)).toEqual(expected);
 });
 
+test.each<[string, ServerConfigEdit, string[] | undefined]>([
+  ['the same program in another folder', { command: '/opt/npx' }, ['--token', 'plum']],
+  ['no other program', { command: 'curl' }, undefined],
+  ['another program if the user says so', { command: 'bunx', args: null }, ['--token', 'plum']],
+])('stored arguments go to %s', (_what, edit, args) => {
+  const program = { command: 'npx', args: ['--token', 'plum'] };
+  expect(editServerConfig(program, edit).args).toEqual(args);
+});
+
 test('pasted configurations keep every known field and are otherwise validated', () => {
   const parse = (config: unknown) => mcpServerConfigSchema.safeParse(config).data;
   expect(parse({ command: 'npx', args: ['-y', 'x'], disabled: false, _source: 'market' })).toEqual({

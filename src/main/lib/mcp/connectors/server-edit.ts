@@ -1,10 +1,11 @@
 import { CodedError } from '#shared/errors.ts';
+import { isSameProgram } from '#shared/mcp/programs.ts';
 import type { ServerConfigEdit, StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { pickHarmless } from './custom-config.ts';
 
 /**
- * Applies an edit from a page. Omitted arguments, an omitted URL, null values and fields that pages do not know
- * keep their stored values. Credentials are never carried over to another server.
+ * Applies an edit from a page. The omitted arguments of the same program, an omitted URL, null values and fields that
+ * pages do not know keep their stored values. Credentials are never carried over to another server.
  */
 export function editServerConfig(
   stored: StoredServerConfig,
@@ -13,7 +14,9 @@ export function editServerConfig(
   const harmless = pickHarmless(stored);
   if (edit.command !== undefined) {
     const before = stored.url === undefined ? stored : undefined;
-    const args = edit.args ?? before?.args;
+    // They can hold passwords, which another program gets only if the user says so.
+    const keepsArguments = edit.args === null || isSameProgram(edit.command, before?.command);
+    const args = edit.args ?? (keepsArguments ? before?.args : undefined);
     const rest = before?.command === edit.command ? withoutSetupType(before) : harmless;
     return { ...rest, ...edit, args, env: fillKept(edit.env, before?.env) };
   }

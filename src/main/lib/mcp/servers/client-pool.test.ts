@@ -64,22 +64,20 @@ test('reconnecting restarts one server and leaves the others alone', async () =>
   expect(runtime.pool.getConnected(scope!).map(({ name }) => name)).toEqual(names);
 });
 
-test('restarting the programs lets running calls finish, and later calls reach the new program', async () => {
+test('a program restarts once it runs no call, and answers other calls until then', async () => {
   const { service, scope, runtime, waitFor } = await startTestRuntime();
-  await service.createCustomMcpServer(scope!, 'one', echoProgram());
+  await service.createCustomMcpServer(scope!, 'one', echoProgram('patient'));
   await waitFor('one', 'connected');
   const instance = runtime.pool.instances.target(scope!, 'one');
   const readPid = async () => Number.parseInt(await say(instance, 'processes'));
-  const first = await readPid();
-  const running = readPid();
+  const held = say(instance, 'hold');
   await setImmediate();
-  const calledBefore = readPid();
   const restarted = runtime.pool.instances.restartPrograms();
-  const pids = await Promise.all([running, calledBefore, readPid()]);
+  const first = await readPid();
+  await say(instance, 'release');
+  expect(await held).toBe('Held');
   await restarted;
-  const second = await readPid();
-  expect(pids).toEqual([first, second, second]);
-  expect([first, second].map(isRunning)).toEqual([false, true]);
+  expect([first, await readPid()].map(isRunning)).toEqual([false, true]);
 });
 
 test('a call carries its turn, task and model to a remote server, and later requests do not', async () => {

@@ -148,11 +148,14 @@ export class ConnectorInstance extends ConnectorClient implements PoolClient {
     this.#lose(new ConnectorError('IDENTITY_CONNECTOR_AUTH_REQUIRED'));
   }
 
-  /** Starts a local server anew, with the environment of now. Its running calls get a moment to finish. */
+  /** Starts a local server anew, with the environment of now, as soon as it runs no call. */
   async restartProgram(): Promise<void> {
     await this.#connecting;
     const connection = this.#connection;
     if (!connection || this.isExternal || this.originalConfig.url !== undefined) return;
+    await connection.whenIdle();
+    // A program that was started meanwhile has the new environment already.
+    if (this.#connection !== connection || this.lease.aborted) return;
     connection.retire();
     this.#connection = undefined;
     const restart = async (): Promise<void> => {

@@ -26,6 +26,7 @@ export type InstanceConnection = Pick<
   | 'readResource'
   | 'retire'
   | 'tools'
+  | 'whenIdle'
 >;
 
 /** Wraps an in-process client. Its owner keeps it open, so closing does nothing. */
@@ -44,6 +45,7 @@ export function connectExternalClient(client: ExternalClient): InstanceConnectio
     },
     listResources: async () => [],
     listTools: async () => client.tools,
+    whenIdle: async () => {},
     retire: () => {},
     close: async () => {},
   };

@@ -144,6 +144,11 @@ export class ServerConnection {
     return tools;
   }
 
+  /** Resolves once no request is running. */
+  async whenIdle(): Promise<void> {
+    while (this.#inFlight.size > 0) await Promise.allSettled(this.#inFlight);
+  }
+
   /** Lets the running requests finish before `close` ends the connection, because only one of them has failed. */
   retire(): void {
     this.#isRetired = true;

@@ -45,6 +45,16 @@ if (mode === 'writer') {
   };
 }
 
+if (mode === 'patient') {
+  let release;
+  const released = new Promise((resolve) => (release = resolve));
+  calls.hold = () => released;
+  calls.release = () => {
+    release(text('Held'));
+    return text('Released');
+  };
+}
+
 /** This mode offers many more tools. */
 const others = mode === 'versatile' ? Array.from({ length: 50 }, (_, index) => `do_${index}`) : [];
 

@@ -12,6 +12,7 @@ import { connectorFailureText } from '#renderer/platform/connectors/connector-te
 import {
   type ConnectorFormErrors,
   canKeepArguments,
+  keepsArguments,
   type CustomServerFormValues,
   findFormErrors,
   toCustomServerFormValues,
@@ -118,8 +119,8 @@ function ProgramFields({ connector, form, errors, change }: FieldsProps) {
         <label className="flex items-center gap-2">
           <Switch
             label={t('connectors.form.keepArguments')}
-            isOn={form.keepsArguments}
-            onChange={(keepsArguments) => change({ keepsArguments })}
+            isOn={keepsArguments(form, connector)}
+            onChange={(isOn) => change({ keepsArguments: isOn })}
           />
           {t('connectors.form.keepArguments')}
         </label>

@@ -3,6 +3,7 @@ import type { ConnectorState, ShownServerConfig } from '#shared/mcp/connector.ts
 import {
   canKeepArguments,
   findFormErrors,
+  keepsArguments,
   toCustomServerFormValues,
   toServerConfig,
 } from './connector-form.ts';
@@ -45,6 +46,13 @@ it('leaves alone what an edit does not touch', () => {
   expect(canKeepArguments(anotherPlace, program)).toBe(true);
   expect(toServerConfig({ ...anotherPlace, keepsArguments: false }, program)).toMatchObject({
     args: [],
+  });
+  const anotherProgram = { ...form, commandLine: 'other-server' };
+  expect([form, anotherPlace, anotherProgram].map((each) => keepsArguments(each, program))).toEqual(
+    [true, true, false],
+  );
+  expect(toServerConfig({ ...anotherProgram, keepsArguments: true }, program)).toMatchObject({
+    args: null,
   });
 
   form.commandLine += ' "/My files"';

@@ -1,5 +1,6 @@
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import type { ConnectorState } from '#shared/mcp/connector.ts';
+import { isSameProgram } from '#shared/mcp/programs.ts';
 import type { ServerConfigEdit } from '#shared/mcp/server-config.ts';
 import { parseCommandLine, quoteWord } from '#renderer/platform/connectors/command-line.ts';
 
@@ -19,8 +20,11 @@ export interface CustomServerFormValues {
   /** A local program, or a web service. */
   serverType: 'stdio' | 'http' | 'sse';
   commandLine: string;
-  /** Whether a command without arguments runs with the stored ones, which are never sent to a page. */
-  keepsArguments: boolean;
+  /**
+   * Whether a command without arguments runs with the stored ones, which are never sent to a page. Until the user
+   * decides, only the same program does, because another one must not learn a password among them.
+   */
+  keepsArguments?: boolean;
   url: string;
   envVars: SecretField[];
   headers: SecretField[];
@@ -56,7 +60,6 @@ export function toCustomServerFormValues(connector?: ConnectorState): CustomServ
     name: connector?.name ?? '',
     serverType: type,
     commandLine: command ? quoteWord(command) : '',
-    keepsArguments: true,
     url,
     envVars: type === 'stdio' ? secrets : [],
     headers: type === 'stdio' ? [] : secrets,
@@ -96,8 +99,10 @@ export function toServerConfig(
   if (form.serverType === 'stdio') {
     const [command = '', ...args] = parseCommandLine(form.commandLine) ?? [];
     const env = toRecord(form.envVars);
-    // Omitted arguments keep the stored ones.
-    return { command, env, timeout, ...((args.length > 0 || !form.keepsArguments) && { args }) };
+    if (args.length > 0) return { command, env, timeout, args };
+    // Omitted arguments keep the stored ones for the same program.
+    const isDecided = before?.config.hasArguments && form.keepsArguments !== undefined;
+    return { command, env, timeout, ...(isDecided && { args: form.keepsArguments ? null : [] }) };
   }
   const url = form.url.trim() || undefined;
   const isMoved = before?.config.url !== url;
@@ -117,6 +122,14 @@ export function canKeepArguments(
   before?: ConnectorState,
 ): boolean {
   return before?.config.hasArguments === true && (parseCommandLine(commandLine)?.length ?? 0) <= 1;
+}
+
+export function keepsArguments(
+  { commandLine, keepsArguments: chosen }: CustomServerFormValues,
+  before?: ConnectorState,
+): boolean {
+  const [command] = parseCommandLine(commandLine) ?? [];
+  return chosen ?? isSameProgram(command, before?.config.command);
 }
 
 function toRecord(fields: readonly SecretField[]): Record<string, string | null> {
