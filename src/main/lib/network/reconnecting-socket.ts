@@ -6,7 +6,6 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { onNetworkReturned } from './network-return.ts';
 import { onEffectiveProxyChanged } from './proxy/proxy-snapshot.ts';
 import { getWebSocketAgent } from './proxy/web-socket-agent.ts';
-import { getTrustedContext } from './tls-trust.ts';
 
 /** The server's answer to an attempt to connect. It has a socket if the server accepted. */
 interface Handshake {
@@ -164,7 +163,6 @@ export class ReconnectingSocket {
         agent: getWebSocketAgent(address),
         handshakeTimeout: handshakeTimeoutMs,
         headers,
-        ...(address.startsWith('wss:') && { secureContext: getTrustedContext() }),
       });
       this.#socket = socket;
       socket.on('open', () => {

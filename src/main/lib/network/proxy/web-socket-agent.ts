@@ -1,17 +1,26 @@
 import type { Agent } from 'node:http';
+import { Agent as HttpsAgent } from 'node:https';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
 import { isProxyBypassed } from '../bypass-list.ts';
 import { createHttpClientAgents } from './http-client-agents.ts';
+import { getTrustedContext } from '../tls-trust.ts';
 import { getCurrentProxySnapshot } from './proxy-snapshot.ts';
 
 /**
- * Returns the agent that leads a WebSocket to this address through the user's proxy, or undefined if it connects
- * directly. Ask again after `onEffectiveProxyChanged`.
+ * Returns the agent that leads a WebSocket to this address through the user's proxy, if there is one, and trusts the
+ * authorities that every TLS connection must trust. Ask again after `onEffectiveProxyChanged`.
  */
 export function getWebSocketAgent(address: string): Agent | undefined {
   const snapshot = getCurrentProxySnapshot();
   const url = new URL(address);
-  if (isLoopbackHost(url.hostname) || isProxyBypassed(url, snapshot.noProxy)) return undefined;
-  return createHttpClientAgents(snapshot, createCategoryLogger('Proxy'))?.httpsAgent;
+  const isDirect = isLoopbackHost(url.hostname) || isProxyBypassed(url, snapshot.noProxy);
+  const proxied = isDirect
+    ? undefined
+    : createHttpClientAgents(snapshot, createCategoryLogger('Proxy'))?.httpsAgent;
+  if (!/^(?:https|wss):$/.test(url.protocol)) return proxied;
+  const agent = (proxied as HttpsAgent | undefined) ?? new HttpsAgent();
+  // Agents add these options to each request's own. The proxy agents ignore them in their constructors.
+  agent.options.secureContext = getTrustedContext();
+  return agent;
 }
