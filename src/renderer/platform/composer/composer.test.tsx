@@ -210,6 +210,18 @@ it('mentions no file that only an earlier search has found', async () => {
   await waitFor(() => expect(send).toHaveBeenCalledOnce());
 });
 
+it('keeps the mention if the user types on while files are still searched', async () => {
+  const search = () => new Promise<never>(() => {});
+  const { user, box, send } = await openComposer(undefined, search);
+  await user.type(box, '@pdf');
+  await screen.findByRole('option', { name: /pdf/ });
+  await user.keyboard('{Enter}Read it{Enter}');
+  expect(send.mock.calls[0]?.[0].userMessageParts).toMatchObject([
+    { text: '@[skill:pdf]' },
+    { text: ' Read it' },
+  ]);
+});
+
 it('knows a mention again that was cut and pasted', async () => {
   const { user, box, send } = await openComposer();
   await user.type(box, 'Read @rep');

@@ -15,6 +15,7 @@ import { t } from '../locale/t.ts';
 import { isEmptyDraft, type Draft, type Mention } from './draft.ts';
 import { editText } from './edit-text.ts';
 import { splitAtMentions, withOwnLabel } from './message-parts.ts';
+import { matchesQuery } from '../workbench/use-composer-sections.ts';
 import { SuggestionList } from './suggestion-list.tsx';
 import { readSuggestionRequest, useSuggestions, type Suggestion } from './suggestions.ts';
 
@@ -49,6 +50,10 @@ export function MessageBox(props: MessageBoxProps) {
   const request = isAsking ? readSuggestionRequest(before) : undefined;
   const { suggestions, isSearching } = useSuggestions(request, directory);
   const chosen = suggestions[choice] ?? suggestions[0];
+  /** The suggestion to take before the search has ended. Those of an earlier search may not match any more. */
+  const current = [...suggestions.slice(choice), ...suggestions].find((suggestion) =>
+    matchesQuery(suggestion, request?.query ?? ''),
+  );
   /** True from Enter during a search to the next change of the text. */
   const [isWaiting, setIsWaiting] = useState(false);
 
@@ -91,6 +96,8 @@ export function MessageBox(props: MessageBoxProps) {
   };
 
   const handleKey = (event: KeyboardEvent): void => {
+    // Once the user has typed on, the search would come too late for the choice that they made with Enter.
+    if (isWaiting && current && startsTyping(event)) accept(current);
     // During IME composition, as for Chinese or Japanese, the keys select candidates.
     if (event.nativeEvent.isComposing || event.keyCode === 229) return;
     // The list still shows what an earlier search has found.
@@ -188,6 +195,12 @@ export function MessageBox(props: MessageBoxProps) {
       </div>
     </>
   );
+}
+
+/** Returns whether the key adds to the text, also as the first one of an IME composition. */
+function startsTyping({ key, keyCode, ctrlKey, metaKey, nativeEvent }: KeyboardEvent): boolean {
+  if (nativeEvent.isComposing) return false;
+  return keyCode === 229 || (key.length === 1 && !ctrlKey && !metaKey);
 }
 
 function isEnter({ key, shiftKey, altKey }: KeyboardEvent): boolean {
