@@ -26,6 +26,8 @@ interface Deps {
   log: CategoryLogger;
 }
 
+const startMenu = path.join('Microsoft', 'Windows', 'Start Menu', 'Programs');
+
 /**
  * Registers the application with Windows, which shows notifications under its name and icon only if a shortcut carries
  * its id. No operation throws.
@@ -35,6 +37,16 @@ export class WindowsAppRegistration {
 
   constructor(deps: Deps) {
     this.#deps = deps;
+  }
+
+  /** Repairs the application's shortcuts, and adds one to the Start menu if it has none there. */
+  async registerShortcuts(activatorClassId: string): Promise<void> {
+    let isInMenu = false;
+    for (const file of this.getShortcutCandidatePaths()) {
+      const isRepaired = await this.repairShortcut(file, activatorClassId);
+      isInMenu ||= isRepaired && file.includes(startMenu);
+    }
+    if (!isInMenu) await this.ensurePerUserStartMenuShortcut(activatorClassId);
   }
 
   /** Returns where an installer or an earlier version may have put the application's shortcuts. */
@@ -147,7 +159,7 @@ export class WindowsAppRegistration {
 }
 
 function programsIn(directory: string): string {
-  return path.join(directory, 'Microsoft', 'Windows', 'Start Menu', 'Programs');
+  return path.join(directory, startMenu);
 }
 
 /** Writes a text value into the registry. Throws if that fails. */

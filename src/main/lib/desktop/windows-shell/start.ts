@@ -22,11 +22,8 @@ export async function registerWithWindows(): Promise<void> {
     runProgram,
     log: createCategoryLogger('WindowsShell'),
   });
-  const classId = toClassId(APP_ID);
   await registration.registerApplicationIcon();
-  const candidates = registration.getShortcutCandidatePaths();
-  for (const file of candidates) await registration.repairShortcut(file, classId);
-  await registration.ensurePerUserStartMenuShortcut(classId);
+  await registration.registerShortcuts(toClassId(APP_ID));
 }
 
 /** Derives the class id of the notification activator, so that each channel has its own and keeps it. */

@@ -73,6 +73,19 @@ it('looks for shortcuts in the menus and on the desktops, each place once', () =
   ]);
 });
 
+it('adds a shortcut to the Start menu only if the application has none there', async () => {
+  const { registration, put, written } = install();
+  const [installed, own, onDesktop] = registration.getShortcutCandidatePaths();
+  put(onDesktop!, {});
+  await registration.registerShortcuts(classId);
+  expect(written).toMatchObject({ [onDesktop!]: { mode: 'update' }, [own!]: { mode: 'replace' } });
+
+  delete written[own!];
+  put(installed!, {});
+  await registration.registerShortcuts(classId);
+  expect(Object.keys(written)).toEqual([onDesktop, installed]);
+});
+
 it('repairs a shortcut and keeps what else it holds', async () => {
   const { root, registration, put, written, executable } = install();
   const own = put(path.join(root, 'own.lnk'), { target: '/old/app.exe', cwd: '/work', args: '-x' });

@@ -23,6 +23,20 @@ const compatibilityCache = new Map<
   { signature: string; compatible: boolean; checkedAt: number }
 >();
 
+let findManagedBash: (() => string | null) | undefined;
+
+/** Names the function that finds the Git Bash which the application has installed itself. */
+export function registerManagedGitBash(find: () => string | null): void {
+  findManagedBash = find;
+}
+
+/** Returns the Git Bash in which the agent's commands run: the user's own, or else that of the application. */
+export function findWorkspaceGitBashPath(host: HostSystem): string | null {
+  return (
+    findSystemGitBashPath({ requireMsysCompatibility: true }, host) ?? findManagedBash?.() ?? null
+  );
+}
+
 /** Returns the path of an acceptable Git Bash on Windows, or null. It blocks while helper programs run. */
 export function findSystemGitBashPath(
   options: GitBashOptions = {},

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { killProcessTree, taskkillArguments } from '#platform/system/process-tree.ts';
 import { readProgramOutput } from '../program-output.ts';
-import { findSystemGitBashPath } from './git-bash.ts';
+import { findWorkspaceGitBashPath } from './git-bash.ts';
 import { scanHarmonyHnpBin } from './harmony-packages.ts';
 import { type HostSystem, thisHost } from './host-system.ts';
 import {
@@ -110,7 +110,7 @@ export class WindowsPlatformProvider extends PlatformProvider {
   }
 
   override getWorkspaceShellExecutable(): string {
-    const bash = findSystemGitBashPath({ requireMsysCompatibility: true }, this.host);
+    const bash = findWorkspaceGitBashPath(this.host);
     if (!bash) throw new Error('Git Bash is not installed');
     return bash;
   }

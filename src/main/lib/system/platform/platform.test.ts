@@ -5,7 +5,7 @@ import { expect, it, vi } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { fromFileUri } from '../file-uri.ts';
-import { findSystemGitBashPath, isMsysCompatible } from './git-bash.ts';
+import { findSystemGitBashPath, isMsysCompatible, registerManagedGitBash } from './git-bash.ts';
 import {
   resolveNewestHnpPackageRoot,
   scanHarmonyHnpBin,
@@ -124,6 +124,15 @@ it('finds the first Git Bash that passes the probe, and probes each one once', (
   const paths = [git, cygwin, String.raw`\\share\bash.exe`];
   expect(paths.map((path) => isMsysCompatible(path, {}, host))).toEqual([true, false, false]);
   expect(runSync).not.toHaveBeenCalled();
+});
+
+it('runs commands in the Git Bash of the application if the user has none', () => {
+  const runSync = (): string => '';
+  const platform = new WindowsPlatformProvider({ ...thisHost, stat: () => undefined, runSync });
+  expect(() => platform.getWorkspaceShellExecutable()).toThrow('Git Bash is not installed');
+  const managed = String.raw`C:\agent\git\bin\bash.exe`;
+  registerManagedGitBash(() => managed);
+  expect(platform.getWorkspaceShellExecutable()).toBe(managed);
 });
 
 it('finds the newest version of a HarmonyOS package', async () => {

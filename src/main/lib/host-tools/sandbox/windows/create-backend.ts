@@ -4,7 +4,10 @@ import { getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
 import { isFileDeleteProtectionEnabled } from '#main/lib/security/security-settings.ts';
-import { findSystemGitBashPath } from '#main/lib/system/platform/git-bash.ts';
+import {
+  findSystemGitBashPath,
+  registerManagedGitBash,
+} from '#main/lib/system/platform/git-bash.ts';
 import { waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { downloadManager } from '../../runtimes/downloads/download-manager.ts';
@@ -39,6 +42,7 @@ export function createWindowsBackend(): VzxWindowsBackend {
     resourceDirectory: path.dirname(findResource('git-bash.json')),
     downloads: downloadManager,
   });
+  registerManagedGitBash(() => gitBash.findVzxGitBashPathSync());
   return new VzxWindowsBackend({
     ...shared,
     env,
