@@ -231,7 +231,7 @@ export class MarketPluginInstalls {
         scope,
         folderName,
         replace,
-        userServers: exists ? await readChangedServers(installed) : undefined,
+        readUserServers: exists ? () => readChangedServers(installed) : undefined,
         approvalSource: 'market',
         approvals,
         diagnostics,

@@ -55,8 +55,15 @@ async function openPluginMarket() {
     fetch: backend.fetch,
     log,
   });
+  /** Runs while an installation waits for its approval. */
+  const approval = { wait: (): void => {} };
   const placing = {
-    approvals: { approvePackageDirectory: async () => undefined },
+    approvals: {
+      async approvePackageDirectory() {
+        approval.wait();
+        return undefined;
+      },
+    },
     withSourceWrite: <Result>(_root: string, write: () => Promise<Result>) => write(),
     directories,
     announceInstall: async () => void plugins.changes.push('plugin-installed'),
@@ -76,6 +83,7 @@ async function openPluginMarket() {
   });
   return {
     ...plugins,
+    approval,
     market,
     selections,
     previews: new RemoteMarketPreviews({ market, packages, captureIndustry: captureContext }),
@@ -117,8 +125,9 @@ async function openPluginMarket() {
 }
 
 test('a plugin of the market is previewed, installed, updated with its settings, and shared', async () => {
+  const opened = await openPluginMarket();
   const { cards, previews, installs, service, shares, publish, roots, changes, trash, home } =
-    await openPluginMarket();
+    opened;
   const preview = await previews.getRemoteMarketPreview({ pluginId: 'project-planner' });
   expect(preview).toMatchObject({
     commands: [{ name: 'plan' }, { name: 'status' }],
@@ -137,7 +146,7 @@ test('a plugin of the market is previewed, installed, updated with its settings,
   const file = path.join(roots.market, 'kit/.mcp.json');
   const readServers = () => JSON.parse(readFileSync(file, 'utf8')).mcpServers;
   const own = { ...readServers(), crm: { command: 'mine' } };
-  writeFileSync(file, JSON.stringify({ mcpServers: own }));
+  opened.approval.wait = () => writeFileSync(file, JSON.stringify({ mcpServers: own }));
 
   publish('kit', { version: '1.1.0' }, { crm: { command: 'two' }, wiki: { command: 'two' } });
   expect(await cards.get('kit')).toMatchObject({ installed: true, hasUpdate: true });

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
@@ -31,8 +32,8 @@ export interface PlaceOptions {
   /** Without it an installed plugin of the same name is an error. */
   replace?: boolean;
   enterpriseSource?: PluginEnterpriseOrigin;
-  /** Server entries that the user has changed. They replace those of the package. */
-  userServers?: Readonly<Record<string, unknown>>;
+  /** Returns the server entries that the user has changed. They replace those of the package. */
+  readUserServers?: () => Promise<Readonly<Record<string, unknown>> | undefined>;
   /** Where the package comes from; one from the user's own files may need approval. */
   approvalSource: 'manual_config' | 'market' | 'enterprise';
   approvals: Pick<ClientApprovals, 'approvePackageDirectory'>;
@@ -56,7 +57,7 @@ export function installPluginZip(archive: string | Buffer, options: PlaceOptions
 
 /** Installs the plugin in `staged`, which it may change, and returns its folder name. */
 export async function placePlugin(staged: string, options: PlaceOptions): Promise<string> {
-  const { root, scope, enterpriseSource, userServers, approvalSource, approvals } = options;
+  const { root, scope, enterpriseSource, readUserServers, approvalSource, approvals } = options;
   await rm(path.join(staged, '__MACOSX'), { recursive: true, force: true });
   await assertResourceTree(staged);
   const { name } = await validatePluginPackage(staged);
@@ -68,6 +69,7 @@ export async function placePlugin(staged: string, options: PlaceOptions): Promis
     throw new Error('Invalid plugin folder name');
   }
   if (enterpriseSource) await writePluginEnterpriseMetadata(staged, enterpriseSource);
+  const userServers = await readUserServers?.();
   if (userServers) await mergePluginMcpJsonWithUserConfig(staged, userServers);
   const install = await approvals.approvePackageDirectory(
     'ExpertSuiteAdded',
@@ -83,6 +85,11 @@ export async function placePlugin(staged: string, options: PlaceOptions): Promis
       if (scope) assertLocalIdentityScope(scope);
       await withPluginMutationLock(destination, async () => {
         if (!options.replace && existsSync(destination)) throw pluginExists(folderName);
+        // The user may have changed a connector during the approval or the wait.
+        const latest = await readUserServers?.();
+        if (latest && !isDeepStrictEqual(latest, userServers)) {
+          await mergePluginMcpJsonWithUserConfig(source, latest);
+        }
         await replaceDirectory(source, destination);
       });
     });
