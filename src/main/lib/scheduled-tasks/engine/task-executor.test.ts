@@ -7,28 +7,44 @@ import { createTaskExecutor } from './task-executor.ts';
 
 const message = 'HTTP 402: {"error":"insufficient_quota"}';
 
-test.each<[string, object | undefined, string]>([
-  ['of the model service', { errorKey: '402' }, 'You’re out of credits'],
-  ['of another kind', undefined, message],
-])('the run log gives the reason of a failure %s', async (_kind, descriptor, reason) => {
-  const clock = new TestScheduler('2027-01-04T08:00:00Z');
-  const outcome = { type: 'turn.failed', turnId: '1', error: { message, descriptor } };
-  clock.execute = createTaskExecutor({
+/** Carries tasks out with turns that all end in the same way. */
+function executeWith(outcome: object, requests: unknown[] = []) {
+  return createTaskExecutor({
     models: { resolveRun: async () => ({ route: {} as ModelExecutionRouteV2, label: 'Model' }) },
     creation: { createChat: async () => ({}) as never },
     submitter: {
-      submit: async () => ({
-        inputId: '1',
-        queued: false,
-        outcome: Promise.resolve(outcome as TurnOutcome),
-        cancel: async () => {},
-      }),
+      async submit(request) {
+        requests.push(request);
+        const turn = { inputId: '1', queued: false, cancel: async () => {} };
+        return { ...turn, outcome: Promise.resolve(outcome as TurnOutcome) };
+      },
     },
     applyAccess: () => () => {},
     prepareAccount: async () => {},
     log: silentLogger,
   });
+}
+
+test.each<[string, object | undefined, string]>([
+  ['of the model service', { errorKey: '402' }, 'You’re out of credits'],
+  ['of another kind', undefined, message],
+])('the run log gives the reason of a failure %s', async (_kind, descriptor, reason) => {
+  const clock = new TestScheduler('2027-01-04T08:00:00Z');
+  const error = { message, descriptor };
+  clock.execute = executeWith({ type: 'turn.failed', turnId: '1', error });
   const id = await clock.create({ kind: 'at', at: '2027-01-04T08:01:00Z' });
   await clock.pass(2 * minute);
   await expect.poll(() => clock.history(id)).toEqual([`08:01 error ${reason}`]);
+});
+
+test('a text with an image is taken as literally as one without', async () => {
+  const clock = new TestScheduler('2027-01-04T08:00:00Z');
+  const requests: unknown[] = [];
+  clock.execute = executeWith({ type: 'turn.completed' }, requests);
+  const images = [{ base64Data: 'YWJj', mediaType: 'image/png' }];
+  await clock.create({ kind: 'at', at: '2027-01-04T08:01:00Z' }, { images });
+  await clock.pass(2 * minute);
+  // A turn without parts takes its prompt literally.
+  const userMessageParts = [{ text: 'Write it', literal: true }, { type: 'data-image' }];
+  await expect.poll(() => requests).toMatchObject([{ userMessageParts }]);
 });

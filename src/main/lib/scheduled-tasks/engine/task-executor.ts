@@ -114,7 +114,7 @@ function toTurnRequest(
     runtimeReminders: [scheduledRunReminder],
     userMessageMetadata: { source: 'cron-execution', cronExecution: { taskId } },
     ...(images.length > 0 && {
-      userMessageParts: [{ type: 'text', text: message }, ...imageParts],
+      userMessageParts: [{ type: 'text', text: message, literal: true }, ...imageParts],
     }),
   };
 }

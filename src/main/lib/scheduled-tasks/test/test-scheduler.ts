@@ -21,6 +21,8 @@ import { listRunLogs } from '../run-logs.ts';
 import { CronTracking } from '../tracking/cron-tracking.ts';
 import type { TrackingFactEvent } from '../tracking/facts.ts';
 
+type TaskContent = Parameters<CronService['createTask']>[0]['payload'];
+
 /** Answers a slot request with a body, or throws for an unreachable server. */
 type SlotServer = (request: ApiRequest) => { status?: number; data: unknown };
 
@@ -73,11 +75,11 @@ export class TestScheduler {
     return runWithChatIdentityScope(this.#scope, () => work(this.service));
   }
 
-  async create(schedule: Schedule): Promise<string> {
+  async create(schedule: Schedule, content: Partial<TaskContent> = {}): Promise<string> {
     const definition = {
       name: 'Report',
       schedule,
-      payload: { message: 'Write it', cwd: this.#folder },
+      payload: { message: 'Write it', cwd: this.#folder, ...content },
     };
     return (await this.asUser((service) => service.createTask(definition))).id;
   }

@@ -64,6 +64,8 @@ export class WecomMcpServer {
         }
       }),
     );
+    // The provider may be registered more than once, and its tools must keep their names.
+    this.#tools.clear();
     const offered = lists.flatMap(({ category, tools }) =>
       tools.map((tool) => {
         const isTaken = this.#tools.has(tool.name);

@@ -10,6 +10,7 @@ import { eventually } from '#test/eventually.ts';
 import { WecomMcpUrls } from './mcp-urls.ts';
 import { WecomPoolEntry } from './pool-entry.ts';
 import { WecomMcpProviders } from './wecom-mcp-provider.ts';
+import { WecomMcpServer } from './wecom-mcp-server.ts';
 
 const botId = 'bot-0001';
 const secret = 'bot-secret';
@@ -152,6 +153,14 @@ describe('the provider of WeCom’s tools', () => {
     wecom.release!();
     expect((await slow).content).toMatchObject([{ text: expect.stringContaining('张三') }]);
     await stop();
+  });
+
+  it('gives each tool the same name whenever it lists them', async () => {
+    const deps = { fetch, log: silentLogger, configEndpoint: `${wecom.origin}/config` };
+    const server = new WecomMcpServer(botId, secret, undefined, deps);
+    const first = await server.loadTools();
+    expect(await server.loadTools()).toEqual(first);
+    await server.disconnect();
   });
 
   it('registers nothing if it stops first', async () => {
