@@ -1,11 +1,11 @@
+import { backoffDelay } from '#shared/async/backoff.ts';
 import { type AsyncDispose, type Dispose, DisposableStore } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { runWithChatIdentityScope } from './scope.ts';
 
-const firstRetryMs = 1000;
-const longestRetryMs = 5 * 60_000;
+const retryBackoff = { firstMs: 1000, maxMs: 5 * 60_000 };
 
 /** The part of the account manager that tells which identity is signed in. */
 export interface IdentityStatusSource {
@@ -85,7 +85,7 @@ export function followIdentity({
     });
     ended = all;
   };
-  const start = async (scope: LocalIdentityScope, retryMs = firstRetryMs): Promise<void> => {
+  const start = async (scope: LocalIdentityScope, retries = 0): Promise<void> => {
     const ending = new DisposableStore();
     running = ending;
     try {
@@ -101,11 +101,14 @@ export function followIdentity({
       const again = (): void => {
         clearTimeout(retry?.timer);
         retry = undefined;
-        void start(scope, Math.min(retryMs * 2, longestRetryMs));
+        void start(scope, retries + 1);
       };
-      const timer = setTimeout(() => {
-        if (!isPaused) again();
-      }, retryMs);
+      const timer = setTimeout(
+        () => {
+          if (!isPaused) again();
+        },
+        backoffDelay(retries, retryBackoff),
+      );
       retry = { timer: timer.unref(), start: again };
     }
   };
