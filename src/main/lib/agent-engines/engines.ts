@@ -1,16 +1,17 @@
 import path from 'node:path';
 import * as z from 'zod';
-import { createApiSession, getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
-import type { ApiRequestOptions } from '#main/auth/api/api-session.ts';
+import {
+  createServiceClient,
+  type ServiceClient,
+  type ServiceRequest,
+  toApiError,
+} from '#main/auth/api/service-client.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
-import {
-  createApiConfigFor,
-  getNuvikWorkClientHeaders,
-} from '#main/lib/config/product-api/api-config.ts';
-import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
+import { getNuvikWorkClientHeaders } from '#main/lib/config/product-api/api-config.ts';
 import {
   getDeviceDataPath,
   getDevizovevDir,
@@ -87,7 +88,10 @@ export function getModelCatalogService(): ModelCatalogService {
         ? AppProfile.policy.modelCatalogIdentityCalibrationWaitMs()
         : 0,
     providers: [
-      createChatModesProvider({ request: askGateway, getLanguage }),
+      createChatModesProvider({
+        request: (request) => createGatewayClient(getGatewayOrigin()).send(request),
+        getLanguage,
+      }),
       createSdkCatalogProvider({
         getTransport: () => ({
           baseUrl: getGatewayOrigin(),
@@ -277,14 +281,15 @@ function getGatewayOrigin(): string {
   return getServiceEndpoints().getModelCatalogEndpoint().origin;
 }
 
-function askGateway(request: ApiRequest, options?: ApiRequestOptions): Promise<{ data: unknown }> {
-  return createApiSession(createApiConfigFor(getGatewayOrigin())).request(request, options);
+/** Creates a client that passes on network errors as they are, because the agent explains them to the user. */
+function createGatewayClient(baseUrl: string): ServiceClient {
+  return createServiceClient({
+    baseUrl,
+    errorCodes: (failure) => (failure.cause instanceof Error ? failure.cause : toApiError(failure)),
+  });
 }
 
-async function mintKey(
-  request: ApiRequest,
-  options: ApiRequestOptions,
-): Promise<{ data: unknown }> {
+async function mintKey(request: ServiceRequest): Promise<{ data: unknown }> {
   // These variables decide where the account's token goes, so they are read only once per start.
   const read = (name: string) => getServiceEndpoints().readVariableOnce(name);
   const { url, source } = resolveMaasMintEndpoint({
@@ -296,10 +301,7 @@ async function mintKey(
   const { protocol, origin, pathname } = new URL(url);
   if (protocol !== 'https:') throw new Error(`The address of ${source} must use HTTPS`);
   try {
-    return await createApiSession(createApiConfigFor(origin)).request(
-      { ...request, path: pathname },
-      options,
-    );
+    return await createGatewayClient(origin).send({ ...request, path: pathname });
   } catch (error) {
     if (error instanceof ApiHttpError && error.status === 403) await logRefusedToken(source);
     throw error;

@@ -1,5 +1,5 @@
 import { AsyncResource } from 'node:async_hooks';
-import { createApiSession, getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import {
   getModelCatalogService,
   getModelLevel,
@@ -11,7 +11,6 @@ import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { defineGate } from '#main/lib/config/gates/gate.ts';
 import { exactlyTrue } from '#main/lib/config/gates/value-rules.ts';
-import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
 import { archiveChatsBatch } from '#main/lib/data/chats/archive-chats.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
@@ -116,7 +115,6 @@ function createScheduledTasks(): NonNullable<typeof scheduledTasks> {
       ...common,
       getEndpoint: resolveScheduledTaskAdmissionEndpoint,
       getContext: getAdmissionContext,
-      createSession: (baseUrl) => createApiSession(createApiConfigFor(baseUrl)),
     }),
     tracking: new CronTracking({
       ...common,

@@ -1,6 +1,5 @@
-import type { ApiRequestOptions } from '#main/auth/api/api-session.ts';
+import type { ServiceRequest } from '#main/auth/api/service-client.ts';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
-import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import {
@@ -22,7 +21,7 @@ export interface CredentialOwner {
 
 interface Deps {
   /** Sends a request to the issuer of keys as the signed-in user. */
-  request: (request: ApiRequest, options: ApiRequestOptions) => Promise<{ data: unknown }>;
+  request: (request: ServiceRequest) => Promise<{ data: unknown }>;
   cache?: Pick<MaasCredentialCache, 'read' | 'writeCachedMaasCredentials'>;
   /** Returns the gateway that the keys are for. */
   getOrigin?: () => string;
@@ -72,16 +71,14 @@ export class GatewayCredentials {
 
   async #mint(owner: CredentialOwner, { keys, fingerprint }: KeyRing): Promise<GatewayCredential> {
     const { scope, sessionId, audience, appModeId } = owner;
-    const request = {
+    const { data } = await this.#deps.request({
       method: 'POST',
       path: mintPath,
       json: { sessionId, audience, appModeId },
-    } as const;
-    // A different user who has signed in meanwhile must not be billed.
-    const beforeSend = (): void => assertLocalIdentityScope(scope);
-    const { data } = await this.#deps.request(request, { beforeSend });
+      // A different user who has signed in meanwhile must not be billed.
+      assertCurrent: () => assertLocalIdentityScope(scope),
+    });
     const credential = gatewayCredentialSchema.parse(data);
-    assertLocalIdentityScope(scope);
     for (const [name, known] of keys) if (!isValidAt(known, Date.now())) keys.delete(name);
     keys.set(nameOf(owner), credential);
     void this.#deps.cache?.writeCachedMaasCredentials(Object.fromEntries(keys), fingerprint);

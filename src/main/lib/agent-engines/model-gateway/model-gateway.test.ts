@@ -47,9 +47,9 @@ test('a request whose sign-in turns out to have ended waits until the user is ba
 test('issues no key after an identity switch', async () => {
   const { account } = await createTestEngines();
   const credentials = new GatewayCredentials({
-    async request(_request, { beforeSend }) {
+    async request({ assertCurrent }) {
       await account.signInAs(account.backend.accounts.identities.at(-1)!.id);
-      beforeSend?.();
+      assertCurrent?.();
       return { data: { key: 'of another', expiresAtMs: 0 } };
     },
   });

@@ -114,8 +114,8 @@ export class CatalogSnapshots {
   async #refresh(target: Target): Promise<ModelCatalogSnapshot> {
     const { scope, provider, cacheKey, generation } = target;
     const assertCurrent = (): void => this.#context.assertCurrent(generation);
-    const fetched = await provider.fetch({ scope, signal: this.#context.signal });
-    assertCurrent();
+    const { signal } = this.#context;
+    const fetched = await provider.fetch({ scope, signal }).finally(assertCurrent);
     const normalized = normalizeCatalog(fetched.response, fetched.catalogVersion);
     if (!normalized) {
       throw new ModelCatalogError('model_catalog_schema_invalid', 'The response is not a catalog');

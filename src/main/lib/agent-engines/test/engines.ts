@@ -2,8 +2,8 @@ import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { onTestFinished } from 'vitest';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
+import { createServiceClient } from '#main/auth/api/service-client.ts';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
@@ -52,10 +52,14 @@ export async function createTestEngines(): Promise<TestEngines> {
   const network = { fetch: account.backend.fetch };
   const fetchNow: typeof fetch = (input, init) => network.fetch(input, init);
   const getOrigin = (): string => serviceOrigins.models;
-  const api = new NuvikWorkApiSession({
-    config: createApiConfigFor(getOrigin()),
-    fetchImpl: fetchNow,
-    resolveAuthManager: () => account.manager,
+  const client = createServiceClient({
+    baseUrl: getOrigin,
+    createSession: (config) =>
+      new NuvikWorkApiSession({
+        config,
+        fetchImpl: fetchNow,
+        resolveAuthManager: () => account.manager,
+      }),
   });
 
   const secrets = createTestSecrets(directory);
@@ -81,7 +85,7 @@ export async function createTestEngines(): Promise<TestEngines> {
       getCalibrationWaitMs: () => 0,
       providers: [
         createChatModesProvider({
-          request: (request) => api.request(request),
+          request: (request) => client.send(request),
           getLanguage: () => 'en',
         }),
       ],
@@ -104,7 +108,7 @@ export async function createTestEngines(): Promise<TestEngines> {
   const catalog = openCatalog();
   const gateway = new ModelGateway({
     getOrigin,
-    credentials: new GatewayCredentials({ request: api.request.bind(api) }),
+    credentials: new GatewayCredentials({ request: (request) => client.send(request) }),
     fetch: fetchNow,
   });
   const routes = new SessionModelRouteService({

@@ -1,10 +1,9 @@
+import { createServiceClient } from '#main/auth/api/service-client.ts';
 import { disposeAll } from '#shared/async/disposable.ts';
 import { ACCOUNT_CONTEXT_PATH } from '#main/auth/account-service.ts';
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
-import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import type { AuthManager } from '#main/auth/auth-manager.ts';
 import type { AuthRuntimeContextSnapshot, IdentityGuard } from '#main/auth/signed-in-account.ts';
-import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { clientConfigPaths } from '#shared/client-config.ts';
@@ -38,7 +37,6 @@ export type AccountRequest = (request: ApiRequest) => Promise<AccountResponse>;
 
 interface AccountApiDeps {
   getManager: () => AuthManager;
-  fetch: typeof globalThis.fetch;
   /** Returns the origin of the production sign-in, or undefined in another environment. */
   getProductionOrigin: () => string | undefined;
 }
@@ -60,15 +58,9 @@ export function createAccountRequest(deps: AccountApiDeps): AccountRequest {
     };
     const url = new URL(identity.sessionOrigin);
     const route = resolveRoute(request, url, identity.authRealm, deps.getProductionOrigin());
-    const session = new NuvikWorkApiSession({
-      config: createApiConfigFor(identity.sessionOrigin),
-      fetchImpl: deps.fetch,
-      resolveAuthManager: () => manager,
-    });
+    const client = createServiceClient({ baseUrl: identity.sessionOrigin });
     try {
-      const options = { beforeSend: assertCurrent };
-      const { status, data } = await session.request({ ...request, ...route }, options);
-      assertCurrent();
+      const { status, data } = await client.send({ ...request, ...route, assertCurrent });
       return { ok: true, status, data };
     } catch (error) {
       if (!(error instanceof ApiHttpError)) throw error;

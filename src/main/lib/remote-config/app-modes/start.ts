@@ -4,7 +4,6 @@ import { defineGate } from '#main/lib/config/gates/gate.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { buildValues } from '#shared/build-values.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -34,7 +33,6 @@ export function getAppModes(): AppModes {
     profile: AppProfile,
     request: createAccountRequest({
       getManager: getAuthManagerV2,
-      fetch: (input, init) => getNetworkRuntime().getFetch()(input, init),
       getProductionOrigin: () =>
         getServiceEndpoints().getDeploymentEnvironment() === 'production'
           ? AppProfile.auth.browserLoginDeployments().production?.origin

@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
-import type { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
+import { createServiceClient, type ServiceClientOptions } from '#main/auth/api/service-client.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
-import { withDeadline } from '#shared/async/deadline.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { slotOccurrencesPath } from '#shared/scheduled-tasks/slot-protocol.ts';
 import type { AdmissionEndpoint } from './admission-endpoint.ts';
@@ -30,7 +29,7 @@ export interface SlotCallOptions {
 interface Deps {
   getEndpoint: () => AdmissionEndpoint;
   getContext: () => AdmissionContext | undefined;
-  createSession: (baseUrl: string) => Pick<NuvikWorkApiSession, 'request'>;
+  createSession?: ServiceClientOptions['createSession'];
   now: () => number;
   log: CategoryLogger;
 }
@@ -94,17 +93,15 @@ export class ScheduledTaskSlotClient {
   async #send(request: ApiRequest, { signal, expectedContext }: SlotCallOptions) {
     const endpoint = this.getEndpoint();
     if (endpoint.kind !== 'ready') return undefined;
-    const session = this.#deps.createSession(endpoint.baseUrl);
-    const beforeSend = (): void => {
+    const { createSession } = this.#deps;
+    const { baseUrl } = endpoint;
+    const client = createServiceClient({ baseUrl, timeoutMs: requestTimeoutMs, createSession });
+    const assertCurrent = (): void => {
       if (isDeepStrictEqual(this.getContext(), expectedContext)) return;
       throw new LocalIdentityError('IDENTITY_SCOPE_STALE');
     };
     try {
-      return await withDeadline(
-        requestTimeoutMs,
-        (limited) => session.request({ ...request, signal: limited }, { beforeSend }),
-        { signal },
-      );
+      return await client.send({ ...request, signal, assertCurrent });
     } catch (error) {
       if (!(error instanceof ApiHttpError)) throw error;
       return { status: error.status, data: error.payload, requestId: error.requestId };

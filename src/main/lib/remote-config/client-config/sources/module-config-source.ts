@@ -1,8 +1,7 @@
 import * as z from 'zod';
-import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
+import { createServiceClient } from '#main/auth/api/service-client.ts';
 import { AuthError } from '#main/auth/auth-error.ts';
-import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
 import { clientConfigPaths } from '#shared/client-config.ts';
 import { parseJson } from '#shared/json.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -79,20 +78,21 @@ async function fetchModuleConfig(
   { transport }: SourceContext,
   { serverVersion, modules, signal }: FetchOptions,
 ): Promise<FetchResult> {
-  const session = new NuvikWorkApiSession({
-    config: createApiConfigFor(baseUrl),
-    fetchImpl: transport.fetch,
-    resolveAuthManager: () => transport.tokens,
+  const client = createServiceClient({
+    baseUrl,
+    createSession: (config) =>
+      new NuvikWorkApiSession({
+        config,
+        fetchImpl: transport.fetch,
+        resolveAuthManager: () => transport.tokens,
+      }),
   });
   const query = { sinceVersion: serverVersion, modules: modules?.join(',') };
-  try {
-    const { data } = await session.request({ method: 'GET', path, query, signal });
-    const { version, config } = answerSchema.parse(data);
-    return { kind: 'ok', config, serverVersion: version };
-  } catch (error) {
-    if (error instanceof ApiHttpError && error.status === 304) return { kind: 'unchanged' };
-    throw error;
-  }
+  const request = { method: 'GET', path, query, signal, acceptNotModified: true };
+  const { status, data } = await client.send(request);
+  if (status === 304) return { kind: 'unchanged' };
+  const { version, config } = answerSchema.parse(data);
+  return { kind: 'ok', config, serverVersion: version };
 }
 
 async function* followSnapshots(url: URL, { transport }: SourceContext, signal: AbortSignal) {
