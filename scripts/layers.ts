@@ -21,6 +21,11 @@ export const mainAreas: readonly string[] = [
   'lib/texts',
   'auth',
   'lib/remote-config',
+  'lib/capabilities',
+  // What the routers of the areas are made of
+  'rpc/stale-context.ts',
+  'rpc/errors.ts',
+  'rpc/trpc.ts',
   // Capabilities
   'lib/permissions',
   'lib/security',
@@ -129,6 +134,7 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'enterprise/market',
     'skill-market',
     'plugin-market',
+    'capabilities',
     'enterprise',
   ],
   'src/main/lib/host-tools': [

@@ -1,4 +1,4 @@
-import { fail, succeed } from '#main/lib/app-connectors/self-control/capability.ts';
+import { fail, succeed } from '#main/lib/capabilities/capability.ts';
 import type {
   ImChannelServices,
   SenderRequest,

@@ -1,5 +1,6 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { findPhaseRestriction } from '#main/auth/identity/phase-restriction.ts';
+import { registerCapabilityFamily } from '#main/lib/capabilities/capability-families.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { prepared } from '#main/lib/data/db/database.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
@@ -9,6 +10,7 @@ import { businessAdmission } from '#main/lib/system/lifecycle/business-admission
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { ScheduledTaskCapabilities } from './scheduled-task-capabilities.ts';
 import { enableScheduler, getScheduledTasks } from './scheduled-tasks.ts';
 import { createCronTool, cronToolName } from './tool/cron-tool.ts';
 
@@ -46,6 +48,7 @@ export function startScheduledTasks(): Dispose {
 
 /** Lets agents manage the scheduled tasks, until disposed. */
 export function startCronTool(): Dispose {
+  const log = createCategoryLogger('Cron');
   const tool = createCronTool({
     getService: () => getScheduledTasks().cronService,
     findRestriction: () => findPhaseRestriction('mcp.cron'),
@@ -53,9 +56,20 @@ export function startCronTool(): Dispose {
       getAuthManagerV2().getCommittedAuthContextSnapshot()?.edition.tier === 'personal',
     isScopedToProject: () => AppProfile.policy.flag('cron.scopeJobsToProject'),
     now: Date.now,
-    log: createCategoryLogger('Cron'),
+    log,
   });
-  return BuiltinToolRegistry.getInstance().registerTool(tool);
+  const disposals = [
+    BuiltinToolRegistry.getInstance().registerTool(tool),
+    registerCapabilityFamily(
+      async () =>
+        new ScheduledTaskCapabilities({
+          service: () => getScheduledTasks().cronService,
+          scheduler: () => getScheduledTasks().cronScheduler,
+          log,
+        }),
+    ),
+  ];
+  return () => disposeAll(disposals);
 }
 
 /** Deleted tasks count too, because a crash may have left one with an unfinished run. */

@@ -1,3 +1,4 @@
+import { registerCapabilityFamily } from '#main/lib/capabilities/capability-families.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { publishTaskEvents } from '#main/lib/chat-sessions/turn-events/publish-task-events.ts';
 import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
@@ -11,6 +12,7 @@ import { permissionModeService } from '#main/lib/permissions/permission-mode-ser
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { BackgroundNotices, keepWindowPolicy } from './background-notices.ts';
 import { applyDelegation } from './delegation.ts';
+import { TaskCapabilities } from './task-capabilities.ts';
 import { McpTaskManager } from './task-manager.ts';
 import { createTaskTools } from './task-tools.ts';
 
@@ -55,6 +57,7 @@ export function startTaskTools(): Dispose {
     mcpTaskManager.subscribeToTaskEvents(),
     ...createTaskTools(mcpTaskManager).map((tool) => registry.registerTool(tool)),
     provideShellServices({ findNoticeReceiver: notices.findReceiver }),
+    registerCapabilityFamily(async () => new TaskCapabilities({ manager: getMcpTaskManager })),
   ];
   return () => disposeAll(disposals);
 }

@@ -3,8 +3,8 @@ import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import {
   type ChatRow,
+  findCallerNamespace,
   getChatWithDetails,
-  getSubChatById,
   type SubChatRow,
 } from '#main/lib/data/chats/read-chats.ts';
 import { startedByChatId, startedForGuest } from '#main/lib/data/chats/core/chat-fields.ts';
@@ -33,12 +33,6 @@ export interface Task {
 
 type Call = Pick<HostToolCall, 'chatId' | 'subChatId' | 'signal'> &
   Partial<Pick<HostToolCall, 'visibility'>>;
-
-/** Returns the calling task's app mode, or undefined if it is not a live task of this identity. */
-export function findCallerNamespace({ chatId, subChatId }: Call): string | undefined {
-  const chat = getSubChatById(subChatId)?.chat;
-  return chat?.id === chatId && !chat.deletedAt ? chat.sessionNamespace : undefined;
-}
 
 /** Throws `IDENTITY_OWNER_MISMATCH` unless the call comes from a live task of the signed-in identity. */
 export function captureIdentityMcpTaskCaller(call: Call): TaskCaller {

@@ -2,16 +2,13 @@ import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { requireChatIdentityScope, requireDataOwner } from '#main/auth/identity/scope.ts';
+import { findCallerNamespace } from '#main/lib/data/chats/read-chats.ts';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { everybody, noSubject } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { taskMessageToolName } from '#main/lib/permissions/task-message.ts';
 import { textResult, toInputSchema } from '#main/lib/host-tools/registry/tool-results.ts';
-import { errorMessage } from '#shared/errors.ts';
-import {
-  captureIdentityMcpTaskCaller,
-  findCallerNamespace,
-  type TaskCaller,
-} from './task-caller.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
+import { captureIdentityMcpTaskCaller, type TaskCaller } from './task-caller.ts';
 import type { McpTaskManager, TaskOutcome } from './task-manager.ts';
 import { respondActions } from './task-responses.ts';
 

@@ -1,4 +1,9 @@
 import { expect, it } from 'vitest';
+import {
+  addCapabilityFamilies,
+  registerCapabilityFamily,
+} from '#main/lib/capabilities/capability-families.ts';
+import type { CapabilityDescriptor } from '#main/lib/capabilities/capability.ts';
 import { createConnectorAccessPolicySnapshot } from '#main/lib/mcp/access/access-policy.ts';
 import { McpClientPool } from '#main/lib/mcp/servers/client-pool.ts';
 import { openStore } from '#main/lib/mcp/test/store.ts';
@@ -6,8 +11,6 @@ import { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
-import { addCapabilityFamilies, registerCapabilityFamily } from './capability-families.ts';
-import type { CapabilityDescriptor } from './capability.ts';
 import { SelfControlConnector } from './connector.ts';
 import { readResultView } from './result-view/result-view.ts';
 import { createSelfControl } from './test/self-control-window.ts';

@@ -1,5 +1,6 @@
 import type { CallToolResult, ReadResourceResult } from '@modelcontextprotocol/client';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { CallerContext } from '#main/lib/capabilities/capability.ts';
 import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import type { IdentityConnectorConfigStore } from '#main/lib/mcp/connectors/connector-store.ts';
 import type { McpClientPool } from '#main/lib/mcp/servers/client-pool.ts';
@@ -13,7 +14,6 @@ import { SingleFlight } from '#shared/async/single-flight.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { ensureProviderRecord } from '../provider-record.ts';
-import type { CallerContext } from './capability.ts';
 import type { Confirmations } from './confirmations/confirmations.ts';
 import type { DevizOvevConnectorServer } from './server.ts';
 import { toolDescriptions, tools } from './tools.ts';

@@ -1,3 +1,6 @@
+import { addCapabilityFamilies } from '#main/lib/capabilities/capability-families.ts';
+import type { CapabilityContext } from '#main/lib/capabilities/capability.ts';
+import { CapabilityRegistry } from '#main/lib/capabilities/registry.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import {
   closeWindowActionSetting,
@@ -12,16 +15,12 @@ import {
 import { desktopNotificationsEnabledSetting } from '#main/lib/desktop-presence/notifications/notification-setting.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { addCapabilityFamilies } from './capability-families.ts';
-import type { CapabilityContext } from './capability.ts';
 import { Confirmations } from './confirmations/confirmations.ts';
 import type { RunningServer } from './connector.ts';
-import { capabilityProviders } from './families/index.ts';
 import { registerMacPermissionCapability } from './mac-permissions/mac-permission-capability.ts';
 import { CapabilityDeeplinks } from './navigation/deep-links.ts';
 import { CapabilityNavigator } from './navigation/navigator.ts';
 import type { MainWindowPage } from './main-window-page.ts';
-import { CapabilityRegistry } from './registry.ts';
 import { registerAllResourceCapabilities } from './resource-capabilities.ts';
 import { DevizOvevConnectorServer } from './server.ts';
 import { autoLaunchSetting } from './settings/auto-launch/auto-launch-setting.ts';
@@ -55,7 +54,6 @@ export async function createServer(
   registerVmCapability(context);
   registerVoiceInputCapability(context);
   registerMacPermissionCapability(context, log);
-  for (const provider of capabilityProviders) provider.register(context);
   const stopAdding = await addCapabilityFamilies(context, log);
 
   const deeplinks = new CapabilityDeeplinks({ scheme: deepLinks.scheme });

@@ -1,4 +1,8 @@
-import { type CapabilityRegistrar, succeed, unsupportedAction } from './capability.ts';
+import {
+  type CapabilityRegistrar,
+  succeed,
+  unsupportedAction,
+} from '#main/lib/capabilities/capability.ts';
 
 let hasDialog = false;
 

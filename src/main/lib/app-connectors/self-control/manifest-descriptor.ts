@@ -1,5 +1,5 @@
+import type { CapabilityDescriptor } from '#main/lib/capabilities/capability.ts';
 import { getManifestEntry, type SettingsTabId } from '#shared/settings-tab-manifest.ts';
-import type { CapabilityDescriptor } from './capability.ts';
 
 type ManifestExtras = Omit<
   CapabilityDescriptor,

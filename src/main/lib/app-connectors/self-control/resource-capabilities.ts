@@ -1,9 +1,8 @@
+import type { CapabilityContext } from '#main/lib/capabilities/capability.ts';
+import type { CapabilityRegistry } from '#main/lib/capabilities/registry.ts';
 import type { Translator } from '#shared/locale/translate.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import type { CapabilityContext } from './capability.ts';
-import { registerScheduledTaskCapabilities, registerTaskCapabilities } from './families/index.ts';
 import { registerFeedbackCapability } from './feedback-capability.ts';
-import type { CapabilityRegistry } from './registry.ts';
 import { registerRootCapabilities } from './root-capability.ts';
 import { registerUsageCapabilities } from './settings/usage.ts';
 
@@ -18,6 +17,4 @@ export function registerAllResourceCapabilities(
   const hasFeedback =
     !AppProfile.isCustomerProfile || AppProfile.ui.isVisible('global', 'feedback');
   if (hasFeedback) registerFeedbackCapability(context);
-  registerScheduledTaskCapabilities(context);
-  registerTaskCapabilities(context);
 }

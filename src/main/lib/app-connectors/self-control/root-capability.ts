@@ -1,6 +1,10 @@
+import {
+  type CapabilityContext,
+  succeed,
+  unsupportedAction,
+} from '#main/lib/capabilities/capability.ts';
+import type { CapabilityRegistry } from '#main/lib/capabilities/registry.ts';
 import type { Translator } from '#shared/locale/translate.ts';
-import { type CapabilityContext, succeed, unsupportedAction } from './capability.ts';
-import type { CapabilityRegistry } from './registry.ts';
 
 /** The key that lists all others. */
 export const rootKey = 'nuvikwork';

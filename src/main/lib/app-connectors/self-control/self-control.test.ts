@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { buildConfirmationDeniedResult } from './confirmations/denied-results.ts';
+import { buildConfirmationDeniedResult } from '#main/lib/capabilities/denied-results.ts';
 import { createApprovalHandler } from './approval.ts';
 import { createSelfControl, t } from './test/self-control-window.ts';
 

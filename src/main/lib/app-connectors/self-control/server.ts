@@ -1,25 +1,25 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
-import type { ShellWindow } from '#platform/shell/api.ts';
-import { errorMessage } from '#shared/errors.ts';
-import { createTranslator } from '#shared/locale/translate.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
+import type { ConfirmationDecision } from '#main/lib/capabilities/action-confirmation.ts';
 import {
   type CallerContext,
   type CapabilityDescriptor,
   type CapabilityResult,
   fail,
   unsupportedAction,
-} from './capability.ts';
-import type { ConfirmationDecision } from './confirmations/action-confirmation.ts';
+} from '#main/lib/capabilities/capability.ts';
+import { buildNavigationDeniedMessage } from '#main/lib/capabilities/denied-results.ts';
+import type { CapabilityMatch, CapabilityRegistry } from '#main/lib/capabilities/registry.ts';
+import type { ShellWindow } from '#platform/shell/api.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { createTranslator } from '#shared/locale/translate.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
 import type { Confirmations } from './confirmations/confirmations.ts';
-import { buildNavigationDeniedMessage } from './confirmations/denied-results.ts';
 import { Envelopes } from './envelopes/envelopes.ts';
 import { findDenialReason } from './envelopes/model-texts.ts';
 import { type Breadcrumb, buildNavigationBreadcrumb } from './navigation/breadcrumb.ts';
 import type { CapabilityDeeplinks } from './navigation/deep-links.ts';
 import type { CapabilityNavigator } from './navigation/navigator.ts';
-import type { CapabilityMatch, CapabilityRegistry } from './registry.ts';
 import { rootKey } from './root-capability.ts';
 
 interface Deps {

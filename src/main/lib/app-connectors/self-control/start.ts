@@ -1,5 +1,6 @@
 import * as z from 'zod';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { registerCapabilityFamily } from '#main/lib/capabilities/capability-families.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
@@ -16,6 +17,7 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { createApprovalHandler } from './approval.ts';
 import { SelfControlConnector } from './connector.ts';
+import { registerConnectorCapabilities } from './families/connectors/register.ts';
 
 /** Whether agents may operate the application itself. */
 const devizovevConnectorEnabledSetting = defineSetting({
@@ -41,12 +43,16 @@ export function startSelfControl(): Dispose {
     createApprovalHandler({ getServer: () => own.getServer(), t }),
     { allowsParallelCalls: true },
   );
+  const unregisterConnectors = registerCapabilityFamily(async () => ({
+    register: (context) => registerConnectorCapabilities(context, log),
+  }));
   const unregister = getInProcessConnectors().register('devizovev-connector', {
     start: () => own.start(),
     stop: () => own.stop(),
   });
   return () => {
     unregister();
+    unregisterConnectors();
     toolConfirmationRegistry.unregister(action);
     void own.stop();
   };

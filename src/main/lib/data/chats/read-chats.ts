@@ -68,6 +68,18 @@ export function getSubChatById(
   return row ? { ...row.subChat, chat: { ...row.chat, project: readProject(row.chat) } } : null;
 }
 
+/** Returns the app mode of the task that makes a call, or undefined if it is not a live task of this identity. */
+export function findCallerNamespace({
+  chatId,
+  subChatId,
+}: {
+  chatId: string;
+  subChatId: string;
+}): string | undefined {
+  const chat = getSubChatById(subChatId)?.chat;
+  return chat?.id === chatId && !chat.deletedAt ? chat.sessionNamespace : undefined;
+}
+
 function readProject({ projectId }: ChatRow): ProjectRow | null {
   if (projectId === null) return null;
   return getDatabase().select().from(projects).where(eq(projects.id, projectId)).get() ?? null;

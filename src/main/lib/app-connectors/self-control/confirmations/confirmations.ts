@@ -1,18 +1,18 @@
-import { redactServerConfig } from '#main/lib/mcp/servers/sanitize-error.ts';
-import type { Translator } from '#shared/locale/translate.ts';
-import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
-import type { CallerContext } from '../capability.ts';
 import type {
   ActionConfirmationRequest,
   ActionConfirmations,
   ConfirmationDecision,
   McpConfigConfirmationRequest,
-} from './action-confirmation.ts';
+} from '#main/lib/capabilities/action-confirmation.ts';
+import type { CallerContext } from '#main/lib/capabilities/capability.ts';
 import {
   MCP_CONFIG_CONFIRMATION_TIMEOUT_SECONDS,
   NAVIGATION_CONFIRMATION_COOLDOWN_SECONDS,
   NAVIGATION_CONFIRMATION_TIMEOUT_SECONDS,
-} from './denied-results.ts';
+} from '#main/lib/capabilities/denied-results.ts';
+import { redactServerConfig } from '#main/lib/mcp/servers/sanitize-error.ts';
+import type { Translator } from '#shared/locale/translate.ts';
+import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import {
   confirmationReasons,
   PendingConfirmations,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import type { ConfirmationDecision } from '#main/lib/capabilities/action-confirmation.ts';
+import type { CallerContext } from '#main/lib/capabilities/capability.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import type { CallerContext } from '../capability.ts';
-import type { ConfirmationDecision } from './action-confirmation.ts';
 
 export type PendingPayload<Question> = Question & { requestId: string; expiresAt: number };
 

@@ -1,5 +1,8 @@
 import { expect, it } from 'vitest';
-import type { CapabilityDescriptor, CapabilityNavigation } from '../capability.ts';
+import type {
+  CapabilityDescriptor,
+  CapabilityNavigation,
+} from '#main/lib/capabilities/capability.ts';
 import { buildNavigationBreadcrumb } from '../navigation/breadcrumb.ts';
 import { CapabilityDeeplinks, type SystemViewOverride } from '../navigation/deep-links.ts';
 import { createCustomRenderers } from '../result-view/custom-renderers.ts';

@@ -1,5 +1,5 @@
+import type { CapabilityDescriptor, CapabilityResult } from '#main/lib/capabilities/capability.ts';
 import { createTranslator, type Translator } from '#shared/locale/translate.ts';
-import type { CapabilityDescriptor, CapabilityResult } from '../capability.ts';
 import { translateIfKnown } from '../navigation/breadcrumb.ts';
 import type { CapabilityDeeplinks } from '../navigation/deep-links.ts';
 import { type ErrorCode, getQueryAiHint, inferErrorCode } from './model-texts.ts';

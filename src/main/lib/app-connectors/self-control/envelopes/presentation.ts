@@ -1,7 +1,7 @@
+import type { CapabilityDescriptor, CapabilityResult } from '#main/lib/capabilities/capability.ts';
 import { isRecord } from '#shared/json.ts';
 import type { TextKey, Translator } from '#shared/locale/translate.ts';
 import { titleOfTool } from '#shared/mcp/tool-title.ts';
-import type { CapabilityDescriptor, CapabilityResult } from '../capability.ts';
 import { translateIfKnown } from '../navigation/breadcrumb.ts';
 
 interface MetaRow {

@@ -1,19 +1,19 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { getInstallation } from '#main/lib/config/release.ts';
-import { t } from '#main/lib/desktop/language.ts';
-import { trackingService } from '#main/lib/observability/tracking-service.ts';
-import { errorMessage } from '#shared/errors.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
-import { WORKBENCH_EVENTS } from '#shared/tracking-events/workbench.ts';
 import {
   type CapabilityRegistrar,
   type CapabilityResult,
   fail,
   succeed,
   unsupportedAction,
-} from '../capability.ts';
+} from '#main/lib/capabilities/capability.ts';
+import { getInstallation } from '#main/lib/config/release.ts';
+import { t } from '#main/lib/desktop/language.ts';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { WORKBENCH_EVENTS } from '#shared/tracking-events/workbench.ts';
 import { AuthorizationGuide } from './authorization-guide.ts';
 import { createMacPermissions } from '../../apple/create-mac-permissions.ts';
 import { resolveFullDiskAccessDragSource } from './drag-source.ts';

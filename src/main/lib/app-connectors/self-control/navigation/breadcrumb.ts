@@ -1,5 +1,5 @@
+import type { CapabilityDescriptor } from '#main/lib/capabilities/capability.ts';
 import type { TextKey, Translator } from '#shared/locale/translate.ts';
-import type { CapabilityDescriptor } from '../capability.ts';
 
 export type Breadcrumb =
   | { success: true; breadcrumb: string[] }

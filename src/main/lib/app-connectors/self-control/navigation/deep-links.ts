@@ -1,4 +1,4 @@
-import type { CapabilityNavigation } from '../capability.ts';
+import type { CapabilityNavigation } from '#main/lib/capabilities/capability.ts';
 import { CONNECTORS_MAIN_VIEW_PATH, MAIN_VIEW_MAP, NAVIGATION_MAP } from './places.ts';
 
 /** What an organisation shows in place of one of the application's views. */

@@ -1,7 +1,7 @@
+import type { CapabilityNavigation } from '#main/lib/capabilities/capability.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import type { NavigationTarget } from '#shared/desktop-api.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { CapabilityNavigation } from '../capability.ts';
 import type { CapabilityDeeplinks } from './deep-links.ts';
 import { MAIN_VIEW_MAP, NAVIGATION_MAP } from './places.ts';
 

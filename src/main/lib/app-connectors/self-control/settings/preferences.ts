@@ -1,12 +1,12 @@
 import * as z from 'zod';
-import type { PagePreferenceUpdate } from '#shared/app-connectors/self-control.ts';
 import {
   type CapabilityRequest,
   type CapabilityResult,
   fail,
   succeed,
   unsupportedAction,
-} from '../capability.ts';
+} from '#main/lib/capabilities/capability.ts';
+import type { PagePreferenceUpdate } from '#shared/app-connectors/self-control.ts';
 import { type GetWindow, type PageValueRow, readPageValue } from './page-values.ts';
 import { readChange, reportChange } from './setting-change.ts';
 

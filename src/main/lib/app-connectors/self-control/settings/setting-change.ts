@@ -1,5 +1,5 @@
+import { type CapabilityResult, succeed } from '#main/lib/capabilities/capability.ts';
 import { isRecord } from '#shared/json.ts';
-import { type CapabilityResult, succeed } from '../capability.ts';
 
 type SettingChange = { key: string; value: unknown } | { error: string };
 

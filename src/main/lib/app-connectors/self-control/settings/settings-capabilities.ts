@@ -1,9 +1,3 @@
-import type { TextKey, Translator } from '#shared/locale/translate.ts';
-import {
-  getManifestEntry,
-  getSettingsSections,
-  type SettingsTabId,
-} from '#shared/settings-tab-manifest.ts';
 import {
   type CapabilityContext,
   type CapabilityDescriptor,
@@ -12,9 +6,15 @@ import {
   type CapabilityResult,
   succeed,
   unsupportedAction,
-} from '../capability.ts';
+} from '#main/lib/capabilities/capability.ts';
+import type { CapabilityRegistry } from '#main/lib/capabilities/registry.ts';
+import type { TextKey, Translator } from '#shared/locale/translate.ts';
+import {
+  getManifestEntry,
+  getSettingsSections,
+  type SettingsTabId,
+} from '#shared/settings-tab-manifest.ts';
 import { buildDescriptorFromManifest } from '../manifest-descriptor.ts';
-import type { CapabilityRegistry } from '../registry.ts';
 import { handlePreferences, type PreferenceDeps } from './preferences.ts';
 import { queryExperimentalFeatures, queryKeyboardSettings, queryProfile } from './simple-pages.ts';
 import { handleSystemSettings, type SystemSettingDeps } from './system-settings.ts';

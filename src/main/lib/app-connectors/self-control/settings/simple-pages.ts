@@ -1,12 +1,12 @@
 import { authStatusService } from '#main/auth/auth-status.ts';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { type CapabilityResult, fail, succeed } from '#main/lib/capabilities/capability.ts';
 import { errorMessage } from '#shared/errors.ts';
 import {
   type ShortcutDefinition,
   shortcutDefinitions,
 } from '#shared/keyboard/shortcut-definitions.ts';
 import type { Translator } from '#shared/locale/translate.ts';
-import { type CapabilityResult, fail, succeed } from '../capability.ts';
 
 const keyboardNote =
   "Custom hotkey bindings live in the page's own storage and cannot be queried from the Connector. The values shown here are the default bindings. Users can customize these in the Keyboard settings page.";

@@ -1,16 +1,16 @@
 import * as z from 'zod';
 import {
-  type CloseWindowAction,
-  closeWindowActions,
-} from '#main/lib/desktop/activation/close-policy.ts';
-import type { PagePreferenceUpdate } from '#shared/app-connectors/self-control.ts';
-import {
   type CapabilityRequest,
   type CapabilityResult,
   fail,
   succeed,
   unsupportedAction,
-} from '../capability.ts';
+} from '#main/lib/capabilities/capability.ts';
+import {
+  type CloseWindowAction,
+  closeWindowActions,
+} from '#main/lib/desktop/activation/close-policy.ts';
+import type { PagePreferenceUpdate } from '#shared/app-connectors/self-control.ts';
 import type { AutoLaunch } from './auto-launch/auto-launch.ts';
 import { type GetWindow, type PageValueRow, readPageValue } from './page-values.ts';
 import { readChange, reportChange } from './setting-change.ts';

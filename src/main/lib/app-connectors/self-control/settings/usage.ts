@@ -1,11 +1,11 @@
 import { getAccountServices } from '#main/auth/account-services.ts';
-import type { AccountUsage } from '#shared/account/usage.ts';
 import {
   type CapabilityRegistrar,
   type CapabilityResult,
   succeed,
   unsupportedAction,
-} from '../capability.ts';
+} from '#main/lib/capabilities/capability.ts';
+import type { AccountUsage } from '#shared/account/usage.ts';
 
 type UsageService = Pick<ReturnType<typeof getAccountServices>['usage'], 'refreshAccountUsage'>;
 

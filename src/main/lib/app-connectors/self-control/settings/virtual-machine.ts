@@ -1,3 +1,10 @@
+import {
+  type CapabilityRegistrar,
+  type CapabilityResult,
+  fail,
+  succeed,
+  unsupportedAction,
+} from '#main/lib/capabilities/capability.ts';
 import { getInstallation } from '#main/lib/config/release.ts';
 import {
   shellEnvironmentChoice,
@@ -6,13 +13,6 @@ import {
 import { findVirtualMachine, type VirtualMachineControls } from '#main/lib/host-tools/vm/start.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
-import {
-  type CapabilityRegistrar,
-  type CapabilityResult,
-  fail,
-  succeed,
-  unsupportedAction,
-} from '../capability.ts';
 
 export interface VmDeps {
   platform: string;

@@ -1,12 +1,12 @@
-import { isRecord } from '#shared/json.ts';
-import { getManifestEntry } from '#shared/settings-tab-manifest.ts';
 import {
   type CapabilityRegistrar,
   type CapabilityResult,
   fail,
   succeed,
   unsupportedAction,
-} from '../capability.ts';
+} from '#main/lib/capabilities/capability.ts';
+import { isRecord } from '#shared/json.ts';
+import { getManifestEntry } from '#shared/settings-tab-manifest.ts';
 import { buildDescriptorFromManifest } from '../manifest-descriptor.ts';
 import { toSettingsTab } from './settings-capabilities.ts';
 

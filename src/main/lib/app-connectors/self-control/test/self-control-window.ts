@@ -1,14 +1,14 @@
 import { vi } from 'vitest';
+import type { CapabilityContext } from '#main/lib/capabilities/capability.ts';
+import { CapabilityRegistry } from '#main/lib/capabilities/registry.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import type { PagePreferenceUpdate } from '#shared/app-connectors/self-control.ts';
 import type { NavigationTarget } from '#shared/desktop-api.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
 import { silentLogger as log } from '#shared/logger.ts';
-import type { CapabilityContext } from '../capability.ts';
 import { Confirmations } from '../confirmations/confirmations.ts';
 import { CapabilityDeeplinks } from '../navigation/deep-links.ts';
 import { CapabilityNavigator } from '../navigation/navigator.ts';
-import { CapabilityRegistry } from '../registry.ts';
 import { registerRootCapabilities } from '../root-capability.ts';
 import { DevizOvevConnectorServer } from '../server.ts';
 import { registerSettingsCapabilities } from '../settings/settings-capabilities.ts';

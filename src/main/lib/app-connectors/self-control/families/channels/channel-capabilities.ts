@@ -1,6 +1,3 @@
-import { errorMessage } from '#shared/errors.ts';
-import type { Translator } from '#shared/locale/translate.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
 import {
   type CapabilityContext,
   type CapabilityProvider,
@@ -8,8 +5,11 @@ import {
   type CapabilityResult,
   fail,
   succeed,
-} from '../../capability.ts';
-import { defineCapability } from '../define-capability.ts';
+} from '#main/lib/capabilities/capability.ts';
+import { defineCapability } from '#main/lib/capabilities/define-capability.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { Translator } from '#shared/locale/translate.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
 import type { ImChannelServices } from './im-channel-services.ts';
 import { buildMaskedConfig } from './masked-config.ts';
 import { ChannelPairing } from './pairing-actions.ts';

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { createTestCapabilities } from '#main/lib/capabilities/test/capabilities.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { startServer } from '#test/http-servers.ts';
-import { createTestCapabilities } from '../test/capabilities.ts';
 import { ImChannelCapabilities } from './channel-capabilities.ts';
 import type {
   ChannelConfig,

@@ -1,4 +1,4 @@
-import type { CapabilityResult } from '../../capability.ts';
+import type { CapabilityResult } from '#main/lib/capabilities/capability.ts';
 
 export type ChannelConfig = Record<string, unknown>;
 

@@ -1,10 +1,15 @@
 import * as z from 'zod';
+import type { ActionConfirmations } from '#main/lib/capabilities/action-confirmation.ts';
+import {
+  type CapabilityRequest,
+  type CapabilityResult,
+  fail,
+  succeed,
+} from '#main/lib/capabilities/capability.ts';
+import { changeIfConfirmed } from '#main/lib/capabilities/confirmed-change.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { Translator } from '#shared/locale/translate.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { type CapabilityRequest, type CapabilityResult, fail, succeed } from '../../capability.ts';
-import type { ActionConfirmations } from '../../confirmations/action-confirmation.ts';
-import { changeIfConfirmed } from '../confirmed-change.ts';
 import type { ImChannelServices, SenderRequest } from './im-channel-services.ts';
 
 interface Deps {

@@ -1,8 +1,8 @@
+import { registerCapabilityFamily } from '#main/lib/capabilities/capability-families.ts';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import { registerCapabilityFamily } from '../../capability-families.ts';
 import type { ImChannelServices } from './im-channel-services.ts';
 
 /** Offers the messaging channels to agents until disposed. Their code loads with the first call. */

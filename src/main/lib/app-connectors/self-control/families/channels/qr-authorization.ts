@@ -1,7 +1,7 @@
+import { type CapabilityResult, fail, succeed } from '#main/lib/capabilities/capability.ts';
+import { readText } from '#main/lib/capabilities/request-params.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { type CapabilityResult, fail, succeed } from '../../capability.ts';
-import { readText } from '../request-params.ts';
 import type { ImChannelServices, RegistrationAnswer } from './im-channel-services.ts';
 import type { WecomBotCreation } from './wecom-bot-creation.ts';
 

@@ -1,7 +1,3 @@
-import type { SubConnectorTools } from '#shared/app-connectors/connector-tools.ts';
-import type { TextKey } from '#shared/locale/translate.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
-import type { AccountConnector } from '../../../worker-host/account-connector.ts';
 import {
   type CapabilityContext,
   type CapabilityProvider,
@@ -9,10 +5,14 @@ import {
   type CapabilityResult,
   fail,
   succeed,
-} from '../../capability.ts';
-import { reportChange } from '../change-reporter.ts';
-import { changeIfConfirmed } from '../confirmed-change.ts';
-import { connectorsPage, defineCapability } from '../define-capability.ts';
+} from '#main/lib/capabilities/capability.ts';
+import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
+import { changeIfConfirmed } from '#main/lib/capabilities/confirmed-change.ts';
+import { connectorsPage, defineCapability } from '#main/lib/capabilities/define-capability.ts';
+import type { SubConnectorTools } from '#shared/app-connectors/connector-tools.ts';
+import type { TextKey } from '#shared/locale/translate.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { AccountConnector } from '../../../worker-host/account-connector.ts';
 import { builtinConnectorStatus } from './connector-status.ts';
 
 type ControlledConnector = Pick<

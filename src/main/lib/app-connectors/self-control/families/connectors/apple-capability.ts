@@ -1,15 +1,15 @@
-import type { CategoryLogger } from '#shared/logger.ts';
-import type { AppleConnectors } from '../../../apple/apple-connectors.ts';
 import {
   type CapabilityContext,
   type CapabilityProvider,
   type CapabilityResult,
   fail,
   succeed,
-} from '../../capability.ts';
-import { reportChange } from '../change-reporter.ts';
-import { changeIfConfirmed } from '../confirmed-change.ts';
-import { connectorsPage, defineCapability } from '../define-capability.ts';
+} from '#main/lib/capabilities/capability.ts';
+import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
+import { changeIfConfirmed } from '#main/lib/capabilities/confirmed-change.ts';
+import { connectorsPage, defineCapability } from '#main/lib/capabilities/define-capability.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { AppleConnectors } from '../../../apple/apple-connectors.ts';
 import { enrichConnectorQueryData } from './query-data.ts';
 
 /** The part of the Apple connectors that agents control. */

@@ -1,16 +1,16 @@
-import type { CategoryLogger } from '#shared/logger.ts';
-import type { BrowserAgent } from '../../../browser-relay/host/browser-agent.ts';
-import type { BrowserRelayHost } from '../../../browser-relay/host/browser-relay-host.ts';
 import {
   type CapabilityContext,
   type CapabilityProvider,
   type CapabilityResult,
   fail,
   succeed,
-} from '../../capability.ts';
-import { reportChange } from '../change-reporter.ts';
-import { changeIfConfirmed } from '../confirmed-change.ts';
-import { connectorsPage, defineCapability } from '../define-capability.ts';
+} from '#main/lib/capabilities/capability.ts';
+import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
+import { changeIfConfirmed } from '#main/lib/capabilities/confirmed-change.ts';
+import { connectorsPage, defineCapability } from '#main/lib/capabilities/define-capability.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { BrowserAgent } from '../../../browser-relay/host/browser-agent.ts';
+import type { BrowserRelayHost } from '../../../browser-relay/host/browser-relay-host.ts';
 import { enrichConnectorQueryData } from './query-data.ts';
 
 /** The part of the connector's host that agents control. */

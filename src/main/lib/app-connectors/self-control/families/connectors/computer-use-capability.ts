@@ -1,16 +1,16 @@
-import type { ComputerUseConnector } from '#main/lib/mcp/computer-use/connector.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
-import type { ComputerUseStatus } from '#shared/mcp/computer-use.ts';
 import {
   type CapabilityContext,
   type CapabilityProvider,
   type CapabilityResult,
   fail,
   succeed,
-} from '../../capability.ts';
-import { reportChange } from '../change-reporter.ts';
-import { changeIfConfirmed } from '../confirmed-change.ts';
-import { connectorsPage, defineCapability } from '../define-capability.ts';
+} from '#main/lib/capabilities/capability.ts';
+import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
+import { changeIfConfirmed } from '#main/lib/capabilities/confirmed-change.ts';
+import { connectorsPage, defineCapability } from '#main/lib/capabilities/define-capability.ts';
+import type { ComputerUseConnector } from '#main/lib/mcp/computer-use/connector.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { ComputerUseStatus } from '#shared/mcp/computer-use.ts';
 import { computerUseConnectorStatus } from './connector-status.ts';
 
 interface Deps {

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
+import { createTestCapabilities } from '#main/lib/capabilities/test/capabilities.ts';
 import { microsoft365SubConnectors } from '#shared/app-connectors/microsoft-365-tools.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import type { ComputerUseStatus } from '#shared/mcp/computer-use.ts';
 import { isMs365SubConnectorVisible } from '../../../microsoft-365/microsoft-connector.ts';
-import { createTestCapabilities } from '../test/capabilities.ts';
 import { AccountConnectorCapability } from './account-capability.ts';
 import { AppleCapability } from './apple-capability.ts';
 import { BrowserCapability } from './browser-capability.ts';

@@ -1,3 +1,4 @@
+import type { CapabilityContext } from '#main/lib/capabilities/capability.ts';
 import { getComputerUseConnector } from '#main/lib/mcp/computer-use/start.ts';
 import { getConnectorMarkets } from '#main/lib/mcp/markets/markets.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
@@ -6,7 +7,6 @@ import { microsoft365SubConnectors } from '#shared/app-connectors/microsoft-365-
 import type { CategoryLogger } from '#shared/logger.ts';
 import { registeredBrowserAgent } from '../../../browser-relay/host/browser-agent.ts';
 import { getAccountConnectors } from '../../../start.ts';
-import type { CapabilityContext } from '../../capability.ts';
 import { getAgentMarketNativeSourceItems, readAccountItem } from '../market/native-items.ts';
 import { registerConnectorMarket } from '../market/register.ts';
 import { AccountConnectorCapability } from './account-capability.ts';

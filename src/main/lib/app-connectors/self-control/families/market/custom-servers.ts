@@ -1,4 +1,13 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { ActionConfirmations } from '#main/lib/capabilities/action-confirmation.ts';
+import {
+  type CapabilityRequest,
+  type CapabilityResult,
+  fail,
+  succeed,
+} from '#main/lib/capabilities/capability.ts';
+import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
+import { buildConfirmationDeniedResult } from '#main/lib/capabilities/denied-results.ts';
 import type { ConnectorAccessPolicySnapshot } from '#main/lib/mcp/access/access-policy.ts';
 import { isUserCustomMcpServerEntry } from '#main/lib/mcp/connector-service/custom-entries.ts';
 import { assertConnectorAccess } from '#main/lib/mcp/connector-service/manual-approval.ts';
@@ -6,10 +15,6 @@ import type { McpService } from '#main/lib/mcp/connector-service/mcp-service.ts'
 import type { IdentityConnectorConfigStore } from '#main/lib/mcp/connectors/connector-store.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
-import { type CapabilityRequest, type CapabilityResult, fail, succeed } from '../../capability.ts';
-import type { ActionConfirmations } from '../../confirmations/action-confirmation.ts';
-import { buildConfirmationDeniedResult } from '../../confirmations/denied-results.ts';
-import { reportChange } from '../change-reporter.ts';
 import { refuseOperation, type ServerSignIn } from './server-sign-in.ts';
 
 interface Deps {

@@ -1,7 +1,7 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { McpService } from '#main/lib/mcp/connector-service/mcp-service.ts';
-import { type CapabilityContext, succeed } from '../../capability.ts';
-import { connectorsPage, defineCapability } from '../define-capability.ts';
+import { type CapabilityContext, succeed } from '#main/lib/capabilities/capability.ts';
+import { connectorsPage, defineCapability } from '#main/lib/capabilities/define-capability.ts';
 import type { CustomServers } from './custom-servers.ts';
 import type { AgentMarketListing } from './market-listing.ts';
 import type { MarketServers } from './market-servers.ts';

@@ -1,4 +1,6 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { type CapabilityResult, succeed } from '#main/lib/capabilities/capability.ts';
+import { readPage, readText } from '#main/lib/capabilities/request-params.ts';
 import type { McpService } from '#main/lib/mcp/connector-service/mcp-service.ts';
 import type { CustomMcpConfigAccess } from '#main/lib/mcp/connectors/custom-mcp-config.ts';
 import type { MarketLists } from '#main/lib/mcp/markets/service/market-lists.ts';
@@ -7,8 +9,6 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { MarketServer } from '#shared/mcp/market.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import type { McpServerState } from '#shared/mcp/status-snapshot.ts';
-import { type CapabilityResult, succeed } from '../../capability.ts';
-import { readPage, readText } from '../request-params.ts';
 import { type NativeSourceItem } from './native-items.ts';
 
 interface Deps {

@@ -1,14 +1,19 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { ActionConfirmations } from '#main/lib/capabilities/action-confirmation.ts';
+import {
+  type CapabilityRequest,
+  type CapabilityResult,
+  fail,
+  succeed,
+} from '#main/lib/capabilities/capability.ts';
+import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
+import { changeIfConfirmed } from '#main/lib/capabilities/confirmed-change.ts';
 import type { McpService } from '#main/lib/mcp/connector-service/mcp-service.ts';
 import type { IdentityConnectorConfigStore } from '#main/lib/mcp/connectors/connector-store.ts';
 import type { MarketInstalls } from '#main/lib/mcp/markets/service/market-installs.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { MarketServer } from '#shared/mcp/market.ts';
-import { type CapabilityRequest, type CapabilityResult, fail, succeed } from '../../capability.ts';
-import type { ActionConfirmations } from '../../confirmations/action-confirmation.ts';
-import { reportChange } from '../change-reporter.ts';
-import { changeIfConfirmed } from '../confirmed-change.ts';
 import { refuseOperation, type ServerSignIn } from './server-sign-in.ts';
 
 interface Deps {

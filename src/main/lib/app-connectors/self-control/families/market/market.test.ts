@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { createTestCapabilities } from '#main/lib/capabilities/test/capabilities.ts';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import { browse } from '#main/lib/mcp/test/browser.ts';
 import { startOidcEchoServer } from '#main/lib/mcp/test/oidc-echo-server.ts';
@@ -8,7 +9,6 @@ import { echoProgram, startTestRuntime } from '#main/lib/mcp/test/runtime.ts';
 import { startTestMarkets } from '#main/lib/mcp/markets/test/markets.ts';
 import { getDefaultRelayStatus } from '#shared/app-connectors/browser-relay.ts';
 import { silentLogger as log } from '#shared/logger.ts';
-import { createTestCapabilities } from '../test/capabilities.ts';
 import { getAgentMarketNativeSourceItems, type NativeSourceItem } from './native-items.ts';
 import { registerConnectorMarket } from './register.ts';
 import { ServerSignIn } from './server-sign-in.ts';

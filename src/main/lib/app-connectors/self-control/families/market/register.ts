@@ -1,7 +1,7 @@
+import type { CapabilityContext } from '#main/lib/capabilities/capability.ts';
 import type { ConnectorMarkets } from '#main/lib/mcp/markets/create-markets.ts';
 import type { McpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { CapabilityContext } from '../../capability.ts';
 import { CustomServers } from './custom-servers.ts';
 import { registerMarketCapabilities } from './market-capabilities.ts';
 import { AgentMarketListing } from './market-listing.ts';

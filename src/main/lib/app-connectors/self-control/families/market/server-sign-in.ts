@@ -1,4 +1,5 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { type CapabilityResult, fail, succeed } from '#main/lib/capabilities/capability.ts';
 import {
   type ConnectorAccessPolicySnapshot,
   decideConnectorAccess,
@@ -12,7 +13,6 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
-import { type CapabilityResult, fail, succeed } from '../../capability.ts';
 
 interface Deps {
   signIn: Pick<McpService['signIn'], 'clearAuthToken' | 'startAuth'>;

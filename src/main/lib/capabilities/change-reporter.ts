@@ -1,6 +1,6 @@
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { type CapabilityResult, fail } from '../capability.ts';
+import { type CapabilityResult, fail } from './capability.ts';
 
 interface Change {
   /** Completes the log line, for example "Apple connector enabled". */

@@ -1,19 +1,17 @@
 import { expect, test } from 'vitest';
+import { createTestCapabilities } from '#main/lib/capabilities/test/capabilities.ts';
 import { updateChatTaskStatus } from '#main/lib/data/chats/chat-records.ts';
 import { taskEventBus } from '#main/lib/chat-sessions/task-event-bus.ts';
 import { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { SettledInteraction } from '#main/lib/permissions/interactions/interaction-settlement.ts';
 import { PendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
-import { minute, TestScheduler } from '#main/lib/scheduled-tasks/test/test-scheduler.ts';
 import { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
-import { McpTaskManager } from '#main/lib/task-tools/task-manager.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
-import { createTestCapabilities } from '../test/capabilities.ts';
-import { ScheduledTaskCapabilities } from './scheduled-task-capabilities.ts';
 import { TaskCapabilities } from './task-capabilities.ts';
+import { McpTaskManager } from './task-manager.ts';
 import { normalizeAnswers } from './task-records.ts';
 
 /** Opens the capabilities for the agent of one task. Turns are stand-ins, and everything else is real. */
@@ -125,33 +123,4 @@ test.each([
   [{ One: { selectedOptions: [] } }, undefined],
 ])('normalises the answers %j', (answers, expected) => {
   expect(normalizeAnswers(answers, [{ header: 'One' }])).toEqual(expected);
-});
-
-test("an agent switches and deletes only its own mode's scheduled tasks", async () => {
-  const scheduled = new TestScheduler('2026-03-01T08:00:00Z');
-  const id = await scheduled.create({ kind: 'every', everyMs: 60 * minute });
-  const open = (sessionNamespace: string) => {
-    const { chatId: sourceChatId, subChatId } = createTestConversation({ sessionNamespace });
-    const { call } = createTestCapabilities(
-      (context) =>
-        new ScheduledTaskCapabilities({
-          service: () => scheduled.service,
-          scheduler: () => scheduled.scheduler,
-          log,
-        }).register(context),
-      { sourceChatId, subChatId },
-    );
-    return (action: string) => scheduled.asUser(() => call(`nuvikwork.cron.${id}`, action));
-  };
-  const act = open('standard');
-  const actElsewhere = open('other');
-  for (const action of ['disable', 'remove']) {
-    expect(await actElsewhere(action)).toMatchObject({ error: `Task not found: ${id}` });
-  }
-  expect(await act('disable')).toMatchObject({ message: 'Task "Report" disabled' });
-  expect(scheduled.asUser((service) => service.getTask(id))).toMatchObject({ enabled: false });
-  for (let time = 0; time < 2; time++) {
-    expect(await act('remove')).toMatchObject({ message: 'Task "Report" deleted' });
-  }
-  expect(await act('enable')).toMatchObject({ error: `Task not found: ${id}` });
 });

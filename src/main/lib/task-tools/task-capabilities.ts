@@ -1,8 +1,3 @@
-import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
-import type { McpTaskManager, TaskOutcome } from '#main/lib/task-tools/task-manager.ts';
-import { captureIdentityMcpTaskCaller, type TaskCaller } from '#main/lib/task-tools/task-caller.ts';
-import { respondActions, type TaskReply } from '#main/lib/task-tools/task-responses.ts';
-import { isRecord } from '#shared/json.ts';
 import {
   type CapabilityContext,
   type CapabilityProvider,
@@ -10,15 +5,20 @@ import {
   type CapabilityResult,
   fail,
   succeed,
-} from '../../capability.ts';
-import { defineCapability } from '../define-capability.ts';
-import { readCount, readText } from '../request-params.ts';
+} from '#main/lib/capabilities/capability.ts';
+import { defineCapability } from '#main/lib/capabilities/define-capability.ts';
+import { readCount, readText } from '#main/lib/capabilities/request-params.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { isRecord } from '#shared/json.ts';
+import { captureIdentityMcpTaskCaller, type TaskCaller } from './task-caller.ts';
+import type { McpTaskManager, TaskOutcome } from './task-manager.ts';
 import {
   formatTaskDetailResult,
   formatTaskListResult,
   normalizeAnswers,
   taskStatuses,
 } from './task-records.ts';
+import { respondActions, type TaskReply } from './task-responses.ts';
 
 interface Deps {
   manager: () => McpTaskManager;

@@ -1,7 +1,7 @@
-import type { McpTaskManager } from '#main/lib/task-tools/task-manager.ts';
 import type { InteractionQuestion, PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { isRecord } from '#shared/json.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
+import type { McpTaskManager } from './task-manager.ts';
 
 type TaskList = ReturnType<McpTaskManager['listAllTasks']>;
 type TaskDetail = Awaited<ReturnType<McpTaskManager['getTaskDetail']>>;

@@ -1,4 +1,4 @@
-import { type CapabilityResult, fail } from '../capability.ts';
+import { type CapabilityResult, fail } from './capability.ts';
 import type { ConfirmationDecision, ConfirmedAction } from './action-confirmation.ts';
 
 export const NAVIGATION_CONFIRMATION_TIMEOUT_SECONDS = 30;

@@ -1,9 +1,6 @@
-import type { CapabilityRequest, CapabilityResult } from '../capability.ts';
-import type {
-  ActionConfirmationRequest,
-  ActionConfirmations,
-} from '../confirmations/action-confirmation.ts';
-import { buildConfirmationDeniedResult } from '../confirmations/denied-results.ts';
+import type { CapabilityRequest, CapabilityResult } from './capability.ts';
+import type { ActionConfirmationRequest, ActionConfirmations } from './action-confirmation.ts';
+import { buildConfirmationDeniedResult } from './denied-results.ts';
 
 type Question = Pick<ActionConfirmationRequest, 'action' | 'subject' | 'name' | 'details'>;
 

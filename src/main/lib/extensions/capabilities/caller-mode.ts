@@ -1,7 +1,11 @@
-import { findCallerNamespace } from '#main/lib/task-tools/task-caller.ts';
+import {
+  type CapabilityRequest,
+  type CapabilityResult,
+  fail,
+} from '#main/lib/capabilities/capability.ts';
+import { findCallerNamespace } from '#main/lib/data/chats/read-chats.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { type CapabilityRequest, type CapabilityResult, fail } from '../../capability.ts';
 
 export interface CallerModeDeps {
   /** Returns the product's app modes. */
@@ -11,12 +15,12 @@ export interface CallerModeDeps {
 
 /** Runs the operation with the app mode of the calling task, which need not be the one on screen. */
 export async function withCallerSkillMode(
-  { requestContext, signal }: CapabilityRequest,
+  { requestContext }: CapabilityRequest,
   operation: (modeId: string) => Promise<CapabilityResult>,
   { modes, log }: CallerModeDeps,
 ): Promise<CapabilityResult> {
   const { sourceChatId: chatId, subChatId } = requestContext;
-  const namespace = findCallerNamespace({ chatId, subChatId, signal });
+  const namespace = findCallerNamespace({ chatId, subChatId });
   const mode = modes().find(({ sessionNamespace }) => sessionNamespace === namespace);
   if (namespace === undefined || !mode) return fail('Caller session context unavailable');
   try {

@@ -1,17 +1,17 @@
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { openPlugins } from '#main/lib/extensions/plugins/test/service.ts';
-import { markdown, salesKit, writeTree } from '#main/lib/extensions/plugins/test/plugins.ts';
-import { ActiveSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
-import { InstalledSkills } from '#main/lib/extensions/skills/installed-skills.ts';
-import { parseSkillMdStrict } from '#main/lib/extensions/skills/skill-document.ts';
+import { createTestCapabilities } from '#main/lib/capabilities/test/capabilities.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { createTestCapabilities } from '../test/capabilities.ts';
+import { markdown, salesKit, writeTree } from '../plugins/test/plugins.ts';
+import { openPlugins } from '../plugins/test/service.ts';
+import { ActiveSkillDirectoryStore } from '../skills/active-skill-directories.ts';
+import { InstalledSkills } from '../skills/installed-skills.ts';
+import { parseSkillMdStrict } from '../skills/skill-document.ts';
 import { PluginCapabilities } from './plugin-capabilities.ts';
 import { SkillCapabilities } from './skill-capabilities.ts';
 

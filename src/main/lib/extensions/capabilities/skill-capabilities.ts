@@ -1,26 +1,26 @@
 import { stat } from 'node:fs/promises';
-import type { MarketContext } from '#main/lib/extensions/skill-hub/hub-market-reader.ts';
-import { filterExtensionMarketItems } from '#main/lib/extensions/skill-market/industry-visibility.ts';
-import type { MarketServiceImpl } from '#main/lib/extensions/skill-market/market-service.ts';
-import {
-  parseFrontmatter,
-  readSkillText,
-  skillDocumentPath,
-  updateSkillMd,
-} from '#main/lib/extensions/skills/skill-document.ts';
-import type { SkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
-import { validateFolderName } from '#shared/skills/skill-records.ts';
 import {
   type CapabilityContext,
   type CapabilityProvider,
   type CapabilityResult,
   fail,
   succeed,
-} from '../../capability.ts';
-import { reportChange } from '../change-reporter.ts';
-import { defineCapability } from '../define-capability.ts';
-import { readPage, readText } from '../request-params.ts';
+} from '#main/lib/capabilities/capability.ts';
+import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
+import { defineCapability } from '#main/lib/capabilities/define-capability.ts';
+import { readPage, readText } from '#main/lib/capabilities/request-params.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
+import { validateFolderName } from '#shared/skills/skill-records.ts';
+import type { MarketContext } from '../skill-hub/hub-market-reader.ts';
+import type { SkillService } from '../skill-management/skill-service.ts';
+import { filterExtensionMarketItems } from '../skill-market/industry-visibility.ts';
+import type { MarketServiceImpl } from '../skill-market/market-service.ts';
+import {
+  parseFrontmatter,
+  readSkillText,
+  skillDocumentPath,
+  updateSkillMd,
+} from '../skills/skill-document.ts';
 import { type CallerModeDeps, withCallerSkillMode } from './caller-mode.ts';
 
 interface Deps extends CallerModeDeps {

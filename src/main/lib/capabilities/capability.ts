@@ -1,5 +1,5 @@
 import type { TextKey } from '#shared/locale/translate.ts';
-import type { ActionConfirmations } from './confirmations/action-confirmation.ts';
+import type { ActionConfirmations } from './action-confirmation.ts';
 
 /** The actions that agents may ask for. A capability lists those that it supports. */
 export type CapabilityAction =

@@ -1,7 +1,7 @@
 import { expect } from 'vitest';
-import type { CallerContext, CapabilityContext, CapabilityResult } from '../../capability.ts';
-import type { ConfirmationDecision } from '../../confirmations/action-confirmation.ts';
-import { CapabilityRegistry } from '../../registry.ts';
+import type { CallerContext, CapabilityContext, CapabilityResult } from '../capability.ts';
+import type { ConfirmationDecision } from '../action-confirmation.ts';
+import { CapabilityRegistry } from '../registry.ts';
 
 /** Registers capabilities as the connector does, and answers their questions to the user. */
 export function createTestCapabilities(

@@ -1,10 +1,3 @@
-import { withSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
-import type { CronService } from '#main/lib/scheduled-tasks/cron-service.ts';
-import type { CronScheduler } from '#main/lib/scheduled-tasks/engine/cron-scheduler.ts';
-import { listScheduledTasks } from '#main/lib/scheduled-tasks/run-logs.ts';
-import type { TaskRow } from '#main/lib/scheduled-tasks/task-repository.ts';
-import { captureIdentityMcpTaskCaller } from '#main/lib/task-tools/task-caller.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
 import {
   type CapabilityContext,
   type CapabilityProvider,
@@ -12,9 +5,16 @@ import {
   type CapabilityResult,
   fail,
   succeed,
-} from '../../capability.ts';
-import { reportChange } from '../change-reporter.ts';
-import { defineCapability } from '../define-capability.ts';
+} from '#main/lib/capabilities/capability.ts';
+import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
+import { defineCapability } from '#main/lib/capabilities/define-capability.ts';
+import { withSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
+import { captureIdentityMcpTaskCaller } from '#main/lib/task-tools/task-caller.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { CronService } from './cron-service.ts';
+import type { CronScheduler } from './engine/cron-scheduler.ts';
+import { listScheduledTasks } from './run-logs.ts';
+import type { TaskRow } from './task-repository.ts';
 
 interface Deps {
   service: () => Pick<CronService, 'deleteTask' | 'toggleEnabled'>;

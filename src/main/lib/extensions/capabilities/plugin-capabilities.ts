@@ -1,16 +1,16 @@
-import type { PluginService } from '#main/lib/extensions/plugins/plugin-service.ts';
-import { errorMessage } from '#shared/errors.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
-import type { MarketPlugin, UnifiedPlugin } from '#shared/plugins/plugin-records.ts';
 import {
   type CapabilityContext,
   type CapabilityProvider,
   type CapabilityResult,
   fail,
   succeed,
-} from '../../capability.ts';
-import { reportChange } from '../change-reporter.ts';
-import { defineCapability } from '../define-capability.ts';
+} from '#main/lib/capabilities/capability.ts';
+import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
+import { defineCapability } from '#main/lib/capabilities/define-capability.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { MarketPlugin, UnifiedPlugin } from '#shared/plugins/plugin-records.ts';
+import type { PluginService } from '../plugins/plugin-service.ts';
 
 type Plugins = Pick<
   PluginService,

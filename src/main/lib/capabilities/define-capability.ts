@@ -4,8 +4,8 @@ import type {
   CapabilityNavigation,
   CapabilityRequest,
   CapabilityResult,
-} from '../capability.ts';
-import { unsupportedAction } from '../capability.ts';
+} from './capability.ts';
+import { unsupportedAction } from './capability.ts';
 
 export type ActionHandler = (
   request: CapabilityRequest,

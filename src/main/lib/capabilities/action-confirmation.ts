@@ -1,5 +1,5 @@
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
-import type { CallerContext } from '../capability.ts';
+import type { CallerContext } from './capability.ts';
 
 /** The user's answer, or the reason why there is none: "timed_out", "cooldown" or "cancelled". */
 export interface ConfirmationDecision {
