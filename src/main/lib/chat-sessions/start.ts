@@ -4,6 +4,8 @@ import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { sessionTitleChanges } from '#main/lib/data/chats/session-changes.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
+import { canSearchWeb } from '#main/lib/host-tools/agent-services/agent-services.ts';
+import { webSearchToolName } from '#main/lib/host-tools/web-search/web-search-tool.ts';
 import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { getChatSessions } from './chat-sessions.ts';
@@ -14,6 +16,7 @@ import {
   registerSessionInputsRuleFeature,
 } from './input-files/session-inputs-rule.ts';
 import { removeIncompleteChats } from './lifecycle/chat-lifecycle.ts';
+import { buildWebSearchResponseRulesSection } from './prompt/fixed-sections.ts';
 import { initializeSessionUnread } from './unread/initialize.ts';
 
 /** Runs the turns of the signed-in identity until disposed. */
@@ -53,4 +56,13 @@ export function resumeWaitingInputs(): Dispose {
 /** Removes, at each sign-in, the tasks whose fork or deletion was cut off by a crash. */
 export function startChatCleanup(): Dispose {
   return removeIncompleteChats(getAuthManagerV2());
+}
+
+/** Tells agents how to answer from the web, while they can search it. */
+export function startWebSearchRules(): Dispose {
+  return getChatSessions().extensions.policies.register(async (policy) => {
+    if (!(await canSearchWeb())) return policy;
+    const rules = buildWebSearchResponseRulesSection(webSearchToolName);
+    return { ...policy, systemPromptAppend: [...policy.systemPromptAppend, rules] };
+  });
 }
