@@ -1,9 +1,9 @@
 import * as z from 'zod';
-import { getOwnerUrl, listPublishedPages } from '#main/lib/pages/published-pages.ts';
-import { getPages } from '#main/lib/pages/start.ts';
+import { identityProcedure, router } from '#main/rpc/trpc.ts';
 import { confirmationReferenceSchema } from '#shared/pages/access.ts';
 import { certificateChoiceSchema } from '#shared/pages/records.ts';
-import { identityProcedure, router } from './trpc.ts';
+import { getOwnerUrl, listPublishedPages } from './published-pages.ts';
+import { getPages } from './start.ts';
 
 const pageSchema = z.object({ domain: z.hostname() });
 const hostnameSchema = z.object({ hostname: z.hostname() });

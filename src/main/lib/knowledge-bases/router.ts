@@ -1,11 +1,8 @@
 import * as z from 'zod';
-import {
-  isNotebookListChange,
-  sendNotebookRequest,
-} from '#main/lib/knowledge-bases/notebook-client/notebook-client.ts';
-import { getKnowledgeBaseService } from '#main/lib/knowledge-bases/service/knowledge-base-service.ts';
+import { identityProcedure, router } from '#main/rpc/trpc.ts';
 import { notebookRequestSchema } from '#shared/knowledge-bases/records.ts';
-import { identityProcedure, router } from './trpc.ts';
+import { isNotebookListChange, sendNotebookRequest } from './notebook-client/notebook-client.ts';
+import { getKnowledgeBaseService } from './service/knowledge-base-service.ts';
 
 const service = getKnowledgeBaseService;
 

@@ -1,12 +1,12 @@
 import * as z from 'zod';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
-import { listRunLogLocalProjects, listRunLogs } from '#main/lib/scheduled-tasks/run-logs.ts';
-import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts';
+import { identityProcedure, router } from '#main/rpc/trpc.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { runLogQuerySchema, userTaskDefinitionSchema } from '#shared/scheduled-tasks/records.ts';
 import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
-import { identityProcedure, router } from './trpc.ts';
+import { listRunLogLocalProjects, listRunLogs } from './run-logs.ts';
+import { getScheduledTasks } from './scheduled-tasks.ts';
 
 const taskSchema = z.object({ id: z.string() });
 const service = () => getScheduledTasks().cronService;

@@ -1,10 +1,10 @@
 import * as z from 'zod';
-import { getDesktopPresence } from '#main/lib/desktop-presence/desktop-presence.ts';
-import { desktopNotificationsEnabledSetting } from '#main/lib/desktop-presence/notifications/notification-setting.ts';
-import { markLocalContentRead } from '#main/lib/desktop-presence/unread/read-content.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
+import { identityProcedure, publicProcedure, router } from '#main/rpc/trpc.ts';
 import { taskViewPreferencesSchema, visibleContentSchema } from '#shared/desktop-api/presence.ts';
-import { identityProcedure, publicProcedure, router } from './trpc.ts';
+import { getDesktopPresence } from './desktop-presence.ts';
+import { desktopNotificationsEnabledSetting } from './notifications/notification-setting.ts';
+import { markLocalContentRead } from './unread/read-content.ts';
 
 /** Keeps the tray, the notifications and the unread marks in step with what the pages show. */
 export default router({

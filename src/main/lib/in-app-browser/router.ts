@@ -1,12 +1,12 @@
 import * as z from 'zod';
-import { activateTab, openAddress, openFile } from '#main/lib/in-app-browser/browser-operations.ts';
-import { getInAppBrowser } from '#main/lib/in-app-browser/start.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
+import { identityProcedure, router, type RpcContext } from '#main/rpc/trpc.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { InAppBrowserEvent } from '#shared/in-app-browser/records.ts';
 import { sessionRefSchema } from '#shared/in-app-browser/session-ref.ts';
-import { identityProcedure, router, type RpcContext } from './trpc.ts';
+import { activateTab, openAddress, openFile } from './browser-operations.ts';
+import { getInAppBrowser } from './start.ts';
 
 const sessionSchema = z.object({ session: sessionRefSchema });
 const tabSchema = sessionSchema.extend({ tabId: z.string().min(1) });

@@ -1,6 +1,6 @@
-import { getMediaStatus, setMediaServer } from '#main/lib/media/media-settings.ts';
+import { identityProcedure, router } from '#main/rpc/trpc.ts';
 import { mediaServerSchema } from '#shared/media-service.ts';
-import { identityProcedure, router } from './trpc.ts';
+import { getMediaStatus, setMediaServer } from './media-settings.ts';
 
 export const mediaProcedures = router({
   getStatus: identityProcedure.query(() => getMediaStatus()),

@@ -1,18 +1,18 @@
 import * as z from 'zod';
-import { getArtifactSpace } from '#main/lib/artifact-space/artifact-space.ts';
-import { cacheArtifactFile } from '#main/lib/artifact-space/cloud/cloud-files.ts';
-import { creationIdsSchema } from '#main/lib/artifact-space/cloud/creations.ts';
-import { getLinkPreviews } from '#main/lib/artifact-space/links/link-services.ts';
-import { captureLocalArtifactHostContext } from '#main/lib/artifact-space/local/contexts.ts';
-import { readPreviewImage } from '#main/lib/artifact-space/preview-image.ts';
 import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import { identityProcedure, router } from '#main/rpc/trpc.ts';
 import { artifactReferenceSchema, listRequestSchema } from '#shared/artifact-space/records.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { artifactSpaceEventSchema } from '#shared/tracking-events/artifact-space.ts';
-import { identityProcedure, router } from './trpc.ts';
+import { getArtifactSpace } from './artifact-space.ts';
+import { cacheArtifactFile } from './cloud/cloud-files.ts';
+import { creationIdsSchema } from './cloud/creations.ts';
+import { getLinkPreviews } from './links/link-services.ts';
+import { captureLocalArtifactHostContext } from './local/contexts.ts';
+import { readPreviewImage } from './preview-image.ts';
 
 const service = () => getArtifactSpace().artifactSpaceService;
 const onArtifact = identityProcedure.input(artifactReferenceSchema);

@@ -1,20 +1,20 @@
 import * as z from 'zod';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
-import { getSecurityCenterOverview } from '#main/lib/security/records/overview.ts';
+import { identityProcedure, router } from '#main/rpc/trpc.ts';
+import { recordQuerySchema, securitySettingsSchema } from '#shared/security/security-center.ts';
+import { securityScreenEventSchema } from '#shared/tracking-events/security.ts';
+import { getSecurityCenterOverview } from './records/overview.ts';
 import {
   listSecurityApprovalRecords,
   listSecurityProtectionRecords,
-} from '#main/lib/security/records/security-records.ts';
-import { isSecurityCenterEnabled } from '#main/lib/security/security-gate.ts';
+} from './records/security-records.ts';
+import { isSecurityCenterEnabled } from './security-gate.ts';
 import {
   getSecurityCenterSettings,
   listManagedSettings,
   updateSecurityCenterSettings,
-} from '#main/lib/security/security-settings.ts';
-import { getSensitiveMessageDisplay } from '#main/lib/security/vault/protected-history.ts';
-import { recordQuerySchema, securitySettingsSchema } from '#shared/security/security-center.ts';
-import { securityScreenEventSchema } from '#shared/tracking-events/security.ts';
-import { identityProcedure, router } from './trpc.ts';
+} from './security-settings.ts';
+import { getSensitiveMessageDisplay } from './vault/protected-history.ts';
 
 const onRecords = identityProcedure.input(recordQuerySchema);
 
