@@ -1,5 +1,6 @@
 // Fails when a file imports from an area or folder above its own, or from another renderer feature. Type imports
-// count. Fails too when another file asks whether each identity has its own data than those in `identity-mode.json`.
+// count. Fails too when another file asks whether each identity has its own data than those in `identity-mode.json`,
+// and when a class of errors that other files can catch has no code.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import identityModeFiles from './identity-mode.json' with { type: 'json' };
@@ -19,16 +20,23 @@ function resolveSpecifier(importer: string, specifier: string): string {
 const identityMode = /\bisIdentityMode\b|\/identity-phase\.ts'/;
 const identityModeReaders = new Set<string>();
 
+const errorWithoutCode = /^export class (\w+) extends Error\b/gm;
+/** Shared errors also cross into other programs, and those of the office scripts are only printed. */
+const applicationCode = /^src\/(?:main|platform|renderer)\//;
+
 const violations = readdirSync('src', { recursive: true, encoding: 'utf8' })
   .map((file) => `src/${file.replaceAll(path.sep, '/')}`)
   .filter((file) => /\.tsx?$/.test(file) && !testCode.test(file))
   .flatMap((file) => {
     const text = readFileSync(file, 'utf8');
     if (identityMode.test(text)) identityModeReaders.add(file);
-    return [...text.matchAll(importSpecifier)].flatMap(([, specifier = '']) => {
+    const imports = [...text.matchAll(importSpecifier)].flatMap(([, specifier = '']) => {
       const reason = findLayerViolation(file, resolveSpecifier(file, specifier));
       return reason ? [`${file}: imports ${specifier}: ${reason}`] : [];
     });
+    if (!applicationCode.test(file)) return imports;
+    const errors = [...text.matchAll(errorWithoutCode)];
+    return [...imports, ...errors.map(([, name]) => `${file}: ${name} must extend CodedError`)];
   });
 
 for (const file of identityModeReaders) {

@@ -24,7 +24,7 @@ import { ToolRunner } from './tool-runner.ts';
 import type { AgentRequest } from './tools/agent.ts';
 import { type BackgroundTask, BackgroundTasks } from './tools/background-tasks.ts';
 import { FileAccess } from './tools/file-access.ts';
-import { type ToolCall, ToolError, type ToolOutput, TurnStopped } from './tools/tool.ts';
+import { type ToolCall, type ToolOutput, TurnStopped } from './tools/tool.ts';
 import { type TurnEnd, endOf, nothingToCompact } from './turn-result.ts';
 
 export interface InitializationResult extends PluginReload {
@@ -284,7 +284,7 @@ export class AgentSession {
       return { content: `${outcome.text}\n[The agent had to stop before it was done.]` };
     } catch (error) {
       if (error instanceof TurnStopped) throw error;
-      throw new ToolError(failureReason(error), { cause: error });
+      throw new Error(failureReason(error), { cause: error });
     }
   }
 

@@ -8,6 +8,7 @@ declare module '#shared/errors.ts' {
       | 'SDK_CONFIG_DIRECTORY_MISSING'
       | 'SESSION_ID_INVALID'
       | 'SESSION_NOT_OPEN'
-      | 'WORKING_DIRECTORY_MISSING';
+      | 'WORKING_DIRECTORY_MISSING'
+      | 'TURN_STOPPED';
   }
 }

@@ -7,13 +7,7 @@ import type { HookRunner } from './hooks.ts';
 import type { CanUseTool } from './options.ts';
 import { asReminder, escapeReminderTags } from './reminder.ts';
 import type { OutputStore } from './session/output-store.ts';
-import {
-  type AroundToolRun,
-  type Tool,
-  ToolError,
-  type ToolOutput,
-  TurnStopped,
-} from './tools/tool.ts';
+import { type AroundToolRun, type Tool, type ToolOutput, TurnStopped } from './tools/tool.ts';
 
 const maxParallel = 8;
 
@@ -104,9 +98,9 @@ export class ToolRunner {
     const context: string[] = [];
     try {
       const tool = scope.tools.find((known) => known.name === call.name);
-      if (!tool) throw new ToolError(`There is no tool ${call.name}`);
+      if (!tool) throw new Error(`There is no tool ${call.name}`);
       if (scope.brokenCalls.has(call.id)) {
-        throw new ToolError(
+        throw new Error(
           'The input arrived incomplete. Call again, with less at once if it is long',
         );
       }
@@ -117,7 +111,7 @@ export class ToolRunner {
       );
       context.push(...before.context);
       if (before.stopped !== undefined) throw new TurnStopped(before.stopped);
-      if (before.blocked !== undefined) throw new ToolError(before.blocked);
+      if (before.blocked !== undefined) throw new Error(before.blocked);
       if (before.updatedInput) hookFields.tool_input = tool.parse(before.updatedInput);
       const { input, approvedPath } = await this.#allow(
         tool,
@@ -173,7 +167,7 @@ export class ToolRunner {
   ): Promise<{ input: Record<string, unknown>; approvedPath?: string }> {
     const guard = await tool.guard(input);
     if (!guard) return { input };
-    if (!this.#canUseTool) throw new ToolError('Nobody is there to allow this call');
+    if (!this.#canUseTool) throw new Error('Nobody is there to allow this call');
     const context = { signal, toolUseID: callId, parentToolUseId, ...guard };
     const answer = await untilAborted(this.#canUseTool(tool.name, input, context), signal);
     if (answer.behavior === 'allow') {
@@ -184,7 +178,7 @@ export class ToolRunner {
       return { input: approved, approvedPath: guard.path };
     }
     if (answer.interrupt) throw new TurnStopped(answer.message);
-    throw new ToolError(answer.message);
+    throw new Error(answer.message);
   }
 }
 

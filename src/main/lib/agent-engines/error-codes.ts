@@ -33,6 +33,11 @@ declare module '#shared/errors.ts' {
       | 'TURN_REPLAY_BUSY'
       | 'TURN_REPLAY_CONFLICT'
       | 'TURN_REPLAY_UNAVAILABLE'
-      | 'UTILITY_MODEL_FAILED';
+      | 'UTILITY_MODEL_FAILED'
+      | 'ENGINE_INITIALIZATION_FAILED'
+      | 'ENGINE_LAUNCH_FAILED'
+      | 'ENGINE_REQUEST_FAILED'
+      | 'ENGINE_TURN_STOPPED'
+      | 'OPENCODE_PROMPT_INVALID';
   }
 }

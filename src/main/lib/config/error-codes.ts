@@ -2,6 +2,9 @@ export {};
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
-    config: 'DEVICE_ENVIRONMENT_UNREADABLE' | 'FLICKO_TEST_TICKET_MISSING';
+    config:
+      | 'DEVICE_ENVIRONMENT_UNREADABLE'
+      | 'FLICKO_TEST_TICKET_MISSING'
+      | 'MODEL_GATEWAY_ADDRESS_INVALID';
   }
 }

@@ -2,6 +2,6 @@ export {};
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
-    desktopPresence: 'NOT_FOUND';
+    desktopPresence: 'NOT_FOUND' | 'SCREEN_CAPTURE_FAILED';
   }
 }

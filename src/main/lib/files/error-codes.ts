@@ -1,4 +1,4 @@
-export {};
+import type { NavigationFailureReason } from './navigation/artifact-file-access.ts';
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
@@ -12,6 +12,12 @@ declare module '#shared/errors.ts' {
       | 'FILE_NOT_REGULAR'
       | 'FILE_OPERATION_FAILED'
       | 'FILE_TOO_LARGE'
-      | 'WORKSPACE_BROWSER_FAILED';
+      | 'WORKSPACE_BROWSER_FAILED'
+      | 'FILE_CHANGED'
+      | 'INVALID_BINDING'
+      | 'INVALID_REQUEST'
+      | 'NOT_SUPPORTED'
+      | 'SOURCE_INVALID'
+      | NavigationFailureReason;
   }
 }

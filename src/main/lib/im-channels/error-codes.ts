@@ -41,6 +41,10 @@ declare module '#shared/errors.ts' {
       | 'MSTEAMS_FEATURE_DISABLED'
       | 'WECOM_BOT_SECRET_MISSING'
       /** The address is no encrypted WebSocket. */
-      | 'WECOM_BOT_URL_INVALID';
+      | 'WECOM_BOT_URL_INVALID'
+      /** The message says why, in the user's language. */
+      | 'CHANNEL_ATTACHMENT_REFUSED'
+      | 'FEISHU_CARD_UNCERTAIN'
+      | 'WECOM_MESSAGE_REFUSED';
   }
 }

@@ -1,3 +1,5 @@
+import type { KibuyErrorCode } from './gateway-providers/kibuy/errors.ts';
+import type { PreparationFailure } from './servers/pool-client.ts';
 import type { ConnectorServiceErrorCode } from './connector-service/service-error.ts';
 import type { ConnectorErrorCode } from './connectors/connector-error.ts';
 
@@ -31,7 +33,10 @@ declare module '#shared/errors.ts' {
       /** The connector's addresses do not belong to one environment of its gateway. */
       | 'IDENTITY_GATEWAY_CONFIG_INVALID'
       /** The account or the connector has changed since a token provider was bound to it. */
-      | 'CONNECTOR_AUTH_CONTEXT_CHANGED';
+      | 'CONNECTOR_AUTH_CONTEXT_CHANGED'
+      | KibuyErrorCode
+      | 'invalid-response'
+      | 'request-failed';
     mcpApps:
       /** The resource is not the one that the tool declares, or the server cannot provide it. */
       | 'RESOURCE_INVALID'
@@ -40,6 +45,11 @@ declare module '#shared/errors.ts' {
       | 'REVOKED'
       | 'DISCOVERY_FAILED';
     connectorService: ConnectorServiceErrorCode;
-    mcp: ConnectorErrorCode | 'CONNECTOR_ADDRESS_MISSING' | 'SELECTIVE_MCP_CLOSE_TIMEOUT';
+    mcp:
+      | ConnectorErrorCode
+      | 'CONNECTOR_ADDRESS_MISSING'
+      | 'SELECTIVE_MCP_CLOSE_TIMEOUT'
+      | PreparationFailure['code']
+      | 'CONNECTOR_PROGRAM_FAILED';
   }
 }

@@ -1,16 +1,16 @@
+import { CodedError } from '#shared/errors.ts';
 import type { MemoryTarget } from '#shared/memory/memory-records.ts';
 import type { CloudCoreSnapshot } from './cloud-memory.ts';
 
 /** Thrown while the account's identity is still being confirmed. The operation can be tried again later. */
-export class CloudMemoryIdentityPendingError extends Error {
+export class CloudMemoryIdentityPendingError extends CodedError {
   /** Throws if the identity that the operation began with has changed. */
   readonly assertIdentity: () => void;
   /** Resolves once the identity has been confirmed. */
   readonly waitForCalibration: (() => Promise<void>) | undefined;
 
   constructor(assertIdentity: () => void, waitForCalibration?: () => Promise<void>) {
-    super('Cloud memory identity is pending');
-    this.name = 'CloudMemoryIdentityPendingError';
+    super('CLOUD_MEMORY_IDENTITY_PENDING', { message: 'Cloud memory identity is pending' });
     this.assertIdentity = assertIdentity;
     this.waitForCalibration = waitForCalibration;
   }

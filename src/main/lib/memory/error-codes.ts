@@ -15,6 +15,8 @@ declare module '#shared/errors.ts' {
       | 'MEMORY_REJECTED'
       | 'MEMORY_REPLICA_MOVED'
       | 'REPLICA_CHANGED'
-      | 'SKILL_SUGGESTION_NOT_FOUND';
+      | 'SKILL_SUGGESTION_NOT_FOUND'
+      | 'CLOUD_MEMORY_IDENTITY_PENDING'
+      | 'MEMORY_RUN_NOT_CLOSED';
   }
 }

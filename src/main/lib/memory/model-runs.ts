@@ -1,8 +1,9 @@
+import { CodedError } from '#shared/errors.ts';
+
 /** Reports that the engine of a background model run did not close. */
-export class AwarenessQueryCloseError extends Error {
+export class AwarenessQueryCloseError extends CodedError {
   constructor(cause: unknown) {
-    super('The memory model run did not close', { cause });
-    this.name = 'AwarenessQueryCloseError';
+    super('MEMORY_RUN_NOT_CLOSED', { message: 'The memory model run did not close', cause });
   }
 }
 

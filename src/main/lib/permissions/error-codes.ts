@@ -11,6 +11,7 @@ declare module '#shared/errors.ts' {
       | 'PERMISSION_MODE_UNAVAILABLE'
       | 'CLIENT_APPROVAL_REFUSED'
       | 'POLICY_LOAD_TIMEOUT'
-      | 'PROMPT_REFUSED';
+      | 'PROMPT_REFUSED'
+      | 'SHELL_COMMAND_UNREADABLE';
   }
 }

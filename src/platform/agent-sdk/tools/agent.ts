@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import type { AgentDefinition } from '../options.ts';
 import { escapeReminderTags } from '../reminder.ts';
-import { type Tool, type ToolCall, ToolError, type ToolOutput, defineTool } from './tool.ts';
+import { type Tool, type ToolCall, type ToolOutput, defineTool } from './tool.ts';
 
 export interface AgentRequest {
   /** Undefined for a sub-agent that works like the main agent. */
@@ -42,7 +42,7 @@ export function agentTool(
     run: ({ subagent_type: name = GENERAL, prompt }, call) => {
       const definition = agents[name];
       if (!definition && (isExclusive || name !== GENERAL)) {
-        throw new ToolError(`There is no such agent. Name one of: ${allNames.join(', ')}`);
+        throw new Error(`There is no such agent. Name one of: ${allNames.join(', ')}`);
       }
       return start({ definition, prompt }, call);
     },

@@ -6,7 +6,7 @@ import type { BackgroundTasks } from './background-tasks.ts';
 import { BoundedText } from './bounded-text.ts';
 import type { RunShellCommand } from './shell-command.ts';
 import { TimeLimit } from './time-limit.ts';
-import { type Tool, ToolError, defineTool } from './tool.ts';
+import { type Tool, defineTool } from './tool.ts';
 
 const defaultTimeout = 120_000;
 const maxTimeout = 600_000;
@@ -117,7 +117,7 @@ export function shellTools(options: ShellTools): Tool[] {
 
   const find = (id: string) => {
     const task = tasks.get(id);
-    if (!task) throw new ToolError(`There is no background task ${id}`);
+    if (!task) throw new Error(`There is no background task ${id}`);
     return task;
   };
 

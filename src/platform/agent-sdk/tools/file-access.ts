@@ -7,7 +7,7 @@ import {
   resolveJudgedPath,
 } from '#platform/system/judged-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
-import { type ToolCall, type ToolGuard, ToolError } from './tool.ts';
+import { type ToolCall, type ToolGuard } from './tool.ts';
 
 /** Names what the host keeps from the file tools, even inside the session's directories. */
 export interface FileRestrictions {
@@ -71,7 +71,7 @@ export class FileAccess {
 
   /** Returns the real path with all symbolic links resolved, whether or not the file exists. */
   async resolve(file: string): Promise<JudgedPath> {
-    if (file.includes('\0')) throw new ToolError('The path is not valid');
+    if (file.includes('\0')) throw new Error('The path is not valid');
     return resolveJudgedPath(this.#options.restorePath?.(file) ?? file, this.#cwd);
   }
 
@@ -115,9 +115,9 @@ export class FileAccess {
   /** Throws if the agent has not read the file, or if the file has changed since. */
   async assertKnown(target: string): Promise<void> {
     const known = this.#known.get(target);
-    if (known === undefined) throw new ToolError('Read the file before you change it');
+    if (known === undefined) throw new Error('Read the file before you change it');
     if ((await stat(target)).mtimeMs !== known) {
-      throw new ToolError('The file has changed since you read it. Read it again');
+      throw new Error('The file has changed since you read it. Read it again');
     }
   }
 

@@ -7,7 +7,7 @@ import { importPdfReader } from '#shared/import-pdf-reader.ts';
 import type { ImageBlock } from '#shared/model-api/messages.ts';
 import { toModelImage } from '../model/model-image.ts';
 import { maxResultLength } from '../session/output-store.ts';
-import { type ToolCall, ToolError, type ToolOutput } from './tool.ts';
+import { type ToolCall, type ToolOutput } from './tool.ts';
 
 const maxFileBytes = 100 * 1024 * 1024;
 const maxScannedPages = 5;
@@ -32,7 +32,7 @@ export async function readPdf(
   range: PageRange,
   call: ToolCall,
 ): Promise<ToolOutput> {
-  if (size > maxFileBytes) throw new ToolError('The PDF is too large. Split it first');
+  if (size > maxFileBytes) throw new Error('The PDF is too large. Split it first');
   const { getDocument } = await importPdfReader();
   const library = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
   const loading = getDocument({
@@ -47,7 +47,7 @@ export async function readPdf(
   try {
     const document = await loading.promise.catch((error: unknown) => {
       const isLocked = errorName(error) === 'PasswordException';
-      throw new ToolError(isLocked ? 'The PDF is protected by a password' : 'The PDF is damaged');
+      throw new Error(isLocked ? 'The PDF is protected by a password' : 'The PDF is damaged');
     });
     return await readPages(document, range, call);
   } finally {

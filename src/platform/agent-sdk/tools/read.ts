@@ -6,7 +6,7 @@ import { isImageTooLarge, toModelImage } from '../model/model-image.ts';
 import { maxResultLength } from '../session/output-store.ts';
 import type { FileAccess } from './file-access.ts';
 import { readPdf } from './read-pdf.ts';
-import { type Tool, type ToolCall, ToolError, type ToolOutput, defineTool } from './tool.ts';
+import { type Tool, type ToolCall, type ToolOutput, defineTool } from './tool.ts';
 
 const defaultLines = 2000;
 const lineLimit = 2000;
@@ -31,15 +31,15 @@ export function readTool(files: FileAccess): Tool {
     run: async ({ file_path: file, offset = 1, limit = defaultLines }, call) => {
       const target = await files.resolveGuarded(file, 'read', call);
       const stats = await stat(target);
-      if (stats.isDirectory()) throw new ToolError('This is a directory. List it with Glob');
-      if (!stats.isFile()) throw new ToolError('This is not a regular file');
+      if (stats.isDirectory()) throw new Error('This is a directory. List it with Glob');
+      if (!stats.isFile()) throw new Error('This is not a regular file');
       return withPinnedPath(target, async (pinned) => {
         const start = await readStart(pinned);
         if (isImage(start)) return readImage(pinned, stats.size);
         if (start.toString('latin1', 0, 5) === '%PDF-')
           return readPdf(pinned, stats.size, { offset, limit }, call);
         if (start.includes(0))
-          throw new ToolError('This is a binary file. Use the skill or a program for its kind');
+          throw new Error('This is a binary file. Use the skill or a program for its kind');
         const content = await readLines(pinned, offset, limit, call);
         await files.remember(target);
         return { content: isUtf8(start) ? content : `${content}\n${otherEncoding}` };
@@ -78,7 +78,7 @@ function isImage(start: Buffer): boolean {
 async function readImage(file: string, size: number): Promise<ToolOutput> {
   const image = isImageTooLarge(size) ? undefined : await toModelImage(await readFile(file));
   if (!image) {
-    throw new ToolError('The image is damaged, or too large to look at. Make a smaller copy first');
+    throw new Error('The image is damaged, or too large to look at. Make a smaller copy first');
   }
   const { block, width, height, scaled } = image;
   const note = scaled ? `, shown at ${scaled.width} x ${scaled.height}` : '';

@@ -6,7 +6,7 @@ import { assertUnmoved, withPinnedPath } from '#platform/system/judged-path.ts';
 import { BoundedText } from './bounded-text.ts';
 import type { FileAccess } from './file-access.ts';
 import { runProcess } from './shell-command.ts';
-import { type Tool, type ToolCall, ToolError, defineTool } from './tool.ts';
+import { type Tool, type ToolCall, defineTool } from './tool.ts';
 
 const maxFiles = 200;
 const defaultLines = 250;
@@ -137,7 +137,7 @@ async function search(
   signal.throwIfAborted();
   const text = String(output).trimEnd();
   // Exit code 1 means no match. Code 2 means an error, which may concern only one of many files.
-  if (exitCode === 2 && text.startsWith('rg: ')) throw new ToolError(text);
+  if (exitCode === 2 && text.startsWith('rg: ')) throw new Error(text);
   return text.replaceAll(/^(?:\.\/)?(?=.)(?!--$)/gm, () => cwd + path.sep);
 }
 

@@ -5,7 +5,7 @@ import { isPathInside } from '#platform/system/path-inside.ts';
 import type { SkillDefinition } from '../options.ts';
 import { escapeReminderTags } from '../reminder.ts';
 import type { FileAccess } from './file-access.ts';
-import { type Tool, ToolError, defineTool } from './tool.ts';
+import { type Tool, defineTool } from './tool.ts';
 
 export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
   // Anybody can have written a skill. Its description must pass neither for another one's nor for the host's words.
@@ -20,12 +20,12 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
       const skill =
         skills.find((known) => known.name === name) ??
         skills.find(({ aliases }) => aliases?.includes(name));
-      if (!skill) throw new ToolError(`There is no skill ${name}`);
+      if (!skill) throw new Error(`There is no skill ${name}`);
       const directory = path.dirname(skill.file);
       const realDirectory = await files.resolve(directory);
       const realFile = await files.resolve(skill.file);
       // The document may have been replaced by a link to any other file since it was listed.
-      if (!isPathInside(realDirectory, realFile)) throw new ToolError(`There is no skill ${name}`);
+      if (!isPathInside(realDirectory, realFile)) throw new Error(`There is no skill ${name}`);
       const text = await readFile(realFile, 'utf8');
       // A folder that links out of the skills root could be the user's home, so reading it needs approval.
       const allowUnlessLinked = async (folder: string): Promise<void> => {

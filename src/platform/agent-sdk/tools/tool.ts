@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { CodedError } from '#shared/errors.ts';
 import type { ImageBlock, TextBlock } from '#shared/model-api/messages.ts';
 
 export type ToolContent = string | (TextBlock | ImageBlock)[];
@@ -43,7 +44,7 @@ export interface Tool {
   inputSchema: Record<string, unknown>;
   /** True if the tool changes nothing that other calls depend on, so it may run in parallel. */
   isParallel: boolean;
-  /** Validates the input. Throws a `ToolError` that tells the model what is wrong. */
+  /** Validates the input. Throws an error that tells the model what is wrong. */
   parse: (input: ToolInput) => ToolInput;
   /** Validates an input that came back with the permission. */
   parseApproved: (input: ToolInput) => ToolInput;
@@ -51,14 +52,11 @@ export interface Tool {
   run: (input: ToolInput, call: ToolCall) => Promise<ToolOutput>;
 }
 
-/** Reports a refusal or failure with a message for the model. */
-export class ToolError extends Error {
-  override readonly name = 'ToolError';
-}
-
 /** Signals that a call was denied and the whole turn must end. */
-export class TurnStopped extends Error {
-  override readonly name = 'TurnStopped';
+export class TurnStopped extends CodedError {
+  constructor(message: string) {
+    super('TURN_STOPPED', { message });
+  }
 }
 
 interface ToolSpecification<Input extends ToolInput> {
@@ -77,7 +75,7 @@ export function defineTool<Input extends ToolInput>(tool: ToolSpecification<Inpu
   const reader = (schema: z.ZodType<Input>) => (input: ToolInput) => {
     const parsed = schema.safeParse(input);
     if (parsed.success) return parsed.data;
-    throw new ToolError(`The input does not fit ${tool.name}:\n${z.prettifyError(parsed.error)}`);
+    throw new Error(`The input does not fit ${tool.name}:\n${z.prettifyError(parsed.error)}`);
   };
   return {
     name: tool.name,

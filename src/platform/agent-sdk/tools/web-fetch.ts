@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { htmlToText } from '#shared/html-text.ts';
 import type { AgentTransport } from '../options.ts';
-import { type Tool, ToolError, defineTool } from './tool.ts';
+import { type Tool, defineTool } from './tool.ts';
 
 const timeout = 30_000;
 const maxBytes = 5 * 1024 * 1024;
@@ -22,12 +22,12 @@ export function webFetchTool({
       const response = await follow(fetch, new URL(url), signal);
       const type = response.headers.get('content-type') ?? '';
       if (!/^text\/|json|xml|javascript/.test(type)) {
-        throw new ToolError(`The page is no text but ${type || 'of an unknown type'}`);
+        throw new Error(`The page is no text but ${type || 'of an unknown type'}`);
       }
       const text = await readText(response);
       const page = { html: text, url: response.url || url };
       const content = type.includes('html') ? await convertPage(page) : text;
-      if (!response.ok) throw new ToolError(`HTTP ${response.status}\n${content.slice(0, 2000)}`);
+      if (!response.ok) throw new Error(`HTTP ${response.status}\n${content.slice(0, 2000)}`);
       return { content: content || 'The page has no text.' };
     },
   });
@@ -46,10 +46,9 @@ async function follow(
     if (response.status < 300 || response.status >= 400 || !location) return response;
     await response.body?.cancel();
     url = new URL(location, url);
-    if (url.host !== start.host)
-      throw new ToolError(`The page has moved. Fetch ${url.href} instead`);
+    if (url.host !== start.host) throw new Error(`The page has moved. Fetch ${url.href} instead`);
   }
-  throw new ToolError('The page redirects without end');
+  throw new Error('The page redirects without end');
 }
 
 async function readText(response: Response): Promise<string> {

@@ -7,7 +7,7 @@ import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { restoreReminderTags } from '../reminder.ts';
 import type { FileAccess } from './file-access.ts';
-import { type Tool, ToolError, defineTool } from './tool.ts';
+import { type Tool, defineTool } from './tool.ts';
 
 /** Agents may change the same file at once. Each must see the other's change before it checks the file. */
 const changes = new KeyedMutex();
@@ -52,7 +52,7 @@ export function writeTools(files: FileAccess): Tool[] {
       { file_path: file, old_string: before, new_string: after, replace_all: all },
       call,
     ) => {
-      if (before === after) throw new ToolError('old_string and new_string are the same');
+      if (before === after) throw new Error('old_string and new_string are the same');
       const target = await files.resolveGuarded(file, 'write', call);
       const count = await changes.run(target, async () => {
         await files.assertKnown(target);
@@ -62,9 +62,9 @@ export function writeTools(files: FileAccess): Tool[] {
           restoreReminderTags(before),
           restoreReminderTags(after),
         );
-        if (changed.count === 0) throw new ToolError('old_string does not occur in the file');
+        if (changed.count === 0) throw new Error('old_string does not occur in the file');
         if (changed.count > 1 && !all) {
-          throw new ToolError(
+          throw new Error(
             `old_string occurs ${changed.count} times. Add lines around it, or set replace_all`,
           );
         }
@@ -109,9 +109,7 @@ function decode(bytes: Buffer): string {
   try {
     return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
   } catch {
-    throw new ToolError(
-      'The file is not UTF-8 text. Change it with a program that knows its encoding',
-    );
+    throw new Error('The file is not UTF-8 text. Change it with a program that knows its encoding');
   }
 }
 

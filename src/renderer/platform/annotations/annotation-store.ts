@@ -1,12 +1,11 @@
+import { CodedError } from '#shared/errors.ts';
 import { recordOf, type PreviewAnnotationRecord, type PreviewReference } from './reference.ts';
 
-export class PreviewReferenceError extends Error {
-  override readonly name = 'PreviewReferenceError';
-  readonly code: 'INVALID_INPUT' | 'VERSION_CONFLICT' | 'NOT_FOUND';
+export type PreviewReferenceErrorCode = 'INVALID_INPUT' | 'VERSION_CONFLICT' | 'NOT_FOUND';
 
-  constructor(code: PreviewReferenceError['code'], message: string) {
-    super(message);
-    this.code = code;
+export class PreviewReferenceError extends CodedError {
+  constructor(code: PreviewReferenceErrorCode, message: string) {
+    super(code, { message });
   }
 }
 

@@ -1,11 +1,17 @@
+import { CodedError } from '#shared/errors.ts';
+
 export const maxDownloadBytes = 32 * 1024 * 1024;
 
-export class ArtifactImageError extends Error {
-  readonly code: 'fetch' | 'too-large' | 'unsupported' | 'metadata-mismatch' | 'encode';
+type ArtifactImageErrorCode =
+  | 'fetch'
+  | 'too-large'
+  | 'unsupported'
+  | 'metadata-mismatch'
+  | 'encode';
 
-  constructor(code: ArtifactImageError['code']) {
+export class ArtifactImageError extends CodedError {
+  constructor(code: ArtifactImageErrorCode) {
     super(code);
-    this.code = code;
   }
 }
 

@@ -11,15 +11,14 @@ export const JSON_RPC_CODES = {
 } as const;
 
 /** An error response, received from an engine or to be sent to it. */
-export class JsonRpcError extends Error {
-  override readonly name = 'JsonRpcError';
+export class JsonRpcError extends CodedError {
   readonly method: string;
   readonly rpcCode: number | undefined;
   readonly data: unknown;
 
   constructor(method: string, error: unknown) {
     const { code, message, data } = fieldsOf(error);
-    super(textOf(message) ?? 'ACP engine request failed');
+    super('ENGINE_REQUEST_FAILED', { message: textOf(message) ?? 'ACP engine request failed' });
     this.method = method;
     this.rpcCode = Number.isSafeInteger(code) ? (code as number) : undefined;
     this.data = data;
@@ -47,23 +46,22 @@ export class AcpTransportError extends CodedError {
 }
 
 /** Wraps the system's error for a program that could not be started. */
-export class EngineLaunchError extends Error {
-  override readonly name = 'EngineLaunchError';
-
+export class EngineLaunchError extends CodedError {
   constructor(cause: unknown) {
-    super('The engine program could not be started', { cause });
+    super('ENGINE_LAUNCH_FAILED', { message: 'The engine program could not be started', cause });
   }
 }
 
 /** Stands for a prompt that got a regular response although its turn failed. */
-export class AcpStopError extends Error {
-  override readonly name = 'AcpStopError';
+export class AcpStopError extends CodedError {
   readonly stopReason: string;
   /** The `_meta` of the response, which may hold a failure envelope. */
   readonly data: unknown;
 
   constructor(stopReason: string, { message, data }: { message?: string; data?: unknown } = {}) {
-    super(message?.trim() || `The engine stopped the turn (${stopReason})`);
+    super('ENGINE_TURN_STOPPED', {
+      message: message?.trim() || `The engine stopped the turn (${stopReason})`,
+    });
     this.stopReason = stopReason;
     this.data = data;
   }

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import path from 'node:path';
 import { createFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
-import { errorCode } from '#shared/errors.ts';
+import { CodedError, type ErrorCode, errorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { makePrivateDirectory } from './harness-storage.ts';
 
@@ -12,17 +12,16 @@ const MAX_INLINE_CONFIG_BYTES = 30_000;
 const INLINE_LAUNCH_LIMITS = { maxVariableBytes: 32_767 };
 const OPENCODE_PROMPT_STORAGE_ERRORS = new Set(['EACCES', 'EPERM', 'EROFS', 'ENOSPC', 'EDQUOT']);
 
-export class OpenCodePromptMaterializationError extends Error {
-  override readonly name = 'OpenCodePromptMaterializationError';
+export class OpenCodePromptMaterializationError extends CodedError {
   readonly stage = 'prompt-materialization';
-  readonly code: string;
   readonly operation: string;
   readonly inlineFallbackAllowed: boolean;
 
+  /** Takes over the code of a failed system call, such as "ENOSPC". */
   constructor(operation: string, cause: unknown, inlineFallbackAllowed = false) {
     const reason = (cause instanceof Error && cause.message) || 'unknown error';
-    super(`OpenCode prompt ${operation} failed: ${reason}`, { cause });
-    this.code = errorCode(cause) ?? 'OPENCODE_PROMPT_INVALID';
+    const message = `OpenCode prompt ${operation} failed: ${reason}`;
+    super((errorCode(cause) ?? 'OPENCODE_PROMPT_INVALID') as ErrorCode, { message, cause });
     this.operation = operation;
     this.inlineFallbackAllowed = inlineFallbackAllowed;
   }

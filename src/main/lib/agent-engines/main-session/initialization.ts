@@ -1,6 +1,7 @@
 import { classifyNetworkError, collectErrorInfo } from '#main/lib/network/network-error.ts';
 import { delay } from '#shared/async/abort.ts';
 import { backoffDelay } from '#shared/async/backoff.ts';
+import { CodedError } from '#shared/errors.ts';
 
 /** Announces the next retry of a start. */
 export interface RetryNotice {
@@ -9,13 +10,13 @@ export interface RetryNotice {
   retryDelayMs: number;
 }
 
-export class InitializationRetryExhaustedError extends Error {
-  override readonly name = 'InitializationRetryExhaustedError';
+export class InitializationRetryExhaustedError extends CodedError {
   readonly errorKey = 'runtime_initialization_retry_exhausted';
   readonly initializationAttempts: number;
 
   constructor(initializationAttempts: number, cause: unknown) {
-    super('Runtime initialization network retry exhausted', { cause });
+    const message = 'Runtime initialization network retry exhausted';
+    super('ENGINE_INITIALIZATION_FAILED', { message, cause });
     this.initializationAttempts = initializationAttempts;
   }
 }

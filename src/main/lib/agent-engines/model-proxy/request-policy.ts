@@ -1,15 +1,14 @@
 import type { IncomingHttpHeaders } from 'node:http';
+import { CodedError, type ErrorCode } from '#shared/errors.ts';
 
 /** A refusal that the proxy answers to the engine with its status. */
-export class ModelProxyRequestError extends Error {
-  override readonly name = 'ModelProxyRequestError';
+export class ModelProxyRequestError extends CodedError {
   readonly status: number;
-  readonly code: string;
 
+  /** The code may also be that of a system call. */
   constructor(status: number, code: string, message: string) {
-    super(message);
+    super(code as ErrorCode, { message });
     this.status = status;
-    this.code = code;
   }
 }
 

@@ -15,6 +15,7 @@ declare module '#shared/errors.ts' {
       | 'BROWSER_RELAY_RUNTIME_NOT_RELEASED'
       | 'BROWSER_RELAY_SHUTTING_DOWN'
       | 'BROWSER_RELAY_STOP_FAILED'
-      | 'BROWSER_RELAY_NOT_ALLOWED';
+      | 'BROWSER_RELAY_NOT_ALLOWED'
+      | 'BROWSER_EXTENSION_INVALID';
   }
 }

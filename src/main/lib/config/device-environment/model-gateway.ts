@@ -1,4 +1,4 @@
-import type { ErrorDetails } from '#shared/errors.ts';
+import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { normalizeHttpsOrigin } from '#shared/profile/urls.ts';
 import { readOptionalCaCertFile } from './certificates.ts';
@@ -9,9 +9,11 @@ export const ROZEDEV_SERVER_ENDPOINT_ENV_KEY = 'ROZEDEV_SERVER_ENDPOINT';
 /** The variables of the private-network gateway route. An explicit endpoint wins, so they are removed. */
 const VPC_ENV_KEYS = ['ROZEDEV_VPC_ENDPOINT', 'ROZEDEV_VPC_REGION'] as const;
 
-export class ModelGatewayConfigurationError extends Error {
-  override readonly name = 'ModelGatewayConfigurationError';
-  readonly trpcDetails: ErrorDetails = { kind: 'model', reason: 'MODEL_GATEWAY_ADDRESS_INVALID' };
+export class ModelGatewayConfigurationError extends CodedError {
+  constructor(message: string, { cause }: { cause: unknown }) {
+    const code = 'MODEL_GATEWAY_ADDRESS_INVALID';
+    super(code, { message, details: { kind: 'model', reason: code }, cause });
+  }
 }
 
 /**

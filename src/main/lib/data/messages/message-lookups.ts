@@ -1,3 +1,4 @@
+import { CodedError } from '#shared/errors.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
 import { getDatabase, prepared, readTransaction, withDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
@@ -14,9 +15,12 @@ import {
 
 const EXECUTION_HISTORY_MAX_BYTES = 64 * 1024 * 1024;
 
-export class MessageHistoryBudgetError extends Error {
-  override readonly name = 'MessageHistoryBudgetError';
-  override readonly message = 'Session reconciliation history exceeds the safe read budget';
+export class MessageHistoryBudgetError extends CodedError {
+  constructor() {
+    super('HISTORY_LIMIT', {
+      message: 'Session reconciliation history exceeds the safe read budget',
+    });
+  }
 }
 
 const allMessages = `SELECT ${messageColumns} FROM messages

@@ -3,6 +3,7 @@ import { createInterface } from 'node:readline';
 import * as z from 'zod';
 import { SupervisedProcess } from '#main/lib/system/lifecycle/child-process.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
+import { CodedError } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import type { ScreenCapture } from '#shared/screen-capture.ts';
 
@@ -20,11 +21,11 @@ const replySchema = z.union([
 
 type Reply = z.infer<typeof replySchema>;
 
-export class ZuvadezCaptureError extends Error {
+export class ZuvadezCaptureError extends CodedError {
   readonly reason: string;
 
   constructor(message: string, reason: string) {
-    super(message);
+    super('SCREEN_CAPTURE_FAILED', { message });
     this.reason = reason;
   }
 }

@@ -1,11 +1,13 @@
 import { lstat, realpath, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { isPathInside } from '#platform/system/path-inside.ts';
-import { errorCode } from '#shared/errors.ts';
+import { CodedError, errorCode } from '#shared/errors.ts';
 
 /** Reports a path that leaves the plugin or skill folder that it came from. */
-export class PluginRuntimePathError extends Error {
-  override readonly name = 'PluginRuntimePathError';
+export class PluginRuntimePathError extends CodedError {
+  constructor(message?: string) {
+    super('PLUGIN_RUNTIME_PATH_INVALID', { message });
+  }
 }
 
 /**

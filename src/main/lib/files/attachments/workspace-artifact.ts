@@ -5,6 +5,7 @@ import {
 } from '#main/lib/data/workspaces/authorize-path.ts';
 import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { CodedError } from '#shared/errors.ts';
 
 interface WorkspaceArtifactRequest {
   workspaceRoot: string;
@@ -15,15 +16,15 @@ interface WorkspaceArtifactRequest {
   range?: { startByte: number; endByteExclusive: number };
 }
 
-export class WorkspaceArtifactError extends Error {
+export class WorkspaceArtifactError extends CodedError {
   readonly kind: 'changed' | 'rejected';
   readonly reason: string;
   readonly relativePath: string;
 
   constructor(kind: 'changed' | 'rejected', reason: string, relativePath: string) {
-    super(
-      `Workspace file ${kind === 'changed' ? 'has changed' : 'is refused'} (${reason}): ${relativePath}`,
-    );
+    const state = kind === 'changed' ? 'has changed' : 'is refused';
+    const message = `Workspace file ${state} (${reason}): ${relativePath}`;
+    super(kind === 'changed' ? 'FILE_CHANGED' : 'FILE_ACCESS_DENIED', { message });
     this.kind = kind;
     this.reason = reason;
     this.relativePath = relativePath;

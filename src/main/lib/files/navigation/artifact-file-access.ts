@@ -3,7 +3,7 @@ import { CodedError } from '#shared/errors.ts';
 
 export type NavigationFailureReason = 'source-invalid' | 'not-supported' | 'access-denied';
 
-export class NavigationError extends Error {
+export class NavigationError extends CodedError {
   readonly reason: NavigationFailureReason;
 
   constructor(reason: NavigationFailureReason) {

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { CodedError } from '#shared/errors.ts';
 
 type FileOpenResourceErrorCode =
   | 'SOURCE_INVALID'
@@ -9,13 +10,9 @@ type FileOpenResourceErrorCode =
   | 'INVALID_REQUEST';
 
 /** Tells an application's viewer why it cannot have a file. */
-export class FileOpenResourceError extends Error {
-  override readonly name = 'FileOpenResourceError';
-  readonly code: FileOpenResourceErrorCode;
-
+export class FileOpenResourceError extends CodedError {
   constructor(code: FileOpenResourceErrorCode, message: string) {
-    super(message);
-    this.code = code;
+    super(code, { message });
   }
 }
 

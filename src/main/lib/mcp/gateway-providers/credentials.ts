@@ -1,3 +1,4 @@
+import { CodedError } from '#shared/errors.ts';
 import type { UpstreamRequestContext } from '../upstream/request-context.ts';
 import type { CredentialSpecification, GatewayConfig } from './definitions/gateway-config.ts';
 import type { GatewayProviderTokens } from './provider-tokens.ts';
@@ -12,12 +13,13 @@ export interface CredentialValue {
 }
 
 /** The provider's token could not be renewed for now. The user need not sign in again. */
-export class GatewayProviderRefreshError extends Error {
-  override readonly name = 'GatewayProviderRefreshError';
+export class GatewayProviderRefreshError extends CodedError {
   readonly reason = 'transient';
 
   constructor() {
-    super('The provider token could not be renewed; try again later');
+    super('MCP_OAUTH_REFRESH_UNAVAILABLE', {
+      message: 'The provider token could not be renewed; try again later',
+    });
   }
 }
 

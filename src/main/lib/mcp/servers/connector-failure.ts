@@ -1,4 +1,4 @@
-import { errorMessage } from '#shared/errors.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { ConnectorFailure, ConnectorFailureCode } from '#shared/mcp/connector.ts';
 
@@ -12,9 +12,9 @@ const patterns: [RegExp, ConnectorFailureCode][] = [
 ];
 
 /** The failure of a local server. The message is the end of its error output, if there is any. */
-export class ProgramFailure extends Error {
+export class ProgramFailure extends CodedError {
   constructor(errorOutput: string, cause: unknown) {
-    super(errorOutput || errorMessage(cause), { cause });
+    super('CONNECTOR_PROGRAM_FAILED', { message: errorOutput || errorMessage(cause), cause });
   }
 }
 

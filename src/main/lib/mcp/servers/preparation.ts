@@ -1,4 +1,5 @@
 import { untilAborted } from '#shared/async/abort.ts';
+import { CodedError } from '#shared/errors.ts';
 import { canUseConnector, type ConnectorAccessPolicySnapshot } from '../access/access-policy.ts';
 import {
   isAwaitingAuthorization,
@@ -18,15 +19,13 @@ export interface PreparationTicket {
 }
 
 /** Reports that a connector cannot be used for the current operation. */
-export class McpConnectorPreparationError extends Error implements PreparationFailure {
+export class McpConnectorPreparationError extends CodedError implements PreparationFailure {
+  declare readonly code: PreparationFailure['code'];
   readonly stage: PreparationFailure['stage'];
-  readonly code: PreparationFailure['code'];
 
   constructor({ stage, code }: PreparationFailure) {
-    super(`Failed to prepare the connector at stage "${stage}": ${code}`);
-    this.name = 'McpConnectorPreparationError';
+    super(code, { message: `Failed to prepare the connector at stage "${stage}": ${code}` });
     this.stage = stage;
-    this.code = code;
   }
 }
 

@@ -1,3 +1,4 @@
+import { CodedError } from '#shared/errors.ts';
 import type {
   Redirection,
   ShellProcess,
@@ -8,8 +9,10 @@ import type {
 } from './shell-command.ts';
 
 /** Thrown for a syntax error, and for the rare syntax on which shells disagree. */
-export class UnreadableCommand extends Error {
-  override readonly name = 'UnreadableCommand';
+export class UnreadableCommand extends CodedError {
+  constructor() {
+    super('SHELL_COMMAND_UNREADABLE');
+  }
 }
 
 interface HereDocument {

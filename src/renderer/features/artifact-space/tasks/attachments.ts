@@ -1,12 +1,14 @@
 import type { Attachment } from '#renderer/platform/composer/draft.ts';
 import { type ArtifactItem, artifactRef, isFileArtifact } from '#shared/artifact-space/records.ts';
 import type { ExternalArtifactReference } from '#shared/artifacts/external-references.ts';
+import { CodedError } from '#shared/errors.ts';
 import { renderPageContextBlock } from '#shared/messages/page-context.ts';
 import type { ArtifactSpaceAPI } from '../page/space-api.ts';
 
-export class ArtifactChatError extends Error {
-  override readonly name = 'ArtifactChatError';
-  readonly code = 'source-unavailable';
+export class ArtifactChatError extends CodedError {
+  constructor() {
+    super('source-unavailable');
+  }
 }
 
 function externalArtifactReferenceFromArtifact(
@@ -36,7 +38,7 @@ export function checkedExternalArtifactReference(
     !reference ||
     fields.some((field) => reference[field] !== expected?.[field])
   ) {
-    throw new ArtifactChatError('source-unavailable');
+    throw new ArtifactChatError();
   }
   return reference;
 }

@@ -9,16 +9,13 @@ import {
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { ArtifactItem } from '#shared/artifact-space/records.ts';
+import { CodedError } from '#shared/errors.ts';
 import { useArtifactSpace } from '../page/space-context.ts';
 import { resolveAttachment } from './attachments.ts';
 
-export class ArtifactTaskError extends Error {
-  override readonly name = 'ArtifactTaskError';
-  readonly code: 'stale-target' | 'target-unavailable';
-
-  constructor(code: ArtifactTaskError['code']) {
+export class ArtifactTaskError extends CodedError {
+  constructor(code: 'stale-target' | 'target-unavailable') {
     super(code);
-    this.code = code;
   }
 }
 

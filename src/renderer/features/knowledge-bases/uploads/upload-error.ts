@@ -1,13 +1,14 @@
+import { CodedError } from '#shared/errors.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 
 type Reason = 'unsupported' | 'too-large' | 'unavailable' | 'no-files' | 'archive' | 'transfer';
 
 /** A failure to upload, with the reason that the user reads. The message is for logs. */
-export class UploadError extends Error {
+export class UploadError extends CodedError {
   readonly reason: Reason;
 
   constructor(reason: Reason, message: string) {
-    super(message);
+    super('KNOWLEDGE_UPLOAD_FAILED', { message });
     this.reason = reason;
   }
 }

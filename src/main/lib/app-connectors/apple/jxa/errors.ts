@@ -1,17 +1,21 @@
+import { CodedError } from '#shared/errors.ts';
+
 /** macOS does not let this application control the other one. */
-export class PermissionDeniedError extends Error {
-  override readonly name = 'PermissionDeniedError';
+export class PermissionDeniedError extends CodedError {
   readonly appName: string;
 
   constructor(appName: string) {
-    super(
-      `macOS does not allow controlling ${appName}. ` +
+    super('AUTOMATION_NOT_PERMITTED', {
+      message:
+        `macOS does not allow controlling ${appName}. ` +
         'Allow it in System Settings > Privacy & Security > Automation, then try again.',
-    );
+    });
     this.appName = appName;
   }
 }
 
-export class JxaExecutionError extends Error {
-  override readonly name = 'JxaExecutionError';
+export class JxaExecutionError extends CodedError {
+  constructor(message?: string) {
+    super('AUTOMATION_SCRIPT_FAILED', { message });
+  }
 }

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import type * as fileSystemModule from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
+import { CodedError } from '#shared/errors.ts';
 
 export type FileSystem = Pick<
   typeof fileSystemModule,
@@ -11,8 +12,10 @@ export type FileSystem = Pick<
 /** Says which installation a copy comes from, and holds its key. It belongs to the copy, not to the extension. */
 export const DEPLOYMENT_METADATA_FILE = 'deployment.json';
 
-export class InvalidExtensionArtifactError extends Error {
-  override name = 'InvalidExtensionArtifactError';
+export class InvalidExtensionArtifactError extends CodedError {
+  constructor(message?: string) {
+    super('BROWSER_EXTENSION_INVALID', { message });
+  }
 }
 
 const manifestSchema = z.looseObject({

@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import type { GoogleOAuthConfig } from '#shared/app-connectors/google-auth.ts';
-import { errorMessage } from '#shared/errors.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { readErrorText } from '../error-text.ts';
@@ -39,13 +39,13 @@ const tokenResponseSchema = z.object({
 });
 
 /** A refusal by the token endpoint, as opposed to a failed request. */
-export class TokenRefusal extends Error {
+export class TokenRefusal extends CodedError {
   readonly status: number;
   /** True if the user has withdrawn the grant, or it has expired. Only a new sign-in helps. */
   readonly isRevoked: boolean;
 
   constructor(message: string, { status, text }: { status: number; text: string }) {
-    super(message);
+    super('GOOGLE_TOKEN_REFUSED', { message });
     this.status = status;
     const answer = parseJson(text);
     this.isRevoked = isRecord(answer) && answer.error === 'invalid_grant';

@@ -1,7 +1,11 @@
-import { errorMessage } from '#shared/errors.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 
 /** Only the user can help: the account is signed out, or Microsoft wants to see the user again. */
-export class SignInRequiredError extends Error {}
+export class SignInRequiredError extends CodedError {
+  constructor(message: string, options: { cause?: unknown } = {}) {
+    super('ACCOUNT_CONNECTOR_SIGN_IN_REQUIRED', { message, ...options });
+  }
+}
 
 /** Returns the sentence in an error of the identity library that was written for people. */
 export function readLibraryMessage(error: unknown): string {

@@ -1,11 +1,12 @@
 import type { PublicError } from '@microsoft/microsoft-graph-types';
+import { CodedError } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { readRetryAfter } from '../../worker-kit/retry-after.ts';
 
 const maxMessageLength = 500;
 
 /** Microsoft Graph has refused a request. The message is written for the agent. */
-export class GraphError extends Error {
+export class GraphError extends CodedError {
   readonly status: number;
   readonly graphCode: string | undefined;
 
@@ -16,7 +17,9 @@ export class GraphError extends Error {
     const reason = error?.message?.replaceAll(/\s+/g, ' ').trim().slice(0, maxMessageLength);
     const code = error?.code ? ` (${error.code})` : '';
     const details = reason ? `: ${reason}` : '';
-    super(`Microsoft 365 answered ${status}${code}${details}${hint ? `. ${hint}` : ''}`);
+    super('MICROSOFT_GRAPH_REFUSED', {
+      message: `Microsoft 365 answered ${status}${code}${details}${hint ? `. ${hint}` : ''}`,
+    });
     this.status = status;
     this.graphCode = error?.code ?? undefined;
   }

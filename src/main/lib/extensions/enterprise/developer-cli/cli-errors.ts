@@ -12,22 +12,16 @@ export interface ExecErrorInfo {
 export const SKILL_INSTALL_FAILED = 46400;
 export const SKILL_UNINSTALL_FAILED = 46600;
 
-/** A command-line tool ended with an error or could not be run. */
-export class CliExecutionError extends Error {
-  readonly code: number | string | null;
-  readonly killed: boolean;
-  readonly stdout: string;
-  readonly stderr: string;
-
-  constructor(command: string, { exitCode, signal, stdout, stderr, ...result }: RunResult) {
-    super(stderr.trim() || `${command} failed`);
-    const isMissing = exitCode === null && !signal && !result.timedOut && stderr.includes('ENOENT');
-    this.code = isMissing ? 'ENOENT' : exitCode;
-    if (result.truncated && !isMissing) this.code = 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER';
-    this.killed = result.timedOut || signal !== undefined;
-    this.stdout = stdout;
-    this.stderr = stderr;
-  }
+/** Returns the error of a command-line tool that failed, with the members of Node's own errors. */
+export function createExecError(
+  command: string,
+  { exitCode, signal, stdout, stderr, timedOut, truncated }: RunResult,
+): Error {
+  const isMissing = exitCode === null && !signal && !timedOut && stderr.includes('ENOENT');
+  const reason = truncated ? 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER' : exitCode;
+  const error = new Error(stderr.trim() || `${command} failed`);
+  const killed = timedOut || signal !== undefined;
+  return Object.assign(error, { code: isMissing ? 'ENOENT' : reason, killed, stdout, stderr });
 }
 
 /** A skill command of the development platform's tool failed. Pages read the numeric code from the message. */

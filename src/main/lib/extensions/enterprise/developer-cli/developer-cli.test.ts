@@ -7,7 +7,7 @@ import { sha256Hex } from '#main/lib/system/digest.ts';
 import { comparePrerelease, compareVersions } from '#shared/extension-market/compare-versions.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { CliExecutionError, extractExecError } from './cli-errors.ts';
+import { createExecError, extractExecError } from './cli-errors.ts';
 import { CliProvisioning } from './cli-provisioning.ts';
 import { selectPackageUrl } from './package-url.ts';
 import { cleanupOldPathMarker, XEPO_PATH_MARKER } from './shell-profile.ts';
@@ -81,7 +81,7 @@ test('runs the installed tool, or else the one on the PATH', async () => {
 
 test('says why a program has failed', () => {
   const describe = (changes: Partial<RunResult>) =>
-    extractExecError(new CliExecutionError('xepo', result(changes)));
+    extractExecError(createExecError('xepo', result(changes)));
   expect(describe({ exitCode: null, timedOut: true })).toMatchObject({ kind: 'timeout' });
   expect(describe({ exitCode: 1, truncated: true })).toMatchObject({ kind: 'buffer_overflow' });
   expect(extractExecError('text')).toMatchObject({ kind: 'process_error', stderr: 'text' });

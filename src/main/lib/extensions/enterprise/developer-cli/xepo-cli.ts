@@ -8,7 +8,7 @@ import { validateFolderName } from '#shared/skills/skill-records.ts';
 import { ENTERPRISE_CLI_EVENTS } from '#shared/tracking-events/enterprise-delivery.ts';
 import type { CliPlatformConfig } from '../../organization/marketplace-settings.ts';
 import {
-  CliExecutionError,
+  createExecError,
   extractExecError,
   SKILL_INSTALL_FAILED,
   SKILL_UNINSTALL_FAILED,
@@ -143,7 +143,7 @@ export class XepoCli {
   async #execute(binary: string, args: string[]): Promise<CliOutput> {
     const options = { timeout: commandTimeoutMs, env: this.#extendedEnvironment() };
     const result = await this.#deps.run(binary, args, options);
-    if (result.exitCode !== 0) throw new CliExecutionError(path.basename(binary), result);
+    if (result.exitCode !== 0) throw createExecError(path.basename(binary), result);
     const { stdout, stderr } = result;
     return { stdout, stderr };
   }

@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
 import { lstat, open } from 'node:fs/promises';
 import path from 'node:path';
-import { errorCode } from '#shared/errors.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { CodedError, errorCode } from '#shared/errors.ts';
 
 /** Tells whether a skill's document has changed. */
 export interface SkillStamp {
@@ -14,11 +14,11 @@ export interface SkillStamp {
   contentDigest?: string;
 }
 
-export class SkillDefinitionChangedWhileReadingError extends Error {
-  override readonly name = 'SkillDefinitionChangedWhileReadingError';
-
+export class SkillDefinitionChangedWhileReadingError extends CodedError {
   constructor() {
-    super('Skill descriptor changed while checking its content');
+    super('SKILL_DEFINITION_CHANGED', {
+      message: 'Skill descriptor changed while checking its content',
+    });
   }
 }
 

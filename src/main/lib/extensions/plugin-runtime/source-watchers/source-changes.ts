@@ -1,11 +1,12 @@
+import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { SourceKind } from './source-catalogue.ts';
 
-export class PluginRuntimeSourceChurnError extends Error {
-  override readonly name = 'PluginRuntimeSourceChurnError';
-
+export class PluginRuntimeSourceChurnError extends CodedError {
   constructor() {
-    super('Plugin Runtime sources did not settle within 5 seconds');
+    super('PLUGIN_RUNTIME_SOURCE_CHURN', {
+      message: 'Plugin Runtime sources did not settle within 5 seconds',
+    });
   }
 }
 

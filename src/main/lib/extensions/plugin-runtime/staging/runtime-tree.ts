@@ -2,6 +2,7 @@ import { chmod, mkdir, readdir, readFile, realpath, stat, writeFile } from 'node
 import path from 'node:path';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
+import { CodedError } from '#shared/errors.ts';
 import {
   lstatIfExists,
   normalizeRuntimePolicyPath,
@@ -35,8 +36,10 @@ interface TreeFile {
 }
 
 /** Reports a file that was edited after the policy for it was made. */
-export class PluginRuntimeFileChangedError extends Error {
-  override readonly name = 'PluginRuntimeFileChangedError';
+export class PluginRuntimeFileChangedError extends CodedError {
+  constructor(message?: string) {
+    super('PLUGIN_RUNTIME_SOURCE_CHANGED', { message });
+  }
 }
 
 export const emptyStagingPolicy: PluginStagingPolicy = {

@@ -4,7 +4,7 @@ import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { canonicalJsonDigest, sha256Hex } from '#main/lib/system/digest.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
-import { errorCode } from '#shared/errors.ts';
+import { CodedError, errorCode } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { parsePublishedDocument } from '../../plugins/package/frontmatter.ts';
 import { pluginManifestLocations } from '../../plugins/package/manifest.ts';
@@ -24,8 +24,10 @@ import {
 } from './runtime-tree.ts';
 
 /** Reports that a plugin's files changed while an artifact was built from them. */
-export class PluginRuntimeArtifactSourceChangedError extends Error {
-  override readonly name = 'PluginRuntimeArtifactSourceChangedError';
+export class PluginRuntimeArtifactSourceChangedError extends CodedError {
+  constructor(message?: string) {
+    super('PLUGIN_RUNTIME_SOURCE_CHANGED', { message });
+  }
 }
 
 /** Says why a single plugin could not be copied. The other plugins are not affected. */

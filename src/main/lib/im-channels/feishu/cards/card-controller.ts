@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { errorMessage } from '#shared/errors.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { FeishuApi } from '../api/feishu-api.ts';
 import type { FeishuTarget } from '../api/messages.ts';
 import { buildCardContent, buildStreamingCard } from './card-content.ts';
@@ -24,7 +24,11 @@ interface EndOptions {
 }
 
 /** The connection broke while a card was sent, so that it may have arrived. */
-export class UncertainCardError extends Error {}
+export class UncertainCardError extends CodedError {
+  constructor(message?: string) {
+    super('FEISHU_CARD_UNCERTAIN', { message });
+  }
+}
 
 /** Shows one reply as a card that grows while the agent writes. */
 export class FeishuCardController {

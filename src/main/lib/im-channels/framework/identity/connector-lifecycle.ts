@@ -1,11 +1,11 @@
+import { CodedError } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 
 /** The connections of the identity that left did not close. */
-export class IdentityConnectorCloseError extends Error {
-  override readonly name = 'IdentityConnectorCloseError';
-
+export class IdentityConnectorCloseError extends CodedError {
   constructor(cause: unknown) {
-    super('Failed to close the connections of the previous identity', { cause });
+    const message = 'Failed to close the connections of the previous identity';
+    super('IDENTITY_CHANNEL_CLOSE_FAILED', { message, cause });
   }
 }
 

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { lookup } from 'mime-types';
 import { t } from '#main/lib/desktop/language.ts';
-import { errorMessage } from '#shared/errors.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { InboundMedia } from '../plugins/inbound-message.ts';
@@ -20,7 +20,11 @@ export interface InboundAttachment {
 }
 
 /** Says in the user's language why a message could not be accepted. Its text can be sent to the sender. */
-export class InboundAttachmentError extends Error {}
+export class InboundAttachmentError extends CodedError {
+  constructor(message: string, options: { cause?: unknown } = {}) {
+    super('CHANNEL_ATTACHMENT_REFUSED', { message, ...options });
+  }
+}
 
 interface Uploads {
   copyToUploads(chatId: string, upload: { name: string; source: string }): Promise<string>;

@@ -1,5 +1,5 @@
 import type { WSClient, WsFrame, WsFrameHeaders } from '@wecom/aibot-node-sdk';
-import { errorMessage } from '#shared/errors.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 
 /** What the channel uses of the client library for WeCom's bots. */
 export type WecomBotClient = Pick<
@@ -12,11 +12,13 @@ export type { WsFrame, WsFrameHeaders };
 const rateLimitCodes: ReadonlySet<number> = new Set([45_009, 45_033, 846_607]);
 
 /** The answer by which WeCom refuses a message. */
-export class WecomRefusal extends Error {
+export class WecomRefusal extends CodedError {
   readonly errcode: number;
 
   constructor(errcode: number, errmsg: string | undefined) {
-    super(errmsg || `WeCom answered with the code ${errcode}`);
+    super('WECOM_MESSAGE_REFUSED', {
+      message: errmsg || `WeCom answered with the code ${errcode}`,
+    });
     this.errcode = errcode;
   }
 

@@ -1,3 +1,5 @@
+import { CodedError } from '#shared/errors.ts';
+
 /** A deployment of a connector gateway and of the authorisation server that belongs to it. */
 export interface GatewayEnvironment {
   id: string;
@@ -88,11 +90,12 @@ export interface GatewayConfig extends GatewayBoundary, GatewayRequestRules {
 }
 
 /** The running configuration of a gateway connector is not the installed one. */
-export class GatewayConfigurationError extends Error {
-  override readonly name = 'GatewayConfigurationError';
+export class GatewayConfigurationError extends CodedError {
   readonly failureReason = 'gateway_config_unavailable';
 
   constructor(serverName: string) {
-    super(`The gateway configuration of "${serverName}" is not available`);
+    super('IDENTITY_GATEWAY_CONFIG_INVALID', {
+      message: `The gateway configuration of "${serverName}" is not available`,
+    });
   }
 }

@@ -1,15 +1,12 @@
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import { CodedError } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 
 type NangoErrorCode = 'request-failed' | 'invalid-response';
 
-export class NangoClientRegistrationError extends Error {
-  override readonly name = 'NangoClientRegistrationError';
-  readonly code: NangoErrorCode;
-
+export class NangoClientRegistrationError extends CodedError {
   constructor(code: NangoErrorCode, cause?: unknown) {
     super(code, { cause });
-    this.code = code;
   }
 }
 

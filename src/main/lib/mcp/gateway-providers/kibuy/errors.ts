@@ -1,3 +1,4 @@
+import { CodedError } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import { safeGatewayErrorCodes } from './diagnostics.ts';
 
@@ -6,40 +7,35 @@ type KibuyQueryErrorCode =
   | 'KIBUY_QUERY_TOO_LARGE'
   | 'KIBUY_QUERY_PREFIX_EMPTY';
 
+export type KibuyErrorCode =
+  | KibuyQueryErrorCode
+  | 'KIBUY_REQUEST_CONTEXT_UNAVAILABLE'
+  | 'KIBUY_REVIEW_IDENTITY_INVALID'
+  | 'TOOL_CALL_CONTEXT_MISSING';
+
 /** The user's message cannot accompany a request. */
-export class KibuyQueryError extends Error {
-  override readonly name = 'KibuyQueryError';
-  readonly code: KibuyQueryErrorCode;
+export class KibuyQueryError extends CodedError {
+  declare readonly code: KibuyQueryErrorCode;
 
   constructor(code: KibuyQueryErrorCode) {
     super(code);
-    this.code = code;
   }
 }
 
-export class KibuyRequestContextError extends Error {
-  override readonly name = 'KibuyRequestContextError';
-  readonly code = 'KIBUY_REQUEST_CONTEXT_UNAVAILABLE';
-
+export class KibuyRequestContextError extends CodedError {
   constructor() {
     super('KIBUY_REQUEST_CONTEXT_UNAVAILABLE');
   }
 }
 
-export class KibuyReviewIdentityError extends Error {
-  override readonly name = 'KibuyReviewIdentityError';
-  readonly code = 'KIBUY_REVIEW_IDENTITY_INVALID';
-
+export class KibuyReviewIdentityError extends CodedError {
   constructor() {
     super('KIBUY_REVIEW_IDENTITY_INVALID');
   }
 }
 
 /** A call of the connector does not belong to a running turn. */
-export class ToolCallContextError extends Error {
-  override readonly name = 'ToolCallContextError';
-  readonly code = 'TOOL_CALL_CONTEXT_MISSING';
-
+export class ToolCallContextError extends CodedError {
   constructor() {
     super('TOOL_CALL_CONTEXT_MISSING');
   }

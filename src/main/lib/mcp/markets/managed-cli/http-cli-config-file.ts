@@ -1,6 +1,6 @@
 import type { BigIntStats } from 'node:fs';
 import { lstat, open, rm } from 'node:fs/promises';
-import { errorCode } from '#shared/errors.ts';
+import { CodedError, errorCode } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
@@ -9,12 +9,11 @@ export type ServerBuckets = Partial<
 >;
 
 /** The configuration cannot be rewritten without losing something. */
-export class HttpCliConfigError extends Error {
-  override readonly name = 'HttpCliConfigError';
+export class HttpCliConfigError extends CodedError {
   readonly reason: 'invalid_config' | 'source_changed';
 
   constructor(reason: 'invalid_config' | 'source_changed') {
-    super(reason);
+    super('CLI_CONFIG_UNREPAIRABLE', { message: reason });
     this.reason = reason;
   }
 }
