@@ -1,60 +1,35 @@
-import { lazyPageTexts, mergeDeclaredTexts, pageTexts } from './page-texts.ts';
-import { createTranslate, type PlainKeyOf, type TextArgs, type TranslatorOf } from './texts.ts';
-import { accountConfirmationTexts } from './texts/account-confirmations.ts';
-import { agentTexts } from './texts/agent.ts';
-import { channelsCoreTexts } from './texts/channels-core.ts';
-import { feishuChannelTexts } from './texts/channels-feishu.ts';
-import { channelsInboundTexts } from './texts/channels-inbound.ts';
-import { channelsRepliesTexts } from './texts/channels-replies.ts';
-import { channelsSlackTexts } from './texts/channels-slack.ts';
-import { tambloChannelTexts } from './texts/channels-tamblo.ts';
-import { channelsWeixinTexts } from './texts/channels-weixin.ts';
-import { channelsWhatsAppTexts } from './texts/channels-whatsapp.ts';
-import { chatSessionTexts } from './texts/chat-session.ts';
+import { mainTexts } from './main-texts.ts';
+import { lazyPageTexts, pageTexts } from './page-texts.ts';
+import {
+  formatMessage,
+  type PlainKeyOf,
+  type TextArgs,
+  type Texts,
+  toTextLanguage,
+  type TranslatorOf,
+} from './texts.ts';
 import { desktopTexts } from './texts/desktop.ts';
-import { entryTexts } from './texts/entry.ts';
-import { inAppBrowserTexts } from './texts/in-app-browser.ts';
-import { localServicesTexts } from './texts/local-services.ts';
-import { cloudMemoryTexts } from './texts/cloud-memory.ts';
-import { memoryActivityTexts } from './texts/memory-activity.ts';
-import { ownServerTexts } from './texts/own-servers.ts';
-import { permissionsTexts } from './texts/permissions.ts';
-import { sandboxTexts } from './texts/sandbox.ts';
-import { selfControlFamilyTexts } from './texts/self-control-families.ts';
-import { selfControlTexts } from './texts/self-control.ts';
-import { shellTexts } from './texts/shell.ts';
 
-/** All texts, for the main process and the local back end. Tables that pages show go in `pageTexts`. */
-const texts = {
-  ...pageTexts,
-  ...lazyPageTexts,
-  ...mergeDeclaredTexts('mainTexts'),
-  ...accountConfirmationTexts,
-  ...agentTexts,
-  ...channelsCoreTexts,
-  ...channelsInboundTexts,
-  ...channelsRepliesTexts,
-  ...feishuChannelTexts,
-  ...channelsWeixinTexts,
-  ...channelsWhatsAppTexts,
-  ...channelsSlackTexts,
-  ...tambloChannelTexts,
-  ...chatSessionTexts,
-  ...desktopTexts,
-  ...entryTexts,
-  ...inAppBrowserTexts,
-  ...localServicesTexts,
-  ...cloudMemoryTexts,
-  ...memoryActivityTexts,
-  ...ownServerTexts,
-  ...permissionsTexts,
-  ...sandboxTexts,
-  ...selfControlFamilyTexts,
-  ...selfControlTexts,
-  ...shellTexts,
-};
+type AllTexts = typeof desktopTexts & typeof mainTexts & typeof pageTexts & typeof lazyPageTexts;
 
-type AllTexts = typeof texts;
+/**
+ * All texts, for the main process and the local back end. A table loads when none before it has a text, and the start
+ * needs only the first.
+ */
+const tables: (() => Texts)[] = [
+  () => desktopTexts,
+  () => mainTexts,
+  () => pageTexts,
+  () => lazyPageTexts,
+];
+
+function findText(key: string): Texts[keyof Texts] | undefined {
+  for (const getTable of tables) {
+    const table = getTable();
+    if (Object.hasOwn(table, key)) return table[key as keyof Texts];
+  }
+  return undefined;
+}
 
 /** The key of a text without placeholders. */
 export type TextKey = PlainKeyOf<AllTexts>;
@@ -62,7 +37,14 @@ export type TextKey = PlainKeyOf<AllTexts>;
 export type Translator = TranslatorOf<AllTexts>;
 
 /** Returns a text in the given language, with its placeholders filled in. */
-export const translate = createTranslate(texts);
+export function translate<Key extends keyof AllTexts>(
+  language: string,
+  key: Key,
+  ...[values]: TextArgs<AllTexts[Key]>
+): string {
+  const textLanguage = toTextLanguage(language);
+  return formatMessage(textLanguage, findText(key)![textLanguage], values);
+}
 
 /** Binds `translate` to a language, or to a function that returns the current one. */
 export function createTranslator(language: string | (() => string)): Translator {
@@ -70,6 +52,6 @@ export function createTranslator(language: string | (() => string)): Translator 
   return Object.assign(
     <Key extends keyof AllTexts>(key: Key, ...args: TextArgs<AllTexts[Key]>) =>
       translate(getLanguage(), key, ...args),
-    { has: (key: string) => Object.hasOwn(texts, key) },
+    { has: (key: string) => findText(key) !== undefined },
   );
 }
