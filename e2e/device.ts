@@ -26,12 +26,14 @@ import { delay } from '#shared/async/abort.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import type { RpcCall, RpcReply } from '#shared/rpc/channel.ts';
-import { nodeOptions } from '../scripts/setup.mjs';
+import { mainProcessVariables, nodeOptions } from '../scripts/setup.mjs';
 import { connectToBrowser } from './browser-connection.ts';
 
 export interface RunningProcess {
   pid: number;
   command: string;
+  /** The variables that it was started with. */
+  environment: string;
 }
 
 const servicesProgram = 'dist/local-backend/index.js';
@@ -151,6 +153,7 @@ export class Device {
   launch(args: string[] = [], variables?: NodeJS.ProcessEnv): ChildProcess {
     rmSync(this.debuggingPortFile, { force: true });
     this.#application = this.#spawn('dist/main/index.js', args, {
+      ...mainProcessVariables,
       ...this.variables,
       ...variables,
     });
@@ -206,8 +209,9 @@ export class Device {
       .filter((name) => /^\d+$/.test(name))
       .flatMap((pid) => {
         const command = readProcessFile(pid, 'cmdline').replaceAll('\0', ' ').trim();
-        const isOurs = (readProcessFile(pid, 'environ') + command).includes(this.#root);
-        return isOurs && command ? [{ pid: Number(pid), command }] : [];
+        const environment = readProcessFile(pid, 'environ');
+        const isOurs = (environment + command).includes(this.#root);
+        return isOurs && command ? [{ pid: Number(pid), command, environment }] : [];
       });
   }
 

@@ -7,13 +7,18 @@ import {
   addressMapFile,
   fail,
   findProgram,
+  mainProcessVariables,
   nodeOptions,
   root,
   say,
   servicesFolder,
 } from './setup.mjs';
 
-const environment = { ...process.env, NUVIKWORK_ADDRESS_MAP: addressMapFile };
+const environment = {
+  ...process.env,
+  ...mainProcessVariables,
+  NUVIKWORK_ADDRESS_MAP: addressMapFile,
+};
 const browser = findProgram('chromium');
 if (browser) environment.CHROMIUM = browser;
 let application;

@@ -1,3 +1,4 @@
 export function build(): void;
+export const mainProcessVariables: Readonly<Record<string, string>>;
 export const nodeOptions: readonly string[];
 export function runAptGet(args: string[], pauseMs?: number): boolean;

@@ -27,6 +27,11 @@ export const addressMapFile = path.resolve(servicesFolder, 'address-map.json');
 export const nodeOptions = ['--max-semi-space-size=4'];
 // Node 20 collects garbage three times in a row once a program is idle, although the first time frees nearly all of it.
 if (process.versions.node.startsWith('20.')) nodeOptions.push('--memory-reducer-single-gc');
+/**
+ * Variables for the main process alone, which removes them before it starts other programs. By default glibc raises the
+ * limit above which it returns free memory to the system, and then keeps what the start has needed.
+ */
+export const mainProcessVariables = { MALLOC_TRIM_THRESHOLD_: '131072' };
 
 /** Installs the packages of the lock file, unless they are already installed. */
 export function installPackages() {
