@@ -16,6 +16,13 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('./sandbox/start.ts')).startSandbox(),
   },
   {
+    name: 'sandboxTools',
+    phase: 'turn',
+    wokenBy: 'call: a turn',
+    after: ['sandbox'],
+    start: async () => (await import('./sandbox/start.ts')).startSandboxTools(),
+  },
+  {
     name: 'sandboxHost',
     phase: 'post-window',
     wokenBy: 'event: a changed gate',

@@ -27,6 +27,11 @@ export function getSandbox(): ReturnType<typeof createSandbox> {
   return sandbox;
 }
 
+/** Returns the services if somebody has used them. */
+export function findSandbox(): ReturnType<typeof createSandbox> | undefined {
+  return sandbox;
+}
+
 /** Drops what was approved for the rest of a conversation or for its next command. */
 export function clearSandboxApprovals(subChatId: string): void {
   sandbox?.vzxDirectoryAccessStore.clearSession(subChatId);

@@ -36,7 +36,7 @@ import {
   isVzxStrictReadControlEnabled,
 } from '#main/lib/security/security-settings.ts';
 import { findHostShell, type SandboxBackend } from '../shell/sandbox-backend.ts';
-import { getSandbox } from './sandbox.ts';
+import { findSandbox, getSandbox } from './sandbox.ts';
 import { VzxUnsupportedBackend } from '../shell/unsupported-backend.ts';
 
 const log = createCategoryLogger('Sandbox');
@@ -49,15 +49,16 @@ export async function startSandbox(): Promise<Dispose> {
   const isEnabled = (): boolean =>
     getChosen() === 'vzx' &&
     shellEnvironmentChoice.getShellExecutionEnvironmentStatus().sandbox.available;
-  const { tools, vzxDirectoryAccessStore, hostPrograms } = getSandbox();
   const disposals = [
     vzxService.register(backend),
     registerPermissionSandbox({
       isRestrictedAccessAvailable: () => isEnabled() && isVzxStrictReadControlEnabled(),
       isAutoReviewSandboxEnabled: isEnabled,
-      clearLinuxExecutionGrants: () => vzxDirectoryAccessStore.clearLinuxExecutionGrants(),
-      judgeAction: (turn, action, workspace) => tools.judgeAction(turn, action, workspace),
-      noteTaskApproval: (turn, action) => tools.noteTaskApproval(turn, action),
+      clearLinuxExecutionGrants: () =>
+        findSandbox()?.vzxDirectoryAccessStore.clearLinuxExecutionGrants(),
+      judgeAction: (turn, action, workspace) =>
+        getSandbox().tools.judgeAction(turn, action, workspace),
+      noteTaskApproval: (turn, action) => getSandbox().tools.noteTaskApproval(turn, action),
     }),
     installExecutionEnvironmentOwner((_chatId, subChatId) =>
       executionEnvironmentStore.capture(subChatId, getChosen),
@@ -65,14 +66,19 @@ export async function startSandbox(): Promise<Dispose> {
     // A host program would otherwise end with the command that has put it in the background.
     provideShellServices({
       resolveBackgroundCommand: (subChatId, command) =>
-        hostPrograms.resolveHostProgramBackgroundCommand(command, subChatId),
+        getSandbox().hostPrograms.resolveHostProgramBackgroundCommand(command, subChatId),
     }),
     setLocalGateOverrideSource((namespace, key) =>
       getLocalOverrides().readLocalMirtOverride(namespace, key),
     ),
     addGateFeature(getNetworkControl().registerVzxNetworkControlFeature),
-    ...createTools().map(registerSelfConfirmingTool),
   ];
+  return () => disposeAll(disposals);
+}
+
+/** Offers agents the tools that ask for access beyond the sandbox, until disposed. */
+export function startSandboxTools(): Dispose {
+  const disposals = createTools().map(registerSelfConfirmingTool);
   return () => disposeAll(disposals);
 }
 
