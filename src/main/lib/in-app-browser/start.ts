@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
@@ -16,6 +17,7 @@ import { getProxyController } from '#main/lib/network/proxy/proxy-controller.ts'
 import { resolvePageLink } from '#main/lib/pages/published-pages.ts';
 import { getPages } from '#main/lib/pages/start.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
+import { LazyService } from '#main/lib/system/lifecycle/lazy-service.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { ExternalLinks } from './guests/external-links.ts';
@@ -25,11 +27,12 @@ import { SiteIdentity } from './sites/site-identity.ts';
 
 const restoreFileName = 'in-app-browser-tabs.json';
 
-let browser: InAppBrowser | undefined;
+const browser = new LazyService<InAppBrowser>(createApplicationBrowser);
 
-export function getInAppBrowser(): InAppBrowser {
-  return (browser ??= createApplicationBrowser());
-}
+export const getInAppBrowser = browser.get;
+export const followInAppBrowser = browser.follow;
+
+const getRestoreFilePath = (): string => path.join(getDeviceUserDataDir(), restoreFileName);
 
 function createApplicationBrowser(): InAppBrowser {
   const { app, dialogs, guests } = getShell();
@@ -53,15 +56,22 @@ function createApplicationBrowser(): InAppBrowser {
     maySiteUse: () => false,
     registerChromiumProxyPartition: (partition) =>
       getProxyController().registerChromiumProxyPartition(partition),
-    getRestoreFilePath: () => path.join(getDeviceUserDataDir(), restoreFileName),
+    getRestoreFilePath,
     downloadsDirectory: getDownloadsDirectory(),
     log: createCategoryLogger('InAppBrowser'),
   });
 }
 
-/** Follows the windows, the signed-in identity and deleted tasks, until disposed. */
+/** Keeps the in-app browser in line with the application, from its first use or if an earlier run has left tabs. */
 export function startInAppBrowser(): Dispose {
-  const { identity, sessions, mounting, downloads, restoreFile } = getInAppBrowser();
+  const stop = followInAppBrowser(followApplication);
+  if (existsSync(getRestoreFilePath())) getInAppBrowser();
+  return stop;
+}
+
+/** Follows the windows, the signed-in identity and deleted tasks, until disposed. */
+function followApplication(used: InAppBrowser): Dispose {
+  const { identity, sessions, mounting, downloads, restoreFile } = used;
   const followWindow = (window: ShellWindow): void => {
     window.onClosed(() => sessions.onWindowClosed(window));
     window.page.onUnloaded(() => mounting.onHostUnloaded(window));

@@ -1,5 +1,6 @@
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
-import { getInAppBrowser } from '#main/lib/in-app-browser/start.ts';
+import type { InAppBrowser } from '#main/lib/in-app-browser/in-app-browser.ts';
+import { followInAppBrowser } from '#main/lib/in-app-browser/start.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -10,7 +11,10 @@ import { WorkbenchCloseKeys } from './workbench-close-keys.ts';
 
 /** Makes the hotkey that closes a tab work inside the tabs of the in-app browser, until disposed. */
 export function startWorkbenchClose(): Dispose {
-  const { tabs, identity, onGuestMounted } = getInAppBrowser();
+  return followInAppBrowser(installKeys);
+}
+
+function installKeys({ tabs, identity, onGuestMounted }: InAppBrowser): Dispose {
   const getIdentityGeneration = (): number => identity.peekInAppBrowserIdentityGeneration();
   const keys = new WorkbenchCloseKeys<ShellWindow>({
     isMac: process.platform === 'darwin',

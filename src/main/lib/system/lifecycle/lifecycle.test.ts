@@ -6,6 +6,7 @@ import { type RunProgram, runProgram } from '#main/lib/system/run-program.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { CrashLogger } from './crash-logger.ts';
 import { forceKillProcessTree } from './force-kill.ts';
+import { LazyService } from './lazy-service.ts';
 import { registerErrorHandlers, registerShutdownSignals } from './process-events.ts';
 import { QuitSequence } from './quit-sequence.ts';
 import { ServiceRegistry } from './service-registry.ts';
@@ -164,6 +165,27 @@ describe('services', () => {
     expect(identities).toEqual([undefined]);
     dispose();
   });
+
+  it.each([true, false])(
+    'are followed once from their first use (used before: %s), without the identity of the user',
+    (isUsedBefore) => {
+      const identity = new AsyncLocalStorage<string>();
+      const events: unknown[] = [];
+      const service = new LazyService(() => events.push('created'));
+      const use = (): unknown => identity.run('guest', service.get);
+      if (isUsedBefore) use();
+      const stop = service.follow(() => {
+        events.push(identity.getStore() ?? 'followed');
+        use();
+        return () => events.push('stopped');
+      });
+      expect(events.length > 0).toBe(isUsedBefore);
+      use();
+      stop();
+      use();
+      expect(events).toEqual(['created', 'followed', 'stopped']);
+    },
+  );
 
   it('can be unregistered only through their own registration', () => {
     const services = new ServiceRegistry({ log });
