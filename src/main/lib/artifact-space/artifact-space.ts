@@ -17,6 +17,7 @@ import { type ArtifactScope, captureArtifactScope } from './cloud/artifact-scope
 import type { CloudFileDeps } from './cloud/cloud-files.ts';
 import { FlickoCreations } from './cloud/creations.ts';
 import { ArtifactDownloads } from './cloud/downloads.ts';
+import type { ListPages } from './cloud/page-lookup.ts';
 import { ArtifactPresetService } from './cloud/presets.ts';
 import { ArtifactSharing } from './cloud/sharing.ts';
 import {
@@ -36,11 +37,26 @@ import { ArtifactSpaceUploadService } from './uploads/upload-jobs.ts';
 const uploadTimeoutMs = 5 * 60_000;
 
 let space: ReturnType<typeof createArtifactSpace> | undefined;
+let pageSource: ListPages | undefined;
 
 /** Returns the services of the artifact space. */
 export function getArtifactSpace() {
-  space ??= createArtifactSpace();
+  if (!space) {
+    space = createArtifactSpace();
+    space.artifactSpaceService.setPageSource(pageSource);
+  }
   return space;
+}
+
+/** Returns the services if somebody has used them. */
+export function findArtifactSpace() {
+  return space;
+}
+
+/** Lets published pages appear in the space. Without a source, operations on pages are refused. */
+export function setPageSource(listPages: ListPages | undefined): void {
+  pageSource = listPages;
+  space?.artifactSpaceService.setPageSource(listPages);
 }
 
 function createArtifactSpace() {

@@ -4,18 +4,20 @@ import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { getActiveTrackingTransport } from '#main/lib/observability/tracking-transport.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
-import { getArtifactSpace } from './artifact-space.ts';
+import { findArtifactSpace, getArtifactSpace } from './artifact-space.ts';
 import { startLocalArtifactIndexRuntime } from './local/index-runtime.ts';
 import { ArtifactMetrics } from './metrics/artifact-metrics.ts';
 import { getArtifactMetricsGate, registerArtifactMetricsFeature } from './metrics/metrics-gate.ts';
 
 /** Indexes and counts the artifacts of turns until disposed. */
 export function startArtifactSpace(): Dispose {
-  const { index, uploadJobs } = getArtifactSpace();
   const disposals = [
-    startLocalArtifactIndexRuntime(index),
+    startLocalArtifactIndexRuntime({
+      getIndex: () => getArtifactSpace().index,
+      findIndex: () => findArtifactSpace()?.index,
+    }),
     ...startMetrics(),
-    () => uploadJobs.dispose(),
+    () => findArtifactSpace()?.uploadJobs.dispose(),
   ];
   return () => disposeAll(disposals);
 }

@@ -1,6 +1,6 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { getOpenApiBaseUrl } from '#main/auth/api/base-urls.ts';
-import { getArtifactSpace } from '#main/lib/artifact-space/artifact-space.ts';
+import { setPageSource } from '#main/lib/artifact-space/artifact-space.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { getNuvikWorkClientHeaders } from '#main/lib/config/product-api/api-config.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
@@ -85,11 +85,8 @@ export function startPages(): Dispose {
   const pages = getPages();
   const registry = BuiltinToolRegistry.getInstance();
   pages.policy.follow(enterpriseWebPublishing.get());
-  const { artifactSpaceService } = getArtifactSpace();
   const followProfile = (): void =>
-    artifactSpaceService.setPageSource(
-      isCapabilityOpen() ? () => listPagesAsArtifacts(pages) : undefined,
-    );
+    setPageSource(isCapabilityOpen() ? () => listPagesAsArtifacts(pages) : undefined);
   followProfile();
   const disposals = [
     AppProfile.onRuntimeChange(followProfile),
@@ -97,7 +94,7 @@ export function startPages(): Dispose {
       get: isCapabilityOpen,
       onChange: AppProfile.onRuntimeChange,
     }),
-    () => artifactSpaceService.setPageSource(undefined),
+    () => setPageSource(undefined),
     enterpriseWebPublishing.onChange((state) => {
       const wasAllowed = pages.policy.getCurrentState().publishAllowed;
       pages.policy.follow(state);

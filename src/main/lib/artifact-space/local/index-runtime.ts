@@ -6,27 +6,31 @@ import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { captureLocalArtifactHostContext } from './contexts.ts';
 import type { LocalArtifactIndexService } from './index-service.ts';
 
-const running = new WeakMap<LocalArtifactIndexService, Dispose>();
+interface Deps {
+  getIndex: () => LocalArtifactIndexService;
+  /** Returns the index if it is in use. */
+  findIndex: () => LocalArtifactIndexService | undefined;
+}
 
-/** Feeds the index with the files of every stored answer. A service is started only once. */
-export function startLocalArtifactIndexRuntime(service: LocalArtifactIndexService): Dispose {
-  const existing = running.get(service);
-  if (existing) return existing;
+let running: Dispose | undefined;
+
+/** Feeds the index with the files of every stored answer. It loads with the first of them. A second start does nothing. */
+export function startLocalArtifactIndexRuntime({ getIndex, findIndex }: Deps): Dispose {
+  if (running) return running;
   const subscriptions = [
     artifactDeliveryChanges.on(({ identityScope, chatId, subChatId }) =>
       runWithChatIdentityScope(identityScope, () => {
         const context = captureLocalArtifactHostContext(getChatRow(chatId)?.sessionNamespace);
-        void service.enqueue(subChatId, context);
+        void getIndex().enqueue(subChatId, context);
       }),
     ),
-    getAuthManagerV2().onAuthContextChanged(() => service.invalidateStale()),
+    getAuthManagerV2().onAuthContextChanged(() => findIndex()?.invalidateStale()),
   ];
   const stop = (): void => {
-    if (running.get(service) !== stop) return;
-    running.delete(service);
+    if (running !== stop) return;
+    running = undefined;
     disposeAll(subscriptions);
-    service.dispose();
+    findIndex()?.dispose();
   };
-  running.set(service, stop);
-  return stop;
+  return (running = stop);
 }
