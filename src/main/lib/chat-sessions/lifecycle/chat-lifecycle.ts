@@ -38,8 +38,8 @@ export function getChatLifecycle(): ChatLifecycle {
 
 /** Starts removing the incomplete chats of the last run. Call it before the user can create chats. */
 export function removeIncompleteChats(accounts: AuthManager): Dispose {
-  const { deletion } = getChatLifecycle();
-  return startIncompleteChatsRemoval({ accounts, deletion, log });
+  const getDeletion = () => getChatLifecycle().deletion;
+  return startIncompleteChatsRemoval({ accounts, getDeletion, log });
 }
 
 function createChatLifecycle(): ChatLifecycle {

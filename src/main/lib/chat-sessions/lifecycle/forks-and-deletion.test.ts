@@ -12,8 +12,10 @@ import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.t
 import type { ModelAnswerInput } from '#services/local-backend/models/model-answer.ts';
 import { eventually } from '#test/eventually.ts';
 import { createTestChat } from '../test/test-chat.ts';
+import { silentLogger as log } from '#shared/logger.ts';
 import { type ForkCheckpoint, forkCheckpointSchema } from '#shared/chats/fork-checkpoint.ts';
 import { isConversationForkCheckpointAvailable } from './fork-checkpoint.ts';
+import { startIncompleteChatsRemoval } from './incomplete-chats-removal.ts';
 import { createTestLifecycle } from './test/test-lifecycle.ts';
 
 const countChats = () => getDatabase().select().from(chats).all().length;
@@ -141,8 +143,10 @@ test('a failed or crashed fork leaves no rows or files and never shows in the tr
   const after = createTestLifecycle(await before.crash());
   expect(countChats()).toBe(3);
   expect(before.asUser(() => listDeletedChats())).toEqual([]);
-  await before.asUser(() => after.deletion.removeIncompleteChats());
-  expect([readFolders(), countChats()]).toEqual([folders, 2]);
+  const { manager: accounts } = before.account;
+  const stop = startIncompleteChatsRemoval({ accounts, getDeletion: () => after.deletion, log });
+  await eventually(() => [readFolders(), countChats()]).toEqual([folders, 2]);
+  stop();
   expect(after.textsOf(target.subChatId)).toEqual(['first', 'One.']);
 });
 
