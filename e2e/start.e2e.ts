@@ -73,6 +73,8 @@ it('connects its page, and no frame in it, with the main process', async () => {
   await expect.poll(() => page.frames()[1]?.url()).toContain('/index.html');
   await page.frames()[1]!.waitForLoadState();
   expect(await page.frames()[1]!.evaluate(hasDesktopApi)).toBe('undefined undefined');
+  const tuned = device.processes().filter(({ environment }) => environment.includes('MALLOC_'));
+  expect(tuned.map(({ pid }) => pid)).toEqual([device.application.pid]);
   expect(await device.quit()).toBe(0);
 });
 
@@ -138,7 +140,10 @@ it('opens the profile of an earlier version with its tasks, settings, connectors
   await person.composer.waitFor();
   await person.button('Write a report about this folder').waitFor();
   // Import such a module on demand, or add it to the list if the start screen needs it.
-  expect(findNewModules(readFileSync(moduleLog, 'utf8').trim().split('\n'))).toEqual([]);
+  const loaded = readFileSync(moduleLog, 'utf8').trim().split('\n');
+  expect(findNewModules(loaded)).toEqual([]);
+  // The tables of all texts take several megabytes.
+  expect(loaded).not.toContain('src/shared/locale/page-texts.js');
   device.announceServices();
 
   await person.button('Write a report about this folder').click();
