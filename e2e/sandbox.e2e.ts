@@ -21,7 +21,8 @@ async function readModelRequests(): Promise<string> {
 }
 
 it('learns that the sandbox is on, and switches it off for good and on again in the settings', async () => {
-  await person.sees('The sandbox is now on');
+  await person.startTask('Hello');
+  await person.sees('The sandbox is on.');
   await person.button('Settings').click();
   await person.page.getByRole('switch', { name: 'Sandbox', checked: true }).click();
   await person.page.getByRole('switch', { name: 'Sandbox', checked: false }).waitFor();
@@ -30,7 +31,7 @@ it('learns that the sandbox is on, and switches it off for good and on again in 
   await person.openSettings('Security');
   await person.page.getByRole('switch', { name: 'Sandbox', checked: false }).click();
   await person.page.getByRole('switch', { name: 'Restrict reading' }).waitFor();
-  expect(await person.page.getByText('The sandbox is now on').count()).toBe(0);
+  expect(await person.page.getByText('The sandbox is on.').count()).toBe(0);
   expect((await device.rpc.sandbox.getStatus.query()).environment).toBe('vzx');
   await expectAccessible(person.page, 'security');
   await device.rpc.agent.setMode.mutate({ mode: 'full_access' });

@@ -6,12 +6,16 @@ import { SecurityDialogs } from './security-dialogs.tsx';
 /** The page holds only its introduction. Each protection adds itself as a section of the page "security". */
 export const securityContribution: WorkbenchContribution = {
   id: 'workbench.contrib.security',
-  render: { 'global-dialogs': SecurityDialogs },
+  render: {
+    'global-dialogs': SecurityDialogs,
+    'above-composer': lazy(() => import('./sandbox-notice.tsx')),
+  },
   settingsPages: [
     {
       id: 'security',
       group: 'agent',
       title: 'securityCenter.title',
+      keywords: { 'securityCenter.title': 'settings.security.keywords' },
       icon: LockKeyhole,
       component: lazy(() => import('./security-page.tsx')),
     },

@@ -1,10 +1,10 @@
-import { SandboxNotice } from './sandbox-notice.ts';
+import { SandboxWatcher } from './sandbox-watcher.ts';
 import { SensitiveDialogs } from './sensitive-dialogs.tsx';
 
 export function SecurityDialogs() {
   return (
     <>
-      <SandboxNotice />
+      <SandboxWatcher />
       <SensitiveDialogs />
     </>
   );

@@ -21,10 +21,10 @@ export const securityTexts = {
     en: 'The agent’s commands can change only the task’s folders, and cannot see your keys or this app’s data. The agent has to ask for anything more.',
     zh: '助手的命令只能修改任务的文件夹，无法看到您的密钥或本应用的数据。如需更多权限，助手必须先提出请求。',
   },
-  'securityCenter.sandbox.switchedOn': { en: 'The sandbox is now on', zh: '沙箱已开启' },
+  'securityCenter.sandbox.switchedOn': { en: 'The sandbox is on.', zh: '沙箱已开启。' },
   'securityCenter.sandbox.switchedOn.text': {
-    en: 'From now on, the agent’s commands can change only the folders of their task. You can turn this off in the settings.',
-    zh: '从现在起，助手的命令只能修改其任务的文件夹。您可以在设置中关闭沙箱。',
+    en: 'The agent’s commands can change only the folders of their task. You can turn this off in the settings.',
+    zh: '助手的命令只能修改其任务的文件夹。您可以在设置中关闭沙箱。',
   },
   'securityCenter.sandbox.failed': {
     en: 'The sandbox setting could not be changed.',

@@ -117,12 +117,33 @@ export const settingsTexts = {
 
 /** Texts that only the screens show. */
 export const settingsScreenTexts = {
+  'auth.signOut.keywords': {
+    en: 'log out logout switch user',
+    zh: '登出 注销 切换用户',
+  },
+  'settings.about.keywords': { en: 'help support version', zh: '帮助 支持 版本' },
+  'settings.about.data.keywords': { en: 'backup back up copy', zh: '备份 复制' },
+  'settings.security.keywords': { en: 'privacy protection', zh: '隐私 保护' },
+  'settings.usage.keywords': { en: 'cost price credits tokens limit', zh: '费用 价格 额度 限额' },
+  'putAway.trash.keywords': {
+    en: 'delete deleted restore recover recycle bin',
+    zh: '删除 恢复 还原 垃圾箱 垃圾桶',
+  },
+  'sidebar.export.keywords': { en: 'save download', zh: '保存 下载' },
   'settings.group.personal': { en: 'Personal', zh: '个人' },
   'settings.group.agent': { en: 'Agent', zh: '助手' },
   'settings.group.extensions': { en: 'Extensions', zh: '扩展' },
   'settings.group.system': { en: 'System', zh: '系统' },
 
   'settings.font': { en: 'Font', zh: '字体' },
+  'settings.font.keywords': {
+    en: 'size text larger smaller zoom',
+    zh: '字号 大小 文字 放大 缩小 缩放',
+  },
+  'settings.font.text': {
+    en: 'To make everything larger or smaller, press {key} with + or −.',
+    zh: '按住 {key} 再按 + 或 −，可放大或缩小全部内容。',
+  },
   'settings.font.sans': { en: 'Sans serif', zh: '无衬线' },
   'settings.font.serif': { en: 'Serif', zh: '衬线' },
   'settings.gpu': { en: 'Graphics acceleration', zh: '图形加速' },
