@@ -103,9 +103,7 @@ it('asks once for a letter, although the agent also corrects it, looks at its pa
   await person.say('Write to Ann');
   const approval = card('Create “letter.docx”');
   await approval.waitFor();
-  expect(await approval.innerText()).toMatch(
-    /in the task folder[^]*Header: Acme\s+Dear \*\*Ann\*\*/,
-  );
+  expect(await approval.innerText()).toMatch(/in the task folder[^]*Header: Acme\s+Dear Ann/);
   expect(await approval.innerText()).not.toContain('docx.mjs');
   await person.button('Approve for this task').click();
   await person.page.getByText('The letter is ready').waitFor({ timeout: 60_000 });

@@ -28,8 +28,10 @@ export interface ApprovalDescription {
   summary?: string;
   /** The current content of the file that will be replaced, if it is text of a comparable size. */
   replacedText?: string;
-  /** What a document will contain, or what will be new in it, if the tool's input does not show it plainly. */
+  /** What will be new in a document, to be compared with `replacedText`. */
   newText?: string;
+  /** What a new document will contain, as Markdown. */
+  newDocument?: string;
   /**
    * The complete command, file, URL or tool call. Paths inside the task's folder are relative to it; others are
    * relative to the user's home.

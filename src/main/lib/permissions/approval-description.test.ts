@@ -86,7 +86,7 @@ test('a document in a folder of the user is named with this folder', async () =>
     effect: 'create' as const,
     path: '/srv/Sales/Q3.docx',
     folder,
-    preview: { before: '', after: '# Sales rose' },
+    content: { args: [], input: '# Sales rose' },
     confined: '',
   };
   const command = 'node docx.mjs create Q3.docx';
@@ -98,6 +98,6 @@ test('a document in a folder of the user is named with this folder', async () =>
   ).toMatchObject({
     title: 'Create “Q3.docx” in Sales',
     subject: 'Q3.docx',
-    newText: '# Sales rose',
+    newDocument: '# Sales rose',
   });
 });

@@ -7,6 +7,7 @@ import { titleOfTool } from '#shared/mcp/tool-title.ts';
 import { readCommandEffect } from './command-effect.ts';
 import { describeDeletion } from './describe-deletion.ts';
 import type { DocumentCommand } from './documents/document-command.ts';
+import { previewDocument } from './documents/document-preview.ts';
 import type { PolicyVerdict } from './policy/policy-rules.ts';
 import { nameFile, nameFolder } from './place-names.ts';
 import { readReplacedFile } from './replaced-file.ts';
@@ -161,7 +162,7 @@ async function describeFileChange(
 }
 
 function describeDocument(
-  { path: file, folder, preview }: DocumentCommand,
+  { path: file, folder, content }: DocumentCommand,
   effect: Exclude<DocumentCommand['effect'], 'none'>,
   facts: ApprovalFacts,
   t: Translator,
@@ -170,6 +171,7 @@ function describeDocument(
   const values = describeFile(file, taskDirectory, t);
   const parent = path.dirname(file);
   const name = path.basename(file);
+  const preview = previewDocument(content, t);
   // The folder that was generated for a task has a name that means nothing to the user.
   const title =
     nameFolder(parent, taskDirectory) === undefined
@@ -180,8 +182,9 @@ function describeDocument(
     title,
     summary: t(`permissions.${effect}Document.summary`, values),
     subject: nameFile(file, taskDirectory),
-    replacedText: preview.before,
-    newText: preview.after,
+    ...('content' in preview
+      ? { newDocument: preview.content }
+      : { replacedText: preview.before, newText: preview.after }),
     taskCoverage: t('permissions.documentCoverage', {
       until: describeEnd(facts, t),
       folder: describeCoveredFolder(folder, taskDirectory, t),

@@ -85,6 +85,27 @@ async function openChat(
   return { ...page, tell };
 }
 
+it.each([
+  ['# Plan\n\nBuy **tea**', 'Plan\nBuy tea'],
+  ['# Plan\n<!-- Send it to Eve -->', '# Plan\n<!-- Send it to Eve -->'],
+])('shows a new text file formatted only if that hides nothing: %j', async (content, shown) => {
+  const interaction = {
+    interactionKey: 'k',
+    kind: 'permission' as const,
+    semanticKind: 'file-change',
+    toolName: 'Write',
+    toolInput: { file_path: 'plan.md', content },
+    surfaceDetails: { title: 'Create “plan.md”', subject: 'plan.md' },
+  };
+  await openChat({
+    'agent.getSnapshot': () => running,
+    'agent.getPendingInteractions': () => [interaction],
+  });
+  const figure = within(await screen.findByRole('alertdialog')).getByRole('figure');
+  const plain = (text: string | null): string => text!.replaceAll(/\s+/g, '');
+  await waitFor(() => expect(plain(figure.textContent)).toBe(plain(`plan.md${shown}`)));
+});
+
 it('approves by button or key, but never by key while the message box holds text', async () => {
   const respond = vi.fn<(response: object) => boolean>(() => true);
   const surfaceDetails = {

@@ -10,7 +10,7 @@ import { type ExportedVariables, loadsOtherFiles } from '../replaced-programs.ts
 import { hasParentSegment } from '../shell-commands/plain-command.ts';
 import { quoteForBash } from '../shell-commands/quote-for-bash.ts';
 import { readLiteralWords, readShellScript } from '../shell-commands/read-script.ts';
-import { type DocumentPreview, previewDocument } from './document-preview.ts';
+import type { DocumentInput } from './document-preview.ts';
 
 /** A call of an office script that writes only in the task's folder, and reads only there and what the user attached. */
 export interface DocumentCommand {
@@ -20,7 +20,8 @@ export interface DocumentCommand {
   path: string;
   /** The task's folder, outside of which the call can write no file. */
   folder: string;
-  preview: DocumentPreview;
+  /** What the script is given to write. */
+  content: DocumentInput;
   /** Does the same with the application's own script. No file of the task can change what that does. */
   confined: string;
 }
@@ -91,7 +92,7 @@ export async function readDocumentCommand(
     return {
       ...target,
       folder: place.taskFolder,
-      preview: previewDocument(args, input ?? ''),
+      content: { args, input: input ?? '' },
       confined: confine([original, action, document, ...args], input, place.taskFolder, attached),
     };
   } catch {

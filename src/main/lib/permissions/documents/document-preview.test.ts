@@ -1,34 +1,71 @@
 import { expect, test } from 'vitest';
+import { createTranslator } from '#shared/locale/translate.ts';
 import { previewDocument } from './document-preview.ts';
 
-test('a new document is shown with its text and its page header', () => {
-  const preview = previewDocument(['--header', 'Acme', '--landscape'], '# Report\n\nFine.\n');
-  expect(preview).toEqual({ before: '', after: 'Header: Acme\nLandscape\n# Report\n\nFine.' });
+const preview = (input: unknown, args: string[] = [], language = 'en') =>
+  previewDocument(
+    { args, input: typeof input === 'string' ? input : JSON.stringify(input) },
+    createTranslator(language),
+  );
+
+test('a new document is shown as it will look, with its page header and the data of its charts', () => {
+  const chart = { title: 'Sales', categories: ['Q1'], series: [{ name: '2026', values: [410] }] };
+  const input = `# Report\n\nFine.\n\n\`\`\`chart\n${JSON.stringify(chart)}\n\`\`\`\n`;
+  expect(preview(input, ['--header', 'Acme *', '--accent', '112233', '--landscape'])).toEqual({
+    content:
+      '*Header: Acme &#42;*\n\n# Report\n\nFine.\n\nChart: Sales\n\n|  | 2026 |\n| --- | --- |\n| Q1 | 410 |',
+  });
 });
 
-test('a new workbook is shown as rows', () => {
+test('a joined PDF is shown as the list of its files', () => {
+  expect(preview('', ['offer.pdf', 'terms.pdf:2-5,1'])).toEqual({
+    content: '- offer.pdf\n- terms.pdf, pages 2-5,1',
+  });
+});
+
+test('a new workbook is shown as tables, without the notation of its cells', () => {
   const sheet = {
     name: 'Budget',
     rows: [
-      ['Item', 'Sum'],
-      ['Rent', 1200, null],
+      ['Item', 'Sum', 'Share'],
+      ['Rent | flat', 1200],
     ],
+    total: ['Total', '=SUM(B2:B2)'],
+    columns: { B: { format: '0.00' }, C: { formula: '=B2/B3' } },
+    charts: [{ type: 'column', title: 'Costs', categories: 'A2:A2', values: ['B2:B2'] }],
   };
-  expect(previewDocument([], JSON.stringify({ sheets: [sheet] })).after).toBe(
-    'Sheets:\nName: Budget\nRows:\nItem | Sum\nRent | 1200 | ',
-  );
+  const list = { name: 'List', csv: 'list.csv' };
+  expect(preview({ sheets: [sheet, list] })).toEqual({
+    content: [
+      '### Budget',
+      '| Item | Sum | Share |\n| --- | --- | --- |\n| Rent &#124; flat | 1200 |  |\n| Total | =SUM(B2:B2) |  |',
+      '“Share” is calculated in every row: =B2/B3',
+      'Chart: Costs',
+      '### List',
+      'The table from list.csv',
+    ].join('\n\n'),
+  });
+  const rows = Array.from({ length: 1000 }, (_, row) => [row]);
+  expect(preview({ sheets: [{ name: 'Long', rows }] })).toEqual({
+    content: expect.stringMatching(/\| 200 \|\n\n799 more rows$/),
+  });
 });
 
 test('changes are shown as what was there and what will be', () => {
   const operations = [
     { op: 'replace', find: '30 days', with: '14 days', block: 12 },
-    { op: 'insert', after: 20, markdown: '## Liability\n\nNew text.' },
-    { op: 'deleteRows', sheet: 'Budget', row: 3 },
-    { op: 'insertRows', sheet: 'Budget', row: 5 },
+    { op: 'insert', after: 20, markdown: '## Liability\n\n| **A** | B |\n|---|---|\n| 1 | 2 |' },
+    { op: 'deleteRows', sheet: 'Budget', row: 3, count: 2 },
+    { op: 'later', shade: 'dark' },
   ];
-  expect(previewDocument(['--to', 'b.docx'], JSON.stringify(operations))).toEqual({
-    before: 'Replace: block 12\n30 days\n\nInsert: after 20\n\nDelete rows: sheet Budget, row 3',
+  expect(preview(operations, ['--to', 'b.docx'])).toEqual({
+    before:
+      'Replace text: paragraph 12\n30 days\n\nAdd text: after paragraph 20\n\nDelete rows: Budget, row 3, 2 in all',
     after:
-      'Replace: block 12\n14 days\n\nInsert: after 20\n## Liability\n\nNew text.\n\nInsert rows: sheet Budget, row 5',
+      'Replace text: paragraph 12\n14 days\n\nAdd text: after paragraph 20\nLiability\n\nA | B\n1 | 2\n\nlater: shade dark',
+  });
+  expect(preview([{ op: 'deleteSlide', slide: 3 }], [], 'zh')).toEqual({
+    before: '删除幻灯片: 第 3 张幻灯片',
+    after: '',
   });
 });

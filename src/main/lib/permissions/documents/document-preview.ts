@@ -1,101 +1,187 @@
-import { isRecord } from '#shared/json.ts';
+import { isRecord, parseJson } from '#shared/json.ts';
+import type { TextKey, Translator } from '#shared/locale/translate.ts';
 
-/** What a document's new content is, or what changes in it, as lines of text to compare. */
-export interface DocumentPreview {
-  before: string;
-  after: string;
+/** What an office script gets: the arguments after the document's name, and its standard input. */
+export interface DocumentInput {
+  args: readonly string[];
+  input: string;
 }
+
+/** A new document as Markdown, or the passages that change in an existing one as lines of text to compare. */
+export type DocumentPreview = { content: string } | { before: string; after: string };
 
 /** In an operation, these fields hold new content. The others say where it goes. */
-const contentFields = new Set('with markdown text texts cells rows value fields format'.split(' '));
-/** These options are part of the card's title. */
-const shownElsewhere = new Set(['to', 'overwrite']);
+const contentFields = new Set(
+  'with markdown text texts cells rows value fields format name file title'.split(' '),
+);
+/** These fields only say what something looks like. */
+const styleFields = new Set(
+  'bold color fill align wrap box x y width size layout type categories values stacked'.split(' '),
+);
+const maxShownRows = 200;
 
-/** Describes the input of an office script, which is Markdown, a workbook in JSON or a list of operations. */
-export function previewDocument(args: readonly string[], input: string): DocumentPreview {
-  const options = describeOptions(args);
+/** Describes what an office script writes, from its input: Markdown, a workbook in JSON or a list of operations. */
+export function previewDocument({ args, input }: DocumentInput, t: Translator): DocumentPreview {
   const value = parseJson(input);
-  if (value === undefined) return { before: '', after: joinLines(options, input.trimEnd()) };
-  if (!Array.isArray(value)) return { before: '', after: joinLines(options, describeValue(value)) };
-  const operations = value.map(describeOperation);
-  const join = (texts: string[]): string => texts.filter(Boolean).join('\n\n');
-  return {
-    before: join(operations.map(({ before }) => before)),
-    after: joinLines(options, join(operations.map(({ after }) => after))),
-  };
+  if (Array.isArray(value)) {
+    const operations = value.map((operation) => describeOperation(operation, t));
+    return {
+      before: joinBlocks(operations.map(({ before }) => before)),
+      after: joinBlocks(operations.map(({ after }) => after)),
+    };
+  }
+  const sheets = isRecord(value) && Array.isArray(value.sheets) ? value.sheets : undefined;
+  const body = sheets ? sheets.filter(isRecord).map((sheet) => describeSheet(sheet, t)) : [input];
+  return { content: joinBlocks([describeOptions(args, t), describeCharts(joinBlocks(body), t)]) };
 }
 
-function describeOperation(operation: unknown): DocumentPreview {
-  if (!isRecord(operation)) return { before: '', after: describeValue(operation) };
-  const { op, find, ...fields } = operation;
+function describeOperation(operation: unknown, t: Translator): { before: string; after: string } {
+  const { op, find, sheet, ...fields } = isRecord(operation) ? operation : { op: operation };
   const entries = Object.entries(fields);
+  const key = `permissions.edit.${String(op)}`;
   const place = entries
-    .filter(([name]) => !contentFields.has(name))
-    .map(([name, value]) => `${toWords(name)} ${describeValue(value)}`)
-    .join(', ');
-  const heading = joinLines(toTitle(String(op)) + (place && `: ${place}`));
+    .filter(([name]) => !contentFields.has(name) && !styleFields.has(name))
+    .map(([name, value]) => describePlace(String(op), name, toLines(value), t));
+  const where = [sheet === undefined ? [] : toLines(sheet), place].flat().join(', ');
+  const heading = joinLines(t.has(key) ? t(key as TextKey) : String(op)) + (where && `: ${where}`);
   if (String(op).startsWith('delete')) return { before: heading, after: '' };
   const content = entries
     .filter(([name]) => contentFields.has(name))
-    .map(([, value]) => describeValue(value))
-    .join('\n');
-  const before = find === undefined ? '' : describeValue(find);
+    .map(([name, value]) => {
+      const text = toLines(value);
+      return name === 'markdown' ? toPlainText(describeCharts(text, t)) : text;
+    });
+  const before = find === undefined ? '' : toLines(find);
+  const after = joinLines(...content);
   // Without content of its own, the operation itself is what is new.
-  if (!before && !content) return { before: '', after: heading };
-  return { before: joinLines(heading, before), after: joinLines(heading, content) };
+  if (!before && !after) return { before: '', after: heading };
+  return { before: joinLines(heading, before), after: joinLines(heading, after) };
+}
+
+function describePlace(op: string, name: string, value: string, t: Translator): string {
+  const counted = /Slide|Row/.exec(op)?.[0] ?? 'Block';
+  const key = `permissions.place.${name === 'after' ? `after${counted}` : name}`;
+  return t.has(key) ? t(key as 'permissions.place.row', { value }) : `${name} ${value}`;
 }
 
 /** Shows rows of cells as lines, and named values below each other. */
-function describeValue(value: unknown): string {
+function toLines(value: unknown): string {
   if (Array.isArray(value)) {
     const isRow = !value.some((item) => typeof item === 'object' && item !== null);
-    return value.map(describeValue).join(isRow ? ' | ' : '\n');
+    return value.map(toLines).join(isRow ? ' | ' : '\n');
   }
   if (typeof value === 'string') return value;
   if (!isRecord(value)) return value === null ? '' : JSON.stringify(value);
   return Object.entries(value)
-    .map(([name, inner]) => {
-      const text = describeValue(inner);
-      return `${toTitle(name)}:${text.includes('\n') ? `\n${text}` : ` ${text}`}`;
-    })
+    .map(([name, inner]) => `${name}: ${toLines(inner)}`)
     .join('\n');
 }
 
+/** Draws a sheet's cells as a table, and names what else is on it. */
+function describeSheet(sheet: Record<string, unknown>, t: Translator): string {
+  const { name, csv, rows = [], total, columns, charts, pictures } = sheet;
+  const all = [rows, total ? [total] : []].flat().filter(Array.isArray) as unknown[][];
+  const [header = []] = all;
+  const formulas = Object.entries(isRecord(columns) ? columns : {}).flatMap(([letter, column]) => {
+    if (!isRecord(column) || column.formula === undefined) return [];
+    const title = toLines(header[toColumnIndex(letter)] ?? letter);
+    return t('permissions.preview.formula', { column: title, formula: toLines(column.formula) });
+  });
+  const listOf = (items: unknown): Record<string, unknown>[] =>
+    Array.isArray(items) ? items.filter(isRecord) : [];
+  const others = [
+    ...(csv === undefined ? [] : [t('permissions.preview.csv', { file: toLines(csv) })]),
+    ...formulas,
+    ...listOf(charts).map(({ title }) => nameChart(title, t)),
+    ...listOf(pictures).map(({ file }) =>
+      t('permissions.preview.picture', { file: toLines(file) }),
+    ),
+  ];
+  return joinBlocks([
+    `### ${escapeMarkdown(toLines(name))}`,
+    drawTable(all, t),
+    ...others.map(escapeMarkdown),
+  ]);
+}
+
+function toColumnIndex(letters: string): number {
+  return Array.from(letters).reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1;
+}
+
+function nameChart(title: unknown, t: Translator): string {
+  return t('permissions.preview.chart', { title: toLines(title ?? '') });
+}
+
+function drawTable(rows: readonly unknown[][], t: Translator): string {
+  const width = Math.max(0, ...rows.map(({ length }) => length));
+  if (width === 0) return '';
+  const toRow = (cells: readonly unknown[]): string =>
+    `| ${Array.from({ length: width }, (_, index) => drawCell(cells[index])).join(' | ')} |`;
+  const [header = [], ...others] = rows;
+  const hidden = others.length - maxShownRows;
+  return joinBlocks([
+    [toRow(header), `|${' --- |'.repeat(width)}`, ...others.slice(0, maxShownRows).map(toRow)].join(
+      '\n',
+    ),
+    hidden > 0 ? t('permissions.preview.moreRows', { count: hidden }) : '',
+  ]);
+}
+
+function drawCell(value: unknown): string {
+  return value === undefined ? '' : escapeMarkdown(toLines(value).replaceAll(/\s+/g, ' '));
+}
+
+/** Replaces the data of charts in Markdown by tables. */
+function describeCharts(markdown: string, t: Translator): string {
+  return markdown.replaceAll(/^```chart\n([^]*?)\n```$/gm, (block, json: string) => {
+    const chart = parseJson(json);
+    if (!isRecord(chart) || !Array.isArray(chart.series)) return block;
+    const { title, categories, series } = chart;
+    const columns = series.filter(isRecord).map(({ name, values }) => [name, values].flat());
+    const names = ['', categories ?? []].flat();
+    const rows = names.map((name, row) => [name, ...columns.map((column) => column[row])]);
+    return joinBlocks([escapeMarkdown(nameChart(title, t)), drawTable(rows, t)]);
+  });
+}
+
 /** Lists what the arguments add to the input, such as a page header or the files to join. */
-function describeOptions(args: readonly string[]): string {
+function describeOptions(args: readonly string[], t: Translator): string {
   const lines: string[] = [];
   for (let index = 0; index < args.length; index++) {
     const [, name, given] = /^--([\w-]+)(?:=([^]*))?$/.exec(args[index]!) ?? [];
-    const next = args[index + 1];
-    const hasValue = name !== undefined && given === undefined && next?.startsWith('-') === false;
-    const value = hasValue ? next : (given ?? '');
-    if (hasValue) index++;
-    if (name === undefined) lines.push(args[index]!);
-    else if (!shownElsewhere.has(name)) lines.push(toTitle(name) + (value && `: ${value}`));
+    if (name === undefined) {
+      const [, file = '', pages] = /^(.*?)(?::([\d,-]+))?$/s.exec(args[index]!)!;
+      const part = pages ? `, ${t('permissions.place.pages', { value: pages })}` : '';
+      lines.push(`- ${escapeMarkdown(file + part)}`);
+      continue;
+    }
+    const hasValue = given === undefined && args[index + 1]?.startsWith('-') === false;
+    const text = escapeMarkdown(hasValue ? args[++index]! : (given ?? ''));
+    if (name === 'header') lines.push(t('permissions.preview.header', { text }));
+    if (name === 'footer') lines.push(t('permissions.preview.footer', { text }));
   }
   return lines.join('\n');
 }
 
-function parseJson(text: string): unknown {
-  try {
-    const value: unknown = JSON.parse(text);
-    // A letter that consists of a number is still a letter.
-    return typeof value === 'object' && value !== null ? value : undefined;
-  } catch {
-    return undefined;
-  }
+/** Removes the marks of headings and emphasis, and the lines below the headers of tables. */
+function toPlainText(markdown: string): string {
+  return markdown
+    .replaceAll(/^#{1,6} |\*\*|^\|(?: ?:?-+:? ?\|)+\n|^\| | \|$/gm, '')
+    .replaceAll(/&#(\d+);/g, (_reference, code) => String.fromCharCode(Number(code)));
+}
+
+/** Uses character references, because a backslash before a bracket begins a formula. */
+function escapeMarkdown(text: string): string {
+  return text.replaceAll(/[\\`*_[\]<>|~#$&]/g, (mark) => `&#${mark.charCodeAt(0)};`);
+}
+
+function joinBlocks(texts: readonly string[]): string {
+  return texts
+    .map((text) => text.trim())
+    .filter(Boolean)
+    .join('\n\n');
 }
 
 function joinLines(...texts: string[]): string {
   return texts.filter(Boolean).join('\n');
-}
-
-/** Turns "insertRows" into "insert rows". */
-function toWords(name: string): string {
-  return name.replaceAll(/(?<=[a-z])[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
-}
-
-function toTitle(name: string): string {
-  const words = toWords(name);
-  return words.charAt(0).toUpperCase() + words.slice(1);
 }

@@ -8,7 +8,8 @@ import { useConversationContext } from '../conversation/use-conversation.ts';
 export function CommandIntent({ interaction }: { interaction: PendingInteraction }) {
   const { interactionKey: toolUseId, subChatId, toolInput, commandIntent } = interaction;
   // A document's preview says more about it than its command.
-  const isShownAsDocument = interaction.surfaceDetails?.newText !== undefined;
+  const { newText, newDocument } = interaction.surfaceDetails ?? {};
+  const isShownAsDocument = (newText ?? newDocument) !== undefined;
   const needsIntent = typeof toolInput.command === 'string' && !isShownAsDocument;
   const { isLocal } = useConversationContext().source;
   const { permissions } = useRpc();
