@@ -44,7 +44,13 @@ it.each([
 });
 
 it.each<[string, string, string?]>([
-  ["create 'a.docx'", 'Ran a command'],
+  ['create "$(id).docx"', 'Ran a command'],
+  ['create --header letter.docx', 'Ran a command'],
+  ['create \'Angebot Köln.docx\' --header "Acme & Co" < notes.md', 'Wrote', 'Angebot Köln.docx'],
+  [`edit letter.docx <<< '[{"op":"replace"}]'`, 'Edited', 'letter.docx'],
+  ["edit letter.docx --to out/copy.docx <<'END'\n[]\nEND", 'Wrote', 'copy.docx'],
+  ['render letter.docx --pages 1-3 2>&1', 'Read', 'letter.docx'],
+  ['render letter.docx --to pages', 'Ran a command'],
   ["create letter.docx <<'END'\nDear Ann\nEND", 'Wrote', 'letter.docx'],
   ['read "out/My letter.docx"', 'Read', 'My letter.docx'],
   ["create letter.docx <<'END'\nDear Ann\nEND\nrm -r /", 'Ran a command'],
@@ -56,11 +62,11 @@ it.each<[string, string, string?]>([
     type: 'tool-call',
     toolCallId: 'call',
     toolName: 'Bash',
-    input: { command },
+    input: { command, description: 'Write the letter' },
     state: 'output-available',
   };
   expect(describeStep({ key: 'call', part, children: [] }, 'done')).toMatchObject({
     action,
-    subject: subject ?? command,
+    subject: subject ?? 'Write the letter',
   });
 });

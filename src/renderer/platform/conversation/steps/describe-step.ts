@@ -82,18 +82,29 @@ const engineTools: Partial<Record<string, EngineTool>> = {
   },
 };
 
+/** A word that the shell passes on unchanged. */
+const literal = String.raw`(?:"[^"$\x60\\]*"|'[^']*'|[\p{L}\p{M}\p{N}./@%+=:,_-])+`;
 /** A single call of a built-in office script, which the agent uses as its tool for documents. */
-const documentCall =
-  /^node \/[\w./@+-]+\/skills\/(docx|xlsx|pptx|pdf)\/scripts\/\1\.mjs (create|edit|read) (?:"([^"$`\\]+)"|([\w./-]+))(?: <<'(\w+)'\n(?:(?!\5\n).*\n)*\5)?\s*$/;
-const documentTools = { create: 'Write', edit: 'Edit', read: 'Read' } as const;
+const documentCall = new RegExp(
+  String.raw`^node "?(?:[A-Za-z]:)?/[\w./@+ -]+/skills/(docx|xlsx|pptx|pdf)/scripts/\1\.mjs"?` +
+    String.raw` (create|merge|edit|read|render)((?: ${literal})+)(?: 2>&1)?` +
+    String.raw`(?: <<< ?${literal}| < ?${literal}| <<'(\w+)'(?: 2>&1)?\n(?:(?!\4\n).*\n)*\4)?\s*$`,
+  'u',
+);
 
 /** Shows a command that only works on a document like the file tool that does the same. */
 function asFileTool(toolName: string, input: Input): [string, Input] {
-  const { command, description } = input;
-  const call = toolName === 'Bash' && !description && documentCall.exec(String(command));
-  if (!call) return [toolName, input];
-  const [, , action, quoted, plain] = call;
-  return [documentTools[action as keyof typeof documentTools], { file_path: quoted ?? plain }];
+  const [, , action, call = ''] =
+    (toolName === 'Bash' && documentCall.exec(String(input.command))) || [];
+  const words = Array.from(call.matchAll(new RegExp(literal, 'gu')), ([word]) =>
+    word.replaceAll(/["']/g, ''),
+  );
+  const option = words.findIndex((word) => /^--to(?:=|$)/.test(word));
+  const copy = words[option]?.slice('--to='.length) || words[option + 1];
+  if (option > 0 && action === 'edit') return ['Write', { file_path: copy }];
+  if (!action || words[0]?.startsWith('-') || option > 0) return [toolName, input];
+  const tools: Record<string, string> = { create: 'Write', merge: 'Write', edit: 'Edit' };
+  return [tools[action] ?? 'Read', { file_path: words[0] }];
 }
 
 /** Describes a step in a few words. Unexpected input never shows up in the result. */
