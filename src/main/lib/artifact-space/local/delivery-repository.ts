@@ -11,6 +11,12 @@ interface VisibleSession {
   createdAt: number;
 }
 
+export interface DeliveredFile {
+  path: string;
+  /** False for a file of the user's own. */
+  isCreated: boolean;
+}
+
 /** Finds the conversations of the running operation's identity, and the files that they produced. */
 export class ArtifactDeliveryRepository {
   /** Returns a query for `sub_chat_id`, `chat_id` and `session_name` of every visible conversation. */
@@ -31,18 +37,29 @@ export class ArtifactDeliveryRepository {
       ORDER BY sub_chats.id LIMIT 200`);
   }
 
-  /** Returns the files that a conversation created or presented. Files that it only edited are the user's own. */
-  listPaths(subChatId: string): string[] {
-    const cards = prepared<{ path: string }>(
-      `SELECT part.value ->> '$.path' AS path FROM messages, json_each(parts) AS part
+  /** Returns the files that a conversation created or presented. Those that it only edited are left out. */
+  listFiles(subChatId: string): DeliveredFile[] {
+    const cards = prepared<{ path: string; kind: string | null; disposition: string }>(
+      `SELECT part.value ->> '$.path' AS path, part.value ->> '$.metadata.kind' AS kind,
+         part.value ->> '$.disposition' AS disposition
+       FROM messages, json_each(parts) AS part
        WHERE sub_chat_id = $subChatId AND role = 'assistant' AND instr(parts, '"artifact"') > 0
          AND part.value ->> '$.type' = 'artifact' AND part.value ->> '$.path' IS NOT NULL
-         AND (part.value ->> '$.disposition' = 'published' OR part.value ->> '$.metadata.kind' = 'created')`,
+       ORDER BY sequence, part.key`,
     ).all({ subChatId });
+    // The first card says whose file it is: a user's document stays theirs, even if the agent replaces it later.
+    const firstKinds = new Map(cards.toReversed().map(({ path, kind }) => [path, kind]));
+    const shown = cards.filter(
+      ({ disposition, kind }) => disposition === 'published' || kind === 'created',
+    );
     // Older messages have no cards, only the tool calls.
     const { artifacts, presentedPaths } = readArtifactProjection(subChatId, { repoRoot: '' });
     const created = artifacts.filter(({ isNew }) => isNew).map(({ filePath }) => filePath);
-    return [...new Set([...cards.map(({ path }) => path), ...presentedPaths, ...created])];
+    const paths = new Set([...shown.map(({ path }) => path), ...presentedPaths, ...created]);
+    return Array.from(paths, (path) => ({
+      path,
+      isCreated: firstKinds.has(path) ? firstKinds.get(path) === 'created' : created.includes(path),
+    }));
   }
 }
 

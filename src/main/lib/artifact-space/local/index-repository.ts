@@ -16,7 +16,12 @@ export interface Build {
 
 export interface IndexEntry {
   file: InspectedFile;
-  sources: { subChatId: string; filePath: string; sessionName: string | null }[];
+  sources: {
+    subChatId: string;
+    filePath: string;
+    sessionName: string | null;
+    isCreated: boolean;
+  }[];
 }
 
 /** Writes the builds of the local artifact index. Readers see only the published one. */
@@ -60,8 +65,9 @@ export class LocalArtifactIndexRepository {
          $mimeType, $size, $updatedAt, $contentRevision, 1)`,
     );
     const saveSource = database.$client.prepare(
-      `INSERT OR IGNORE INTO local_artifact_index_sources (scope_key, build_id, resource_id, sub_chat_id, file_path)
-       VALUES ($scopeKey, $buildId, $id, $subChatId, $filePath)`,
+      `INSERT OR IGNORE INTO local_artifact_index_sources (scope_key, build_id, resource_id, sub_chat_id, file_path,
+         is_created)
+       VALUES ($scopeKey, $buildId, $id, $subChatId, $filePath, $created)`,
     );
     this.#write(() => {
       database
@@ -79,7 +85,9 @@ export class LocalArtifactIndexRepository {
           createdAt: file.updatedAt,
         });
         saveFile.run({ ...build, ...resource, ...file });
-        for (const source of fileSources) saveSource.run({ ...build, ...resource, ...source });
+        for (const source of fileSources) {
+          saveSource.run({ ...build, ...resource, ...source, created: Number(source.isCreated) });
+        }
       }
     });
   }

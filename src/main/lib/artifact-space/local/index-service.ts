@@ -4,7 +4,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { isCurrent, type LocalArtifactHostContext } from './contexts.ts';
-import type { ArtifactDeliveryRepository } from './delivery-repository.ts';
+import type { ArtifactDeliveryRepository, DeliveredFile } from './delivery-repository.ts';
 import type { Build, IndexEntry, LocalArtifactIndexRepository } from './index-repository.ts';
 import { inspectLocalArtifactFile } from './inspect-file.ts';
 import { artifactQueryErrorFields, ArtifactQueryDiagnostics } from './query-diagnostics.ts';
@@ -144,20 +144,20 @@ export class LocalArtifactIndexService {
   ): Promise<IndexEntry[]> {
     const { deliveries, isSecret } = this.#deps;
     // The conversation may have been deleted since it was listed.
-    const paths = context.run(() =>
+    const files = context.run(() =>
       deliveries
         .list(undefined, subChatId, context.namespace)
-        .flatMap(({ id }) => deliveries.listPaths(id)),
+        .flatMap(({ id }) => deliveries.listFiles(id)),
     );
-    const inspect = async (filePath: string): Promise<IndexEntry[]> => {
+    const inspect = async ({ path: filePath, isCreated }: DeliveredFile): Promise<IndexEntry[]> => {
       const file = await inspectLocalArtifactFile(filePath, context);
       if (!file || (await context.run(() => isSecret(file.canonicalPath)))) return [];
-      return [{ file, sources: [{ subChatId, filePath, sessionName }] }];
+      return [{ file, sources: [{ subChatId, filePath, sessionName, isCreated }] }];
     };
     const entries: IndexEntry[] = [];
-    for (let start = 0; start < paths.length; start += inspectionBatchSize) {
+    for (let start = 0; start < files.length; start += inspectionBatchSize) {
       entries.push(
-        ...(await Promise.all(paths.slice(start, start + inspectionBatchSize).map(inspect))).flat(),
+        ...(await Promise.all(files.slice(start, start + inspectionBatchSize).map(inspect))).flat(),
       );
     }
     return entries;

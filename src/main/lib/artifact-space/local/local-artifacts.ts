@@ -10,7 +10,7 @@ import type {
 } from '#shared/artifact-space/records.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
-import { ArtifactApiError, notFound } from '../artifact-api-error.ts';
+import { ArtifactApiError, notAllowed, notFound } from '../artifact-api-error.ts';
 import type { LocalArtifactHostContext } from './contexts.ts';
 import type { ArtifactDeliveryRepository } from './delivery-repository.ts';
 import type { LocalArtifactIndexRepository } from './index-repository.ts';
@@ -70,7 +70,7 @@ export class LocalArtifacts {
       ({ length }) => ({ rows: length }),
     );
     return {
-      items: rows.slice(0, pageSize).map(toItem),
+      items: rows.slice(0, pageSize).map((row) => fromDiscoveredArtifact(toDiscovered(row))),
       nextCursor: rows.length > pageSize ? String(offset + pageSize) : undefined,
     };
   }
@@ -100,7 +100,7 @@ export class LocalArtifacts {
         // Only the conversation that has named the path may open it.
         const target = await context.run(() => authorize(source));
         if (target !== row.canonicalPath) continue;
-        return { artifact: artifact({ ...row, ...file }), canonicalPath: target };
+        return toDiscovered({ ...row, ...file });
       } catch (error) {
         refusal = error;
       }
@@ -126,10 +126,11 @@ export class LocalArtifacts {
     this.#update(resourceId, { lastAccessedAt: Date.now() });
   }
 
-  /** Moves the file to the system trash. If that fails, the file stays where it is. */
+  /** Moves a file that a task has created to the system trash. If that fails, the file stays where it is. */
   async remove(resourceId: string): Promise<void> {
     const context = this.#deps.capture();
-    const { canonicalPath } = await this.resolve(resourceId);
+    const { canonicalPath, isCreated } = await this.resolve(resourceId);
+    if (!isCreated) throw notAllowed();
     await context
       .run(() => this.#deps.moveToTrash(canonicalPath))
       .catch((error: unknown) => {
@@ -179,13 +180,15 @@ export class LocalArtifacts {
         WHERE file.scope_key = ${build.scopeKey} AND file.build_id = ${build.buildId} AND available AND ${condition}
           AND EXISTS (SELECT 1 ${fromSourcesOf(sql`file.resource_id`)})
         ORDER BY ${sql.raw(order)} LIMIT ${pageSize + 1} OFFSET ${offset})
-      SELECT page.*, origin.sub_chat_id AS subChatId, origin.chat_id AS chatId, origin.session_name AS sessionName
+      SELECT page.*, origin.sub_chat_id AS subChatId, origin.chat_id AS chatId, origin.session_name AS sessionName,
+        (SELECT max(source.is_created) ${fromSourcesOf(sql`page.resourceId`)}) AS isCreated
       FROM page CROSS JOIN visible AS origin
         ON origin.sub_chat_id = (SELECT min(source.sub_chat_id) ${fromSourcesOf(sql`page.resourceId`)})
       ORDER BY ${sql.raw(order)}`);
   }
 }
 
-function toItem(row: LocalArtifactRow): ArtifactItem {
-  return fromDiscoveredArtifact({ artifact: artifact(row), canonicalPath: row.canonicalPath });
+function toDiscovered(row: LocalArtifactRow): DiscoveredArtifact {
+  const { canonicalPath, isCreated } = row;
+  return { artifact: artifact(row), canonicalPath, isCreated: Boolean(isCreated) };
 }

@@ -41,9 +41,8 @@ export class ArtifactLocalFiles {
       .where(and(eq(resources.scopeKey, key.scopeKey), eq(resources.pathKey, key.pathKey)))
       .get() ?? {};
     const row = { ...file, ...origin, resourceId, createdAt, lastAccessedAt, favoritedAt };
-    const item = fromDiscoveredArtifact({ ...file, artifact: artifact(row) });
     // The file may be the user's own, which the agent has only edited.
-    return { ...item, capabilities: { ...item.capabilities, can_delete: false } };
+    return fromDiscoveredArtifact({ ...file, artifact: artifact(row), isCreated: false });
   }
 
   async setFavorite(resourceId: string, favorite: boolean): Promise<{ is_favorited: boolean }> {

@@ -52,24 +52,29 @@ function setUp(authorize = authorizeAll) {
     moveToTrash: createMacTrash(path.join(folder, 'trash')),
   });
   const localFiles = new ArtifactLocalFiles({ capture, deliveries, authorize, isSecret });
-  const addTask = (id: string, names: string[], kind = 'created'): void => {
+  const addTask = (
+    id: string,
+    names: string[],
+    kinds = ['created'],
+    disposition: 'unknown' | 'published' = 'unknown',
+  ): void => {
     createChatAggregate({
       chat: { id, name: `Task ${id}`, sessionNamespace: 'standard' },
       subChat: { id },
     });
-    const parts = names.map((name, position) => {
+    const parts = names.flatMap((name, position) => {
       const file = path.join(folder, name);
       writeFileSync(file, 'x'.repeat(position % 7));
       utimesSync(file, 1000, 1000 + (position % 5));
-      return {
-        type: 'artifact',
-        state: 'output-available',
+      return kinds.map((kind) => ({
+        type: 'artifact' as const,
+        state: 'output-available' as const,
         artifactId: name,
         path: file,
-        disposition: 'unknown',
-        mediaType: 'file',
+        disposition,
+        mediaType: 'file' as const,
         metadata: { kind },
-      } as const;
+      }));
     });
     saveMessage({ chatId: id, subChatId: id, message: { id, role: 'assistant', parts } });
   };
@@ -90,7 +95,7 @@ describe('the local artifact index', () => {
     'lists created files, but no edited, secret, trashed or foreign ones',
     asOwner(async ({ addTask, names }) => {
       addTask('a', ['Report.PPTX', '100%.htm', 'main.ts', '.env']);
-      addTask('b', ['mine.md'], 'changed');
+      addTask('b', ['mine.md'], ['changed']);
       addTask('c', ['trashed.md']);
       runWithTestIdentity(() => addTask('d', ['foreign.md']), 'other');
       expect(await names()).toContain('trashed.md');
@@ -165,6 +170,24 @@ describe('the local artifact index', () => {
   );
 
   it(
+    'deletes only what a task has made, and not the documents of the user that it presents',
+    asOwner(async ({ folder, addTask, list, local }) => {
+      addTask('a', ['mine.docx', 'replaced.docx'], ['changed', 'created'], 'published');
+      addTask('b', ['made.docx'], ['created', 'changed']);
+      addTask('c', ['made.docx'], ['changed'], 'published');
+      const { items } = await list({ sort: 'oldest' });
+      expect(
+        Object.fromEntries(items.map((item) => [item.name, item.capabilities.can_delete])),
+      ).toEqual({ 'mine.docx': false, 'replaced.docx': false, 'made.docx': true });
+      const mine = items.find(({ name }) => name === 'mine.docx')!;
+      await expect(local.remove(mine.resourceId)).rejects.toMatchObject({
+        code: 'OPERATION_NOT_ALLOWED',
+      });
+      expect(existsSync(path.join(folder, 'mine.docx'))).toBe(true);
+    }),
+  );
+
+  it(
     'finds a file by its conversation and path, unless it is secret, missing or foreign',
     asOwner(async ({ folder, addTask, names, localFiles }) => {
       addTask('a', ['a.md', '.env']);
@@ -215,7 +238,7 @@ describe('the local artifact index', () => {
       const entries = [
         {
           file: (await inspectLocalArtifactFile(filePath, context))!,
-          sources: [{ subChatId: 'b', filePath, sessionName: null }],
+          sources: [{ subChatId: 'b', filePath, sessionName: null, isCreated: true }],
         },
       ];
       expect(() => repository.replaceSession(active, { subChatId: 'a', entries })).toThrow(

@@ -10,12 +10,14 @@ export interface LocalArtifactRow extends Omit<InspectedFile, 'searchName'> {
   chatId: string;
   subChatId: string;
   sessionName: string | null;
+  /** 1 if a visible conversation has created the file. */
+  isCreated: number;
 }
 
 const toIso = (time: number): string => new Date(time).toISOString();
 
 /** Returns an indexed file in the form that the cloud service uses. */
-export function artifact(row: Omit<LocalArtifactRow, 'chatId'>): ArtifactRecord {
+export function artifact(row: Omit<LocalArtifactRow, 'chatId' | 'isCreated'>): ArtifactRecord {
   return {
     resource_type: 'local_file',
     resource_id: row.resourceId,
@@ -46,6 +48,8 @@ export function artifact(row: Omit<LocalArtifactRow, 'chatId'>): ArtifactRecord 
 export interface DiscoveredArtifact {
   artifact: ArtifactRecord;
   canonicalPath: string;
+  /** False for a file of the user's own, which can be deleted only where the user keeps it. */
+  isCreated: boolean;
 }
 
 export function fromDiscoveredArtifact(discovered: DiscoveredArtifact): ArtifactItem {
@@ -59,7 +63,7 @@ export function fromDiscoveredArtifact(discovered: DiscoveredArtifact): Artifact
       can_attach_to_chat: true,
       can_download: false,
       can_rename: false,
-      can_delete: true,
+      can_delete: discovered.isCreated,
     },
   };
 }

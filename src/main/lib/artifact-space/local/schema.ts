@@ -59,6 +59,8 @@ export const localArtifactIndexSources = sqliteTable(
     ...buildColumns(),
     subChatId: text('sub_chat_id').notNull(),
     filePath: text('file_path').notNull(),
+    /** False for a file of the user's own, which the conversation has only edited or presented. */
+    isCreated: integer('is_created', { mode: 'boolean' }).notNull().default(false),
   },
   (table) => [
     primaryKey({

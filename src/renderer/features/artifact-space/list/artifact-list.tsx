@@ -38,6 +38,8 @@ export function ArtifactList({ request, onOpen }: ListProps) {
     [],
   );
   const selected = list.items.filter(({ id }) => selectedIds.includes(id));
+  // A document of the user's own can be selected too, but not deleted here.
+  const removable = selected.filter(({ capabilities }) => capabilities.can_delete);
   const startTask = useMutation({ mutationFn: () => actions.startChatFromSelection(selected) });
 
   if (list.loading || list.authPending) return <SkeletonLines label={t('design.loading')} />;
@@ -97,9 +99,11 @@ export function ArtifactList({ request, onOpen }: ListProps) {
           <Button onClick={() => setTarget({ action: 'download', items: selected })}>
             {t('artifactSpace.download')}
           </Button>
-          <Button onClick={() => setTarget({ action: 'remove', items: selected })}>
-            {t('artifactSpace.remove')}
-          </Button>
+          {removable.length > 0 && (
+            <Button onClick={() => setTarget({ action: 'remove', items: removable })}>
+              {t('artifactSpace.remove')}
+            </Button>
+          )}
           <Button kind="primary" isBusy={startTask.isPending} onClick={() => startTask.mutate()}>
             {t('artifactSpace.newTask')}
           </Button>
