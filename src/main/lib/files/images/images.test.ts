@@ -150,12 +150,13 @@ test('makes previews of Word, Excel and PowerPoint files', { timeout: 60_000 }, 
 });
 
 test.skipIf(!browser)(
-  'renders a web page without running its script',
+  'renders a web page as on a small screen, without running its script',
   { timeout: 60_000 },
   async () => {
     const { previews, put } = await setUp();
     const html =
-      '<body style="background:blue"><script>document.body.style.background="red"</script>';
+      '<style>@media (max-width: 500px) { body { background: blue } }</style>' +
+      '<body><script>document.body.style.background="red"</script>';
     const page = await previews.extractHtmlPreview(put('a&b.html', html));
     const { dominant } = await sharp(
       Buffer.from(page.type === 'thumbnail' ? page.data : '', 'base64'),

@@ -97,7 +97,8 @@ export class SystemThumbnails {
       const frame = path.join(directory, 'frame.html');
       const output = path.join(directory, 'page.png');
       const source = pathToFileURL(file).href.replaceAll('&', '&amp;');
-      const style = 'position:fixed;inset:0;width:100%;height:100%;border:0';
+      // Laid out as on a phone and enlarged, because a full page would be illegible in a picture of this size.
+      const style = 'position:fixed;width:384px;height:320px;border:0;zoom:2.5';
       await writeFile(
         frame,
         `<iframe sandbox="allow-same-origin" style="${style}" src="${source}"></iframe>`,
@@ -109,7 +110,7 @@ export class SystemThumbnails {
         '--password-store=basic',
         '--no-proxy-server',
         '--host-resolver-rules=MAP * ~NOTFOUND',
-        '--window-size=1280,800',
+        '--window-size=960,800',
         '--force-device-scale-factor=0.5',
         `--user-data-dir=${path.join(directory, 'profile')}`,
         `--screenshot=${output}`,
