@@ -16,13 +16,28 @@ export interface Conversation {
   outcomes: ToolOutcome[];
 }
 
+/** Matches a message that only asks for the rest of the answer before it. */
+const continuation =
+  /^(?:please )?(?:continue|go on|carry on)\b.{0,30}$|^请?(?:从中断的地方)?继续.{0,5}$/i;
+
 export function readConversation({ messages }: MessagesRequest): Conversation {
-  const asked = messages.findLastIndex((message) => message.role === 'user' && questionOf(message));
-  const question = messages[asked];
+  const questions = messages.flatMap((message, index) => {
+    const text = message.role === 'user' ? questionOf(message) : '';
+    return text ? [{ index, text }] : [];
+  });
+  const last = questions.at(-1);
+  const continued = questions.findLast(({ text }) => !continuation.test(text));
+  const asked = continued ?? last;
+  if (!asked || !last) return { question: '', isFirst: true, outcomes: [] };
+  const earlier = readOutcomes(messages.slice(asked.index + 1, last.index + 1));
   return {
-    question: question ? questionOf(question) : '',
-    isFirst: messages.slice(0, asked).every(({ role }) => role === 'user'),
-    outcomes: readOutcomes(messages.slice(asked + 1)),
+    question: asked.text,
+    isFirst: messages.slice(0, asked.index).every(({ role }) => role === 'user'),
+    // What failed or was stopped before the user said "continue" is done again.
+    outcomes: [
+      ...earlier.filter(({ isError }) => !isError),
+      ...readOutcomes(messages.slice(last.index + 1)),
+    ],
   };
 }
 

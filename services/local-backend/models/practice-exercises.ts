@@ -49,10 +49,12 @@ export const exercises: Exercise[] = [
       const name = earlier.length > 0 ? `${report}-${earlier.length + 1}.md` : `${report}.md`;
       const content = [
         `# ${text('practiceModel.reportTitle')}`,
-        text('practiceModel.reportBody', { count: entries.length }),
+        entries.length > 0
+          ? text('practiceModel.reportBody', { count: entries.length })
+          : text('practiceModel.folderEmpty'),
         entries.map((entry) => `- ${nameOf(entry)}`).join('\n'),
       ];
-      return callTool('Write', { file_path: name, content: `${content.join('\n\n')}\n` });
+      return callTool('Write', { file_path: name, content: `${content.join('\n\n').trim()}\n` });
     },
   },
   {

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { openSession } from '#platform/agent-sdk/test/open-session.ts';
@@ -43,4 +43,14 @@ test('the practice model and the agent work through whole turns', async () => {
   isAllowed = false;
   const refused = await session.turn('run date');
   expect(refused.result).toBe('You said no, so I have not done it.');
+
+  isAllowed = true;
+  const continued = await session.turn('Continue where you stopped.');
+  expect(continued.result).toContain('The command ran.');
+
+  for (const name of readdirSync(session.cwd)) {
+    rmSync(path.join(session.cwd, name), { recursive: true });
+  }
+  await session.turn('Write a report');
+  expect(readFileSync(report, 'utf8')).toMatch(/^# .*\n\nThis folder is empty\.\n$/);
 });

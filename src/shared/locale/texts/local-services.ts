@@ -106,7 +106,7 @@ Good first steps:
   'practiceModel.folderEmpty': { en: 'This folder is empty.', zh: '这个文件夹是空的。' },
   'practiceModel.reportTitle': { en: 'Report about this folder', zh: '关于这个文件夹的报告' },
   'practiceModel.reportBody': {
-    en: 'The folder holds {count} files:',
+    en: { one: 'The folder holds one file:', other: 'The folder holds {count} files:' },
     zh: '这个文件夹中有 {count} 个文件：',
   },
   'practiceModel.reportWritten': {
