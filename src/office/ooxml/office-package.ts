@@ -90,9 +90,9 @@ export class OfficePackage {
     return { root, items: descendants(root, name).map(read) };
   }
 
-  /** Throws if the parts are too large to be parsed together. Finding out by parsing them takes a minute. */
-  assertParsable(parts: string[]): void {
-    this.#assertSize(parts.reduce((total, part) => total + this.bytes(part).length, 0));
+  /** Returns whether the parts can be parsed together. Finding out by parsing them takes a minute. */
+  isParsable(parts: string[]): boolean {
+    return parts.reduce((total, part) => total + this.bytes(part).length, 0) <= maxXmlBytes;
   }
 
   #assertSize(xmlBytes: number): void {

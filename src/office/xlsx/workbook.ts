@@ -56,7 +56,13 @@ export class Workbook {
       .flatMap((part) => archive.readEach(part, 'si', readString, readPlainString).items);
     if (!isReadOnly) {
       const parts = this.#listEntries().map((entry) => archive.targetOf(this.#part, entry));
-      archive.assertParsable(parts.filter((part) => part !== undefined));
+      if (!archive.isParsable(parts.filter((part) => part !== undefined))) {
+        throw new InputError(
+          'This workbook is too large to be changed here: its sheets together hold more than about 600,000 cells. ' +
+            'Reading it still works. Tell the user to save the sheet or the rows in question as a workbook of their own ' +
+            'in their spreadsheet program, and change that one.',
+        );
+      }
     }
     const load = (entries: Element[]) =>
       entries.flatMap((entry) => this.#loadEntry(entry, isReadOnly));

@@ -258,7 +258,9 @@ test('one sheet of a very long workbook can be read', async (context) => {
   );
   expect(await run('read a.xlsx --sheet Summary')).toContain('Total,5');
   const change = { op: 'set', sheet: 'Summary', at: 'B1', rows: [[6]] };
-  await expect(run('edit a.xlsx', [change])).rejects.toThrow('too large');
+  await expect(run('edit a.xlsx', [change])).rejects.toThrow(
+    /too large to be changed[^]*save the sheet/,
+  );
 });
 
 test.for([
