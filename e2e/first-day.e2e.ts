@@ -82,3 +82,16 @@ it('finds a word in the open task', async () => {
   await field.press('Escape');
   await expect.poll(() => field.count()).toBe(0);
 });
+
+it('finds actions by everyday words', async () => {
+  await person.button('Search').click();
+  const search = person.page.getByRole('combobox');
+  for (const [words, name] of [
+    ['export', 'Export as Markdown'],
+    ['log out', 'Account: Sign out log'],
+    ['deleted', 'Trash deleted'],
+  ] as const) {
+    await search.fill(words);
+    await expect.poll(() => person.page.getByRole('option', { name }).count()).toBe(1);
+  }
+});

@@ -81,6 +81,29 @@ export function createSnippet(text: string, query: string): string {
   return `${from + start > 0 ? '… ' : ''}${shown.replaceAll(/^[\udc00-\udfff]|[\ud800-\udbff]$/g, '')}`;
 }
 
+/** Longer runs of words around a match are cut. */
+const excerptLength = 60;
+const notation = String.raw`\n\t/\\{}[\]<>"'\x60|=;`;
+const wordsBefore = new RegExp(`[^${notation}]*$`);
+const wordsAfter = new RegExp(`^[^${notation}]*`);
+
+/**
+ * Returns the file name or the words in which a command or its output has the best match. The notation around them is
+ * hard to read.
+ */
+export function createCommandSnippet(text: string, query: string): string {
+  const match = findPhrase(text, query) ?? findMatches(text, query)[0];
+  if (!match) return '';
+  const [lead] = wordsBefore.exec(
+    text.slice(Math.max(0, match.start - excerptLength), match.start),
+  )!;
+  const [tail] = wordsAfter.exec(text.slice(match.end, match.end + excerptLength))!;
+  const found = text.slice(match.start, match.end);
+  const name = `${/\S*$/.exec(lead)![0]}${found}${/^\S*/.exec(tail)![0]}`;
+  const isFileName = /\.[a-z]\w{1,4}$/i.test(name);
+  return isFileName ? name : `${lead}${found}${tail}`.replaceAll(/\s+/g, ' ').trim();
+}
+
 function removeMarkdown(text: string): string {
   return text
     .replaceAll(/!?\[([^\]\n]*)\]\([^)\n]*\)/g, '$1')

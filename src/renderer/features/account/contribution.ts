@@ -11,6 +11,7 @@ export const accountContribution: WorkbenchContribution = {
       id: 'usage',
       group: 'personal',
       title: 'usage.title',
+      keywords: { 'usage.title': 'settings.usage.keywords' },
       icon: Gauge,
       component: lazy(() => import('./usage/credit-usage-page.tsx')),
     },

@@ -16,6 +16,7 @@ export const memoryContribution: WorkbenchContribution = {
       id: 'memory',
       group: 'agent',
       title: 'memory.title',
+      settings: ['memory.export'],
       icon: Brain,
       component: lazy(() => import('./memory-page.tsx')),
     },

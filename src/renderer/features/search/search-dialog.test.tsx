@@ -102,8 +102,8 @@ it('shows what the query names before the tasks, and files by name', async () =>
 
   await user.clear(screen.getByRole('combobox'));
   await user.type(screen.getByRole('combobox'), 'dark mode');
-  await screen.findByRole('option', { name: 'General: Theme' });
-  expect(screen.queryByRole('option', { name: 'General: Font' })).toBeNull();
+  await screen.findByRole('option', { name: 'General: Theme dark mode' });
+  expect(screen.queryByRole('option', { name: /^General: Font/ })).toBeNull();
 });
 
 it('opens what the whole query finds, however soon Enter follows', async () => {

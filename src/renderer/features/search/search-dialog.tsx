@@ -142,7 +142,7 @@ interface EntryRowProps {
 }
 
 function EntryRow({ id, entry, query, isActive, onPoint, onChoose }: EntryRowProps) {
-  const { icon: Icon, title, date, shortcut, isPart } = entry;
+  const { icon: Icon, title, keywords, date, shortcut, isPart } = entry;
   const row = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (isActive) row.current?.scrollIntoView({ block: 'nearest' });
@@ -165,6 +165,12 @@ function EntryRow({ id, entry, query, isActive, onPoint, onChoose }: EntryRowPro
       {!isPart && <Icon size={16} className="text-muted" aria-hidden />}
       <span className="min-w-0 flex-1 truncate">
         <Highlighted text={title} query={query} />
+        {keywords && ' '}
+        {keywords && query && (
+          <span className="ml-1 text-small text-muted">
+            <Highlighted text={keywords} query={query} />
+          </span>
+        )}
       </span>
       {date && <span className="shrink-0 text-small text-muted">{formatDay(date)}</span>}
       {shortcut && <KeyHint shortcut={shortcut} />}

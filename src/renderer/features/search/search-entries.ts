@@ -26,7 +26,7 @@ export interface SearchEntry {
   key: string;
   icon: LucideIcon;
   title: string;
-  /** Not shown, but searched like the title. */
+  /** Searched like the title. Only those that the query names are shown. */
   keywords?: string;
   date?: Date;
   shortcut?: string;
@@ -106,10 +106,11 @@ export function commandEntries(
   const commands = commandRegistry
     .list()
     .filter(({ command }) => command !== SEARCH_OPEN)
-    .map(({ command, presentation: { title } }): SearchEntry => ({
+    .map(({ command, presentation: { title, keywords } }): SearchEntry => ({
       key: command,
       icon: ArrowRight,
       title: t(title),
+      keywords: keywords && t(keywords),
       shortcut: hotkeysOf(command).primary,
       choose: () => void commandRegistry.execute(command as Command).catch(showErrorToast),
     }));
@@ -144,10 +145,19 @@ export function commandEntries(
     },
   );
   if (!query.trim()) return commands;
-  const found = [...commands, ...screens, ...settings].filter(({ title, keywords = '' }) =>
-    containsWords(`${title} ${keywords}`, query),
-  );
+  const found = [...commands, ...screens, ...settings]
+    .filter(({ title, keywords = '' }) => containsWords(`${title} ${keywords}`, query))
+    .map((entry) => ({ ...entry, keywords: findKeywords(entry, query) }));
   return found.toSorted((a, b) => Number(isNamed(b, query)) - Number(isNamed(a, query)));
+}
+
+/** Returns the keywords by which an entry was found, as far as its title does not show why. */
+function findKeywords({ title, keywords = '' }: SearchEntry, query: string): string {
+  const missing = query.split(/\s+/).filter((word) => word && !containsWords(title, word));
+  const named = missing.flatMap(
+    (word) => keywords.split(' ').find((keyword) => containsWords(keyword, word)) ?? [],
+  );
+  return [...new Set(named)].join(' ');
 }
 
 /** Returns whether the query is the name of the entry, with or without the label in front of it. */

@@ -58,6 +58,7 @@ export const settingsContribution: WorkbenchContribution = {
       ],
       keywords: {
         'settings.theme': 'settings.theme.keywords',
+        'settings.font': 'settings.font.keywords',
         'settings.autoLaunch': 'settings.autoLaunch.keywords',
       },
       component: lazy(() => import('./general-page.tsx')),
@@ -97,6 +98,8 @@ export const settingsContribution: WorkbenchContribution = {
       id: 'profile',
       group: 'personal',
       title: 'settings.account',
+      settings: ['auth.rename.title', 'auth.signOut'],
+      keywords: { 'auth.signOut': 'auth.signOut.keywords' },
       icon: CircleUserRound,
       component: lazy(() => import('./account-page.tsx')),
     },
@@ -119,6 +122,11 @@ export const settingsContribution: WorkbenchContribution = {
       id: 'about',
       group: 'system',
       title: 'settings.about',
+      settings: ['settings.about.data', 'settings.about.logs'],
+      keywords: {
+        'settings.about': 'settings.about.keywords',
+        'settings.about.data': 'settings.about.data.keywords',
+      },
       icon: Info,
       component: lazy(() => import('./about-page.tsx')),
     },

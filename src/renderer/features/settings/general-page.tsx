@@ -1,5 +1,5 @@
 import { useAtom } from 'jotai';
-import { isMac } from '#renderer/platform/design/key-hint.tsx';
+import { isMac, nameKeys } from '#renderer/platform/design/key-hint.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { fontStyleAtom, fontStyleSchema } from '#renderer/platform/theme/font-style.ts';
 import { themeChoiceAtom } from '#renderer/platform/theme/theme.ts';
@@ -30,6 +30,7 @@ export default function GeneralPage() {
       />
       <SettingsChoice
         title={t('settings.font')}
+        text={t('settings.font.text', { key: nameKeys('mod') })}
         value={fontStyle}
         options={fontStyleSchema.options.map((value) => ({
           value,

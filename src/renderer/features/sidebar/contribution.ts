@@ -18,6 +18,7 @@ export const sidebarContribution: WorkbenchContribution = {
       }),
       commandRegistry.register(TRASH_OPEN, () => mainNavigation.navigate({ type: 'trash' }), {
         title: 'putAway.trash',
+        keywords: 'putAway.trash.keywords',
       }),
     ];
     return () => disposeAll(ends);

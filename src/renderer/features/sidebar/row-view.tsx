@@ -1,4 +1,12 @@
-import { CalendarClock, Link2, Plus, SquarePen, UserRoundPlus } from 'lucide-react';
+import {
+  CalendarClock,
+  Link2,
+  type LucideIcon,
+  Plus,
+  SquarePen,
+  Trash2,
+  UserRoundPlus,
+} from 'lucide-react';
 import { memo } from 'react';
 import { ProjectIcon } from '#renderer/platform/projects/project-icon.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
@@ -14,7 +22,15 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { ChannelFailureMark } from './channel-failure-mark.tsx';
 import { nameOfDay } from './group-by-day.ts';
 import { MissingFolderMark } from './missing-folder-mark.tsx';
-import { OpenMark, RowButton, RowFrame, type RowState, RowTool, RowTools } from './row-parts.tsx';
+import {
+  OpenMark,
+  RowButton,
+  RowFrame,
+  type RowRequest,
+  type RowState,
+  RowTool,
+  RowTools,
+} from './row-parts.tsx';
 import { TaskMark } from './task-mark.tsx';
 import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
@@ -25,10 +41,13 @@ type RowViewProps = RowState & { today: Date };
 /** The indentation at each depth: a task can be in a project, in a group, or in both. */
 const indents = [undefined, 'pl-8', 'pl-14'];
 
-/** The sections with a button that adds something. */
-const addLabels: Partial<Record<SidebarSection, LabelKey>> = {
-  projects: 'projects.new',
-  channels: 'channels.sidebar.setUp',
+/** The buttons that some sections have beside their menu. */
+const sectionTools: Partial<
+  Record<SidebarSection, { request: RowRequest; icon: LucideIcon; label: LabelKey }>
+> = {
+  projects: { request: 'add', icon: Plus, label: 'projects.new' },
+  channels: { request: 'add', icon: Plus, label: 'channels.sidebar.setUp' },
+  recent: { request: 'trash', icon: Trash2, label: 'putAway.trash' },
 };
 
 /** Renders one row. It is memoised, so it renders again only when its visible data changes. */
@@ -37,28 +56,22 @@ export const RowView = memo(function RowView(props: RowViewProps) {
   switch (row.type) {
     case 'section': {
       const name = t(`sidebar.${row.section}`);
-      const addLabel = addLabels[row.section];
+      const tool = sectionTools[row.section];
       return (
         <div className="pt-3">
           <RowFrame {...props}>
             <RowButton
               {...props}
               isOpen={row.isOpen}
-              toolCount={addLabel ? 2 : 1}
+              toolCount={tool ? 2 : 1}
               className="text-small font-medium text-muted"
             >
               {name}
               <OpenMark isOpen={row.isOpen} />
             </RowButton>
             <RowTools {...props} name={name}>
-              {addLabel && (
-                <RowTool
-                  request="add"
-                  icon={Plus}
-                  label={t(addLabel)}
-                  isTabStop={isTabStop}
-                  isAlwaysSeen
-                />
+              {tool && (
+                <RowTool {...tool} label={t(tool.label)} isTabStop={isTabStop} isAlwaysSeen />
               )}
             </RowTools>
           </RowFrame>

@@ -67,6 +67,13 @@ it('renames a task in its place', async () => {
   expect(calls).toHaveLength(1);
 });
 
+it('opens the trash beside the list of tasks', async () => {
+  contributionRegistry.register({ id: 'workbench.contrib.test', views: { trash: () => null } });
+  const { user } = await openSidebar([testTask('Letter')]);
+  await user.click(await screen.findByRole('button', { name: 'Trash' }));
+  expect(mainNavigation.getCurrent().type).toBe('trash');
+});
+
 it('keeps the name that a task is given while its name field is open', () => {
   const onEnd = vi.fn<(name: string | undefined) => void>();
   const page = render(<RenameField task={testTask('Write a letter to…')} onEnd={onEnd} />);

@@ -93,6 +93,7 @@ function KnownList({ content }: { content: SidebarContent }) {
     const request = element.dataset.request as RowRequest;
     if (request === 'open') open(row);
     if (request === 'add') add(row);
+    if (request === 'trash') mainNavigation.navigate({ type: 'trash' });
     if (request === 'menu') {
       const { left, bottom } = element.getBoundingClientRect();
       setMenu({ row, place: { x: left, y: bottom + 4 } });

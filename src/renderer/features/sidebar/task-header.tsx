@@ -1,6 +1,6 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { ChevronDown, RotateCcw } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
@@ -8,6 +8,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { ChannelMark } from '#renderer/platform/im-channels/channel-mark.tsx';
 import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import type { SlotProps } from '#renderer/platform/workbench/contributions.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
@@ -23,6 +24,17 @@ export function TaskHeaderWithMenu({ chat, children }: SlotProps['task-header'])
   const [isRenaming, setIsRenaming] = useState(false);
   const [isMenuFocused, setIsMenuFocused] = useState(false);
   const task = content?.tasks.get(chat.id);
+  const exportTask = useEffectEvent(() => task && actions.export(task, 'md'));
+  const isListed = task !== undefined;
+  useEffect(() => {
+    if (!isListed) return undefined;
+    const presentation = { title: 'sidebar.export', keywords: 'sidebar.export.keywords' } as const;
+    return commandRegistry.register(
+      RENDERER_COMMANDS.TASK_EXPORT,
+      () => exportTask(),
+      presentation,
+    );
+  }, [isListed]);
   if (!task) {
     return (
       <MainHeader title={chat.name} menu={chat.channel && <ChannelNote channel={chat.channel} />}>

@@ -28,6 +28,8 @@ export const RENDERER_COMMANDS = {
   SETTINGS_OPEN: 'settings.open' as Command<[page?: string]>,
   /** Opens the dialog that changes the user's display name. */
   ACCOUNT_RENAME: 'account.rename' as Command,
+  /** Saves the open task as a document. */
+  TASK_EXPORT: 'task.export' as Command,
   /** These open the archived and the trashed tasks. */
   ARCHIVE_OPEN: 'archive.open' as Command,
   TRASH_OPEN: 'trash.open' as Command,
@@ -48,6 +50,8 @@ export interface CommandPresentation {
   title: LabelKey;
   /** A shortcut such as "mod+shift+k". `mod` is Command on macOS and Control elsewhere. */
   shortcut?: string;
+  /** Further words by which the search finds the command, separated by spaces. */
+  keywords?: LabelKey;
 }
 
 interface Registration {

@@ -186,7 +186,8 @@ it('shows what was written around a match, not commands and paths', () => {
     appendMessage({ ...conversation, message: { id: 'm', role: 'assistant', parts } });
     const snippet = 'The total is 40 euros.';
     expect(find('total')).toMatchObject([{ snippet, isInToolCall: false }]);
-    expect(find('budget')).toMatchObject([{ snippet, isInToolCall: true }]);
+    expect(find('budget')).toMatchObject([{ snippet: 'budget.json', isInToolCall: true }]);
+    expect(find('cat')).toMatchObject([{ snippet: 'cat', isInToolCall: true }]);
   });
 });
 

@@ -1,7 +1,12 @@
 import type Database from 'better-sqlite3';
 import { and, eq, isNull, sql } from 'drizzle-orm';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { createPhraseTest, createSnippet, findMatches } from '#shared/messages/search-snippet.ts';
+import {
+  createCommandSnippet,
+  createPhraseTest,
+  createSnippet,
+  findMatches,
+} from '#shared/messages/search-snippet.ts';
 import { nativeChatCondition } from '../chats/core/chat-conditions.ts';
 import { chats } from '../chats/schema.ts';
 import { getCurrentSessionNamespace } from '../chats/core/session-namespace.ts';
@@ -121,7 +126,10 @@ function describeMatch(
 ): Pick<MessageSearchHit, 'snippet' | 'isInToolCall'> {
   const [written, all] = JSON.parse(texts) as [written: string | null, all: string];
   const isInToolCall = written !== null && findMatches(written, query).length === 0;
-  return { snippet: createSnippet(written ?? all, query), isInToolCall };
+  const snippet = isInToolCall
+    ? createCommandSnippet(all, query)
+    : createSnippet(written ?? all, query);
+  return { snippet, isInToolCall };
 }
 
 /** Scans until enough chats are found, so that one long conversation about a word cannot hide the others. */
