@@ -1,0 +1,1 @@
+ALTER TABLE `local_artifact_index_sources` ADD `is_created` integer DEFAULT false NOT NULL;
