@@ -22,6 +22,7 @@ export default {
     'src/main/lib/mcp/test/{doomed-application.ts,*.mjs}',
     'src/main/lib/app-connectors/worker-host/test/*.mjs',
     'src/main/lib/data/db/test/crash-writer.ts',
+    'src/main/lib/data/messages/test/stream-writer.ts',
     'src/main/lib/host-tools/sandbox/test/doomed-application.ts',
     'src/main/lib/system/test/doomed-application.ts',
     'src/main/lib/host-tools/vm/test/rirod.mjs',

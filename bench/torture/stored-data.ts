@@ -2,6 +2,7 @@ import { copyFileSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import Database from 'better-sqlite3';
+import { partsSql } from '#main/lib/data/messages/message-content.ts';
 import { VISIBLE_QUEUE_STATES } from '#main/lib/data/turn-inputs/turn-input.ts';
 
 export interface StoredAnswer {
@@ -83,7 +84,8 @@ function readConversations(database: Database.Database): Map<string, StoredConve
     [string],
     { id: string; role: string; parts: string; metadata: string }
   >(
-    'SELECT message_id AS id, role, parts, metadata FROM messages WHERE sub_chat_id = ? ORDER BY sequence',
+    `SELECT message_id AS id, role, ${partsSql} AS parts, metadata FROM messages
+     WHERE sub_chat_id = ? ORDER BY sequence`,
   );
   const queue = database
     .prepare<[string, string], string>(
@@ -118,7 +120,7 @@ function readConversations(database: Database.Database): Map<string, StoredConve
 
 function readRequests(database: Database.Database): string[] {
   const stored = database
-    .prepare<[], string>("SELECT parts FROM messages WHERE role = 'user'")
+    .prepare<[], string>(`SELECT ${partsSql} FROM messages WHERE role = 'user'`)
     .pluck()
     .all();
   const waiting = database

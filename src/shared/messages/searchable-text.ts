@@ -6,6 +6,11 @@ const maxToolTextLength = 64_000;
 
 /** Returns the text of a message that search indexes: what was written, and the tools' inputs and outputs. */
 export function extractSearchableTextFromParts(parts: readonly MessagePart[]): string {
+  return listSearchableTexts(parts).join('\n');
+}
+
+/** Returns the lines of that text, which can be very long. */
+export function listSearchableTexts(parts: readonly MessagePart[]): string[] {
   return parts
     .flatMap((part): unknown[] => {
       if (isUserMessageInlinePart(part)) {
@@ -13,8 +18,7 @@ export function extractSearchableTextFromParts(parts: readonly MessagePart[]): s
       }
       return part.type.startsWith('tool-') ? toolTexts(part).map(truncateToolText) : [];
     })
-    .filter((text) => typeof text === 'string' && text !== '')
-    .join('\n');
+    .filter((text): text is string => typeof text === 'string' && text !== '');
 }
 
 /** A huge log would make every save and index update of its message slow. Written text is never cut. */

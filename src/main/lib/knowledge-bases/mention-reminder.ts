@@ -1,4 +1,5 @@
 import { prepared } from '#main/lib/data/db/database.ts';
+import { partsSql } from '#main/lib/data/messages/message-content.ts';
 import { assertChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
 import { parseJson } from '#shared/json.ts';
@@ -39,8 +40,9 @@ export function findMentionedNotebooks(parts: readonly UserMessagePart[]): strin
 export function findNotebooksMentionedInTask(chatId: string): Set<string> {
   assertChatIdentityAccess(chatId);
   const rows = prepared<{ parts: string }>(
-    `SELECT parts FROM messages
-     WHERE chat_id = $chatId AND role = 'user' AND parts LIKE '%[knowledge-base:%'`,
+    `SELECT content AS parts FROM
+       (SELECT ${partsSql} AS content FROM messages WHERE chat_id = $chatId AND role = 'user')
+     WHERE content LIKE '%[knowledge-base:%'`,
   ).all({ chatId });
   return new Set(
     rows.flatMap(({ parts }) => findMentionedNotebooks(parseJson(parts) as UserMessagePart[])),

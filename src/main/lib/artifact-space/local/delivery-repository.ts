@@ -1,6 +1,7 @@
 import { sql, type SQL } from 'drizzle-orm';
 import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { getDatabase, prepared } from '#main/lib/data/db/database.ts';
+import { partsSql } from '#main/lib/data/messages/message-content.ts';
 import { chatIdentityCondition } from '#main/lib/data/ownership.ts';
 import { readArtifactProjection } from '#main/lib/data/session-history/artifact-projection.ts';
 
@@ -42,8 +43,8 @@ export class ArtifactDeliveryRepository {
     const cards = prepared<{ path: string; kind: string | null; disposition: string }>(
       `SELECT part.value ->> '$.path' AS path, part.value ->> '$.metadata.kind' AS kind,
          part.value ->> '$.disposition' AS disposition
-       FROM messages, json_each(parts) AS part
-       WHERE sub_chat_id = $subChatId AND role = 'assistant' AND instr(parts, '"artifact"') > 0
+       FROM messages, json_each(${partsSql}) AS part
+       WHERE sub_chat_id = $subChatId AND role = 'assistant' AND instr(${partsSql}, '"artifact"') > 0
          AND part.value ->> '$.type' = 'artifact' AND part.value ->> '$.path' IS NOT NULL
        ORDER BY sequence, part.key`,
     ).all({ subChatId });

@@ -6,6 +6,7 @@ import { errorCode } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 import { getChatRow } from './read-chats.ts';
 import { prepared } from '../db/database.ts';
+import { partsSql } from '../messages/message-content.ts';
 import {
   accessDenied,
   authorizeExistingPath,
@@ -73,8 +74,8 @@ function isNamedInConversation(subChatId: string, file: string): boolean {
   const quoted = JSON.stringify(file);
   return (
     prepared(
-      `SELECT 1 FROM messages, json_each(parts) AS part
-       WHERE sub_chat_id = $subChatId AND instr(parts, $quoted) > 0 AND $file =
+      `SELECT 1 FROM messages, json_each(${partsSql}) AS part
+       WHERE sub_chat_id = $subChatId AND instr(${partsSql}, $quoted) > 0 AND $file =
          CASE role WHEN 'user' THEN part.value ->> '$.data.filePath'
                    WHEN 'assistant' THEN iif(part.value ->> '$.type' = 'artifact', part.value ->> '$.path', NULL)
          END

@@ -4,6 +4,7 @@ import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { Message, MessageMetadata } from '#shared/messages/message.ts';
 import { getDatabase, prepared } from '../db/database.ts';
+import { copyPieces, listMessagesInPieces, replaceInPieces } from '../messages/message-content.ts';
 import { getMessageById } from '../messages/message-lookups.ts';
 import { parseMetadata } from '../messages/stored-message.ts';
 import {
@@ -44,18 +45,28 @@ export async function copyMessages(
 }
 
 function copyNextMessage(source: Conversation, copy: Conversation, after: number): number {
+  const from = prepared<{ rowId: number }>(
+    `SELECT row_id AS rowId FROM messages WHERE sub_chat_id = $subChatId AND sequence > $after
+     ORDER BY sequence LIMIT 1`,
+  ).get({ subChatId: source.subChatId, after });
+  if (!from) throw new CodedError('FORK_POINT_UNAVAILABLE');
   // The copy has its own uploads folder, so the paths and URLs in its parts must point there.
-  const next = prepared<{ sequence: number }>(
+  const next = prepared<{ rowId: number; sequence: number }>(
     `INSERT INTO messages (id, message_id, chat_id, sub_chat_id, sequence, role, created_at, updated_at,
        metadata, searchable_text, parts)
      SELECT lower(hex(randomblob(16))), message_id, $chatId, $subChatId, sequence, role, created_at,
        updated_at, metadata, searchable_text,
        replace(replace(parts, $sourceChatId || '/uploads', $chatId || '/uploads'),
          $sourceChatId || '\\\\uploads', $chatId || '\\\\uploads')
-     FROM messages WHERE sub_chat_id = $sourceSubChatId AND sequence > $after
-     ORDER BY sequence LIMIT 1 RETURNING sequence`,
-  ).get({ ...copy, sourceChatId: source.chatId, sourceSubChatId: source.subChatId, after });
-  if (!next) throw new CodedError('FORK_POINT_UNAVAILABLE');
+     FROM messages WHERE row_id = $fromRowId RETURNING row_id AS rowId, sequence`,
+  ).get({ ...copy, sourceChatId: source.chatId, fromRowId: from.rowId })!;
+  if (copyPieces(from.rowId, next.rowId)) {
+    const folders = ['/uploads', String.raw`\\uploads`];
+    replaceInPieces(
+      next.rowId,
+      folders.map((folder) => [source.chatId + folder, copy.chatId + folder]),
+    );
+  }
   return next.sequence;
 }
 
@@ -71,6 +82,13 @@ export function replaceInCopiedMessages(
        WHERE sub_chat_id = $subChatId AND instr(parts, $from) > 0`,
     );
     for (const [from, to] of pairs) update.run({ subChatId, from, to });
+    const updateMetadata = prepared(
+      'UPDATE messages SET metadata = replace(metadata, $from, $to) WHERE row_id = $rowId',
+    );
+    for (const rowId of listMessagesInPieces(subChatId)) {
+      if (!replaceInPieces(rowId, pairs)) continue;
+      for (const [from, to] of pairs) updateMetadata.run({ rowId, from, to });
+    }
   });
 }
 

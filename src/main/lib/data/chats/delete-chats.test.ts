@@ -22,31 +22,37 @@ function addTask(text: string, count: number): string {
   return conversation.chatId;
 }
 
-it('leaves none of the text of a permanently deleted task in the data folder', async () => {
-  const file = openTestDatabase().$client.name;
-  const folder = path.dirname(file);
-  const filesWith = (text: string) =>
-    readdirSync(folder).filter((name) => readFileSync(path.join(folder, name)).includes(text));
-  await runWithTestIdentity(async () => {
-    addTask('An ordinary question', 300);
-    const secret = addTask('My diagnosis is zanzibarosis', 1);
-    indexPendingMessages(Infinity);
-    getDatabase().$client.pragma('wal_checkpoint(TRUNCATE)');
-    const copies = ['before-update', 'damaged-20260101', 'damaged-20260102-incomplete'];
-    for (const copy of copies) writeFileSync(`${file}.${copy}`, readFileSync(file));
-    await deleteChat(secret);
-    indexPendingMessages(Infinity);
-  });
-  closeDatabase();
-  // A file that could not be recovered completely may hold other tasks that are nowhere else.
-  const [incomplete = '', ...others] = filesWith('zanzibarosis');
-  expect([incomplete, others]).toEqual(['test.db.damaged-20260102-incomplete', []]);
-  removeOldCopies(file);
-  expect(filesWith('zanzibarosis')).toEqual([incomplete]);
-  utimesSync(path.join(folder, incomplete), 0, 0);
-  removeOldCopies(file);
-  expect(filesWith('My diagnosis is')).toEqual([]);
-});
+it.each([
+  ['short', 1],
+  ['long', 50_000],
+])(
+  'leaves none of the %s text of a permanently deleted task in the data folder',
+  async (_, count) => {
+    const file = openTestDatabase().$client.name;
+    const folder = path.dirname(file);
+    const filesWith = (text: string) =>
+      readdirSync(folder).filter((name) => readFileSync(path.join(folder, name)).includes(text));
+    await runWithTestIdentity(async () => {
+      addTask('An ordinary question', 300);
+      const secret = addTask('My diagnosis is zanzibarosis'.repeat(count), 1);
+      indexPendingMessages(Infinity);
+      getDatabase().$client.pragma('wal_checkpoint(TRUNCATE)');
+      const copies = ['before-update', 'damaged-20260101', 'damaged-20260102-incomplete'];
+      for (const copy of copies) writeFileSync(`${file}.${copy}`, readFileSync(file));
+      await deleteChat(secret);
+      indexPendingMessages(Infinity);
+    });
+    closeDatabase();
+    // A file that could not be recovered completely may hold other tasks that are nowhere else.
+    const [incomplete = '', ...others] = filesWith('zanzibarosis');
+    expect([incomplete, others]).toEqual(['test.db.damaged-20260102-incomplete', []]);
+    removeOldCopies(file);
+    expect(filesWith('zanzibarosis')).toEqual([incomplete]);
+    utimesSync(path.join(folder, incomplete), 0, 0);
+    removeOldCopies(file);
+    expect(filesWith('My diagnosis is')).toEqual([]);
+  },
+);
 
 it('deletes a large task without needing as much space again', async () => {
   const { $client } = openTestDatabase();

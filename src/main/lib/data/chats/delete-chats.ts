@@ -5,6 +5,7 @@ import { removeRedundantCopies } from '../db/kept-copies.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import { overwriting, writeBackLog } from '../db/overwriting.ts';
 import { sessionDrafts } from '../drafts/schema.ts';
+import { partsBytesSql, searchableBytesSql } from '../messages/message-content.ts';
 import { eraseDeletedTextFromIndex } from '../messages/search-index.ts';
 import { assertChatIdentityAccess, identityTransaction } from '../ownership.ts';
 import { removeSidebarTaskPermanentlyInTransaction } from '../sidebar/layout-upkeep.ts';
@@ -68,7 +69,7 @@ export async function deleteChat(chatId: string, removeFiles?: () => Promise<voi
 function deleteSomeMessages(chatId: string): boolean {
   assertChatIdentityAccess(chatId);
   const messages = prepared<{ rowId: number; bytes: number }>(
-    `SELECT row_id AS rowId, octet_length(parts) + coalesce(octet_length(searchable_text), 0) AS bytes
+    `SELECT row_id AS rowId, ${partsBytesSql} + ${searchableBytesSql} AS bytes
      FROM messages WHERE sub_chat_id IN (SELECT id FROM sub_chats WHERE chat_id = $chatId)
      LIMIT ${maxBatchMessages}`,
   ).all({ chatId });

@@ -12,6 +12,7 @@ import Database from 'better-sqlite3';
 import { rebuildInteriorPages } from './interior-pages.ts';
 import { damagedCopy, incompleteCopy } from './kept-copies.ts';
 import { restoreLostParents } from './lost-parents.ts';
+import { repairCutMessages } from './lost-pieces.ts';
 import { applyMigrations, isApplied, type Migration } from './migrations.ts';
 import {
   copyDatabaseFile,
@@ -124,6 +125,7 @@ function copyReadable(
     if (!isComplete) incompleteTables.push(table);
   }
   restoreLostParents(client);
+  repairCutMessages(client);
   client.transaction(() => dropBrokenReferences(client))();
   return { savedRows, incompleteTables };
 }

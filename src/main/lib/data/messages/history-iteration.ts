@@ -3,6 +3,7 @@ import type { MessagePart } from '#shared/messages/parts.ts';
 import { prepared, readTransaction } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
 import { readHistoryWindow } from './history-window.ts';
+import { partsSql } from './message-content.ts';
 import {
   headerColumns,
   type MessageHeader,
@@ -124,7 +125,7 @@ function readOversizedHistoryReceipts(
            THEN json_extract(part.value, '$.toolName')
            ELSE substr(json_extract(part.value, '$.type'), 6) END AS tool,
          json_extract(part.value, '$.input.toolName') AS wrapped
-       FROM messages, json_each(messages.parts) AS part
+       FROM messages, json_each(${partsSql}) AS part
        WHERE row_id = $rowId AND (json_extract(part.value, '$.type') LIKE 'tool-%'
          OR json_extract(part.value, '$.type') = 'dynamic-tool'))
      SELECT part FROM calls WHERE tool IN (SELECT value FROM json_each($names))

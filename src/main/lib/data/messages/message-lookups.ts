@@ -3,6 +3,7 @@ import type { MessageMetadata } from '#shared/messages/message.ts';
 import { getDatabase, prepared, readTransaction, withDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
 import { readHistoryWindow } from './history-window.ts';
+import { mayHaveToolsSql, partsBytesSql, partsSql } from './message-content.ts';
 import {
   headerColumns,
   type MessageHeader,
@@ -43,8 +44,8 @@ export function getCompleteMessageSnapshotWithinBudget(
   return readTransaction(() => {
     assertSubChatIdentityAccess(subChatId);
     const { bytes } = prepared<{ bytes: number }>(
-      `SELECT coalesce(sum(octet_length(parts) + coalesce(octet_length(metadata), 0)), 0) AS bytes
-       FROM messages WHERE sub_chat_id = $subChatId`,
+      `SELECT coalesce(sum(partsBytes + metadataBytes), 0) AS bytes
+       FROM (SELECT ${headerColumns} FROM messages WHERE sub_chat_id = $subChatId)`,
     ).get({ subChatId })!;
     if (bytes > budgetBytes) return null;
     return prepared<MessageRow>(allMessages).all({ subChatId }).map(rowToMessage);
@@ -66,7 +67,7 @@ export function getMessageReconciliationProjection(
     if (bytes > EXECUTION_HISTORY_MAX_BYTES) throw new MessageHistoryBudgetError();
     return prepared<MessageRow>(
       `SELECT row_id AS rowId, message_id AS messageId, role, sequence, created_at AS createdAt,
-         iif(role = 'user', parts, '[]') AS parts, metadata
+         iif(role = 'user', ${partsSql}, '[]') AS parts, metadata
        FROM messages WHERE sub_chat_id = $subChatId ORDER BY sequence DESC LIMIT $limit`,
     )
       .all({ subChatId, limit })
@@ -89,8 +90,8 @@ export function getToolNames(subChatId: string, messageId: string): string[] {
   assertSubChatIdentityAccess(subChatId);
   return prepared<{ toolName: string }>(
     `SELECT json_extract(part.value, '$.toolName') AS toolName
-     FROM messages, json_each(messages.parts) AS part
-     WHERE sub_chat_id = $subChatId AND message_id = $messageId
+     FROM messages, json_each(${partsSql}) AS part
+     WHERE sub_chat_id = $subChatId AND message_id = $messageId AND ${mayHaveToolsSql}
        AND json_extract(part.value, '$.type') LIKE 'tool-%'
      ORDER BY part.key`,
   )
@@ -156,7 +157,7 @@ export function hasAssistantHistoryBeforeSequence(subChatId: string, sequence: n
   assertSubChatIdentityAccess(subChatId);
   const found = prepared(
     `SELECT 1 FROM messages WHERE sub_chat_id = $subChatId AND sequence < $sequence
-     AND role = 'assistant' AND iif(json_valid(parts), json_array_length(parts), 0) > 0 LIMIT 1`,
+     AND role = 'assistant' AND ${partsBytesSql} > 2 LIMIT 1`,
   ).get({ subChatId, sequence });
   return found !== undefined;
 }
@@ -164,8 +165,10 @@ export function hasAssistantHistoryBeforeSequence(subChatId: string, sequence: n
 export function hasUserImageMessages(subChatId: string): boolean {
   assertSubChatIdentityAccess(subChatId);
   const found = prepared(
-    `SELECT 1 FROM messages WHERE sub_chat_id = $subChatId AND role = 'user' AND
-     (instr(parts, '"data-image"') OR instr(parts, '"image_url"') OR instr(parts, '@[image:')) LIMIT 1`,
+    `SELECT 1 FROM
+       (SELECT ${partsSql} AS content FROM messages WHERE sub_chat_id = $subChatId AND role = 'user')
+     WHERE instr(content, '"data-image"') OR instr(content, '"image_url"') OR instr(content, '@[image:')
+     LIMIT 1`,
   ).get({ subChatId });
   return found !== undefined;
 }

@@ -19,6 +19,7 @@ import {
   maxHitsPerChat,
 } from './grouped-search.ts';
 import { readHistoryWindow } from './history-window.ts';
+import { searchableBytesSql, searchableTextSql } from './message-content.ts';
 import { findIndexTerms, indexPendingMessages } from './search-index.ts';
 import { toIndexQuery } from './search-terms.ts';
 import { headerColumns, type MessageHeader, type StoredMessage } from './stored-message.ts';
@@ -84,7 +85,7 @@ const groupedHits = groupSearchMessagesByChat(
   'row_id DESC',
   '$limit',
   {
-    snippet: `json_array(${writtenText}, hit.searchable_text)`,
+    snippet: `json_array(${writtenText}, ${searchableTextSql('hit')})`,
     source: 'JOIN messages AS hit ON hit.row_id = r.row_id',
   },
 );
@@ -209,8 +210,8 @@ function findInSubChat(subChatId: string, query: string, limit = Infinity): Mess
   if (!query.trim()) return found;
   const isMatch = createPhraseTest(query);
   const messages = prepared<MessageHeader & { text: string }>(
-    `SELECT ${headerColumns}, searchable_text AS text FROM messages
-     WHERE sub_chat_id = $subChatId AND octet_length(searchable_text) > 0 ORDER BY sequence`,
+    `SELECT ${headerColumns}, ${searchableTextSql()} AS text FROM messages
+     WHERE sub_chat_id = $subChatId AND ${searchableBytesSql} > 0 ORDER BY sequence`,
   );
   for (const { text, ...header } of messages.iterate({ subChatId })) {
     if (isMatch(text)) found.push(header);

@@ -1,10 +1,10 @@
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Message, MessageMetadata } from '#shared/messages/message.ts';
-import { extractSearchableTextFromParts } from '#shared/messages/searchable-text.ts';
 import { createRecordId } from '../db/columns.ts';
 import { getDatabase, prepared, withDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
+import { storePieces, toMessageContent } from './message-content.ts';
 import { type StoredMessage, toStoredMessage } from './stored-message.ts';
 import { bumpMessageWriteVersion } from './write-versions.ts';
 
@@ -20,6 +20,12 @@ interface Conversation {
   subChatId: string;
 }
 
+interface MessagePosition {
+  rowId: number;
+  sequence: number;
+  createdAt: number;
+}
+
 const SLOW_MESSAGE_WRITE_MS = 200;
 const slowReportIntervalMs = 60_000;
 let lastSlowReport = -Infinity;
@@ -29,7 +35,7 @@ const insertMessage = `INSERT INTO messages (id, message_id, chat_id, sub_chat_i
   VALUES ($id, $messageId, $chatId, $subChatId,
     (SELECT coalesce(max(sequence) + 1, 0) FROM messages WHERE sub_chat_id = $subChatId),
     $role, $createdAt, $updatedAt, $metadata, $searchableText, $parts)`;
-const returnPosition = 'RETURNING sequence, created_at AS createdAt';
+const returnPosition = 'RETURNING row_id AS rowId, sequence, created_at AS createdAt';
 const appendStatement = `${insertMessage} ${returnPosition}`;
 const saveStatement = `${insertMessage} ON CONFLICT (sub_chat_id, message_id) DO UPDATE SET metadata = excluded.metadata,
     searchable_text = excluded.searchable_text, parts = excluded.parts, updated_at = excluded.updated_at
@@ -84,7 +90,7 @@ export function rewriteMessages(
   return messages.map((message) => appendMessageWithDb({ ...conversation, message }));
 }
 
-/** Appends a message without checking its owner. */
+/** Appends a message without checking its owner. Call it inside a transaction. */
 export function appendMessageWithDb(
   input: Conversation & { message: NewMessage },
   database = getDatabase(),
@@ -137,7 +143,8 @@ function writeMessage(
   message: NewMessage,
 ): StoredMessage {
   const { id, role, parts, metadata = {}, createdAt = new Date() } = message;
-  const position = prepared<{ sequence: number; createdAt: number }>(statement).get({
+  const content = toMessageContent(parts);
+  const { rowId, ...position } = prepared<MessagePosition>(statement).get({
     id: createRecordId(),
     messageId: id,
     chatId,
@@ -146,9 +153,10 @@ function writeMessage(
     createdAt: seconds(createdAt),
     updatedAt: seconds(new Date()),
     metadata: JSON.stringify(metadata),
-    searchableText: extractSearchableTextFromParts(parts),
-    parts: JSON.stringify(parts),
+    searchableText: content.searchableText.column,
+    parts: content.parts.column,
   })!;
+  storePieces(rowId, content);
   bumpMessageWriteVersion(subChatId);
   return toStoredMessage({ messageId: id, role, ...position }, parts, metadata);
 }

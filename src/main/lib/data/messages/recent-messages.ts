@@ -1,5 +1,6 @@
 import { prepared, readTransaction } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
+import { partsBytesSql, partsSql } from './message-content.ts';
 import {
   messageColumns,
   type MessageRow,
@@ -12,11 +13,11 @@ const maxOutputLength = 2000;
 const minShortenedBytes = 64 * 1024;
 
 // Everything is cut inside of SQLite, because an answer can hold many megabytes of tool outputs.
-const shortenedParts = `iif(octet_length(parts) < ${minShortenedBytes}, parts, (
+const shortenedParts = `iif(${partsBytesSql} < ${minShortenedBytes}, parts, (
   SELECT json_group_array(json(iif(length(part.value ->> '$.output') > ${maxOutputLength},
     json_set(part.value, '$.output', substr(part.value ->> '$.output', 1, ${maxOutputLength})),
     json_remove(part.value, '$.data.base64Data'))))
-  FROM json_each(parts) AS part))`;
+  FROM json_each(${partsSql}) AS part))`;
 
 /**
  * Returns the latest messages, oldest first, however large they are. Long messages come with only the beginnings of tool
@@ -38,7 +39,7 @@ export function readRecentMessages({
       'SELECT count(*) AS count FROM messages WHERE sub_chat_id = $subChatId AND sequence < $before',
     ).get(range)!;
     const messages = prepared<MessageRow>(
-      `SELECT ${messageColumns.replace(/\bparts\b/, `${shortenedParts} AS parts`)} FROM messages
+      `SELECT ${messageColumns.replace(partsSql, () => shortenedParts)} FROM messages
        WHERE sub_chat_id = $subChatId AND sequence < $before ORDER BY sequence DESC LIMIT $limit`,
     )
       .all({ ...range, limit: Math.max(1, Math.floor(limit)) })

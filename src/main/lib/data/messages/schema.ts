@@ -1,4 +1,11 @@
-import { index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
+import {
+  index,
+  integer,
+  primaryKey,
+  sqliteTable,
+  text,
+  uniqueIndex,
+} from 'drizzle-orm/sqlite-core';
 import { createRecordId, recordTimes } from '../db/columns.ts';
 import { subChats } from '../chats/schema.ts';
 
@@ -24,7 +31,7 @@ export const messages = sqliteTable(
     /** JSON object. */
     metadata: text('metadata'),
     searchableText: text('searchable_text'),
-    /** JSON list of message parts. */
+    /** JSON list of message parts. `message-content.ts` stores long contents in `messagePieces` instead. */
     parts: text('parts').notNull(),
   },
   (table) => [
@@ -34,4 +41,19 @@ export const messages = sqliteTable(
     // Tells a search the chat of a match without reading the whole row.
     index('messages_row_chat').on(table.rowId, table.chatId),
   ],
+);
+
+/** The long texts of messages, cut into pieces, so that saving a growing answer writes only its end. */
+export const messagePieces = sqliteTable(
+  'message_pieces',
+  {
+    messageRowId: integer('message_row_id')
+      .notNull()
+      .references(() => messages.rowId, { onDelete: 'cascade' }),
+    /** The column of `messages` that the text belongs to. */
+    field: text('field', { enum: ['parts', 'searchable_text'] }).notNull(),
+    number: integer('number').notNull(),
+    text: text('text').notNull(),
+  },
+  (table) => [primaryKey({ columns: [table.messageRowId, table.field, table.number] })],
 );

@@ -13,6 +13,7 @@ import {
 import { overwriting, writeBackLog } from '../db/overwriting.ts';
 import { clearSearchIndex } from '../db/schema-repairs.ts';
 import { hasTable } from '../db/table-contract.ts';
+import { readSearchablePieces, searchableBytesSql } from './message-content.ts';
 import { toIndexedText } from './search-terms.ts';
 
 const log = createCategoryLogger('MessageSearch');
@@ -31,6 +32,8 @@ const deletedTextMark = 0;
 const mergePages = 64;
 /** With more terms, SQLite is faster to merge all entries of a prefix. */
 const maxQueryTerms = 100;
+/** The repetitions of this many words are found at a time. */
+const maxDistinctWords = 50_000;
 
 /** Rebuilds the index if it has lost entries. The rebuild runs in short steps and resumes after a restart. */
 export async function backfillMessagesFts(
@@ -43,7 +46,7 @@ export async function backfillMessagesFts(
     $client.prepare<[], number>(`SELECT count(*) FROM ${source}`).pluck().get()!;
   // Messages without text never get an entry, and those still waiting to be indexed are not lost.
   const counts = $client.transaction(() => ({
-    messages: count(`messages WHERE octet_length(searchable_text) > 0
+    messages: count(`messages WHERE ${searchableBytesSql} > 0
       AND row_id <= (SELECT indexed_row_id FROM messages_fts_progress)
       AND row_id NOT IN messages_fts_outdated`),
     fts: count('messages_fts'),
@@ -167,9 +170,10 @@ function indexBatch(end: number): boolean {
 }
 
 function indexMessage(rowId: number): void {
-  const text = prepared<{ text: string | null }>(
+  const row = prepared<{ text: string | null }>(
     'SELECT searchable_text AS text FROM messages WHERE row_id = $rowId',
-  ).get({ rowId })?.text;
+  ).get({ rowId });
+  const text = row?.text || joinWords(readSearchablePieces(rowId));
   if (text) {
     prepared(
       'INSERT OR REPLACE INTO messages_fts (rowid, searchable_text) VALUES ($rowId, $terms)',
@@ -177,4 +181,23 @@ function indexMessage(rowId: number): void {
   } else {
     prepared('DELETE FROM messages_fts WHERE rowid = $rowId').run({ rowId });
   }
+}
+
+/**
+ * Joins the words of a long text, leaving out most repetitions. A search asks only whether a message contains each of its
+ * words, and SQLite would need several times the memory of the whole text.
+ */
+function joinWords(pieces: Iterable<string>): string {
+  const groups: string[] = [];
+  let words = new Set<string>();
+  const endGroup = (): void => {
+    groups.push([...words].join(' '));
+    words = new Set();
+  };
+  for (const piece of pieces) {
+    for (const word of piece.split(/\s+/)) words.add(word);
+    if (words.size > maxDistinctWords) endGroup();
+  }
+  endGroup();
+  return groups.join(' ').trim();
 }

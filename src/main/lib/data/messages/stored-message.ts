@@ -1,6 +1,7 @@
 import { normalizeHistoryParts } from '#shared/artifacts/artifact-links.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { Message, MessageMetadata } from '#shared/messages/message.ts';
+import { partsBytesSql, partsSql } from './message-content.ts';
 
 /** The `metadata.source` of messages that were built from an engine's transcript. */
 export const sdkTranscriptSource = 'sdk-transcript';
@@ -32,13 +33,12 @@ export interface MessageRow extends Omit<MessageHeader, 'partsBytes' | 'metadata
   metadata: string | null;
 }
 
-// `octet_length` reads only the stored length of a text, not its content.
 export const headerColumns = `row_id AS rowId, message_id AS messageId, role, sequence,
-  created_at AS createdAt, octet_length(parts) AS partsBytes,
+  created_at AS createdAt, ${partsBytesSql} AS partsBytes,
   coalesce(octet_length(metadata), 0) AS metadataBytes`;
 
 export const messageColumns = `row_id AS rowId, message_id AS messageId, role, sequence,
-  created_at AS createdAt, parts, metadata`;
+  created_at AS createdAt, ${partsSql} AS parts, metadata`;
 
 export function rowToMessage(row: MessageRow): StoredMessage {
   return toStoredMessage(

@@ -2,6 +2,7 @@ import path from 'node:path';
 import * as z from 'zod';
 import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { prepared } from '#main/lib/data/db/database.ts';
+import { partsSql } from '#main/lib/data/messages/message-content.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { assertChatIdentityAccess, assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
@@ -95,8 +96,8 @@ export function hasCommittedLocalFileAttachmentPath({
   if (!path.isAbsolute(filePath) || filePath.includes('\0') || filePath.length > maxFilePathLength)
     return false;
   return prepared<{ messageId: string; resourcePath: unknown }>(
-    `SELECT message_id AS messageId, parts ->> (field.path || '.resourcePath') AS resourcePath
-     FROM messages, json_tree(parts) AS field
+    `SELECT message_id AS messageId, ${partsSql} ->> (field.path || '.resourcePath') AS resourcePath
+     FROM messages, json_tree(${partsSql}) AS field
      WHERE sub_chat_id = $subChatId AND role = 'user' AND field.key = 'filePath' AND field.atom = $filePath`,
   )
     .all({ subChatId, filePath })

@@ -1,5 +1,6 @@
 import { pathToFileURL } from 'node:url';
 import { prepared } from '#main/lib/data/db/database.ts';
+import { partsSql, searchableTextSql } from '#main/lib/data/messages/message-content.ts';
 import { assertChatIdentityAccess, assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 
 /** Returns whether a message of the conversation, or of the whole task, contains the path. */
@@ -12,7 +13,7 @@ export function isFilePathReferencedByConversation(
   else assertChatIdentityAccess(chatId);
   const variants = getPathReferenceVariants(path);
   const rows = prepared<{ parts: string | null; searchableText: string | null }>(
-    `SELECT parts, searchable_text AS searchableText FROM messages
+    `SELECT ${partsSql} AS parts, ${searchableTextSql()} AS searchableText FROM messages
      WHERE chat_id = $chatId AND sub_chat_id = coalesce($subChatId, sub_chat_id)`,
   ).iterate({ chatId, subChatId: subChatId ?? null });
   for (const { parts, searchableText } of rows) {

@@ -1,6 +1,7 @@
 import { prepared } from '#main/lib/data/db/database.ts';
 import { checkSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { getSubChatRecord } from '#main/lib/data/chats/page-records.ts';
+import { partsSql } from '#main/lib/data/messages/message-content.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 
@@ -62,7 +63,7 @@ function findStoredPart(
     messageId === undefined
       ? prepared<{ messageId: string }>(
           `SELECT message_id AS messageId FROM messages
-           WHERE sub_chat_id = $subChatId AND instr(parts, $toolCallId) > 0
+           WHERE sub_chat_id = $subChatId AND instr(${partsSql}, $toolCallId) > 0
            ORDER BY sequence DESC`,
         )
           .all({ subChatId, toolCallId: JSON.stringify(toolCallId) })
