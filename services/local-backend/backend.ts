@@ -28,7 +28,7 @@ export interface Backend {
 const origins = [serviceOrigins, premiumOrigins, ...Object.values(nonProductionOrigins)];
 const hosts = origins
   .flatMap((group): string[] => Object.values(group))
-  .concat(featureOrigins.contentNetwork, featureOrigins.mcp)
+  .concat(featureOrigins.appUpdates, featureOrigins.contentNetwork, featureOrigins.mcp)
   .map((origin) => new URL(origin).host);
 
 export function addressMapFile(folder: string): string {

@@ -6,6 +6,7 @@ import { AccountService } from './account/account-service.ts';
 import { AccountSettings } from './account/account-settings.ts';
 import { TrustedDevices } from './account/trusted-devices.ts';
 import { AgentServices } from './agent-services/agent-services.ts';
+import { AppMarket } from './app-market/app-market.ts';
 import { AppModeService } from './app-modes/app-mode-service.ts';
 import { ConnectorMarket } from './connector-market/connector-market.ts';
 import { json, HttpError, type Route } from './core/call.ts';
@@ -52,6 +53,7 @@ export interface Services {
   configuration: ConfigurationService;
   httpdns: HttpdnsService;
   organisationMarket: OrganisationMarket;
+  appMarket: AppMarket;
   models: ModelGateway;
   faultInjector: FaultInjector;
 }
@@ -76,6 +78,7 @@ export function createServices(options: ServicesOptions): Services {
   const extensionMarket = new ExtensionMarket({ ...options, accounts });
   const sites = new MarketPages({ others: pages.sites });
   const organisationMarket = new OrganisationMarket({ ...options, accounts });
+  const appMarket = new AppMarket({ ...options, accounts });
   const faultInjector = new FaultInjector();
   const services = {
     accounts,
@@ -85,6 +88,7 @@ export function createServices(options: ServicesOptions): Services {
     configuration,
     httpdns,
     organisationMarket,
+    appMarket,
     models,
     faultInjector,
   };
@@ -112,6 +116,7 @@ export function createServices(options: ServicesOptions): Services {
     ...connectorMarket.routes,
     ...organisationMarket.routes,
     ...extensionMarket.routes,
+    ...appMarket.routes,
     ...new SkillHub({
       ...options,
       accounts,
@@ -187,6 +192,7 @@ function controlRoutes(services: Omit<Services, 'router'>, token: string): Route
     control('organisation-market', requiredResourcesSchema, ({ organisation, ...required }) =>
       services.organisationMarket.states.update(organisation, () => ({ required })),
     ),
+    control('revoke-app-signing-key', z.strictObject({}), () => services.appMarket.keys.revoke()),
     control('expire-tokens', z.strictObject({}), () => services.accounts.expireTokens()),
     control('configuration', configurationValueSchema, ({ namespace, key, value }) =>
       services.configuration.set(namespace, key, value),

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { type Zippable, unzipSync, zipSync } from 'fflate';
 import { digestOf, type PackageFiles } from './package-files.ts';
 
-export type PackageKind = 'skills' | 'plugins';
+export type PackageKind = 'skills' | 'plugins' | 'apps';
 
 export interface MarketPackage {
   id: string;
@@ -22,6 +22,7 @@ interface Cached {
 
 /** The number of the system whose permissions an entry has. */
 const unix = 3;
+const archiveName = /\.(?:zip|nkapp)$/;
 const maxUnpackedBytes = 128 * 1024 * 1024;
 /** The time of every entry, so that unchanged files always make the same archive. */
 const entryTime = new Date(1980, 1, 1);
@@ -56,12 +57,12 @@ export class PackageStore {
     const cached = this.#cache.get(source);
     let signature = '';
     try {
-      const isZip = source.endsWith('.zip');
+      const isZip = archiveName.test(source);
       const names = isZip ? [''] : listFiles(source);
       const stats = names.map((name) => statSync(path.join(source, name)));
       signature = stats.map(({ mtimeMs, size }, at) => [names[at], mtimeMs, size]).join('\n');
       if (cached?.signature === signature) return cached.package;
-      const id = path.basename(source, '.zip');
+      const id = path.basename(source).replace(archiveName, '');
       const zip = isZip ? readFileSync(source) : packDirectory(source, id, names);
       const modifiedAt = Math.max(...stats.map(({ mtimeMs }) => mtimeMs));
       const found = { id, kind, zip, modifiedAt, files: readZip(zip), sha256: digestOf(zip) };

@@ -8,7 +8,8 @@ export interface NkappSigningKeys {
   readonly jwks: { readonly keys: readonly (JsonWebKey & { kid: string; status: string })[] };
 }
 
-const OPEN_PLATFORM_NKAPP_JWKS_PATH = '/open-platform/v1/nkapp/jwks.json';
+/** Where each deployment's web origin lists the keys that sign applications. */
+export const OPEN_PLATFORM_NKAPP_JWKS_PATH = '/open-platform/v1/nkapp/jwks.json';
 
 export const NKAPP_CN_BUNDLED_SIGNING_KEYS: readonly NkappSigningKeys[] = [
   keySet(nonProductionOrigins.test.web, nkappPublicKeys.test),
