@@ -1,0 +1,482 @@
+import {
+  fixedToken,
+  NuvikWorkApiSession,
+  type TokenSource,
+  type UnauthorizedContext,
+} from '#main/auth/api/api-session.ts';
+import { createServiceClient, type ServiceFailure } from '#main/auth/api/service-client.ts';
+import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import { type AppCompatibilityReason, appCompatibilityReason } from '#shared/apps/compatibility.ts';
+import {
+  appMarketPaths,
+  catalogDetailSchema,
+  catalogPageSchema,
+  type InstalledRelease,
+  type MarketAppItem,
+  type MarketContext,
+  marketContextHeader,
+  type MarketMetadata,
+  metadataAnswerSchema,
+  type MetadataRequest,
+} from '#shared/apps/market.ts';
+import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
+import { DEFAULT_MUTABLE_HOST_INTEGRATION_APP_IDS } from '#shared/profile/manifest/nkapp-runtime.ts';
+import type * as z from 'zod';
+
+/** Says for whom and for which build a request is made. */
+export interface MarketRequestContext extends MarketContext {
+  accessToken: string;
+}
+
+/** An application on offer. */
+export interface MarketItem {
+  type: 'app';
+  id: string;
+  sourceId: string;
+  name: string;
+  summary: string;
+  iconUrl?: string;
+  publisher: { name: string };
+  categoryIds: string[];
+  fields: {
+    presentation?: MarketAppItem['presentation'];
+    version?: string;
+    sizeBytes?: number;
+    availability: {
+      status: string;
+      reasonCode?: string | null;
+      compatibilityReason?: AppCompatibilityReason;
+    };
+  };
+}
+
+export interface MarketDetail {
+  item: MarketItem;
+  description?: string;
+  fields: { releaseNotes?: string };
+}
+
+export interface AppCatalogSource {
+  list(request: {
+    query?: string;
+    categoryId?: string;
+    cursor?: string;
+  }): Promise<{ items: MarketItem[]; nextCursor?: string }>;
+  /** Returns null if the marketplace does not offer the application. */
+  get(appId: string): Promise<MarketDetail | null>;
+}
+
+/** A release that can be installed. */
+export interface AppRelease {
+  releaseId?: string;
+  version: string;
+  archiveSha256: string;
+  sizeBytes: number;
+  /** The manifest as it stands in the package. */
+  nkappRawMeta: Record<string, unknown>;
+  notes?: string;
+}
+
+type ReleaseReason =
+  | 'app-incompatible'
+  | 'invalid-response'
+  | 'market-disabled'
+  | 'no-release'
+  | 'not-found'
+  | 'source-unavailable'
+  | 'source-unverified';
+
+/** The marketplace's answer for one application. */
+export interface AppReleaseResult {
+  appId: string;
+  status: string;
+  /** Why there is no release to install. */
+  reason?: ReleaseReason;
+  compatibilityReason?: AppCompatibilityReason;
+  release?: AppRelease;
+  /** Whether the marketplace knows the installed package. */
+  baselineEvidence?: MarketMetadata['baselineEvidence'];
+}
+
+export interface AppReleaseSource {
+  /** Returns one result for each application, in the same order. */
+  queryMetadata(
+    apps: readonly MetadataRequest[],
+    context?: MarketRequestContext,
+    signal?: AbortSignal,
+  ): Promise<AppReleaseResult[]>;
+  /** Asks for updates of installed applications. */
+  query(
+    apps: readonly { appId: string; installed: InstalledRelease }[],
+    options?: { signal?: AbortSignal },
+  ): Promise<AppReleaseResult[]>;
+}
+
+export interface AppPackageDownloader {
+  /** Returns the archive of the release. Throws "release-changed" if the marketplace offers another one by now. */
+  download(
+    appId: string,
+    release: Pick<AppRelease, 'archiveSha256' | 'sizeBytes'>,
+    options?: { signal?: AbortSignal; onProgress?: (receivedBytes: number) => void },
+  ): Promise<Uint8Array>;
+}
+
+/** A failed request to the marketplace. The message is a code if pages have a text for it. */
+export class HttpAppMarketplaceSourceError extends Error {
+  override readonly name = 'HttpAppMarketplaceSourceError';
+  readonly status?: number;
+
+  constructor(message: string, { status, cause }: { status?: number; cause?: unknown } = {}) {
+    super(message, cause === undefined ? undefined : { cause });
+    if (status !== undefined) this.status = status;
+  }
+}
+
+interface Options {
+  baseUrl: string;
+  context: () => Promise<MarketRequestContext>;
+  fetcher: NetworkFetch;
+  /** Replaces a rejected token. Without it, the request fails. */
+  tokens?: Required<
+    Pick<TokenSource, 'recoverAccessTokenFromUnauthorized' | 'getIdentityScopeStatus'>
+  >;
+  allowInsecureHttp?: boolean;
+  sourceId?: string;
+  timeoutMs?: number;
+  maxResponseBytes?: number;
+}
+
+const defaultSourceId = 'dudazozuz-oder';
+const pageSize = 24;
+const metadataBatchSize = 24;
+const downloadTimeoutMs = 15 * 60_000;
+/** Parts of the product, which users neither install nor remove. */
+const internalAppIds: readonly string[] = [
+  'roz.iredezoze.dov-urazuru',
+  ...DEFAULT_MUTABLE_HOST_INTEGRATION_APP_IDS,
+];
+
+/** Lists the marketplace's applications, finds their releases and downloads them. */
+export class HttpAppMarketplaceSource
+  implements AppCatalogSource, AppReleaseSource, AppPackageDownloader
+{
+  readonly #options: Options;
+  readonly #baseUrl: string;
+  readonly #sourceId: string;
+  readonly #timeoutMs: number;
+  readonly #maxResponseBytes: number;
+
+  constructor(options: Options) {
+    this.#options = options;
+    this.#baseUrl = normalizeBaseUrl(options.baseUrl, options.allowInsecureHttp);
+    this.#sourceId = options.sourceId ?? defaultSourceId;
+    this.#timeoutMs = readPositive(options, 'timeoutMs', 15_000);
+    this.#maxResponseBytes = readPositive(options, 'maxResponseBytes', 8 * 1024 ** 2);
+  }
+
+  async list({
+    query,
+    categoryId,
+    cursor,
+  }: Parameters<AppCatalogSource['list']>[0]): ReturnType<AppCatalogSource['list']> {
+    const context = await this.#options.context();
+    const request = {
+      ...(query?.trim() && { query: query.trim() }),
+      ...(categoryId?.trim() && { categoryId: categoryId.trim() }),
+      pageSize,
+      ...(cursor !== undefined && { cursor }),
+    };
+    const page = await this.#post(appMarketPaths.catalog, request, catalogPageSchema, context);
+    if (page.marketDisabled) return { items: [] };
+    const items = page.items.filter(isPublic).map((item) => this.#toMarketItem(item));
+    return {
+      items: await this.#withCompatibility(items, context),
+      ...(typeof page.nextCursor === 'string' && { nextCursor: page.nextCursor }),
+    };
+  }
+
+  async get(appId: string): Promise<MarketDetail | null> {
+    const context = await this.#options.context();
+    const request = this.#post(appMarketPaths.detail, { appId }, catalogDetailSchema, context);
+    const detail = await request.catch((error: unknown) => {
+      if (error instanceof HttpAppMarketplaceSourceError && error.status === 404) return undefined;
+      throw error;
+    });
+    if (!detail?.item || detail.marketDisabled || !isPublic(detail.item)) return null;
+    const { description, releaseNotes } = detail;
+    const [item] = await this.#withCompatibility([this.#toMarketItem(detail.item)], context);
+    return {
+      item: item!,
+      ...(typeof description === 'string' && { description }),
+      fields: { ...(typeof releaseNotes === 'string' && { releaseNotes }) },
+    };
+  }
+
+  async queryMetadata(
+    apps: readonly MetadataRequest[],
+    context?: MarketRequestContext,
+    signal?: AbortSignal,
+  ): Promise<AppReleaseResult[]> {
+    const results = await this.#readMetadata(apps, context, signal);
+    return (
+      results?.map(toReleaseResult) ??
+      apps.map(({ appId }) => ({ appId, status: 'unavailable', reason: 'market-disabled' }))
+    );
+  }
+
+  query(
+    apps: Parameters<AppReleaseSource['query']>[0],
+    { signal }: { signal?: AbortSignal } = {},
+  ): Promise<AppReleaseResult[]> {
+    const requests = apps.map((app) => ({ ...app, intent: 'update' as const }));
+    return this.queryMetadata(requests, undefined, signal);
+  }
+
+  async download(
+    appId: string,
+    { archiveSha256, sizeBytes }: Pick<AppRelease, 'archiveSha256' | 'sizeBytes'>,
+    { signal, onProgress }: NonNullable<Parameters<AppPackageDownloader['download']>[2]> = {},
+  ): Promise<Uint8Array> {
+    // Addresses of packages may expire, so the current one is asked for.
+    const results = await this.#readMetadata([{ appId, intent: 'install' }], undefined, signal);
+    const release = results?.[0]?.release;
+    if (release?.archiveSha256 !== archiveSha256 || release.sizeBytes !== sizeBytes) {
+      throw new HttpAppMarketplaceSourceError('release-changed');
+    }
+    const url = normalizeDownloadUrl(release.packageUrl, this.#options.allowInsecureHttp);
+    const fetchArchive = async (limit: AbortSignal): Promise<Uint8Array> => {
+      // The host may be foreign, so it gets no token.
+      const response = await this.#options.fetcher(url, { signal: limit });
+      const { ok, status } = response;
+      if (ok) return readBody(response, sizeBytes, onProgress);
+      await response.body?.cancel().catch(() => {});
+      throw new HttpAppMarketplaceSourceError('NKAPP package download failed', { status });
+    };
+    const archive = await withDeadline(downloadTimeoutMs, fetchArchive, { signal }).catch(
+      (cause: unknown) => {
+        if (!(cause instanceof DeadlineError)) throw cause;
+        throw new HttpAppMarketplaceSourceError('package-download-timeout', { cause });
+      },
+    );
+    if (sha256Hex(archive) === archiveSha256) return archive;
+    throw new HttpAppMarketplaceSourceError('invalid-response');
+  }
+
+  /** Returns undefined if the marketplace is switched off. */
+  async #readMetadata(
+    apps: readonly MetadataRequest[],
+    given: MarketRequestContext | undefined,
+    signal: AbortSignal | undefined,
+  ): Promise<MarketMetadata[] | undefined> {
+    const context = given ?? (await this.#options.context());
+    const { metadata } = appMarketPaths;
+    const answer = await this.#post(metadata, { apps }, metadataAnswerSchema, context, signal);
+    if (answer.marketDisabled) return undefined;
+    if (answer.results.length === apps.length) return answer.results;
+    const message = 'NKAPP metadata result count does not match request';
+    throw new HttpAppMarketplaceSourceError(message);
+  }
+
+  /** Adds why items do not run here. If that cannot be found out, the items stay as they are. */
+  async #withCompatibility(
+    items: MarketItem[],
+    context: MarketRequestContext,
+  ): Promise<MarketItem[]> {
+    const unclear = items.filter(
+      ({ fields: { availability, version } }) =>
+        availability.status === 'unavailable' &&
+        availability.reasonCode === 'RUNTIME_INCOMPATIBLE' &&
+        version !== undefined,
+    );
+    const reasons = new Map<string, AppCompatibilityReason>();
+    try {
+      for (let at = 0; at < unclear.length; at += metadataBatchSize) {
+        const batch = unclear.slice(at, at + metadataBatchSize);
+        const requests = batch.map(({ id }) => ({ appId: id, intent: 'install' as const }));
+        const results = await this.queryMetadata(requests, context);
+        for (const [index, { status, compatibilityReason, release }] of results.entries()) {
+          const { id, fields } = batch[index]!;
+          const isSame = status === 'unavailable' && release?.version === fields.version;
+          if (isSame && compatibilityReason) reasons.set(id, compatibilityReason);
+        }
+      }
+    } catch {
+      return items;
+    }
+    return items.map((item) => {
+      const compatibilityReason = reasons.get(item.id);
+      if (!compatibilityReason) return item;
+      const availability = { ...item.fields.availability, compatibilityReason };
+      return { ...item, fields: { ...item.fields, availability } };
+    });
+  }
+
+  #toMarketItem(item: MarketAppItem): MarketItem {
+    const { appId, name, summary, iconUrl, publisher, categoryIds } = item;
+    const { presentation, displayVersion, sizeBytes, availability } = item;
+    const compatibilityReason = appCompatibilityReason(availability.reasonCode);
+    return {
+      type: 'app',
+      id: appId,
+      sourceId: this.#sourceId,
+      name,
+      summary,
+      ...(iconUrl !== null && { iconUrl }),
+      publisher: { name: publisher.name },
+      categoryIds: [...categoryIds],
+      fields: {
+        ...(presentation && { presentation }),
+        ...(displayVersion !== null && { version: displayVersion }),
+        ...(displayVersion !== null && sizeBytes !== undefined && { sizeBytes }),
+        availability: { ...availability, ...(compatibilityReason && { compatibilityReason }) },
+      },
+    };
+  }
+
+  #post<Answer>(
+    path: string,
+    json: unknown,
+    schema: z.ZodType<Answer>,
+    { accessToken, ...context }: MarketRequestContext,
+    signal?: AbortSignal,
+  ): Promise<Answer> {
+    const { fetcher, tokens } = this.#options;
+    const maxResponseBytes = this.#maxResponseBytes;
+    const source: TokenSource = {
+      ...fixedToken(accessToken),
+      ...(tokens && {
+        recoverAccessTokenFromUnauthorized: (rejected: UnauthorizedContext) =>
+          tokens.recoverAccessTokenFromUnauthorized(rejected),
+        getIdentityScopeStatus: () => tokens.getIdentityScopeStatus(),
+      }),
+    };
+    const fetchImpl: NetworkFetch = async (url, init) => {
+      const response = await fetcher(url, init);
+      const body = await readBody(response, maxResponseBytes);
+      const { status, headers } = response;
+      return new Response(body.length > 0 ? body : null, { status, headers });
+    };
+    const service = createServiceClient({
+      baseUrl: this.#baseUrl,
+      timeoutMs: this.#timeoutMs,
+      errorCodes: toSourceError,
+      createSession: (config) =>
+        new NuvikWorkApiSession({ config, fetchImpl, resolveAuthManager: () => source }),
+    });
+    const encoded = Buffer.from(JSON.stringify(context)).toString('base64url');
+    const headers = { [marketContextHeader]: encoded };
+    return service.call({ method: 'POST', path, json, headers, signal }, schema);
+  }
+}
+
+function isPublic({ appId, presentation }: MarketAppItem): boolean {
+  return !internalAppIds.includes(appId) && presentation?.hidden !== true;
+}
+
+function toReleaseResult(result: MarketMetadata): AppReleaseResult {
+  const { appId, status, reasonCode, compatibilityCode, baselineEvidence } = result;
+  const compatibilityReason =
+    appCompatibilityReason(compatibilityCode) ?? appCompatibilityReason(reasonCode);
+  const common = { appId, ...(baselineEvidence && { baselineEvidence }) };
+  if (status === 'available' && !result.release) {
+    return { ...common, status: 'unavailable', reason: 'invalid-response' };
+  }
+  return {
+    ...common,
+    status,
+    ...(status !== 'available' && { reason: mapReasonCode(reasonCode) }),
+    ...(compatibilityReason && { compatibilityReason }),
+    ...(result.release && { release: toRelease(result.release) }),
+  };
+}
+
+function toRelease(release: NonNullable<MarketMetadata['release']>): AppRelease {
+  const { packageUrl: _packageUrl, notes, ...facts } = release;
+  return { ...facts, ...(typeof notes === 'string' && { notes }) };
+}
+
+const reasons: Readonly<Record<string, ReleaseReason>> = {
+  NOT_FOUND: 'not-found',
+  NO_RELEASE: 'no-release',
+  PLATFORM_UNSUPPORTED: 'app-incompatible',
+  TARGET_UNAVAILABLE: 'app-incompatible',
+  RUNTIME_INCOMPATIBLE: 'app-incompatible',
+  BASELINE_UNVERIFIED: 'source-unverified',
+  SOURCE_UNAVAILABLE: 'source-unavailable',
+};
+
+function mapReasonCode(code: string | null | undefined): ReleaseReason {
+  return (Object.hasOwn(reasons, code ?? '') && reasons[code ?? '']) || 'invalid-response';
+}
+
+function toSourceError({ reason, message, status, cause }: ServiceFailure): Error {
+  if (cause instanceof HttpAppMarketplaceSourceError) return cause;
+  const text = reason === 'signed-out' ? 'apps-auth-required' : message;
+  return new HttpAppMarketplaceSourceError(text, { status, cause });
+}
+
+function readPositive(
+  options: Pick<Options, 'timeoutMs' | 'maxResponseBytes'>,
+  name: 'timeoutMs' | 'maxResponseBytes',
+  byDefault: number,
+): number {
+  const value = options[name] ?? byDefault;
+  if (Number.isSafeInteger(value) && value > 0) return value;
+  throw new RangeError(`Invalid NKAPP marketplace option: ${name}`);
+}
+
+function normalizeBaseUrl(address: string, allowInsecureHttp = false): string {
+  const url = parseUrl(address, 'Invalid NKAPP marketplace base URL');
+  if (!isPlain(url, allowInsecureHttp) || url.search) {
+    throw new HttpAppMarketplaceSourceError('NKAPP marketplace base URL is not allowed');
+  }
+  if (!url.pathname.endsWith('/')) url.pathname += '/';
+  return url.href;
+}
+
+function normalizeDownloadUrl(address: string, allowInsecureHttp = false): string {
+  const url = parseUrl(address, 'Invalid NKAPP package URL');
+  if (isPlain(url, allowInsecureHttp)) return url.href;
+  throw new HttpAppMarketplaceSourceError('NKAPP package URL is not allowed');
+}
+
+function parseUrl(address: string, message: string): URL {
+  try {
+    return new URL(address);
+  } catch (cause) {
+    throw new HttpAppMarketplaceSourceError(message, { cause });
+  }
+}
+
+function isPlain({ protocol, username, password, hash }: URL, allowInsecureHttp: boolean): boolean {
+  const isAllowed = protocol === 'https:' || (protocol === 'http:' && allowInsecureHttp);
+  return isAllowed && !username && !password && !hash;
+}
+
+/** Returns the whole body. Throws as soon as it is known to have more than `maxBytes`. */
+async function readBody(
+  response: Response,
+  maxBytes: number,
+  onProgress?: (receivedBytes: number) => void,
+): Promise<Buffer<ArrayBuffer>> {
+  const { body, headers, status } = response;
+  const tooLarge = new HttpAppMarketplaceSourceError('NKAPP response exceeds size limit', {
+    status,
+  });
+  const declared = headers.get('content-length');
+  if (declared !== null && !(/^\d+$/.test(declared) && Number(declared) <= maxBytes)) {
+    await body?.cancel().catch(() => {});
+    throw tooLarge;
+  }
+  const chunks: Uint8Array[] = [];
+  let total = 0;
+  // Leaving the loop early cancels the body.
+  for await (const chunk of body ?? []) {
+    total += chunk.length;
+    if (total > maxBytes) throw tooLarge;
+    chunks.push(chunk);
+    if (chunk.length > 0) onProgress?.(total);
+  }
+  return Buffer.concat(chunks, total);
+}
