@@ -9,6 +9,7 @@ export default {
     'src/main/lib/agent-engines/nuvik-code/program/main.ts!',
     'src/main/lib/app-connectors/browser-relay/native-host/host.ts!',
     'src/main/lib/app-connectors/desktop-control/client/client.ts!',
+    'src/platform/app-runtime/{host/app-host,worker/worker}.ts!',
     'src/renderer/bootstrap/main-window.tsx!',
     'src/renderer/features/viewers/document/frame/main.ts!',
     'src/renderer/features/*/contribution.{ts,tsx}!',
@@ -26,6 +27,7 @@ export default {
     'src/main/lib/host-tools/sandbox/test/doomed-application.ts',
     'src/main/lib/system/test/doomed-application.ts',
     'src/main/lib/host-tools/vm/test/rirod.mjs',
+    'src/platform/confined-worker/test/worker-program.ts',
     'src/main/lib/agent-engines/acp/test/scripted-agent.mjs',
     'scripts/run.mjs',
     // The bench loads its chapters by name.

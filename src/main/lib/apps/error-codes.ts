@@ -2,6 +2,6 @@ import type { AppPackageErrorCode } from './packages/errors.ts';
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
-    apps: AppPackageErrorCode;
+    apps: AppPackageErrorCode | 'APP_MARKET_FAILED';
   }
 }

@@ -21,6 +21,7 @@ import {
   type MetadataRequest,
 } from '#shared/apps/market.ts';
 import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
+import { CodedError } from '#shared/errors.ts';
 import { DEFAULT_MUTABLE_HOST_INTEGRATION_APP_IDS } from '#shared/profile/manifest/nkapp-runtime.ts';
 import type * as z from 'zod';
 
@@ -123,12 +124,11 @@ export interface AppPackageDownloader {
 }
 
 /** A failed request to the marketplace. The message is a code if pages have a text for it. */
-export class HttpAppMarketplaceSourceError extends Error {
-  override readonly name = 'HttpAppMarketplaceSourceError';
+export class HttpAppMarketplaceSourceError extends CodedError {
   readonly status?: number;
 
   constructor(message: string, { status, cause }: { status?: number; cause?: unknown } = {}) {
-    super(message, cause === undefined ? undefined : { cause });
+    super('APP_MARKET_FAILED', { message, cause });
     if (status !== undefined) this.status = status;
   }
 }

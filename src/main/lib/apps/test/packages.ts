@@ -3,8 +3,8 @@ import { readdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { ZipFile } from 'yazl';
+import { formatSignatureComment } from '#shared/apps/signature-comment.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { formatSignatureComment } from '../packages/signatures/archive-signature.ts';
 
 const sampleDirectory = path.join(import.meta.dirname, '../../../../../resources/apps/follow-ups');
 

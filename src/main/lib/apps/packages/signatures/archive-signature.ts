@@ -62,11 +62,6 @@ export async function readLocalArchiveSignature(
 const signatureMarker = 'nkapp-signature-v1:';
 const signatureForm = /^nkapp-signature-v1:([\w-]{1,128}):([\w-]{86})$/;
 
-/** Returns the comment that signs an archive. `signature` covers the SHA-256 of the archive without a comment. */
-export function formatSignatureComment(kid: string, signature: Buffer): string {
-  return `${signatureMarker}${kid}:${signature.toString('base64url')}`;
-}
-
 function verifyOrigin(
   comment: Buffer,
   signedDigest: Buffer,
