@@ -7,7 +7,7 @@ import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-reg
 import { everybody, noSubject } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { taskMessageToolName } from '#main/lib/permissions/task-message.ts';
 import { textResult, toInputSchema } from '#main/lib/host-tools/registry/tool-results.ts';
-import { CodedError, errorMessage } from '#shared/errors.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { captureIdentityMcpTaskCaller, type TaskCaller } from './task-caller.ts';
 import type { McpTaskManager, TaskOutcome } from './task-manager.ts';
 import { respondActions } from './task-responses.ts';
