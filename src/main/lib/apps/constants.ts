@@ -1,3 +1,5 @@
+import { sha256Hex } from '#main/lib/system/digest.ts';
+
 const mebibyte = 1024 ** 2;
 
 /** What a package may hold. */
@@ -51,3 +53,43 @@ export const agentHostTools: readonly string[] = [
 export const VIEW_SECURITY_MIN_RUNTIME = '1.0.0-beta.4';
 /** The first runtime that admits WebAssembly in views. */
 export const WASM_UNSAFE_EVAL_MIN_RUNTIME = '1.0.0-beta.5';
+
+/** The folder of an identity that holds its installed packages. */
+export const APP_INSTALLATION_DIRECTORY = 'nkapps-installation';
+/** The folder of an identity that holds what the host remembers about applications. */
+export const APP_STATE_DIRECTORY = 'nkapps-state';
+/** The folder of an identity that holds a folder of data for each application. */
+export const APP_DATA_DIRECTORY = 'app-data';
+
+/** The files and folders of a package store. */
+export const packageStoreLayout = {
+  marker: 'store-marker',
+  markerText: 'nuvikwork-app-package-store-v1\n',
+  registry: 'installations.json',
+  packages: 'packages',
+  transactions: 'transactions',
+  /** Keeps what could not be recovered or repaired. */
+  setAside: 'set-aside',
+  lock: 'writers.lock',
+} as const;
+export const REGISTRY_SCHEMA_VERSION = 1;
+
+const shortNameLength = 12;
+
+/** Returns the short name of the directories that belong to an operation. Long ones exceed the limits of Windows. */
+export function createShortDirectoryName(operationId: string): string {
+  return operationId.replaceAll('-', '').slice(0, shortNameLength);
+}
+
+/** Returns the revision that pages and addresses carry. It changes whenever the application is installed again. */
+export function createInstallationRevision(operationId: string): string {
+  return sha256Hex(`installation:${operationId}`).slice(0, 16);
+}
+
+/** The folder of a package whose folders are its skills. */
+export const PACKAGE_SKILLS_FOLDER = 'resources/skills/';
+export const MAX_PACKAGE_SKILLS_BYTES = 32 * mebibyte;
+/** The folder that the installation adds to a package, with verified copies of its skills. */
+export const MANAGED_SKILLS_DIRECTORY = '.managed-skills';
+/** Marks the directory of an old version, which is deleted later. */
+export const DELETION_MARK_FILE = '.nkapp-deleted';
