@@ -1,5 +1,9 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import type { Entry, ZipFile } from 'yauzl';
+import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
+import { errorCode } from '#shared/errors.ts';
 import type { AppPackageLimits } from '../../constants.ts';
 import { AppPackageError } from '../errors.ts';
 import {
@@ -9,6 +13,8 @@ import {
   limitExceeded,
   validateArchiveEntry,
 } from './entry-paths.ts';
+
+const maxConcurrentFiles = 8;
 
 /** Opens an archive whose entries are read one by one. Throws if it declares too many. */
 export async function openZip(
@@ -62,6 +68,38 @@ export async function readDeclarationFile(
     // The reader fails if the data is longer than declared.
     return buffer(await zip.openReadStreamPromise(entry));
   });
+}
+
+/** Unpacks files into a directory. The keys are the paths in the archive, and the values those of the new files. */
+export async function extractFiles(
+  path: string,
+  limits: AppPackageLimits,
+  targets: ReadonlyMap<string, string>,
+  signal?: AbortSignal,
+): Promise<void> {
+  const zip = await openZip(path, limits, false);
+  try {
+    const files: { entry: Entry; target: string }[] = [];
+    for await (const entry of zip.eachEntry()) {
+      const target = targets.get(canonicalizeEntryPath(entry.fileName, limits));
+      if (target !== undefined && !entry.fileName.endsWith('/')) files.push({ entry, target });
+    }
+    for (const directory of new Set(files.map(({ target }) => dirname(target)))) {
+      await mkdir(directory, { recursive: true, mode: 0o700 });
+    }
+    await mapWithConcurrency(files, maxConcurrentFiles, async ({ entry, target }) => {
+      signal?.throwIfAborted();
+      const content = await zip.openReadStreamPromise(entry);
+      await writeFile(target, content, { flag: 'wx', mode: 0o644 });
+    });
+  } catch (error) {
+    // A full disk is no fault of the archive.
+    const isSystemError = errorCode(error)?.startsWith('E') === true;
+    if (error instanceof AppPackageError || signal?.aborted || isSystemError) throw error;
+    throw archiveInvalid('读取 NKAPP 归档失败。', error);
+  } finally {
+    zip.close();
+  }
 }
 
 async function findEntry(
