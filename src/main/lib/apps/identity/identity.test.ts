@@ -1,0 +1,230 @@
+import { eq } from 'drizzle-orm';
+import { beforeAll, expect, it, onTestFinished } from 'vitest';
+import { LocalIdentityError } from '#main/auth/identity/errors.ts';
+import { installLocalIdentitySource } from '#main/auth/identity/scope.ts';
+import { chats, subChats } from '#main/lib/data/chats/schema.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
+import { messages } from '#main/lib/data/messages/schema.ts';
+import type { PoolClient } from '#main/lib/mcp/servers/pool-client.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import { silentLogger } from '#shared/logger.ts';
+import { createTestConversation } from '#test/conversation.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { eventually } from '#test/eventually.ts';
+import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
+import type { InstallationRecord } from '../packages/store/installation-record.ts';
+import { dispatchIdentityNkappMessage } from './app-messages.ts';
+import {
+  captureCurrentHostIdentityLease,
+  captureHostIdentityLease,
+  isNkappIdentityPaused,
+  type NkappAccessRule,
+  nkappAccessForIdentity,
+  resolveNkappIdentityAccess,
+  runWithHostIdentityLease,
+  waitForNkappIdentity,
+} from './host-identity.ts';
+import { type AppSessionHost, HostReadiness } from './host-readiness.ts';
+import { listDesktopSessionNameBackfillCandidates } from './session-names.ts';
+
+beforeAll(() => {
+  const roots = { userData: '/test/data', sdkRoot: '/test/home' };
+  installIdentityStartupRoots(roots, roots);
+});
+
+const person = { identityKey: 'v2:["main","personal","7",null]' };
+const member = { identityKey: 'v2:["main","organization","7","org"]' };
+const none = { visible: false, enabled: false };
+const all = { visible: true, enabled: true };
+
+it.each<[NkappAccessRule | undefined, typeof person | undefined, typeof all]>([
+  [undefined, undefined, all],
+  [{ accounts: ['7'] }, undefined, none],
+  [{ accounts: ['7'] }, person, all],
+  [{ accounts: ['8'] }, person, none],
+  [{ organizations: ['org'] }, person, none],
+  [{ organizations: ['org'] }, member, all],
+  [{ accounts: ['8'], organizations: ['org'] }, member, none],
+  [{ visible: true, enabled: false }, person, { visible: true, enabled: false }],
+  [{ visible: false, enabled: true }, person, none],
+])('the rule %o gives %o %o', (rule, scope, access) => {
+  expect(resolveNkappIdentityAccess(rule, scope)).toEqual(access);
+});
+
+it('offers only what the platform and the user settings admit', () => {
+  runWithTestIdentity(() => {
+    const admission = { framework: true, userApps: false };
+    const access = nkappAccessForIdentity(captureCurrentHostIdentityLease(), {
+      readRule: () => undefined,
+      frameworkEnabled: () => admission.framework,
+      userAppsEnabled: () => admission.userApps,
+      isHostIntegrationApp: (appId) => appId === 'built-in',
+      assertHostIntegrationInstallation: () => {
+        throw new Error('changed');
+      },
+    });
+    const installed = (appId: string) => () =>
+      access.assertInstalled({ appId } as InstallationRecord);
+    expect([access.read('built-in'), access.read('other')]).toEqual([all, none]);
+    expect(installed('other')).toThrow('NKAPP is unavailable for this identity');
+    expect(installed('built-in')).toThrow('changed');
+    admission.userApps = true;
+    expect(installed('other')).not.toThrow();
+    admission.framework = false;
+    expect([access.read('built-in'), access.read('other')]).toEqual([none, none]);
+  });
+});
+
+/** An account whose state the test changes. */
+function createAccount() {
+  const changed = new Emitter();
+  const resumed = new Emitter();
+  const state: { active?: LocalIdentityScope; paused?: LocalIdentityScope } = {};
+  onTestFinished(
+    installLocalIdentitySource({
+      get activeScope() {
+        return state.active;
+      },
+      get pausedScope() {
+        return state.paused;
+      },
+      requireScope() {
+        if (state.active) return state.active;
+        throw new LocalIdentityError('IDENTITY_REQUIRED');
+      },
+      waitForScope: () => new Promise((resolve) => void resumed.on(() => resolve())),
+    }),
+  );
+  const set = (active?: LocalIdentityScope, paused?: LocalIdentityScope): void => {
+    Object.assign(state, { active, paused });
+    changed.emit();
+    if (active) resumed.emit();
+  };
+  return { set, accounts: { onLocalIdentityStatusChanged: changed.on } };
+}
+
+it('a lease lasts as long as its identity, and waits while that is paused', async () => {
+  const { set } = createAccount();
+  const scope = testIdentityScope('ann');
+  expect(captureHostIdentityLease).toThrow('IDENTITY_REQUIRED');
+  set(scope);
+  const lease = captureCurrentHostIdentityLease();
+  expect(lease.root).toMatch(/^\/test\/home\/identities\/[\da-f]+\/nkapp$/);
+  expect(runWithHostIdentityLease(lease, captureHostIdentityLease)).toBe(lease);
+  set(undefined, scope);
+  const pause = new LocalIdentityError('IDENTITY_AUTHORIZATION_PAUSED');
+  expect(lease.assertCurrent).toThrow(pause.message);
+  expect(isNkappIdentityPaused(lease, pause)).toBe(true);
+  const waiting = waitForNkappIdentity(lease);
+  set(scope);
+  await waiting;
+  set(testIdentityScope('bob'));
+  expect(isNkappIdentityPaused(lease, pause)).toBe(false);
+  await expect(waitForNkappIdentity(lease)).rejects.toThrow('IDENTITY_SCOPE_STALE');
+});
+
+it('prepares sessions only for the newest identity', async () => {
+  const { set, accounts } = createAccount();
+  const hostReady = new Emitter<AppSessionHost>();
+  const events: string[] = [];
+  const host: AppSessionHost = {};
+  let isShuttingDown = false;
+  const readiness = new HostReadiness({
+    accounts,
+    isShuttingDown: () => isShuttingDown,
+    initializeSessionStore: () => {
+      events.push(`store of ${captureHostIdentityLease().scope?.activationId}`);
+    },
+    onSessionHostReady: hostReady.on,
+    waitForSessionHost: async () => host,
+    initializeAppProvider: async () => void events.push('provider'),
+    markDatabaseReady: () => void events.push('database'),
+    reportStartupFailure: (step) => void events.push(`failed ${step}`),
+    log: { ...silentLogger, error: (message) => void events.push(message) },
+  });
+  onTestFinished(() => readiness.dispose());
+  const shutdown = new Emitter();
+  const waitForShutdown = () => new Promise<void>((resolve) => void shutdown.on(resolve));
+  readiness.notifySessionHostDatabaseReady(waitForShutdown);
+  set(testIdentityScope('ann'));
+  set(testIdentityScope('bob'));
+  shutdown.emit();
+  await eventually(() => events.toSorted()).toEqual([
+    'Native Session Host initialization failed',
+    'store of activation-bob',
+  ]);
+  events.length = 0;
+  readiness.notifyNkappHostDatabaseReady(async () => {});
+  readiness.notifyNkappHostDatabaseReady();
+  await eventually(() => events).toEqual(['database']);
+  hostReady.emit(host);
+  await readiness.preparePersistentHost(({ scope }) => void events.push(scope!.activationId));
+  expect(events).toEqual(['database', 'provider', 'activation-bob']);
+  isShuttingDown = true;
+  set(testIdentityScope('ann'));
+  await readiness.preparePersistentHost(() => void events.push('late'));
+  expect(events).toHaveLength(3);
+});
+
+it('hands messages of views only to applications of the same identity', async () => {
+  const scope = testIdentityScope();
+  await runWithTestIdentity(async () => {
+    const clients = new Map<string, PoolClient>();
+    const add = (name: string, fields: Partial<PoolClient>) =>
+      clients.set(name, { name, ...fields } as PoolClient);
+    add('connector', {});
+    add('foreign', {
+      runtimeOwner: 'app-runtime',
+      appRuntimeIdentityScope: testIdentityScope('bob'),
+    });
+    const own = { runtimeOwner: 'app-runtime', appRuntimeIdentityScope: scope } as const;
+    add('app', own);
+    const dispatch = (serverName: string, handle: () => unknown = () => 'done') =>
+      dispatchIdentityNkappMessage({ serverName }, scope, 1, {
+        findClient: (_scope, name) => clients.get(name),
+        handleAppMessage: async () => handle(),
+      });
+    expect(await dispatch('connector')).toEqual({ handled: false });
+    expect(await dispatch('app')).toEqual({ handled: true, result: 'done' });
+    await expect(dispatch('foreign')).rejects.toThrow('IDENTITY_SCOPE_STALE');
+    await expect(dispatch('app', () => add('app', own))).rejects.toThrow('IDENTITY_SCOPE_STALE');
+  });
+});
+
+it('lists the names of recent sessions of the identity, without deleted ones', () => {
+  openTestDatabase();
+  const since = new Date('2026-01-01');
+  const old = new Date('2025-01-01');
+  const add = (name: string, fields: Parameters<typeof createTestConversation>[0] = {}) => {
+    const ids = createTestConversation({ name, createdAt: old, updatedAt: old, ...fields });
+    getDatabase()
+      .update(subChats)
+      .set({ sessionId: `session ${name.trim()}` })
+      .where(eq(subChats.id, ids.subChatId))
+      .run();
+    return ids;
+  };
+  add(' new ', { updatedAt: since });
+  add('old');
+  add('  ', { updatedAt: since });
+  add('deleted', { updatedAt: since, deletedAt: since });
+  add('foreign', { updatedAt: since, owner: 'bob' });
+  const { chatId, subChatId } = add('answered');
+  const message = { chatId, subChatId, parts: '[]', createdAt: since, updatedAt: since };
+  getDatabase()
+    .insert(messages)
+    .values([
+      { ...message, messageId: '1', sequence: 1, role: 'user' },
+      { ...message, messageId: '2', sequence: 2, role: 'user' },
+    ])
+    .run();
+  // Triggers may have changed the times.
+  getDatabase().update(chats).set({ updatedAt: old }).where(eq(chats.id, chatId)).run();
+  const names = runWithTestIdentity(() => listDesktopSessionNameBackfillCandidates(since));
+  expect(names).toEqual([
+    { sessionId: 'session answered', name: 'answered', sessionNamespace: 'standard' },
+    { sessionId: 'session new', name: 'new', sessionNamespace: 'standard' },
+  ]);
+});
