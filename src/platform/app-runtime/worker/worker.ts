@@ -4,6 +4,7 @@ import { AppRuntimeError, serializeAppRuntimeError } from '#shared/apps/errors.t
 import { isRecord } from '#shared/json.ts';
 import { FramePeer } from '../../confined-worker/frames.ts';
 import type { InvocationTarget, Reply } from '../protocol.ts';
+import { ServiceMcpServer } from './mcp-server.ts';
 import { createSdk } from './sdk.ts';
 
 /**
@@ -46,19 +47,28 @@ const host = new FramePeer(new Socket({ fd: 3 }), {
   onBroken: () => process.exit(1),
 });
 
+async function callCapability(
+  capability: string,
+  operation: string,
+  payload: unknown,
+): Promise<unknown> {
+  const invocationId = currentInvocation.getStore();
+  const reply = (await host.call(
+    'capability',
+    { capability, operation, payload, invocationId },
+    // The App Host keeps the deadline.
+    2 ** 31 - 1,
+  )) as Reply;
+  if (reply.ok) return reply.value;
+  const { code, message, ...options } = reply.error;
+  throw new AppRuntimeError(code, message, options);
+}
+
+const mcpServer = new ServiceMcpServer((serverId) =>
+  callCapability('mcp', 'register', { serverId }),
+);
 const sdk = createSdk({
-  async callCapability(capability, operation, payload) {
-    const invocationId = currentInvocation.getStore();
-    const reply = (await host.call(
-      'capability',
-      { capability, operation, payload, invocationId },
-      // The App Host keeps the deadline.
-      2 ** 31 - 1,
-    )) as Reply;
-    if (reply.ok) return reply.value;
-    const { code, message, ...options } = reply.error;
-    throw new AppRuntimeError(code, message, options);
-  },
+  callCapability,
   log: (level, message, fields) => void host.notify('log', { level, message, fields }),
 });
 Object.defineProperty(globalThis, globalName, { value: sdk.api });
@@ -77,7 +87,13 @@ async function invoke({ invocationId, target, operation, payload }: Invocation):
   const controller = new AbortController();
   running.set(invocationId, controller);
   try {
-    const handler = findHandler(await loaded, target, operation, payload);
+    const application = await loaded;
+    if (operation.startsWith('runtime.mcp.')) {
+      const answer = (): Promise<unknown> =>
+        mcpServer.answer(operation, payload, application.mcpServer);
+      return { ok: true, value: await currentInvocation.run(invocationId, answer) };
+    }
+    const handler = findHandler(application, target, operation, payload);
     const context: InvocationContext = {
       signal: controller.signal,
       progress: (value) => void host.notify('progress', { invocationId, value }),
