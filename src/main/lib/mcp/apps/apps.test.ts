@@ -164,7 +164,8 @@ test('shows only views of connectors that are as they were configured', () => {
     selectMcpUiClients(clients, scope, records).length;
   expect([select([bound(2)]), select([bound(1)]), select([client('Fruit')])]).toEqual([1, 0, 0]);
   expect(select([bound(2)], [{ ...record, enabled: false }])).toBe(0);
-  const app = { runtimeOwner: 'app-runtime', appRuntimeIdentity: { appId: 'x' } } as const;
+  const appRuntimeIdentity = { appId: 'x', installationId: 'i', packageRevision: '1' };
+  const app = { runtimeOwner: 'app-runtime', appRuntimeIdentity } as const;
   expect(select([client('App', { ...app, appRuntimeIdentityScope: scope })])).toBe(1);
   expect(select([client('App', app)])).toBe(0);
 });

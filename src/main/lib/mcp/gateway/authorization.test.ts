@@ -307,7 +307,7 @@ test("an application's scoped tools reach only the session that was granted them
     source: 'nkapp',
     status: 'connected',
     runtimeOwner: 'app-runtime',
-    appRuntimeIdentity: { appId: 'paint' },
+    appRuntimeIdentity: { appId: 'paint', installationId: 'i', packageRevision: '1' },
     appRuntimeIdentityScope: scope,
     runtimePolicy: { toolExposure: 'scoped', configurationOwner: appUpstreamName },
     tools: ['draw', 'erase'].map((name) => ({ name, inputSchema: { type: 'object' } })),

@@ -56,6 +56,25 @@ export interface McpAppReadContext {
   publishedKelvaroGatewayUrl?: string;
 }
 
+interface AppRuntimeIdentity {
+  readonly appId: string;
+  readonly installationId: string;
+  /** Changes with every update of the application. */
+  readonly packageRevision: string;
+}
+
+interface LocalMcpApps {
+  readonly enabled: boolean;
+  readonly installationId: string;
+  readonly packageRevision: string;
+  readonly resources: readonly {
+    readonly toolName: string;
+    readonly resourceUri: string;
+    /** True if the application changes the page for each call. */
+    readonly hasHtmlTransform: boolean;
+  }[];
+}
+
 /** A server in the pool: a connector of the identity, or a client of an application. */
 export interface PoolClient {
   /** Unique within an identity. */
@@ -89,7 +108,9 @@ export interface PoolClient {
   /** Set for the client of a running application. */
   readonly runtimeOwner?: 'app-runtime';
   /** Identifies the running application that owns the client. */
-  readonly appRuntimeIdentity?: { appId: string };
+  readonly appRuntimeIdentity?: AppRuntimeIdentity;
+  /** The pages that an application brings for the results of its tools. */
+  readonly localMcpApps?: LocalMcpApps;
   /** Says whether every agent gets a running application's tools (the default), or only its own sessions. */
   readonly appRuntimeToolExposure?: 'global-model' | 'own-sessions';
   /** The pool sets this when an application's client is registered. */

@@ -244,7 +244,7 @@ test('an application client can be replaced only by its owner, and is bound to i
     const running = create({
       name: 'run',
       runtimeOwner: 'app-runtime',
-      appRuntimeIdentity: { appId: 'run' },
+      appRuntimeIdentity: { appId: 'run', installationId: 'i', packageRevision: '1' },
     });
     expect(clients.registerIdentityAppRuntimeClient(scope, running)).toBe('lifecycle_suspended');
   });
