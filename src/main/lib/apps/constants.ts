@@ -81,6 +81,14 @@ export function createShortDirectoryName(operationId: string): string {
   return operationId.replaceAll('-', '').slice(0, shortNameLength);
 }
 
+/** Views read their files whole into memory. */
+export const MAX_UI_FILE_BYTES = 16 * mebibyte;
+
+/** Returns the id under which the code of an installed application runs. */
+export function createInstalledOwnerId(appId: string): string {
+  return `nkapp:${appId}`;
+}
+
 /** Returns the revision that pages and addresses carry. It changes whenever the application is installed again. */
 export function createInstallationRevision(operationId: string): string {
   return sha256Hex(`installation:${operationId}`).slice(0, 16);

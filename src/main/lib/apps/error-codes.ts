@@ -2,8 +2,10 @@ import type { AppPackageErrorCode } from './packages/errors.ts';
 
 type AppLifecycleErrorCode = 'APP_PROJECTION_DEFERRED' | 'APP_RUNTIME_INCOMPATIBLE';
 
+type AppHostErrorCode = 'NKAPP_FILE_VIEWER_UNAVAILABLE' | 'NKAPP_OPEN_INSTALLATION_CHANGED';
+
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
-    apps: AppPackageErrorCode | AppLifecycleErrorCode | 'APP_MARKET_FAILED';
+    apps: AppPackageErrorCode | AppLifecycleErrorCode | AppHostErrorCode | 'APP_MARKET_FAILED';
   }
 }

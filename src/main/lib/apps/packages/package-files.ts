@@ -4,13 +4,16 @@ import { isPathInside } from '#platform/system/path-inside.ts';
 import { AppStructureError } from '#shared/apps/structure.ts';
 
 /** Returns the real path of an installed package. Throws if a link stands in its place. */
-export async function resolveTrustedPackageRoot(packageRoot: string): Promise<string> {
+export async function resolveTrustedPackageRoot(
+  packageRoot: string,
+  owner = 'Activation source',
+): Promise<string> {
   if (!path.isAbsolute(packageRoot)) {
-    throw new AppStructureError('Activation source packageRoot must be an absolute path');
+    throw new AppStructureError(`${owner} packageRoot must be an absolute path`);
   }
   const stats = await lstat(packageRoot).catch(() => undefined);
   if (!stats?.isDirectory()) {
-    throw new AppStructureError('Activation source packageRoot must be a plain directory');
+    throw new AppStructureError(`${owner} packageRoot must be a plain directory`);
   }
   return realpath(packageRoot);
 }

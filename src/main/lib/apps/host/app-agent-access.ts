@@ -1,0 +1,290 @@
+import { AGENT_HOOKS_PERMISSION } from '#shared/apps/permissions.ts';
+import type { RuntimeEntityIdentity } from '#shared/apps/descriptors/runtime-entities.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import type { AppAgentHook } from '#shared/apps/tool-catalog.ts';
+import { CodedError } from '#shared/errors.ts';
+import { createInstallationRevision } from '../constants.ts';
+import type { AppHostService } from './app-host-service.ts';
+import { type InstalledApp, isSameInstallation } from './installed-app.ts';
+
+/** The agent that the code of an application has described. */
+export interface AgentDefinition {
+  readonly spec: { readonly version: string };
+  /** True if the application adds something to each turn of its agent. */
+  readonly hasContext: boolean;
+  readonly legacyHome?: unknown;
+}
+
+interface DefinitionRequest {
+  readonly purpose: string;
+  readonly kind: string;
+  readonly state: unknown;
+  readonly sessionId?: string;
+}
+
+/** What the host needs of the agents and sessions of applications. */
+export interface AppAgentRuntime {
+  readonly isReady: boolean;
+  resolveDefinition: (
+    app: InstalledApp,
+    request: DefinitionRequest,
+  ) => Promise<AgentDefinition | undefined>;
+  /** Throws once the definition no longer holds. */
+  assertDefinitionCurrent: (definition: AgentDefinition) => void;
+  publishMainAgent: (app: InstalledApp, spec: AgentDefinition['spec']) => Promise<object>;
+  clearMainAgent: (appId: string) => Promise<void>;
+  readMainAgent: (app: InstalledApp) => Promise<object | undefined>;
+  readSessionContext: (
+    app: InstalledApp,
+    appSessionId: string,
+  ) => Promise<{
+    readonly definition: AgentDefinition;
+    readonly state: unknown;
+    readonly sessionId: string;
+  }>;
+  normalizeContext: (context: unknown) => unknown;
+  notifyActiveSession: (app: InstalledApp, snapshot: unknown, options: unknown) => Promise<void>;
+  openSession: (
+    app: InstalledApp,
+    request: unknown,
+    session: unknown,
+    signal: AbortSignal,
+  ) => Promise<unknown>;
+}
+
+/** Asks the open platform whether the user still grants an application what it was installed with. */
+export type AuthorizeApp = (
+  app: InstalledApp,
+  options: { readonly signal?: AbortSignal; readonly assertCurrent: () => void },
+) => Promise<() => void>;
+
+interface AccessDeps {
+  readonly host: AppHostService;
+  readonly agents?: AppAgentRuntime;
+  readonly authorize?: AuthorizeApp;
+  /** Withdraws what the agents and views of an application hold. */
+  readonly revokeResources?: (app: InstalledApp) => void | Promise<void>;
+}
+
+/** Reaches the agents of installed applications, and the grants that they work under. */
+export class AppAgentAccess {
+  readonly #deps: AccessDeps;
+  /** Rises with each revocation, so that no earlier check holds any longer. */
+  readonly #definitionRevisions = new Map<string, number>();
+
+  constructor(deps: AccessDeps) {
+    this.#deps = deps;
+  }
+
+  /** Returns the agent of an application, or undefined if another version is installed. */
+  async getMainAgent({
+    appId,
+    installationRevision,
+    kind = 'agentDock',
+  }: {
+    readonly appId: string;
+    readonly installationRevision: string;
+    readonly kind?: string;
+  }): Promise<object | undefined> {
+    const app = this.#findRevision(appId, installationRevision);
+    if (!app) return undefined;
+    const agents = this.#requireAgents();
+    const request = { purpose: 'preview', kind, state: undefined };
+    const definition = await agents.resolveDefinition(app, request);
+    if (!definition) {
+      if (agents.isReady) await agents.clearMainAgent(appId);
+      return agents.readMainAgent(app);
+    }
+    const published = await agents.publishMainAgent(app, definition.spec);
+    agents.assertDefinitionCurrent(definition);
+    const { legacyHome } = definition;
+    return { ...published, ...(legacyHome !== undefined && { legacyHome }) };
+  }
+
+  /** Returns what an application adds to a turn of its agent. */
+  async provideAssistantAgentContext({
+    appId,
+    appSessionId,
+    version,
+    signal,
+  }: {
+    readonly appId: string;
+    readonly appSessionId: string;
+    readonly version: string;
+    readonly signal?: AbortSignal;
+  }): Promise<unknown> {
+    const { host } = this.#deps;
+    const app = host.findInstalled(appId);
+    if (!app) throw definitionChanged();
+    const agents = this.#requireAgents();
+    const { definition, state, sessionId } = await agents.readSessionContext(app, appSessionId);
+    if (!definition.hasContext) return undefined;
+    const assertCurrent = (): void => {
+      if (definition.spec.version !== version || !host.isCurrent(app)) throw definitionChanged();
+      agents.assertDefinitionCurrent(definition);
+    };
+    assertCurrent();
+    const isGranted =
+      app.installationSource?.provider === 'open-platform'
+        ? await this.authorizeInstalled(app, signal, assertCurrent)
+        : assertCurrent;
+    isGranted();
+    const context = await host.invokeInstalled(
+      appId,
+      { kind: 'definition' },
+      'provideAgentContext',
+      { input: { kind: 'agentDock', state, sessionId } },
+      { signal },
+    );
+    isGranted();
+    return agents.normalizeContext(context);
+  }
+
+  /** Returns the hooks that the part of an application which has registered an agent declares. */
+  resolveRegisteredAgentHooks({
+    appId,
+    runtimeOrigin: origin,
+    ...turn
+  }: {
+    readonly appId: string;
+    readonly appSessionId: string;
+    readonly responseId: string;
+    readonly agent: unknown;
+    readonly runtimeOrigin: {
+      readonly appId: string;
+      readonly installationId: string;
+      readonly packageOperationId: string;
+      readonly runtimeEntity: RuntimeEntityIdentity;
+    };
+  }): object | undefined {
+    if (origin.appId !== appId) {
+      throw new Error('Registered Agent hook origin does not match the owning app');
+    }
+    const { host } = this.#deps;
+    const app = host.findInstalled(appId);
+    const { installationId, packageOperationId: operationId, runtimeEntity } = origin;
+    if (!app || !isSameInstallation(app, { installationId, operationId })) {
+      throw new Error('Registered Agent hook origin is no longer installed');
+    }
+    if (!app.manifest.permissions.includes(AGENT_HOOKS_PERMISSION)) return undefined;
+    const description = host.findComponent(appId)?.description;
+    if (!description) throw new Error('Registered Agent hook catalog is unavailable');
+    const descriptors = description.agentHooks.filter((hook) => isOwnedBy(hook, runtimeEntity));
+    if (descriptors.length === 0) return undefined;
+    return Object.freeze({
+      ...turn,
+      appId,
+      runtimeOrigin: origin,
+      descriptors: Object.freeze(descriptors),
+    });
+  }
+
+  /** Tells an application which session of its agent the user is looking at. */
+  async notifyActiveAgentSession(
+    target: { readonly appId: string; readonly installationRevision: string },
+    snapshot: unknown,
+    options: { readonly activate?: boolean } = {},
+  ): Promise<void> {
+    const app = this.#findRevision(target.appId, target.installationRevision);
+    if (!app) throw new Error('Active Agent Session installation is not available');
+    const { host } = this.#deps;
+    if (options.activate) await host.activateInstalled(app, 'active-agent-session');
+    else if (!host.isRunning(app.appId)) return;
+    if (!host.isCurrent(app)) throw new Error('Active Agent Session installation changed');
+    await this.#requireAgents().notifyActiveSession(app, snapshot, options);
+  }
+
+  /** Opens an application from a link. */
+  async openInstalled(
+    {
+      appId,
+      installationId,
+      installationRevision,
+      request,
+      session,
+    }: {
+      readonly appId: string;
+      readonly installationId: string;
+      readonly installationRevision: string;
+      readonly request: unknown;
+      readonly session?: unknown;
+    },
+    signal: AbortSignal,
+  ): Promise<unknown> {
+    const requireCurrent = (): InstalledApp => {
+      signal.throwIfAborted();
+      const app = this.#findRevision(appId, installationRevision);
+      if (app?.installationId === installationId) return app;
+      throw new CodedError('NKAPP_OPEN_INSTALLATION_CHANGED');
+    };
+    const agents = this.#requireAgents();
+    await this.#deps.host.activateInstalled(requireCurrent(), 'deeplink-open');
+    const opened = await agents.openSession(requireCurrent(), request, session, signal);
+    requireCurrent();
+    return opened;
+  }
+
+  /** Returns a check that throws once the grant or the installation has changed. */
+  async authorizeInstalled(
+    app: InstalledApp,
+    signal: AbortSignal | undefined,
+    check: () => void,
+  ): Promise<() => void> {
+    const { authorize, host } = this.#deps;
+    if (!authorize) {
+      const message = 'Application authorization is unavailable';
+      throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message);
+    }
+    const revision = this.#definitionRevisions.get(app.appId);
+    const assertCurrent = (): void => {
+      check();
+      signal?.throwIfAborted();
+      if (host.isCurrent(app) && this.#definitionRevisions.get(app.appId) === revision) return;
+      throw new AgentCapabilityError('CAPABILITY_REVOKED', 'Authorization installation changed');
+    };
+    assertCurrent();
+    const assertGranted = await authorize(app, { signal, assertCurrent });
+    return () => {
+      assertCurrent();
+      assertGranted();
+    };
+  }
+
+  /** Stops an application whose user has withdrawn its grant. */
+  async revokeInstallationAuthorization(
+    appId: string,
+    installationId: string,
+    operationId: string,
+  ): Promise<void> {
+    const { host, revokeResources } = this.#deps;
+    const app = host.findInstalled(appId);
+    if (!app || !isSameInstallation(app, { installationId, operationId })) return;
+    this.#definitionRevisions.set(appId, (this.#definitionRevisions.get(appId) ?? 0) + 1);
+    await revokeResources?.(app);
+    if (!host.isCurrent(app)) return;
+    await host.stopInstalled(appId, 'open-platform-authorization-revoked');
+  }
+
+  #findRevision(appId: string, installationRevision: string): InstalledApp | undefined {
+    const app = this.#deps.host.findInstalled(appId);
+    const isAsked = app && createInstallationRevision(app.operationId) === installationRevision;
+    return isAsked ? app : undefined;
+  }
+
+  #requireAgents(): AppAgentRuntime {
+    if (this.#deps.agents) return this.#deps.agents;
+    const message = 'Agents of applications are unavailable';
+    throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message);
+  }
+}
+
+function isOwnedBy({ owner }: AppAgentHook, entity: RuntimeEntityIdentity): boolean {
+  if (owner.kind === 'service') {
+    return entity.kind === 'service' && entity.serviceId === owner.serviceId;
+  }
+  return entity.kind !== 'service';
+}
+
+function definitionChanged(): AgentCapabilityError {
+  return new AgentCapabilityError('CAPABILITY_REVOKED', 'Turn definition changed');
+}

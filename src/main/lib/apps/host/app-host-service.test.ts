@@ -1,0 +1,152 @@
+import { symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { createAgentGuards } from '#main/lib/permissions/agent-guards.ts';
+import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
+import { openSession } from '#platform/agent-sdk/test/open-session.ts';
+import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
+import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
+import { eventually } from '#test/eventually.ts';
+import { isRunning } from '#test/processes.ts';
+import {
+  createAppServerName,
+  createInstallationRevision,
+  createInstalledOwnerId,
+} from '../constants.ts';
+import { readSamplePackage } from '../test/packages.ts';
+import type { AppEvent } from './app-host-service.ts';
+import { sampleAppId as appId, startTestHost, unpackSample } from './test/installed-sample.ts';
+
+const obstacle = await findConfinementObstacle();
+const ownerId = createInstalledOwnerId(appId);
+
+/** Starts a host in which the sample application is installed. */
+async function startHost() {
+  const started = await startTestHost();
+  const app = await unpackSample();
+  await started.host.discoverInstalled(app);
+  const call = async (tool: string, input = {}) =>
+    (await started.callTool(createAppServerName(appId), tool, input)).structuredContent;
+  const getSnapshot = () => started.host.getOrCreateController().getSnapshot(ownerId);
+  return { ...started, app, call, getSnapshot };
+}
+
+const promise = { what: 'Send the figures', who: 'Ann', due: '2027-01-08' };
+
+describe.runIf(obstacle === undefined)('an installed application', () => {
+  test('an agent uses its tools in a turn, and only changes need approval', async () => {
+    const { guards, openSession: open, getSnapshot } = await startHost();
+    guards.setMode('request_approval');
+    expect(getSnapshot()).toBeUndefined();
+    const { tools, turn, cwd } = open();
+    const prefix = 'mcp__nk-builtin__Follow-ups__';
+    const model = await startModelServer([
+      { calls: [{ name: `${prefix}save_follow_ups`, input: { items: [promise] } }] },
+      { calls: [{ name: `${prefix}list_follow_ups`, input: {} }] },
+      { text: 'Noted.' },
+    ]);
+    const agent = { cwd, getRunningTurn: () => turn, getShellDirectory: async () => cwd };
+    const session = await openSession(cwd, model.baseUrl, {
+      ...createAgentGuards(agent, guards),
+      loadPlugins: async () => ({ plugins: [await tools.loadPlugin()], errorCount: 0 }),
+    });
+    const finished = session.turn('Ann sends the figures by Friday');
+    expect(await guards.answer()).toMatchObject({ toolInput: { items: [promise] } });
+    await finished;
+    expect(guards.pending()).toEqual([]);
+    const results = model.requests.slice(1).map(({ messages }) => JSON.stringify(messages.at(-1)));
+    expect(results).toEqual([
+      expect.stringContaining(String.raw`\"saved\":1`),
+      expect.stringContaining('Send the figures'),
+    ]);
+
+    const policy = { ...DEFAULT_TURN_POLICY, requester: 'guest' } as const;
+    expect(await open().request('tools/list')).toContain('save_follow_ups');
+    expect(await open({ policy }).request('tools/list')).not.toContain('follow_ups');
+  });
+
+  test('it answers again after its worker or the App Host was killed', async () => {
+    const { call, getSnapshot } = await startHost();
+    await call('save_follow_ups', { items: [promise] });
+    const { hostPid, workerPids } = getSnapshot()!;
+    for (const pid of workerPids) process.kill(pid, 'SIGKILL');
+    expect(await call('list_follow_ups')).toMatchObject({ items: [promise] });
+    process.kill(hostPid!, 'SIGKILL');
+    expect(await call('list_follow_ups')).toMatchObject({ items: [promise] });
+    expect(getSnapshot()!.hostPid).not.toBe(hostPid);
+  });
+
+  test('it stops, is replaced and goes without losing its data', async () => {
+    const { host, app, call, getSnapshot, runtime, scope } = await startHost();
+    const events: AppEvent[] = [];
+    host.onAppEvent((event) => events.push(event));
+    await call('save_follow_ups', { items: [promise] });
+    await eventually(() => events).toMatchObject([{ event: 'changed', payload: [promise] }]);
+    const { workerPids } = getSnapshot()!;
+    await host.quiesceInstalled(appId, { revokeQueuedInputs: false });
+    await expect(call('list_follow_ups')).rejects.toThrow('no longer available');
+    await host.stopInstalled(appId, 'update');
+    expect(workerPids.filter(isRunning)).toEqual([]);
+
+    const next = await unpackSample('operation-2');
+    await host.discoverInstalled(next);
+    expect(await call('list_follow_ups')).toMatchObject({ items: [promise] });
+    expect([host.isCurrent(app), host.isCurrent(next)]).toEqual([false, true]);
+
+    await host.forgetInstalled(appId);
+    expect(getSnapshot()).toBeUndefined();
+    expect(runtime.pool.getAll(scope!)).toEqual([]);
+  });
+
+  test('its code runs once for the installation, before it is used', async () => {
+    const { host, call, getSnapshot, app } = await startHost();
+    await host.forgetInstalled(appId);
+    const catalog = JSON.parse(String((await readSamplePackage())['tool-catalog.json'])) as object;
+    const main = `export const onInstall = ({ installed, request }) =>
+      nuvikwork.data.update('items', () => [{ what: request.text, who: installed.version }]);`;
+    const definitionCallbacks = {
+      provideAgent: false,
+      provideAgentContext: false,
+      provideHome: false,
+      onInstall: true,
+    };
+    const next = await unpackSample('operation-2', {
+      'tool-catalog.json': JSON.stringify({ ...catalog, definitionCallbacks }),
+      'dist/main.mjs': main,
+    });
+    await host.initializeInstalled(app, { text: 'Nothing' });
+    await host.initializeInstalled(next, { text: 'Welcome' });
+    expect(getSnapshot()).toBeUndefined();
+    await host.discoverInstalled(next);
+    const items = [{ what: 'Welcome', who: '1.0.0' }];
+    expect(await call('list_follow_ups')).toMatchObject({ items });
+  });
+
+  test('its views get their files from the installed version only', async () => {
+    const { host, app } = await startHost();
+    const location = {
+      appHost: 'com-nuvikwork-follow-ups',
+      viewId: 'list',
+      resourcePath: 'index.html',
+      installationRevision: createInstallationRevision(app.operationId),
+      routeId: 'route',
+    };
+    const read = async (change: Partial<typeof location> = {}) =>
+      (await host.readViewResource({ ...location, ...change }))?.mimeType;
+    expect([await read(), await read({ resourcePath: 'style.css' })]).toEqual([
+      'text/html',
+      'text/css',
+    ]);
+    const refused = [
+      { installationRevision: 'old' },
+      { routeId: 'x'.repeat(257) },
+      { appHost: 'other' },
+      { viewId: 'other' },
+    ];
+    for (const change of refused) expect(await read(change)).toBeUndefined();
+    writeFileSync(path.join(app.packageRoot, 'ui/other.html'), '');
+    symlinkSync('/etc/hosts', path.join(app.packageRoot, 'ui/hosts.txt'));
+    await expect(read({ resourcePath: 'other.html' })).rejects.toThrow('other HTML views');
+    await expect(read({ resourcePath: 'hosts.txt' })).rejects.toThrow('symbolic links');
+  });
+});

@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest';
+import { silentLogger } from '#shared/logger.ts';
+import {
+  type AppConnectorRecord,
+  buildPrivateAppConnector,
+  readHostCliCatalog,
+  validateAppConnectorBinding,
+  validateAppMcpConnectorConfig,
+} from './connector-bindings.ts';
+import { unpackSample } from './test/installed-sample.ts';
+
+const url = 'https://example.com/mcp';
+
+test.each([
+  [{ command: 'server', args: ['--fast'] }],
+  [{ type: 'stdio', command: 'server' }],
+  [{ type: 'sse', url }],
+  [{ url, authType: 'oauth' }],
+])('an application may submit the configuration %o', (config) => {
+  expect(validateAppMcpConnectorConfig('mail', config)).toEqual(config);
+});
+
+test.each([
+  [{ command: 'server', url }, 'Provide either'],
+  [{ type: 'sse', command: 'server' }, 'Provide either'],
+  [{ type: 'stdio', url }, 'Provide either'],
+  [{}, 'Provide either'],
+  [{ url, enabled: true }, 'Use enabled outside config'],
+  [{ url: 'file:///etc/hosts' }, 'Invalid MCP connector configuration'],
+  [{ url, _managedByPlugin: 'mail' }, 'Invalid MCP connector configuration'],
+])('the configuration %o is refused: %s', (config, reason) => {
+  expect(() => validateAppMcpConnectorConfig('mail', config)).toThrow(reason);
+});
+
+test('a binding names its connector, its agent and a known way to run it', () => {
+  const binding = { serverName: ' mail ', agentId: 'main', executionMode: 'mcp' };
+  expect(validateAppConnectorBinding(binding)).toEqual({ ...binding, serverName: 'mail' });
+  const invalid = [{ agentId: undefined }, { executionMode: 'MCP' }, { agentId: 'x'.repeat(129) }];
+  for (const change of invalid) {
+    expect(() => validateAppConnectorBinding({ ...binding, ...change })).toThrow('Connector');
+  }
+});
+
+test('a private connector is available only as it was built, and a program only with consent', async () => {
+  const app = await unpackSample();
+  const record: AppConnectorRecord = {
+    serverName: 'mail',
+    type: 'nkapp',
+    visibility: 'private',
+    enabled: true,
+    config: { url },
+  };
+  let current = record;
+  let isProgramAllowed = false;
+  const deps = {
+    readCurrent: () => current,
+    isApplicationAvailable: () => true,
+    isProgramAllowed: () => isProgramAllowed,
+  };
+  const { name, runtimePolicy } = buildPrivateAppConnector(app, record, deps);
+  expect(name).toMatch(/^nkc_[\da-f]{24}$/);
+  expect(runtimePolicy.isAvailable()).toBe(true);
+  const changes = [{ visibility: 'public' }, { enabled: false }, { config: { url: `${url}2` } }];
+  for (const change of changes) {
+    current = { ...record, ...change } as AppConnectorRecord;
+    expect(runtimePolicy.isAvailable()).toBe(false);
+  }
+  current = { ...record, config: { command: 'server' } };
+  const program = buildPrivateAppConnector(app, current, deps).runtimePolicy;
+  expect(program.isAvailable()).toBe(false);
+  isProgramAllowed = true;
+  expect(program.isAvailable()).toBe(true);
+});
+
+test('the catalog of programs needs a strategy for each, and survives a missing part', async () => {
+  const connector = { hostServerName: 'mail', displayName: 'Mail', executionModes: ['cli'] };
+  const { signal } = new AbortController();
+  const read = (strategyId?: string) =>
+    readHostCliCatalog(signal, {
+      hostConnectors: () => [{ ...connector, strategyId }],
+      listCommonCliHostConnectors: () => Promise.reject(new Error('Offline')),
+      log: silentLogger,
+    });
+  expect(await read('mail-cli')).toEqual([{ ...connector, strategyId: 'mail-cli' }]);
+  await expect(read()).rejects.toMatchObject({ code: 'HOST_CLI_STRATEGY_UNAVAILABLE' });
+});
