@@ -162,12 +162,19 @@ interface ShutdownCommand {
   readonly reason: string;
 }
 
+/** Opens or closes the debugger of the App Host itself. Workers have none, because nothing can reach into them. */
+interface DebuggerCommand {
+  readonly id: string;
+  readonly kind: 'host.debugger.open' | 'host.debugger.close';
+}
+
 export type HostCommand =
   | StartCommand
   | InvokeCommand
   | StopCommand
   | RefreshCommand
   | LaunchCommand
+  | DebuggerCommand
   | ShutdownCommand;
 
 /** What the App Host sends without an answer. */

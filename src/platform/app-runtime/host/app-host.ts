@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import inspector from 'node:inspector';
 import { Socket } from 'node:net';
 import { AppRuntimeError, serializeAppRuntimeError } from '#shared/apps/errors.ts';
 import { FramePeer } from '../../confined-worker/frames.ts';
@@ -79,6 +80,12 @@ async function run(command: HostCommand): Promise<unknown> {
       runtimes.delete(command.runtimeId);
       return runtime?.snapshot() ?? null;
     }
+    case 'host.debugger.open':
+      if (!inspector.url()) inspector.open(0, '127.0.0.1');
+      return inspector.url()!;
+    case 'host.debugger.close':
+      inspector.close();
+      return null;
     case 'host.shutdown':
       await Promise.all([...runtimes.values()].map((runtime) => runtime.stop()));
       // The answer must leave before the process does.

@@ -57,6 +57,8 @@ export function createSdk({ callCapability, log }: SdkHost): {
         log('warn', message, fields),
       error: (message: string, fields?: Readonly<Record<string, unknown>>) =>
         log('error', message, fields),
+      /** Returns the application's own entries. */
+      read: (query: object = {}) => callCapability('logs', 'read', query),
     }),
   };
   return {

@@ -63,6 +63,15 @@ export interface AppHostOptions {
   readonly onHostExit?: (event: HostExitEvent) => void;
 }
 
+/** An open debugger of the App Host. */
+export interface DebuggerSession {
+  /** The WebSocket address for a debugging program. */
+  readonly address: string;
+  /** Aborts when the session has ended for any reason. */
+  readonly ended: AbortSignal;
+  stop: () => Promise<void>;
+}
+
 interface ActiveCall {
   readonly controller: AbortController;
   readonly timer: NodeJS.Timeout;
@@ -78,6 +87,7 @@ export class AppHostProcess {
   readonly #progress = new Map<string, (value: unknown) => void>();
   readonly #calls = new Map<string, ActiveCall>();
   readonly #orphans = new Set<number>();
+  readonly #debuggers = new Set<AbortController>();
   #launch: Promise<FramePeer> | undefined;
   #child: HostChild | undefined;
   #processInstanceId = '';
@@ -210,6 +220,25 @@ export class AppHostProcess {
 
   #cancel({ id, runtimeId }: InvokeCommand, reason: string): void {
     void this.#launch?.then((peer) => peer.notify('cancel', { runtimeId, commandId: id, reason }));
+  }
+
+  /** Opens the debugger of the App Host. It closes with its last session. */
+  async startNodeDebugger(): Promise<DebuggerSession> {
+    const session = new AbortController();
+    this.#debuggers.add(session);
+    const stop = async (): Promise<void> => {
+      if (!this.#debuggers.delete(session)) return;
+      session.abort();
+      if (this.#debuggers.size > 0 || this.#exit) return;
+      await this.request({ id: randomUUID(), kind: 'host.debugger.close' });
+    };
+    try {
+      const address = await this.request({ id: randomUUID(), kind: 'host.debugger.open' });
+      return { address: String(address), ended: session.signal, stop };
+    } catch (error) {
+      this.#debuggers.delete(session);
+      throw error;
+    }
   }
 
   async refreshRuntime({ runtimeId }: AppRuntime): Promise<RuntimeSnapshot> {
@@ -349,6 +378,8 @@ export class AppHostProcess {
       controller.abort('host-exited');
     }
     this.#calls.clear();
+    for (const session of this.#debuggers) session.abort();
+    this.#debuggers.clear();
     const error = child.errorText ? new Error(child.errorText) : undefined;
     this.#exit = { terminationConfirmed: this.#orphans.size === 0, error };
     this.#orphanDeadlineAt = Date.now() + orphanCleanupMs;

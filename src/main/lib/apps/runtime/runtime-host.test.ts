@@ -18,6 +18,7 @@ describe.runIf(obstacle === undefined)('the runtime host', () => {
     const { hostOptions, placement } = await createTestApplication(source);
     const projections: string[] = [];
     const logs: WorkerLogRecord[] = [];
+    const output: string[] = [];
     const current: { source: RuntimeSource } = {
       source: {
         placementIdentity: '1.0.0',
@@ -26,7 +27,11 @@ describe.runIf(obstacle === undefined)('the runtime host', () => {
     };
     const host = new AppRuntimeHost<null>({
       hostProcessOptions: hostOptions,
-      runtimeLogSink: { write: (record) => logs.push(record) },
+      capacity: { maxProcesses: 1, maxCells: 5 },
+      runtimeLogSink: {
+        write: (record) => logs.push(record),
+        writeOutput: ({ text }) => output.push(text),
+      },
       adapter: {
         resolveSource: async () => current.source,
         capabilityHandler: () => () => null,
@@ -39,12 +44,13 @@ describe.runIf(obstacle === undefined)('the runtime host', () => {
     onTestFinished(() => host.shutdown('test'));
     const activate = () => host.activate({ ownerId: 'one', input: null });
     const greet = () => host.invoke('one', service, 'runtime.tool.invoke', { name: 'greet' });
-    return { host, activate, greet, projections, logs, current };
+    return { host, activate, greet, projections, logs, output, current };
   }
 
   test('an owner has one runtime, which changes with its source', async () => {
-    const { activate, greet, projections, logs, current } = await createHost(
-      `nuvikwork.log.info('started', { password: 'x', count: 1 });
+    const { activate, greet, projections, logs, output, current } = await createHost(
+      `console.log('printed');
+       nuvikwork.log.info('started', { password: 'x', count: 1 });
        export const tools = { greet: () => 'Hello' };`,
     );
     const [first, second] = await Promise.all([activate(), activate()]);
@@ -55,6 +61,7 @@ describe.runIf(obstacle === undefined)('the runtime host', () => {
     expect(third.workerPids).not.toEqual(first.workerPids);
     expect(projections).toEqual(['start 1', 'end', 'start 1']);
     await eventually(() => logs.length).toBe(2);
+    await eventually(() => output).toEqual(['printed\n', 'printed\n']);
     expect(logs[0]).toMatchObject({ appId: 'one', message: 'started', workerRole: 'service' });
   });
 
@@ -74,6 +81,40 @@ describe.runIf(obstacle === undefined)('the runtime host', () => {
     await expect(greet()).rejects.toMatchObject({ code: 'WORKER_NOT_READY' });
     await activate();
     expect(await greet()).toBe('Hello');
+  });
+
+  test('no more workers run than the limits allow', async () => {
+    const { host, activate, current } = await createHost('export const tools = {};');
+    await activate();
+    const snapshot = host.getCapacitySnapshot();
+    expect(snapshot.processes).toMatchObject([{ workerIds: ['one:service'] }]);
+    current.source = { ...current.source, placementIdentity: '1.0.1' };
+    await expect(host.activate({ ownerId: 'two', input: null })).rejects.toThrow(
+      'No more than 1 workers of applications can run at a time',
+    );
+    // The new version takes the place of the old one.
+    await activate();
+    await host.deactivate('one', 'test');
+    await host.activate({ ownerId: 'two', input: null });
+  });
+
+  test('the App Host can be debugged until the application ends', async () => {
+    const { host, activate } = await createHost('export const tools = {};');
+    await expect(host.startHostNodeDebugger('one')).rejects.toThrow('App Host is not available');
+    await activate();
+    const [first, second] = await Promise.all([
+      host.startHostNodeDebugger('one'),
+      host.startHostNodeDebugger('one'),
+    ]);
+    const list = new URL('/json/list', first.address.replace('ws:', 'http:'));
+    await first.stop();
+    expect(second.ended.aborted).toBe(false);
+    expect(await (await fetch(list)).json()).toHaveLength(1);
+    await second.stop();
+    await expect(fetch(list)).rejects.toThrow('fetch failed');
+    const third = await host.startHostNodeDebugger('one');
+    await host.shutdown('test');
+    expect(third.ended.aborted).toBe(true);
   });
 });
 

@@ -4,14 +4,16 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type {
   InvocationTarget,
   RuntimeSnapshot,
-  WorkerPlacement,
+  WorkerOutput,
   WorkerSnapshot,
 } from '#platform/app-runtime/protocol.ts';
 import { AppRuntimeError } from '#shared/apps/errors.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { AppHostProcess, type AppHostOptions } from './app-host-process.ts';
+import { AppHostProcess, type AppHostOptions, type DebuggerSession } from './app-host-process.ts';
 import type { AppRuntime, CapabilityHandler, InvokeOptions } from './app-runtime.ts';
+import type { WorkerCapacityLimits, WorkerCapacitySnapshot } from './placement/worker-capacity.ts';
+import type { PlacementPolicy, WorkerRequest } from './placement/worker-placement.ts';
 import type { WorkerEvent } from './worker-events.ts';
 import { parseAppWorkerLogRecord, type WorkerLogRecord } from './worker-logs.ts';
 
@@ -22,7 +24,7 @@ type Diagnostics = Readonly<Record<string, unknown>>;
 /** What runs for one installation. Two equal plans can share a runtime. */
 export interface RuntimePlan {
   readonly scope: { readonly appId: string; readonly installationId: string };
-  readonly workers: readonly WorkerPlacement[];
+  readonly workers: readonly WorkerRequest[];
 }
 
 /** What the rest of the system sees of an active runtime, such as its tools. */
@@ -37,6 +39,8 @@ export interface RuntimeSource {
   readonly plan: RuntimePlan;
   /** Names the package version and the policy that the plan was made from. */
   readonly placementIdentity: string;
+  /** Without one, each worker gets a process of its own. */
+  readonly placementPolicy?: PlacementPolicy;
   readonly diagnostics?: Diagnostics;
 }
 
@@ -92,8 +96,12 @@ interface QuarantinedEntry {
 interface HostOptions<Input> {
   readonly adapter: ActivationAdapter<Input>;
   readonly hostProcessOptions: AppHostOptions;
+  readonly capacity?: WorkerCapacityLimits;
   readonly logger?: ReturnType<typeof createCategoryLogger>;
-  readonly runtimeLogSink?: { write: (record: WorkerLogRecord) => unknown };
+  readonly runtimeLogSink?: {
+    write: (record: WorkerLogRecord) => unknown;
+    writeOutput?: (output: WorkerOutput) => unknown;
+  };
   readonly hostProcessFactory?: (options: AppHostOptions) => AppHostProcess;
 }
 
@@ -104,6 +112,8 @@ export class AppRuntimeHost<Input> {
   readonly #active = new Map<string, ActiveEntry<Input>>();
   /** Activations that failed, until their processes have surely ended. */
   readonly #quarantined = new Map<string, QuarantinedEntry>();
+  /** The number of workers of each runtime that may still have some. */
+  readonly #workerCounts = new Map<AppRuntime, number>();
   readonly #owners = new KeyedMutex();
   #hostProcess: AppHostProcess | undefined;
   #isStopped = false;
@@ -159,9 +169,12 @@ export class AppRuntimeHost<Input> {
     request: ActivationRequest<Input>,
     source: RuntimeSource,
   ): Promise<void> {
-    const { adapter } = this.#options;
+    const { adapter, runtimeLogSink } = this.#options;
     const { ownerId, input, definitionOnly = false } = request;
     const health = { valid: true };
+    const requests = source.plan.workers;
+    const workers = source.placementPolicy?.plan(requests).workers ?? requests;
+    this.#assertCapacity(workers.length);
     const runtime = this.getOrCreateHostProcess().createRuntime({
       runtimeId: `${ownerId}:${randomUUID()}`,
       capabilityHandler: adapter.capabilityHandler(request),
@@ -175,11 +188,14 @@ export class AppRuntimeHost<Input> {
         }
       },
       onRuntimeLog: (record) => this.handleRuntimeLog(ownerId, source.plan, record),
+      onWorkerOutput: (output) =>
+        this.#writeLog(ownerId, source.plan, () => runtimeLogSink?.writeOutput?.(output)),
       onHostExit: () => this.#revokeAfterHostExit(ownerId, runtime),
     });
+    this.#workerCounts.set(runtime, workers.length);
     let projection: RuntimeProjection | undefined;
     try {
-      await runtime.startPlaced(source.plan.workers);
+      await runtime.startPlaced(workers);
       projection = await adapter.project(runtime, request);
       this.#active.set(ownerId, { request, source, runtime, projection, health });
     } catch (error) {
@@ -193,6 +209,31 @@ export class AppRuntimeHost<Input> {
       throw error;
     }
     adapter.onActivated?.({ ownerId, input, snapshot: this.getSnapshot(ownerId)! });
+  }
+
+  /** Each worker is a process with one cell and one thread, so the smallest limit holds for all three. */
+  #assertCapacity(addedWorkers: number): void {
+    const limit = Math.min(...Object.values(this.#options.capacity ?? {}));
+    for (const runtime of this.#workerCounts.keys()) {
+      if (runtime.snapshot().state === 'stopped') this.#workerCounts.delete(runtime);
+    }
+    const running = [...this.#workerCounts.values()].reduce((sum, count) => sum + count, 0);
+    if (running + addedWorkers <= limit) return;
+    const message = `No more than ${limit} workers of applications can run at a time`;
+    throw new AppRuntimeError('WORKER_NOT_READY', message, { retryable: true });
+  }
+
+  /** Returns the worker processes of all applications for diagnostics. */
+  getCapacitySnapshot(): WorkerCapacitySnapshot {
+    const processes = [...this.#workerCounts.keys()].flatMap((runtime) =>
+      runtime.snapshot().workers.map(({ workerId, processInstanceId, pid }) => ({
+        location: { processInstanceId, pid },
+        workerIds: [workerId],
+        runtimeIds: [runtime.runtimeId],
+        cells: [{ workerId }],
+      })),
+    );
+    return { limits: this.#options.capacity ?? {}, processes };
   }
 
   /** Calls application code of an active owner. */
@@ -293,6 +334,22 @@ export class AppRuntimeHost<Input> {
     return this.#hostProcess;
   }
 
+  /** Opens a debugger for the App Host in which an active application runs. */
+  async startHostNodeDebugger(ownerId: string): Promise<DebuggerSession> {
+    const entry = this.#active.get(ownerId);
+    const host = this.#hostProcess;
+    const isCurrent = (): boolean =>
+      entry?.health.valid === true &&
+      this.#active.get(ownerId) === entry &&
+      this.#hostProcess === host &&
+      !host?.hasExited;
+    if (!host || !isCurrent()) throw new Error('App Host is not available');
+    const session = await host.startNodeDebugger();
+    if (isCurrent() && !session.ended.aborted) return session;
+    await session.stop();
+    throw new Error('App Host is no longer available');
+  }
+
   /** Ends the App Host with all runtimes, first politely and then by force. */
   async shutdownHostProcess(reason: string): Promise<void> {
     const host = this.#hostProcess;
@@ -360,8 +417,9 @@ export class AppRuntimeHost<Input> {
       });
   }
 
-  handleRuntimeLog(ownerId: string, { scope }: RuntimePlan, record: unknown): void {
+  handleRuntimeLog(ownerId: string, plan: RuntimePlan, record: unknown): void {
     if (!parseAppWorkerLogRecord(record)) return;
+    const { scope } = plan;
     const { appId, installationId } = record;
     if (appId !== scope.appId || installationId !== scope.installationId) {
       this.#log.warn('Rejected App Runtime log with mismatched activation scope', {
@@ -371,11 +429,15 @@ export class AppRuntimeHost<Input> {
       });
       return;
     }
-    const sink = this.#options.runtimeLogSink;
-    if (!sink) return;
-    const write = async (): Promise<unknown> => sink.write(record);
+    this.#writeLog(ownerId, plan, () => this.#options.runtimeLogSink?.write(record));
+  }
+
+  /** Runs after the current task, so that a slow log never delays a worker's other messages. */
+  #writeLog(ownerId: string, { scope }: RuntimePlan, write: () => unknown): void {
+    const run = async (): Promise<unknown> => write();
     setImmediate(() => {
-      write().catch((error: unknown) => {
+      run().catch((error: unknown) => {
+        const { appId } = scope;
         this.#log.warn('Failed to persist App Runtime log', { ownerId, appId, error });
       });
     });
