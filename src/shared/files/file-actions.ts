@@ -2,7 +2,7 @@ import * as z from 'zod';
 import { conversationFileSchema } from './file-records.ts';
 
 /** Names one of the well-known tools, or an application by the identifier that the system gave it. */
-const openTargetSchema = z.union([
+export const openTargetSchema = z.union([
   z.object({ type: z.literal('registered'), id: z.string().min(1).max(100) }),
   z.object({ identifier: z.string().min(1).max(4096) }),
 ]);

@@ -9,6 +9,7 @@ import type {
   FileSearchRequest,
   PreviewView,
 } from '#shared/files/file-records.ts';
+import { assertFileIsFree, handOverHeldFile } from '../applications/held-files.ts';
 import { toHostPath } from '../applications/host-path.ts';
 import { reveal } from '../applications/reveal.ts';
 import { FileSearch, type SearchResult } from '../search/file-search.ts';
@@ -39,6 +40,10 @@ export class FileService {
   /** Opens the file in its default application. An executable is only revealed in its folder. */
   async openFile(file: ConversationFile): Promise<void> {
     const target = await this.authorize(file);
+    const handedOver = await handOverHeldFile(target, { type: 'registered', id: 'default-app' });
+    if (handedOver?.success) return;
+    if (handedOver) throw new CodedError('PROGRAM_FAILED');
+    await assertFileIsFree(target);
     const { openPath, showInFolder } = this.#deps;
     await ((await isProgram(target)) ? showInFolder(target) : openPath(target));
   }

@@ -8,6 +8,7 @@ import type { OpenResult } from '#shared/files/file-actions.ts';
 import { discoverLocalDevTools } from './dev-tools/discover.ts';
 import { createProbeHost } from './dev-tools/probe.ts';
 import { spawnDetachedProcess } from './launcher.ts';
+import { assertFileIsFree, handOverHeldFile } from './held-files.ts';
 import { openLinuxDefaultPath, resolveLinuxOpenPath, runGio } from './linux/gio.ts';
 import { LinuxFileApplicationProvider } from './linux/linux-provider.ts';
 import { MacFileApplicationProvider } from './mac-provider.ts';
@@ -25,6 +26,8 @@ export function getSystemFileApplications(): SystemFileApplicationService {
   service ??= new SystemFileApplicationService({
     platform,
     provider: createProvider(platform),
+    assertUnhandedOpen: assertFileIsFree,
+    handOver: handOverHeldFile,
     registered: new RegisteredTargets({
       discoverTools: () => discoverLocalDevTools(platform, createProbeHost()),
       launchTool,

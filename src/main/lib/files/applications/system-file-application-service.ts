@@ -1,9 +1,7 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { fileURLToPath } from 'node:url';
+import { sha256OfFile } from '#main/lib/system/digest.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { OpenResult, OpenTarget } from '#shared/files/file-actions.ts';
 import { ApplicationQueryCache } from './application-query-cache.ts';
@@ -20,6 +18,8 @@ interface Deps {
   registered: Pick<RegisteredTargets, 'list' | 'openRegisteredTarget'>;
   /** Throws if a view holds the file and has not handed it over. */
   assertUnhandedOpen?: (file: string) => void | Promise<void>;
+  /** Has the view that holds a file save it and open it elsewhere. Returns nothing if none holds it. */
+  handOver?: (file: string, target: OpenTarget) => Promise<OpenResult | undefined>;
 }
 
 export interface OfferedApplication {
@@ -84,6 +84,8 @@ export class SystemFileApplicationService {
     try {
       const identity = await identify(file);
       if (!identity) return { success: false, reason: 'unsupported_path' };
+      const handedOver = await this.#deps.handOver?.(identity.realPath, target);
+      if (handedOver) return handedOver;
       await this.assertUnhandedExternalOpen(identity.realPath);
       check();
       if (!(await this.#includesTarget(identity.realPath, target))) {
@@ -200,9 +202,7 @@ function isSameFile(a: MountedFileIdentity, b: MountedFileIdentity | undefined):
 }
 
 async function verifyArtifactHash(file: string, expectedHash: string): Promise<void> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(file), hash);
-  if (hash.digest('hex') !== expectedHash.toLowerCase()) {
+  if ((await sha256OfFile(file)) !== expectedHash.toLowerCase()) {
     throw new ArtifactFileIdentityError('The content of the file has changed');
   }
 }

@@ -28,11 +28,14 @@ interface FileIdentity {
   ino: string;
 }
 
-interface PublicBinding {
+export interface FileResourceMetadata {
+  readonly name: string;
+  readonly mimeType: string;
+  readonly sizeBytes: number;
+}
+
+interface PublicBinding extends FileResourceMetadata {
   resourceUri: string;
-  name: string;
-  mimeType: string;
-  sizeBytes: number;
 }
 
 interface ResourceBinding extends FileIdentity {

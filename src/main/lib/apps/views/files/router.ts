@@ -1,0 +1,62 @@
+import * as z from 'zod';
+import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
+import { getFileService } from '#main/lib/files/access/file-service.ts';
+import { FileOpenResourceError } from '#main/lib/files/opening/file-open-source.ts';
+import type { RpcContext } from '#main/rpc/trpc.ts';
+import { identityProcedure, router } from '#main/rpc/trpc.ts';
+import { openTargetSchema } from '#shared/files/file-actions.ts';
+import { conversationFileSchema } from '#shared/files/file-records.ts';
+import { fileViewerCandidateSchema } from '#shared/files/file-viewers.ts';
+import { getFileViewerRuntime } from './file-viewer-runtime.ts';
+
+const id = z.string().min(1).max(256);
+const operationSchema = z.object({ operationId: id, contentInstanceId: id });
+const mountSchema = operationSchema.extend({ mountId: id });
+
+function pageOf({ caller }: RpcContext): number {
+  if (caller) return caller.page.id;
+  throw new FileOpenResourceError('INVALID_REQUEST', 'Only a window can show a file');
+}
+
+/** Files that installed applications show in their views. */
+export const appFileProcedures = router({
+  /** Mounts a view for a file of a conversation. */
+  open: identityProcedure
+    .input(
+      operationSchema.extend({
+        candidate: fileViewerCandidateSchema,
+        file: conversationFileSchema,
+        isRestored: z.boolean().optional(),
+      }),
+    )
+    .mutation(async ({ ctx, input: { candidate, file, ...request } }) => {
+      if (candidate.type !== 'app' || candidate.target !== 'nkapp-view') {
+        throw new FileOpenResourceError('NOT_SUPPORTED', 'The viewer is not a view');
+      }
+      const { subChatId } = file;
+      const filePath = await getFileService().authorize(file);
+      const chatId = findChatIdOfSubChat(subChatId) ?? subChatId;
+      const source = { chatId, subChatId, executionEnv: 'local' } as const;
+      const { viewers } = getFileViewerRuntime();
+      return viewers.open(pageOf(ctx), { ...request, candidate, filePath, source });
+    }),
+
+  cancel: identityProcedure
+    .input(operationSchema)
+    .mutation(({ ctx, input }) => getFileViewerRuntime().viewers.cancel(pageOf(ctx), input)),
+
+  /** Has the view save and close, and opens the file in another application. */
+  handOver: identityProcedure
+    .input(mountSchema.extend({ target: openTargetSchema }))
+    .mutation(({ ctx, input }) => getFileViewerRuntime().viewers.handOver(pageOf(ctx), input)),
+
+  queryClose: identityProcedure
+    .input(mountSchema)
+    .query(({ ctx, input }) => getFileViewerRuntime().handoffs.queryClose(pageOf(ctx), input)),
+
+  confirmOwnerRemoved: identityProcedure
+    .input(z.object({ mountId: id }))
+    .mutation(({ ctx, input }) =>
+      getFileViewerRuntime().handoffs.confirmOwnerRemoved(pageOf(ctx), input.mountId),
+    ),
+});
