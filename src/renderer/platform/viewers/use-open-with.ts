@@ -8,14 +8,16 @@ import { showErrorToast, toast } from '../design/toast.tsx';
 import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
 import { useOpenTargets } from './open-targets.ts';
+import { useAppViewerEntries } from './use-app-viewers.ts';
 import { fileFailures } from './use-file-actions.ts';
 
-/** Returns a menu entry for each installed program that opens the file. They load when the menu opens. */
+/** Returns a menu entry for each application and program that opens the file. They load when the menu opens. */
 export function useOpenWithEntries(
   { subChatId, path }: ConversationFile,
   isMenuOpen: boolean,
 ): MenuEntry[] {
   const { files } = useRpc();
+  const appViewers = useAppViewerEntries({ subChatId, path }, isMenuOpen);
   const { loading, ready, targets, error, load } = useOpenTargets({ subChatId, path }, isMenuOpen);
   // Opening the menu retries a failed search at once.
   useEffect(() => {
@@ -32,15 +34,17 @@ export function useOpenWithEntries(
   };
 
   if (targets.length === 0) {
-    if (loading) return [{ label: t('fileActions.searching'), isDisabled: true }];
+    if (loading) return [...appViewers, { label: t('fileActions.searching'), isDisabled: true }];
+    if (appViewers.length > 0) return appViewers;
     const label = error
       ? failureText(error, fileFailures)
       : t(ready ? 'fileActions.noPrograms' : 'fileActions.listFailed');
     return [{ label, isDisabled: true }];
   }
-  return targets.map(({ target, name, icon, isDefault }) => ({
+  const programs = targets.map(({ target, name, icon, isDefault }) => ({
     label: isDefault ? t('fileActions.default', { name }) : name,
     ...(icon ? { image: icon } : { icon: AppWindow }),
     onSelect: () => void open(target, name),
   }));
+  return [...appViewers, ...programs];
 }

@@ -19,6 +19,18 @@ export const fileActionTexts = {
     en: '{name} could not open the file. Try another program.',
     zh: '{name} 无法打开此文件，请尝试其他程序。',
   },
+  'fileActions.tooLargeForApp': {
+    en: 'The file is too large for this app. Open it with another program.',
+    zh: '文件过大，此应用无法打开。请使用其他程序打开。',
+  },
+  'fileActions.busy': {
+    en: 'The file is being opened elsewhere. Try again in a moment.',
+    zh: '文件正在其他程序中打开，请稍后重试。',
+  },
+  'fileActions.appFailed': {
+    en: 'The app could not open the file. Check in the installed apps that it is enabled.',
+    zh: '应用无法打开此文件。请在已安装的应用中检查其是否已启用。',
+  },
   'fileActions.copy': { en: 'Copy file', zh: '复制文件' },
   'fileActions.copyUnavailable': {
     en: 'Files cannot be copied on this desktop. Show the file in its folder and copy it there.',

@@ -1,0 +1,78 @@
+import { useQuery } from '@tanstack/react-query';
+import { AppWindow } from 'lucide-react';
+import { type AppViewerCandidate, fileViewerMatchScore } from '#shared/files/file-viewers.ts';
+import type { ConversationFile } from '#shared/files/file-records.ts';
+import { fileNameOf } from '#shared/files/file-name.ts';
+import type { FailureTexts } from '../design/failure-text.ts';
+import type { MenuEntry } from '../design/menu.tsx';
+import { showErrorToast } from '../design/toast.tsx';
+import { usePageSession } from '../identity/page-context.ts';
+import { contributionRegistry } from '../workbench/contributions.ts';
+import { mainNavigation } from '../workbench/main-navigation.ts';
+import { useMainView } from '../workbench/navigation.ts';
+import { useTaskPanel } from '../workbench/panel/panel-state.ts';
+import { fileFailures } from './use-file-actions.ts';
+
+/** The tabs that show views of applications. */
+const viewTabKind = 'app-view';
+
+type FileView = Extract<AppViewerCandidate, { target: 'nkapp-view' }>;
+
+const openFailures: FailureTexts = {
+  ...fileFailures,
+  FILE_TOO_LARGE: 'fileActions.tooLargeForApp',
+  FILE_VIEW_BUSY: 'fileActions.busy',
+  NOT_SUPPORTED: 'fileActions.appFailed',
+  CAPABILITY_UNAVAILABLE: 'fileActions.appFailed',
+};
+
+/** Returns a menu entry for each installed application that shows the file beside the open task. */
+export function useAppViewerEntries(
+  { subChatId, path }: ConversationFile,
+  isMenuOpen: boolean,
+): MenuEntry[] {
+  const { rpc, scope } = usePageSession();
+  const view = useMainView(mainNavigation);
+  const chatId = view.type === 'chat' ? view.chatId : '';
+  const panel = useTaskPanel(chatId);
+  const canShow = chatId !== '' && contributionRegistry.list('panelTabs').some(isViewTab);
+  const { data } = useQuery({
+    queryKey: [scope.activationId, 'app-viewers'],
+    enabled: isMenuOpen && canShow,
+    queryFn: ({ signal }) => rpc.mcp.getFileViewerCatalog.query(undefined, { signal }),
+  });
+
+  const open = async (candidate: FileView): Promise<void> => {
+    const operationId = crypto.randomUUID();
+    const { appId, viewId } = candidate;
+    const id = [appId, viewId, operationId].join('/');
+    const name = fileNameOf(path);
+    await rpc.appFiles.open.mutate({
+      operationId,
+      // The tab's view looks for its mount under this name.
+      contentInstanceId: `panel:${chatId}:${id}`,
+      candidate,
+      file: { subChatId, path },
+    });
+    panel.open({ kind: viewTabKind, id, title: name, data: { appId, viewId, key: operationId } });
+  };
+
+  if (!canShow || !data) return [];
+  return data.candidates.filter(isFileView).flatMap((candidate) => {
+    if (fileViewerMatchScore({ name: path }, candidate) === 0) return [];
+    const { appTitle, title } = candidate;
+    return {
+      label: appTitle && appTitle !== title ? `${appTitle}: ${title}` : title,
+      icon: AppWindow,
+      onSelect: () => void open(candidate).catch((error) => showErrorToast(error, openFailures)),
+    };
+  });
+}
+
+function isViewTab({ kind }: { kind: string }): boolean {
+  return kind === viewTabKind;
+}
+
+function isFileView(candidate: object): candidate is FileView {
+  return 'target' in candidate && candidate.target === 'nkapp-view';
+}
