@@ -1,0 +1,101 @@
+import { randomUUID } from 'node:crypto';
+import { stat } from 'node:fs/promises';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { CodedError } from '#shared/errors.ts';
+import { readFileSync } from 'node:fs';
+import { defaultPackageLimits } from '../constants.ts';
+import { inspectSnapshot, type PackageInspection } from '../packages/inspect.ts';
+import type {
+  InstalledAppRecord,
+  InstalledPackage,
+  PackageLifecycle,
+  PackageStore,
+} from '../packages/management/package-lifecycle-port.ts';
+
+/** Keeps installed applications in memory, after the checks of a real installation. */
+export class TestInstalledApps implements PackageLifecycle, PackageStore {
+  readonly #installed = new Map<string, InstalledPackage & { enabled: boolean }>();
+  readonly #changed = new Emitter();
+  status: 'pending' | 'ready' = 'ready';
+  protectedAppIds: readonly string[] = [];
+  /** Runs in the middle of an installation. */
+  beforeCommit = async (): Promise<void> => {};
+
+  readonly onManagementChanged = this.#changed.on;
+
+  get managementSnapshot() {
+    const items = Array.from(this.#installed.values(), (app): InstalledAppRecord => {
+      const { operationId, manifest, ...item } = app;
+      const isFree = !this.protectedAppIds.includes(app.appId);
+      return {
+        ...item,
+        operationId,
+        revision: `revision of ${operationId}`,
+        presentation: manifest.presentation,
+        canReplace: isFree,
+        canUninstall: isFree,
+        launch: { status: 'ready' },
+        permissions: manifest.permissions,
+        views: [],
+      };
+    });
+    return { status: this.status, items };
+  }
+
+  async list(): Promise<readonly InstalledPackage[]> {
+    return [...this.#installed.values()];
+  }
+
+  async inspectLocalArchive(path: string): Promise<PackageInspection> {
+    const { size: sizeBytes } = await stat(path);
+    const snapshot = { path, sha256: sha256Hex(readFileSync(path)), sizeBytes };
+    return (await inspectSnapshot(snapshot, defaultPackageLimits)).inspection;
+  }
+
+  install: PackageLifecycle['install'] = async (path, { conflictStrategy, beforeCommit }) => {
+    const inspection = await this.inspectLocalArchive(path);
+    const { manifest, archiveSha256 = '' } = inspection;
+    const previous = this.#installed.get(manifest.id);
+    if (previous && conflictStrategy === 'abort') {
+      throw new CodedError('APP_PACKAGE_ALREADY_INSTALLED');
+    }
+    await this.beforeCommit();
+    await beforeCommit?.({ inspection, ...(previous && { previous }) });
+    const { id: appId, name, version } = manifest;
+    this.#installed.set(appId, {
+      appId,
+      name,
+      version,
+      manifest,
+      archiveSha256,
+      operationId: randomUUID(),
+      installationId: previous?.installationId ?? randomUUID(),
+      enabled: true,
+    });
+    this.#changed.emit();
+    return { warnings: [] };
+  };
+
+  async uninstall(appId: string): Promise<void> {
+    if (!this.#installed.delete(appId)) throw new CodedError('APP_PACKAGE_NOT_INSTALLED');
+    this.#changed.emit();
+  }
+
+  async enable(appId: string): Promise<void> {
+    this.#switch(appId, true);
+  }
+
+  async disable(appId: string): Promise<void> {
+    this.#switch(appId, false);
+  }
+
+  #switch(appId: string, enabled: boolean): void {
+    this.#installed.set(appId, { ...this.#installed.get(appId)!, enabled });
+    this.#changed.emit();
+  }
+
+  getActivationFailure = () => undefined;
+  listDamaged = async () => [];
+  removeDamaged = async () => {};
+}

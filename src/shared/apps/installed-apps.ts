@@ -1,0 +1,83 @@
+import type { LocalizedText } from './structure.ts';
+
+/** Who has made a package, as far as its signature tells. */
+export interface AppOrigin {
+  readonly origin: 'official' | 'unofficial';
+  readonly reason?: 'unsigned' | 'unknown-key' | 'revoked-key';
+  /** The id of the key that signed the package. */
+  readonly kid?: string;
+}
+
+/** Whether an application can be opened now. */
+export interface AppLaunch {
+  readonly status: 'ready' | 'pending' | 'unavailable';
+  /** Such as "disabled", "no-entry", "incompatible" or "activation-failed". */
+  readonly reason?: string;
+  /** What does not fit, if the reason is "incompatible". */
+  readonly compatibilityReason?: string;
+}
+
+/** An installed application, as pages show it. */
+export interface InstalledAppItem {
+  readonly appId: string;
+  /** Stays the same when the application is updated. */
+  readonly installationId: string;
+  /** Changes with each installation and update. */
+  readonly revision: string;
+  readonly name: string;
+  readonly displayName?: LocalizedText;
+  readonly description?: string;
+  readonly author?: string;
+  readonly iconUrl?: string;
+  readonly installedAt?: string;
+  readonly version: string;
+  readonly enabled: boolean;
+  readonly canReplace: boolean;
+  readonly canUninstall: boolean;
+  readonly originVerification?: AppOrigin;
+  readonly presentation?: { readonly hidden?: boolean };
+  readonly launch: AppLaunch;
+  /** Set if the application comes from another source than the market, which then offers no updates for it. */
+  readonly installationSource?: { readonly provider: string };
+}
+
+/** "undecided" until the service has said whether the identity may use applications. */
+export type AppsStatus = 'undecided' | 'disabled' | 'pending' | 'ready';
+
+/** A release that the user can install for a quarter of an hour. */
+export interface OfferedRelease {
+  readonly version: string;
+  /** Names exactly this release when it is installed. */
+  readonly packageRef: string;
+  /** The manifest as it stands in the package. */
+  readonly nkappRawMeta: Readonly<Record<string, unknown>>;
+  readonly sizeBytes?: number;
+  readonly notes?: string;
+}
+
+export type AppOperationType = 'install' | 'update' | 'uninstall' | 'enable' | 'disable';
+
+export interface AppOperation {
+  readonly operationId: string;
+  readonly appId: string;
+  readonly type: AppOperationType;
+  readonly state: 'queued' | 'running' | 'succeeded' | 'failed' | 'cancelled';
+  readonly createdAt: string;
+  readonly updatedAt: string;
+  readonly warnings: readonly string[];
+  /** Says why the operation failed. */
+  readonly error?: string;
+}
+
+/** A package from a file, which the user may install after having read what it is. */
+export interface SelectedAppPackage {
+  readonly token: string;
+  readonly appId: string;
+  readonly version: string;
+  readonly manifest: Readonly<Record<string, unknown>>;
+  readonly originVerification: AppOrigin;
+  /** The version that the package would replace. */
+  readonly installedVersion?: string;
+  /** True if that version was verified, and the package is not. */
+  readonly replacesOfficial?: boolean;
+}
