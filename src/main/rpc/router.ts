@@ -12,6 +12,7 @@ export const appRouter = router({
   appFiles: lazy(() => import('#main/lib/apps/views/files/router.ts')),
   appToasts: lazy(() => import('#main/lib/apps/views/operations/router.ts')),
   appleConnectors: lazy(() => import('./apple-connectors.ts')),
+  apps: lazy(() => import('#main/lib/apps/router.ts')),
   artifactSpace: lazy(() => import('#main/lib/artifact-space/router.ts')),
   auth: lazy(() => import('./auth.ts')),
   awareness: lazy(() => import('./awareness.ts')),

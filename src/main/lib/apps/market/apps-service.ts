@@ -1,0 +1,544 @@
+import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
+import { type AppAccess, describeAppAccess } from '#shared/apps/access.ts';
+import type {
+  AppOperationType,
+  AppsStatus,
+  InstalledAppItem,
+  OfferedRelease,
+  SelectedAppPackage,
+} from '#shared/apps/installed-apps.ts';
+import { isPlainRecord } from '#shared/json.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type {
+  DamagedApp,
+  InstallCandidate,
+  InstalledAppRecord,
+  PackageLifecycle,
+} from '../packages/management/package-lifecycle-port.ts';
+import type {
+  NkappPackageManagementService,
+  PackageCaller,
+  StagedPackage,
+} from '../packages/management/package-management.ts';
+import { AppOperations, type OperationResult } from './app-operations.ts';
+import type {
+  AppCatalogSource,
+  AppPackageDownloader,
+  AppRelease,
+  MarketDetail,
+  MarketItem,
+} from './marketplace-source.ts';
+import type { MarketSources } from './market-sources.ts';
+import type { NkappAdmission } from './platform-gate.ts';
+import { AppsError } from './public-error.ts';
+import { NkappUpdateService } from './update-service.ts';
+
+const referenceTtlMs = 15 * 60_000;
+/** It manages the other applications, and is a part of the product. */
+const appManagerId = 'roz.iredezoze.dov-urazuru';
+
+/** The installed applications of an identity. */
+export interface AppsHost {
+  readonly lifecycle: PackageLifecycle;
+  readonly packages: NkappPackageManagementService;
+  /** Throws if the runtime cannot run a package with this `manifest.json`. */
+  assertRuntimeCompatibility(rawManifest: unknown): void;
+  /** Returns whether the application is a part of the product, which users neither see nor manage. */
+  isHostIntegrationApp?(appId: string): boolean;
+}
+
+interface Deps {
+  /** Returns undefined until the applications of the identity are known. Each identity has a host of its own. */
+  readHost: () => AppsHost | undefined;
+  readSources: () => MarketSources;
+  admission: Pick<NkappAdmission, 'read'>;
+  readIdentityKey: () => string | null;
+  log: Pick<CategoryLogger, 'warn'>;
+  now?: () => number;
+}
+
+/** Binds a later installation to the release that the user has seen. */
+interface ReleaseReference {
+  readonly packages: NkappPackageManagementService;
+  readonly downloader: AppPackageDownloader;
+  readonly appId: string;
+  readonly release: AppRelease;
+  readonly expiresAt: number;
+}
+
+/** The installation that a page has shown. */
+export type ShownInstallation = Pick<InstalledAppItem, 'installationId' | 'revision'>;
+
+export interface AppDetail {
+  readonly appId: string;
+  readonly market?: MarketDetail;
+  readonly installed?: InstalledAppItem;
+  /** What the installed version may do. */
+  readonly access?: readonly AppAccess[];
+  readonly update?: OfferedRelease;
+}
+
+type ReleaseAnswer =
+  | { readonly status: 'available'; readonly release: OfferedRelease }
+  | {
+      readonly status: 'unavailable';
+      readonly reason: string;
+      readonly compatibilityReason?: string;
+    };
+
+interface InstallRequest {
+  readonly appId: string;
+  readonly version: string;
+  readonly archiveSha256: string;
+  readonly archive: Uint8Array;
+  readonly nkappRawMeta: Readonly<Record<string, unknown>>;
+  /** The installation that is replaced. */
+  readonly previous?: Pick<InstalledAppRecord, 'installationId' | 'archiveSha256' | 'operationId'>;
+}
+
+/** Lists the installed applications and those on offer, and carries out what the user does with them. */
+export class AppsService {
+  readonly #deps: Deps;
+  readonly #now: () => number;
+  readonly #operations: AppOperations;
+  readonly #updates: NkappUpdateService;
+  readonly #references = new Map<string, ReleaseReference>();
+  readonly #changed = new Emitter();
+
+  /** Fires when an application or an operation changes. */
+  readonly onChanged = this.#changed.on;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+    const { readIdentityKey, readSources, log, now = Date.now } = deps;
+    this.#now = now;
+    const onChanged = (): void => this.#changed.emit();
+    const assertAdmitted = (): (() => void) => this.#assertAdmitted();
+    this.#operations = new AppOperations({ assertAdmitted, readIdentityKey, now, onChanged });
+    this.#updates = new NkappUpdateService({
+      readInstalled: () => this.#listUpdatable(),
+      readSource: () => readSources().release,
+      assertRuntimeCompatibility: (manifest) =>
+        this.#requireHost().assertRuntimeCompatibility(manifest),
+      now,
+      onFound: onChanged,
+      log,
+    });
+  }
+
+  /** Drops what depends on the earlier state of the installed applications. */
+  readonly handleHostChange = (): void => {
+    const host = this.#deps.readHost();
+    const packages =
+      host?.lifecycle.managementSnapshot.status === 'ready' ? host.packages : undefined;
+    this.#updates.clear();
+    for (const [id, reference] of this.#references) {
+      if (reference.packages !== packages) this.#references.delete(id);
+    }
+    this.#changed.emit();
+  };
+
+  listInstalled(): {
+    status: AppsStatus;
+    items: readonly (InstalledAppItem & { availableVersion?: string })[];
+  } {
+    const status = this.#readStatus();
+    if (status !== 'ready' && status !== 'pending') return { status, items: [] };
+    if (status === 'ready') void this.#updates.checkIfDue();
+    const items = this.#listVisible().map((record) => {
+      const availableVersion = this.#updates.getCached(record)?.version;
+      return { ...toItem(record), ...(availableVersion !== undefined && { availableVersion }) };
+    });
+    return { status, items };
+  }
+
+  async listMarket(
+    request: Parameters<AppCatalogSource['list']>[0],
+  ): Promise<{ items: MarketItem[]; nextCursor?: string }> {
+    const assertStillAdmitted = this.#assertAdmitted();
+    const page = await this.#deps.readSources().catalog.list(request);
+    assertStillAdmitted();
+    return page;
+  }
+
+  async getDetail(appId: string): Promise<AppDetail> {
+    const assertStillAdmitted = this.#assertAdmitted();
+    const host = this.#deps.readHost();
+    const status = this.#readStatus();
+    const record = this.#find(appId);
+    if (isInternal(appId, host) || isHidden(record)) throw new AppsError('app-not-found');
+    const installed = record && toItem(record);
+    const manifest = record && (await host?.packages.readManifest(appId));
+    const known = {
+      appId,
+      ...(installed && { installed }),
+      ...(manifest && { access: describeAppAccess(manifest) }),
+    };
+    if (installed && (installed.installationSource || status === 'pending')) {
+      assertStillAdmitted();
+      return known;
+    }
+    const market = await this.#readMarketDetail(appId, installed !== undefined);
+    if (!market && !installed) {
+      throw new AppsError(status === 'ready' ? 'app-not-found' : 'apps-unavailable');
+    }
+    const release = record && this.#updates.getCached(record);
+    assertStillAdmitted();
+    return {
+      ...known,
+      ...(market && { market }),
+      ...(release && { update: this.reference(appId, release) }),
+    };
+  }
+
+  /** The marketplace is only needed for what is not installed. */
+  async #readMarketDetail(appId: string, isInstalled: boolean): Promise<MarketDetail | undefined> {
+    try {
+      const detail = await this.#deps.readSources().catalog.get(appId);
+      return detail && detail.item.fields.presentation?.hidden !== true ? detail : undefined;
+    } catch (error) {
+      if (isInstalled) return undefined;
+      throw error;
+    }
+  }
+
+  /** Finds the release that would be installed now, or that would replace the installed one. */
+  async queryRelease(appId: string): Promise<ReleaseAnswer> {
+    const assertStillAdmitted = this.#assertAdmitted();
+    if (isInternal(appId, this.#deps.readHost())) throw new AppsError('app-not-found');
+    const record = this.#find(appId);
+    const { version = '', archiveSha256 = '' } = record ?? {};
+    const { release: source } = this.#deps.readSources();
+    const [result] = await source.queryMetadata([
+      record
+        ? { appId, intent: 'update', installed: { version, archiveSha256 } }
+        : { appId, intent: 'install' },
+    ]);
+    assertStillAdmitted();
+    if (result?.appId !== appId) throw new AppsError('invalid-response');
+    const { status, release, reason = 'no-release', compatibilityReason } = result;
+    if (status === 'available' && release) {
+      return { status: 'available', release: this.reference(appId, release) };
+    }
+    return {
+      status: 'unavailable',
+      reason,
+      ...(compatibilityReason && { compatibilityReason }),
+    };
+  }
+
+  /** Returns the release as pages see it. They install it by its reference. */
+  reference(appId: string, release: AppRelease): OfferedRelease {
+    this.#dropExpiredReferences();
+    const { version, nkappRawMeta, sizeBytes, notes } = release;
+    const { presentation } = nkappRawMeta;
+    if (isPlainRecord(presentation) && presentation.hidden === true) {
+      throw new AppsError('app-not-found');
+    }
+    if (nkappRawMeta.id !== appId || nkappRawMeta.version !== version) {
+      throw new AppsError('invalid-response');
+    }
+    const host = this.#requireHost();
+    host.assertRuntimeCompatibility(nkappRawMeta);
+    const packageRef = randomUUID();
+    this.#references.set(packageRef, {
+      packages: host.packages,
+      downloader: this.#deps.readSources().package,
+      appId,
+      release: structuredClone(release),
+      expiresAt: this.#now() + referenceTtlMs,
+    });
+    return {
+      version,
+      packageRef,
+      nkappRawMeta: structuredClone(nkappRawMeta),
+      sizeBytes,
+      ...(notes !== undefined && { notes }),
+    };
+  }
+
+  install(appId: string, packageRef: string): { operationId: string } {
+    return this.startOperation(appId, 'install', () => this.#installRelease(appId, packageRef));
+  }
+
+  update(appId: string, packageRef: string): { operationId: string } {
+    const shown = this.#find(appId);
+    return this.startOperation(appId, 'update', () => {
+      if (!shown) throw new AppsError('installation-changed');
+      if (!shown.canReplace) throw new AppsError('app-protected');
+      return this.#installRelease(appId, packageRef, shown);
+    });
+  }
+
+  async #installRelease(
+    appId: string,
+    packageRef: string,
+    previous?: InstalledAppRecord,
+  ): Promise<OperationResult> {
+    this.#dropExpiredReferences();
+    const reference = this.#references.get(packageRef);
+    if (reference?.appId !== appId) throw new AppsError('release-expired');
+    const { packages, downloader, release } = reference;
+    const archive = await downloader.download(appId, release);
+    // The identity, and with it the place of installation, may have changed during the download.
+    if (this.#requireHost().packages !== packages) throw new AppsError('install-expired');
+    const { version, archiveSha256, nkappRawMeta } = release;
+    const result = await this.getPackagePort(packages).install({
+      appId,
+      version,
+      archiveSha256,
+      archive,
+      nkappRawMeta,
+      ...(previous && { previous }),
+    });
+    this.#references.delete(packageRef);
+    return result;
+  }
+
+  uninstall(
+    appId: string,
+    expected: ShownInstallation,
+    removeData: boolean,
+  ): { operationId: string } {
+    return this.startOperation(appId, 'uninstall', () =>
+      this.runUninstall(appId, expected, removeData),
+    );
+  }
+
+  async runUninstall(
+    appId: string,
+    expected?: ShownInstallation,
+    removeData = false,
+  ): Promise<{ removed: true; warnings: readonly string[] }> {
+    const { packages } = this.#requireReadyHost();
+    const record = this.#find(appId);
+    const isExpected =
+      !expected ||
+      (record?.installationId === expected.installationId && record.revision === expected.revision);
+    if (!isExpected) throw new AppsError('installation-changed');
+    if (record?.canUninstall === false) throw new AppsError('app-protected');
+    await packages.uninstall(this.#caller(), appId, {
+      ...(record && { expectedInstallation: record }),
+      removeData,
+    });
+    return { removed: true, warnings: [] };
+  }
+
+  switchApp(appId: string, isEnabled: boolean): { operationId: string } {
+    return this.startOperation(appId, isEnabled ? 'enable' : 'disable', async () => {
+      const { lifecycle } = this.#requireReadyHost();
+      if (!this.#find(appId)) throw new AppsError('installation-changed');
+      await (isEnabled ? lifecycle.enable(appId) : lifecycle.disable(appId));
+      return {};
+    });
+  }
+
+  startOperation(
+    appId: string,
+    type: AppOperationType,
+    run: () => Promise<OperationResult>,
+  ): { operationId: string } {
+    this.#dropExpiredReferences();
+    const host = this.#deps.readHost();
+    return this.#operations.startOperation(appId, type, async () => {
+      // Another identity has become active.
+      if (this.#deps.readHost() !== host) throw new AppsError('apps-unavailable');
+      return run();
+    });
+  }
+
+  getOperation: AppOperations['getOperation'] = (id) => this.#operations.getOperation(id);
+  cancelOperation: AppOperations['cancelOperation'] = (id) => this.#operations.cancelOperation(id);
+
+  /** Returns the applications whose files are incomplete. */
+  async listDamaged(): Promise<readonly DamagedApp[]> {
+    if (this.#readStatus() !== 'ready') return [];
+    return this.#requireReadyHost().lifecycle.listDamaged();
+  }
+
+  removeDamaged(target: Pick<DamagedApp, 'appId' | 'revision'>): { operationId: string } {
+    return this.startOperation(target.appId, 'uninstall', async () => {
+      await this.#requireReadyHost().lifecycle.removeDamaged(target);
+      return {};
+    });
+  }
+
+  /** Checks a package that the user has chosen, and says what it is. */
+  async selectPackage(file: {
+    fileName: string;
+    content: Uint8Array;
+  }): Promise<SelectedAppPackage> {
+    const assertStillAdmitted = this.#assertAdmitted();
+    const { packages } = this.#requireReadyHost();
+    const staged = await packages.stageContent(this.#caller(), file);
+    assertStillAdmitted();
+    const { appId, version } = staged.package;
+    const { inspection, originVerification } = staged;
+    const installed = this.#find(appId);
+    return {
+      token: staged.token,
+      appId,
+      version,
+      manifest: inspection.rawManifest,
+      originVerification,
+      ...(installed && {
+        installedVersion: installed.version,
+        replacesOfficial:
+          installed.originVerification?.origin === 'official' &&
+          originVerification.origin !== 'official',
+      }),
+    };
+  }
+
+  installSelected({ token, appId }: { token: string; appId: string }): { operationId: string } {
+    const caller = this.#caller();
+    return this.startOperation(appId, 'install', () =>
+      this.#requireReadyHost().packages.installStaged(caller, {
+        token,
+        channel: 'local',
+        conflictStrategy: 'replace',
+        beforeCommit: ({ inspection }) => {
+          if (inspection.manifest.id !== appId) throw new AppsError('release-changed');
+        },
+      }),
+    );
+  }
+
+  async discardSelected(token: string): Promise<void> {
+    await this.#deps.readHost()?.packages.discardStaged(this.#caller(), token);
+  }
+
+  /** Returns what the marketplace installs with. */
+  getPackagePort(packages: NkappPackageManagementService) {
+    return {
+      install: async (request: InstallRequest): Promise<OperationResult> => {
+        const caller = this.#caller();
+        const { appId, archive, previous } = request;
+        const file = { fileName: `${appId}.nkapp`, content: archive };
+        const staged = await packages.stageContent(caller, file);
+        try {
+          assertSamePackage(staged, request);
+          return await packages.installStaged(caller, {
+            token: staged.token,
+            channel: 'market',
+            conflictStrategy: previous ? 'replace' : 'abort',
+            beforeCommit: (candidate) => assertHostInstallExpectation(candidate, request),
+          });
+        } catch (error) {
+          await packages.discardStaged(caller, staged.token).catch(() => {});
+          throw error;
+        }
+      },
+    };
+  }
+
+  #caller(): PackageCaller {
+    return { identityKey: this.#deps.readIdentityKey() ?? '' };
+  }
+
+  #assertAdmitted(): () => void {
+    const { admission } = this.#deps;
+    const { generation } = admission.read();
+    const check = (): void => {
+      const current = admission.read();
+      if (!current.userAppsEnabled || current.generation !== generation) {
+        throw new AppsError('apps-disabled');
+      }
+    };
+    check();
+    return check;
+  }
+
+  #readStatus(): AppsStatus {
+    const { state, userAppsEnabled } = this.#deps.admission.read();
+    if (state === 'undecided') return 'undecided';
+    if (!userAppsEnabled) return 'disabled';
+    const status = this.#deps.readHost()?.lifecycle.managementSnapshot.status ?? 'pending';
+    return status === 'unsupported' ? 'disabled' : status;
+  }
+
+  #requireHost(): AppsHost {
+    const host = this.#deps.readHost();
+    if (host) return host;
+    throw new AppsError('apps-unavailable');
+  }
+
+  #requireReadyHost(): AppsHost {
+    const host = this.#requireHost();
+    if (host.lifecycle.managementSnapshot.status === 'ready') return host;
+    throw new AppsError('apps-unavailable');
+  }
+
+  #listVisible(): readonly InstalledAppRecord[] {
+    const host = this.#deps.readHost();
+    const items = host?.lifecycle.managementSnapshot.items ?? [];
+    return items.filter((record) => !isInternal(record.appId, host) && !isHidden(record));
+  }
+
+  #listUpdatable(): readonly InstalledAppRecord[] {
+    return this.#listVisible().filter(
+      ({ installationSource, canReplace }) => !installationSource && canReplace,
+    );
+  }
+
+  #find(appId: string): InstalledAppRecord | undefined {
+    const items = this.#deps.readHost()?.lifecycle.managementSnapshot.items;
+    return items?.find((record) => record.appId === appId);
+  }
+
+  #dropExpiredReferences(): void {
+    const now = this.#now();
+    for (const [id, { expiresAt }] of this.#references) {
+      if (expiresAt <= now) this.#references.delete(id);
+    }
+  }
+}
+
+function isInternal(appId: string, host: AppsHost | undefined): boolean {
+  return appId === appManagerId || host?.isHostIntegrationApp?.(appId) === true;
+}
+
+function isHidden(record: Pick<InstalledAppRecord, 'presentation'> | undefined): boolean {
+  return record?.presentation?.hidden === true;
+}
+
+/** Returns what pages learn about an installed application. */
+function toItem({
+  archiveSha256: _archiveSha256,
+  operationId: _operationId,
+  permissions: _permissions,
+  views: _views,
+  ...item
+}: InstalledAppRecord): InstalledAppItem {
+  return item;
+}
+
+function assertSamePackage(staged: StagedPackage, request: InstallRequest): void {
+  const { appId, version } = staged.package;
+  const isSame =
+    appId === request.appId &&
+    version === request.version &&
+    staged.archiveSha256 === request.archiveSha256;
+  if (!isSame) throw new AppsError('release-changed');
+}
+
+/** Throws unless the package is the offered release and replaces exactly the expected installation. */
+function assertHostInstallExpectation(
+  { inspection, previous: replaced }: InstallCandidate,
+  { appId, version, archiveSha256, nkappRawMeta, previous }: InstallRequest,
+): void {
+  const { manifest, rawManifest } = inspection;
+  const isOffered =
+    manifest.id === appId &&
+    manifest.version === version &&
+    inspection.archiveSha256 === archiveSha256 &&
+    isDeepStrictEqual(rawManifest, nkappRawMeta);
+  if (!isOffered) throw new AppsError('release-changed');
+  const isExpected =
+    replaced?.installationId === previous?.installationId &&
+    replaced?.archiveSha256 === previous?.archiveSha256 &&
+    replaced?.operationId === previous?.operationId;
+  if (!isExpected) throw new AppsError('installation-changed');
+}

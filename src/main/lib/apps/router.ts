@@ -1,0 +1,114 @@
+import * as z from 'zod';
+import { t } from '#main/lib/desktop/language.ts';
+import { getShell } from '#main/lib/desktop/shell.ts';
+import { identityProcedure, router } from '#main/rpc/trpc.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
+import { getAppsService } from './market/apps-platform.ts';
+import { openedPackages } from './market/opened-packages.ts';
+import { withPublicErrors } from './market/public-error.ts';
+import { readLocalArchive } from './packages/management/local-archives.ts';
+
+const appId = z.string().min(1).max(255);
+const app = z.object({ appId });
+const shownRelease = z.object({ appId, packageRef: z.uuid() });
+const operation = z.object({ operationId: z.uuid() });
+const token = z.string().min(1).max(128);
+
+export const appsProcedures = router({
+  listInstalled: identityProcedure.query(() => getAppsService().listInstalled()),
+  /** Fires after each change of the installed applications and of what is done with them. */
+  onChanged: identityProcedure.subscription(({ signal }) =>
+    eventStream<void>(getAppsService().onChanged, signal),
+  ),
+
+  listMarket: identityProcedure
+    .input(
+      z.object({
+        query: z.string().max(200).optional(),
+        categoryId: z.string().max(128).optional(),
+        cursor: z.string().max(8192).optional(),
+      }),
+    )
+    .query(({ input }) => withPublicErrors(() => getAppsService().listMarket(input))),
+  getDetail: identityProcedure
+    .input(app)
+    .query(({ input }) => withPublicErrors(() => getAppsService().getDetail(input.appId))),
+  queryRelease: identityProcedure
+    .input(app)
+    .query(({ input }) => withPublicErrors(() => getAppsService().queryRelease(input.appId))),
+
+  install: identityProcedure
+    .input(shownRelease)
+    .mutation(({ input }) =>
+      withPublicErrors(() => getAppsService().install(input.appId, input.packageRef)),
+    ),
+  update: identityProcedure
+    .input(shownRelease)
+    .mutation(({ input }) =>
+      withPublicErrors(() => getAppsService().update(input.appId, input.packageRef)),
+    ),
+  uninstall: identityProcedure
+    .input(
+      z.object({
+        appId,
+        installationId: z.string(),
+        revision: z.string(),
+        removeData: z.boolean().default(false),
+      }),
+    )
+    .mutation(({ input }) =>
+      withPublicErrors(() => getAppsService().uninstall(input.appId, input, input.removeData)),
+    ),
+  enable: identityProcedure
+    .input(app)
+    .mutation(({ input }) => withPublicErrors(() => getAppsService().switchApp(input.appId, true))),
+  disable: identityProcedure
+    .input(app)
+    .mutation(({ input }) =>
+      withPublicErrors(() => getAppsService().switchApp(input.appId, false)),
+    ),
+  getOperation: identityProcedure
+    .input(operation)
+    .query(({ input }) => getAppsService().getOperation(input.operationId) ?? null),
+  cancelOperation: identityProcedure
+    .input(operation)
+    .mutation(({ input }) => getAppsService().cancelOperation(input.operationId)),
+
+  /** Applications whose files are incomplete. */
+  listDamaged: identityProcedure.query(() =>
+    withPublicErrors(() => getAppsService().listDamaged()),
+  ),
+  removeDamaged: identityProcedure
+    .input(z.object({ appId, revision: z.string() }))
+    .mutation(({ input }) => withPublicErrors(() => getAppsService().removeDamaged(input))),
+
+  /** Fires when a package was opened outside the application. */
+  onPackageOpened: identityProcedure.subscription(({ signal }) =>
+    eventStream<void>(openedPackages.onChanged, signal),
+  ),
+  /** Returns the next package that was opened outside the application. */
+  takeOpenedPackage: identityProcedure.mutation(() => openedPackages.take() ?? null),
+  /** Lets the user choose a package, or takes a given one. Returns null if they chose nothing. */
+  selectPackage: identityProcedure
+    .input(z.object({ path: z.string().max(32_768).optional() }))
+    .mutation(({ input }) =>
+      withPublicErrors(async () => {
+        const file = input.path ?? (await choosePackage());
+        if (file === undefined) return null;
+        return getAppsService().selectPackage(await readLocalArchive(file));
+      }),
+    ),
+  installSelected: identityProcedure
+    .input(z.object({ appId, token }))
+    .mutation(({ input }) => withPublicErrors(() => getAppsService().installSelected(input))),
+  discardSelected: identityProcedure
+    .input(z.object({ token }))
+    .mutation(({ input }) => withPublicErrors(() => getAppsService().discardSelected(input.token))),
+});
+
+async function choosePackage(): Promise<string | undefined> {
+  const { dialogs, windows } = getShell();
+  const filters = [{ name: t('apps.packageFiles'), extensions: ['nkapp'] }];
+  const [file] = await dialogs.open(windows.focused() ?? null, { kind: 'file', filters });
+  return file;
+}

@@ -1,0 +1,73 @@
+import * as z from 'zod/mini';
+import { AGENT_HOOKS_PERMISSION } from './permissions.ts';
+
+const texts = z.catch(z.array(z.string()), []);
+const viewSchema = z.object({
+  entrypoints: z.catch(z.array(z.object({ extensions: texts })), []),
+  security: z.catch(
+    z.object({
+      csp: z.object({ connectDomains: texts, frameDomains: texts, resourceDomains: texts }),
+    }),
+    { csp: { connectDomains: [], frameDomains: [], resourceDomains: [] } },
+  ),
+});
+const manifestSchema = z.object({
+  permissions: texts,
+  mainAgent: z.optional(z.unknown()),
+  runtime: z.catch(z.object({ toolCatalog: z.optional(z.unknown()) }), {}),
+  capabilities: z.catch(z.object({ views: z.catch(z.array(viewSchema), []) }), { views: [] }),
+});
+
+/** Something that an application may do. Pages have a sentence for each kind. */
+export type AppAccess =
+  | { readonly kind: 'view' | 'tools' | 'agent' | 'hooks' | 'tasks' | 'schedules' | 'apps' }
+  | { readonly kind: 'chat' }
+  | { readonly kind: 'files' | 'network' | 'other'; readonly names: readonly string[] };
+
+const permissionKinds: Readonly<
+  Record<string, Exclude<AppAccess['kind'], 'files' | 'network' | 'other'>>
+> = {
+  [AGENT_HOOKS_PERMISSION]: 'hooks',
+  'sessions.native': 'tasks',
+  'scheduledTasks.manage': 'schedules',
+  'packages.manage': 'apps',
+  'chat.input.write': 'chat',
+  'chat.messages.submit': 'chat',
+};
+
+/** Returns what the package with this `manifest.json` may do, the most far-reaching last. */
+export function describeAppAccess(manifest: unknown): AppAccess[] {
+  const { success, data } = z.safeParse(manifestSchema, manifest);
+  if (!success) return [];
+  const { permissions, runtime, mainAgent, capabilities } = data;
+  const { views } = capabilities;
+  const files = views.flatMap(({ entrypoints }) =>
+    entrypoints.flatMap((entry) => entry.extensions),
+  );
+  const hosts = views.flatMap(({ security: { csp } }) => [
+    ...csp.connectDomains,
+    ...csp.frameDomains,
+    ...csp.resourceDomains,
+  ]);
+  const kindOf = (name: string) =>
+    Object.hasOwn(permissionKinds, name) ? permissionKinds[name] : undefined;
+  const kinds = new Set(permissions.flatMap((name) => kindOf(name) ?? []));
+  const others = permissions.filter((name) => !kindOf(name));
+  return [
+    ...(views.length > 0 ? [{ kind: 'view' } as const] : []),
+    ...(runtime.toolCatalog !== undefined ? [{ kind: 'tools' } as const] : []),
+    ...(mainAgent !== undefined ? [{ kind: 'agent' } as const] : []),
+    ...(files.length > 0 ? [{ kind: 'files', names: unique(files) } as const] : []),
+    ...(hosts.length > 0 ? [{ kind: 'network', names: unique(hosts.map(hostOf)) } as const] : []),
+    ...Array.from(kinds, (kind) => ({ kind })),
+    ...(others.length > 0 ? [{ kind: 'other', names: others } as const] : []),
+  ];
+}
+
+function unique(names: readonly string[]): string[] {
+  return [...new Set(names)];
+}
+
+function hostOf(origin: string): string {
+  return origin.replace(/^\w+:\/\//, '');
+}

@@ -1,0 +1,31 @@
+/** Why something could not be done with an application. Pages have a text for each code. */
+export const appPublicErrorCodes = [
+  'app-busy',
+  'app-incompatible',
+  'app-not-found',
+  'app-operation-failed',
+  'app-package-cancelled',
+  'app-package-conflict',
+  'app-package-expired',
+  'app-package-invalid',
+  'app-package-not-found',
+  'app-package-operation-failed',
+  'app-package-protected',
+  'app-protected',
+  'apps-auth-required',
+  'apps-disabled',
+  'apps-unavailable',
+  'install-expired',
+  'installation-changed',
+  'invalid-response',
+  'market-disabled',
+  'no-release',
+  'not-found',
+  'package-download-timeout',
+  'release-changed',
+  'release-expired',
+  'source-unavailable',
+  'source-unverified',
+] as const;
+
+export type AppPublicErrorCode = (typeof appPublicErrorCodes)[number];
