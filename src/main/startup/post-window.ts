@@ -2,6 +2,7 @@ import { type DeepLinks, deepLinks } from '#main/lib/desktop/deep-links/deep-lin
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { StartupRunner } from '#main/lib/system/lifecycle/startup-tasks.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { openPackages } from './opened-packages.ts';
 
 const idlePhaseDelayMs = 3000;
 
@@ -35,5 +36,6 @@ export async function initPostWindowServices(
   const link = links.findIn(argv);
   if (link) await links.handleDeepLink(link, 'startup-argv');
   await links.markReady();
+  await openPackages(argv.slice(1), process.cwd(), 'startup');
   setTimeout(() => void runner.run('idle'), idlePhaseDelayMs).unref();
 }

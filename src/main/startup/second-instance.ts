@@ -12,6 +12,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { decideSecondInstanceHandling } from './launch-arguments.ts';
+import { openPackages } from './opened-packages.ts';
 
 interface Deps {
   /** Resolves once the main window exists. */
@@ -46,7 +47,7 @@ export function answerLaterLaunches({ started, quit, log }: Deps): void {
     log.info('Window activated', await windowManager.describeWindowForActivation(window));
   };
 
-  getShell().app.answerLaunches(({ argv }) => {
+  getShell().app.answerLaunches(({ argv, cwd }) => {
     // Without an answer, the other launch waits for this process to exit and then starts by itself.
     if (serviceRegistry.isShuttingDown) return undefined;
     const decision = decideSecondInstanceHandling({
@@ -55,7 +56,9 @@ export function answerLaterLaunches({ started, quit, log }: Deps): void {
     });
     log.info('Second instance launched', decision);
     if (!decision.shouldActivateWindow) return t('entry.alreadyRunning');
-    activate(decision.shouldCancelQuit, deepLinks.findIn(argv)).catch(reportFailure);
+    activate(decision.shouldCancelQuit, deepLinks.findIn(argv))
+      .then(() => openPackages(argv, cwd, 'second-instance'))
+      .catch(reportFailure);
     return `${t('entry.alreadyRunning')}\n${describeMainWindow()}`;
   });
 }

@@ -35,11 +35,13 @@ it('is listed among the applications on Linux and registers its links once, with
   expect(lines).not.toContain('NoDisplay=true');
 });
 
-it('registers the links in the registry on Windows', async () => {
+it('registers links and packages in the registry on Windows', async () => {
   const { calls } = await register('win32');
   expect(calls.map((call) => call[2])).toEqual([
     String.raw`HKCU\Software\Classes\nuvikwork`,
     String.raw`HKCU\Software\Classes\nuvikwork`,
     String.raw`HKCU\Software\Classes\nuvikwork\shell\open\command`,
+    String.raw`HKCU\Software\Classes\nuvikwork.Nkapp\shell\open\command`,
+    String.raw`HKCU\Software\Classes\.nkapp`,
   ]);
 });

@@ -26,8 +26,8 @@ interface Deps {
 }
 
 /**
- * Makes the system open the application's links with it, and on Linux lists it among the applications. Does nothing if
- * that is done, and on systems where the installation takes care of it.
+ * Makes the system open the application's links with it, and on Windows also its packages. On Linux, lists it among the
+ * applications. Does nothing if that is done, and on systems where the installation takes care of it.
  */
 export async function registerLinkScheme(deps: Deps): Promise<void> {
   if (deps.platform === 'linux') await registerOnLinux(deps);
@@ -61,6 +61,18 @@ async function registerOnWindows(deps: Deps): Promise<void> {
   await run(deps, 'reg.exe', ['add', key, '/ve', '/d', `URL:${NON_CHINESE_DISPLAY_NAME}`, '/f']);
   await run(deps, 'reg.exe', ['add', key, '/v', 'URL Protocol', '/d', '', '/f']);
   await run(deps, 'reg.exe', ['add', `${key}\\shell\\open\\command`, '/ve', '/d', open, '/f']);
+  // Packages open with the application, too.
+  const packages = `${key}.Nkapp`;
+  const packageType = [
+    'add',
+    'HKCU\\Software\\Classes\\.nkapp',
+    '/ve',
+    '/d',
+    `${scheme}.Nkapp`,
+    '/f',
+  ];
+  await run(deps, 'reg.exe', ['add', `${packages}\\shell\\open\\command`, '/ve', '/d', open, '/f']);
+  await run(deps, 'reg.exe', packageType);
 }
 
 async function run({ runProgram, log }: Deps, program: string, args: string[]): Promise<void> {
