@@ -1,6 +1,7 @@
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { accountContribution } from './account/contribution.ts';
 import { appConnectorsContribution } from './app-connectors/contribution.ts';
+import { appsContribution } from './apps/contribution.ts';
 import { appModesContribution } from './app-modes/contribution.ts';
 import { artifactSpaceContribution } from './artifact-space/contribution.ts';
 import { authContribution } from './auth/contribution.ts';
@@ -54,6 +55,7 @@ const contributions = [
   scheduledTasksContribution,
   skillsContribution,
   pluginsContribution,
+  appsContribution,
   connectorsContribution,
   appConnectorsContribution,
   systemConnectorsContribution,

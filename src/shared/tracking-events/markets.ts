@@ -19,6 +19,12 @@ export const TALLYO_EVENTS = Object.freeze({
   CONNECTORS_DETAIL_EXP: 'connectors_detail_exp',
 } as const);
 
+/** What users do with applications, and how it ended. */
+export const OFFICE_APPS_EVENTS = Object.freeze({
+  ACTION_CLK: 'office_apps_action_clk',
+  ACTION_RESULT: 'office_apps_action_result',
+} as const);
+
 /** Calls of framed market pages. */
 export const BRIDGE_EVENTS = Object.freeze({
   INVOKE: 'bridge_invoke',
@@ -41,6 +47,7 @@ export const marketEventSchema = z.object({
     ...Object.values(MARKET_EVENTS),
     ...Object.values(SKILL_SCREEN_EVENTS),
     ...Object.values(TALLYO_EVENTS),
+    ...Object.values(OFFICE_APPS_EVENTS),
     ...Object.values(BRIDGE_EVENTS),
     ...Object.values(SKILL_BRIDGE_EVENTS),
   ]),

@@ -17,6 +17,7 @@ const sidebarEntries: SidebarEntry[] = [
   { view: { type: 'skills' }, title: 'skills.title', icon: Archive },
   { view: { type: 'connectors' }, title: 'connectors.title', icon: Archive },
   { view: { type: 'settings' }, title: 'settings.title', icon: Archive },
+  { view: { type: 'cron' }, title: 'cron.title', icon: Archive },
   { view: { type: 'trash' }, title: 'putAway.trash', icon: Archive },
 ];
 

@@ -9,7 +9,7 @@ import { SidebarItem } from '#renderer/platform/workbench/sidebar-item.tsx';
 import { useSidebarEntries } from '#renderer/platform/workbench/use-sidebar-entries.ts';
 
 /** More rows than this would squeeze the task list. */
-const maxRows = 5;
+const maxRows = 6;
 
 /** Renders the contributed links to main views. Those that do not fit go into a "More" menu. */
 export function SidebarEntries() {

@@ -27,6 +27,8 @@ export function List({ label, isLabelHidden, isPlain, children }: ListProps) {
 
 interface ListRowProps {
   icon?: LucideIcon;
+  /** Replaces the icon. */
+  picture?: ReactNode;
   title: string;
   /** A description or a `Status`, cut off after two lines. */
   text?: ReactNode;
@@ -37,7 +39,7 @@ interface ListRowProps {
   ref?: Ref<HTMLLIElement>;
 }
 
-export function ListRow({ icon: Icon, title, text, onOpen, children, ref }: ListRowProps) {
+export function ListRow({ icon: Icon, picture, title, text, onOpen, children, ref }: ListRowProps) {
   const Body = onOpen ? 'button' : 'div';
   return (
     <li ref={ref} className="flex items-center gap-4 pr-4">
@@ -45,7 +47,7 @@ export function ListRow({ icon: Icon, title, text, onOpen, children, ref }: List
         {...(onOpen && { type: 'button', onClick: onOpen })}
         className="flex min-w-0 flex-1 items-center gap-3 rounded-control py-2.5 pl-4 text-left"
       >
-        {Icon && <Icon size={20} className="shrink-0 text-muted" aria-hidden />}
+        {picture ?? (Icon && <Icon size={20} className="shrink-0 text-muted" aria-hidden />)}
         <span className="min-w-0">
           <TruncatedText text={title} />
           {text && <span className="line-clamp-2 text-small text-muted">{text}</span>}

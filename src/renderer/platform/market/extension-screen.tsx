@@ -1,4 +1,7 @@
 import type { ReactNode } from 'react';
+import { appsFlag, appsInSidebarFlag } from '#shared/apps/flags.ts';
+import { readFeatureFlag } from '#shared/feature-flags.ts';
+import { useFeatureFlags } from '../configuration/feature-flags.ts';
 import { t } from '../locale/t.ts';
 import { MainHeader } from '../workbench/main-header.tsx';
 import { mainNavigation } from '../workbench/main-navigation.ts';
@@ -7,6 +10,7 @@ import { MarketIconGradient } from './stacked-icon.tsx';
 const kinds = [
   { type: 'skills', title: 'skills.title' },
   { type: 'plugins', title: 'plugins.title' },
+  { type: 'office-apps', title: 'apps.title' },
 ] as const;
 
 interface ExtensionScreenProps {
@@ -14,19 +18,25 @@ interface ExtensionScreenProps {
   children: ReactNode;
 }
 
-/** The frame of the skill and plugin screens, with the switch between them. */
+/** The frame of the screens for skills, plugins and applications, with the switch between them. */
 export function ExtensionScreen({ kind, children }: ExtensionScreenProps) {
+  const flags = useFeatureFlags();
+  const hasOwnEntry = readFeatureFlag(flags, appsInSidebarFlag) === true;
+  const isSeparate = kind === 'office-apps' && hasOwnEntry;
+  const listsApps = readFeatureFlag(flags, appsFlag) === true && !hasOwnEntry;
+  const shown = kinds.filter(({ type }) => type !== 'office-apps' || listsApps);
   return (
     <>
-      <MainHeader title={t('extensions.title')} />
+      <MainHeader title={t(isSeparate ? 'apps.title' : 'extensions.title')} />
       <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
         <div className="mx-auto w-full max-w-4xl px-6 pt-2 pb-8">
           <MarketIconGradient />
           <nav
             aria-label={t('extensions.kind')}
+            hidden={isSeparate}
             className="mb-4 inline-flex gap-0.5 rounded-control bg-sunken p-0.5"
           >
-            {kinds.map(({ type, title }) => (
+            {shown.map(({ type, title }) => (
               <button
                 key={type}
                 type="button"

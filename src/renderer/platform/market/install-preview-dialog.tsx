@@ -9,10 +9,12 @@ interface InstallPreviewDialogProps {
   description?: string;
   /** Facts such as the author and the version. */
   facts: readonly (string | null | undefined)[];
-  /** Says what the package will be able to do. */
-  warning: string;
+  /** Says what the package will be able to do, or why to distrust it. */
+  warning?: string;
   /** Set if an installed one would be replaced. */
   replaces?: string;
+  /** The label of the main button. The default is "Install". */
+  action?: string;
   isBusy: boolean;
   error?: string;
   onInstall: () => void;
@@ -23,6 +25,7 @@ interface InstallPreviewDialogProps {
 /** Shows what a package from outside the markets contains, before anything is installed. */
 export function InstallPreviewDialog(props: InstallPreviewDialogProps) {
   const { title, description, facts, warning, replaces, isBusy, error, children } = props;
+  const { action = t('market.install') } = props;
   return (
     <Dialog
       isOpen
@@ -33,7 +36,7 @@ export function InstallPreviewDialog(props: InstallPreviewDialogProps) {
         <>
           <Button onClick={props.onClose}>{t('common.cancel')}</Button>
           <Button kind="primary" isBusy={isBusy} onClick={props.onInstall}>
-            {t('market.install')}
+            {action}
           </Button>
         </>
       }
@@ -41,7 +44,7 @@ export function InstallPreviewDialog(props: InstallPreviewDialogProps) {
       <p className="mb-3 text-small text-muted empty:hidden">{facts.filter(Boolean).join(' · ')}</p>
       {children}
       {replaces && <Notice tone="info">{replaces}</Notice>}
-      <Notice tone="warning">{warning}</Notice>
+      {warning && <Notice tone="warning">{warning}</Notice>}
       {error && (
         <p role="alert" className="text-danger">
           {error}

@@ -34,6 +34,8 @@ export interface MainViews {
   skills: ExtensionPage & { shareId?: string; enterpriseInstallToken?: string };
   /** Lists the plugins on a tab, or describes one. A link to a shared plugin carries `shareId`. */
   plugins: ExtensionPage & { shareId?: string };
+  /** Lists the applications on a tab, "market" or "installed", or describes the one whose id is given. */
+  'office-apps': { tab?: string; id?: string };
 }
 
 /** Without an `id`, the page lists what the tab holds. */

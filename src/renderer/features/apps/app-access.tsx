@@ -1,0 +1,81 @@
+import {
+  AppWindow,
+  Bot,
+  Blocks,
+  CalendarClock,
+  CircleEllipsis,
+  File,
+  Globe,
+  ListTodo,
+  type LucideIcon,
+  MessageSquareText,
+  Waypoints,
+  Wrench,
+} from 'lucide-react';
+import { classNames } from '#renderer/platform/design/class-names.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import type { AppAccess } from '#shared/apps/access.ts';
+
+const icons: Record<AppAccess['kind'], LucideIcon> = {
+  view: AppWindow,
+  tools: Wrench,
+  agent: Bot,
+  files: File,
+  network: Globe,
+  hooks: Waypoints,
+  tasks: ListTodo,
+  schedules: CalendarClock,
+  apps: Blocks,
+  chat: MessageSquareText,
+  other: CircleEllipsis,
+};
+
+interface AppAccessListProps {
+  access: readonly AppAccess[];
+  /** What the installed version may do already. The rest is marked as new. */
+  known?: readonly AppAccess[];
+}
+
+/** Says in plain words what an application may do. */
+export function AppAccessList({ access, known }: AppAccessListProps) {
+  const added = known && findNewAccess(access, known);
+  return (
+    <>
+      <ul className="mb-3 space-y-2">
+        {access.map((item) => {
+          const Icon = icons[item.kind];
+          return (
+            <li key={item.kind} className="flex gap-2.5">
+              <Icon size={16} className="mt-0.5 shrink-0 text-muted" aria-hidden />
+              <span className={classNames(added?.includes(item) && 'font-medium')}>
+                {describe(item)}
+                {added?.includes(item) && (
+                  <span className="ml-2 text-small text-warning">{t('apps.access.new')}</span>
+                )}
+              </span>
+            </li>
+          );
+        })}
+      </ul>
+      <p className="mb-4 text-small text-muted">{t('apps.access.confined')}</p>
+    </>
+  );
+}
+
+function describe(item: AppAccess): string {
+  if (!('names' in item)) return t(`apps.access.${item.kind}`);
+  return t(`apps.access.${item.kind}`, { names: item.names.join(', ') });
+}
+
+/** Returns what an application may do beyond what was known. */
+export function findNewAccess(
+  access: readonly AppAccess[],
+  known: readonly AppAccess[],
+): AppAccess[] {
+  return access.filter((item) => {
+    const before = known.find(({ kind }) => kind === item.kind);
+    if (!before) return true;
+    if (!('names' in item) || !('names' in before)) return false;
+    return item.names.some((name) => !before.names.includes(name));
+  });
+}

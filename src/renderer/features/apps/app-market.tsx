@@ -1,0 +1,111 @@
+import { useInfiniteQuery } from '@tanstack/react-query';
+import { Blocks } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { InstallButton, type InstallState } from '#renderer/platform/market/install-button.tsx';
+import { MarketCard } from '#renderer/platform/market/market-card.tsx';
+import { MarketGrid } from '#renderer/platform/market/market-grid.tsx';
+import { SkillMarketEmptyState } from '#renderer/platform/market/market-states.tsx';
+import { useSettledText } from '#renderer/platform/market/use-settled-text.ts';
+import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
+import { useAppOperation } from './app-operations.ts';
+import { appFailures, describeUnavailable } from './app-texts.ts';
+import { useInstallApp } from './use-app-changes.tsx';
+
+const freshForMs = 15_000;
+
+interface AppMarketProps {
+  search: string;
+  searchField: ReactNode;
+  installed: readonly InstalledAppItem[];
+  onOpen: (appId: string) => void;
+}
+
+/** Shows what the marketplace offers. */
+export function AppMarket({ search, searchField, installed, onOpen }: AppMarketProps) {
+  const { apps } = useRpc();
+  const query = useSettledText(search);
+  const list = useInfiniteQuery({
+    queryKey: [...apps.listMarket.queryKey({ query }), 'pages'],
+    queryFn: ({ pageParam, signal }) =>
+      apps.listMarket.query({ query, cursor: pageParam }, { signal }),
+    initialPageParam: undefined as string | undefined,
+    getNextPageParam: ({ nextCursor }) => nextCursor,
+    staleTime: freshForMs,
+  });
+  // A page may repeat what an earlier one has shown.
+  const items = new Map(
+    (list.data?.pages ?? []).flatMap((page) => page.items).map((item) => [item.id, item]),
+  );
+  return (
+    <>
+      <div className="mb-3">{searchField}</div>
+      <MarketGrid
+        label={t('apps.marketTab')}
+        list={list}
+        failureTexts={appFailures}
+        empty={
+          <SkillMarketEmptyState
+            useStandardEnterpriseEmptyState={query !== undefined}
+            title={t(query === undefined ? 'apps.market.empty' : 'apps.noMatch')}
+          />
+        }
+      >
+        {Array.from(items.values(), ({ id, name, summary, iconUrl, publisher, fields }) => (
+          <MarketCard
+            key={id}
+            title={name}
+            text={summary}
+            icon={Blocks}
+            iconUrl={iconUrl}
+            badge={publisher.name}
+            onOpen={() => onOpen(id)}
+          >
+            <AppInstallButton
+              target={{ appId: id, name, iconUrl, publisher: publisher.name }}
+              installed={installed.find(({ appId }) => appId === id)}
+              availability={fields.availability}
+            />
+          </MarketCard>
+        ))}
+      </MarketGrid>
+    </>
+  );
+}
+
+interface AppInstallButtonProps {
+  target: { appId: string; name: string; iconUrl?: string; publisher?: string };
+  installed: (InstalledAppItem & { availableVersion?: string }) | undefined;
+  availability: Parameters<typeof describeUnavailable>[0];
+  isPrimary?: boolean;
+}
+
+/** Installs or updates an application of the market, or says why that is impossible. */
+export function AppInstallButton(props: AppInstallButtonProps) {
+  const { target, installed, availability, isPrimary } = props;
+  const operation = useAppOperation(target.appId);
+  const { start, isPending, dialog } = useInstallApp();
+  const unavailable = describeUnavailable(availability);
+  if (unavailable && !installed) {
+    return (
+      <span className="text-small text-muted" title={unavailable.description}>
+        {unavailable.label}
+      </span>
+    );
+  }
+  const isUpdate = installed?.availableVersion !== undefined && installed.canReplace;
+  const idle: InstallState = isUpdate ? 'update' : installed ? 'installed' : 'available';
+  const isBusy = isPending || operation?.phase === 'running';
+  return (
+    <>
+      <InstallButton
+        name={target.name}
+        isPrimary={isPrimary}
+        state={isBusy ? 'installing' : idle}
+        onInstall={() => start(target, { isUpdate })}
+      />
+      {dialog}
+    </>
+  );
+}

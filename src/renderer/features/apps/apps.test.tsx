@@ -1,0 +1,252 @@
+import { fireEvent, screen, waitFor, within } from '@testing-library/react';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { ToastHost } from '#renderer/platform/design/toast.tsx';
+import type { TestProcedures } from '#renderer/test/main-process.ts';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
+import { describeAppAccess } from '#shared/apps/access.ts';
+import { findNewAccess } from './app-access.tsx';
+import { AppOperationStore } from './app-operations.ts';
+import AppsView from './apps-view.tsx';
+import { arrangeApps, moveBeside, parseOrganisation } from './organisation.ts';
+
+const app: InstalledAppItem & { availableVersion?: string } = {
+  appId: 'com.example.list',
+  installationId: 'first',
+  revision: 'r1',
+  name: 'List',
+  version: '1.0.0',
+  enabled: true,
+  canReplace: true,
+  canUninstall: true,
+  launch: { status: 'ready' },
+};
+
+const manifest = {
+  id: app.appId,
+  version: '1.1.0',
+  permissions: ['scheduledTasks.manage'],
+  capabilities: { views: [{ id: 'main' }] },
+};
+
+const operationId = '11111111-1111-4111-8111-111111111111';
+const packageRef = '22222222-2222-4222-8222-222222222222';
+
+function createProcedures(
+  installed: readonly (typeof app)[],
+  more: TestProcedures = {},
+): TestProcedures {
+  return {
+    'settings.getFeatureFlags': () => ({}),
+    'apps.onChanged': () => [],
+    'apps.onPackageOpened': () => [],
+    'apps.takeOpenedPackage': () => null,
+    'apps.listDamaged': () => [],
+    'apps.listInstalled': () => ({ status: 'ready', items: installed }),
+    'apps.listMarket': () => ({
+      items: [
+        {
+          type: 'app',
+          id: app.appId,
+          name: 'List',
+          summary: 'Keeps a list',
+          publisher: { name: 'Maker' },
+          fields: { availability: { status: 'available' } },
+        },
+        {
+          type: 'app',
+          id: 'com.example.mac',
+          name: 'Mac only',
+          summary: '',
+          publisher: { name: 'Maker' },
+          fields: {
+            availability: {
+              status: 'unavailable',
+              compatibilityReason: 'RUNTIME_PLATFORM_UNSUPPORTED',
+            },
+          },
+        },
+      ],
+    }),
+    'apps.queryRelease': () => ({
+      status: 'available',
+      release: { version: '1.1.0', packageRef, nkappRawMeta: manifest, sizeBytes: 2000 },
+    }),
+    'apps.getDetail': () => ({ appId: app.appId, access: [{ kind: 'view' }] }),
+    'apps.getOperation': () => ({ operationId, state: 'succeeded', warnings: [] }),
+    'app.trackMarketEvent': () => null,
+    ...more,
+  };
+}
+
+const view = (tab: string) => (
+  <>
+    <AppsView view={{ type: 'office-apps', tab }} />
+    <ToastHost />
+  </>
+);
+
+beforeEach(() => {
+  window.location.hash = '';
+  localStorage.clear();
+});
+
+it('says what an application may do before it installs it, and why it failed', async () => {
+  const install = vi.fn<(input: unknown) => { operationId: string }>(() => ({ operationId }));
+  let error: string | undefined = 'package-download-timeout';
+  const { user } = await renderScreen(
+    view('market'),
+    createProcedures([], {
+      'apps.install': install,
+      'apps.getOperation': () =>
+        error
+          ? { operationId, state: 'failed', error }
+          : { operationId, state: 'succeeded', warnings: [] },
+    }),
+  );
+  await screen.findByText('Other systems only');
+  const button = await screen.findByRole('button', { name: 'Install List' });
+  await user.click(button);
+  const consent = await screen.findByRole('dialog', { name: 'Install “List”?' });
+  within(consent).getByText('Create, change and delete scheduled tasks');
+  expect(install).not.toHaveBeenCalled();
+  await user.click(within(consent).getByRole('button', { name: 'Install' }));
+  await screen.findByText(/The download took too long/);
+  expect(install.mock.calls[0]?.[0]).toEqual({ appId: app.appId, packageRef });
+
+  error = undefined;
+  await user.click(button);
+  await user.click(
+    within(await screen.findByRole('dialog')).getByRole('button', { name: 'Install' }),
+  );
+  await screen.findByText('“List” is installed');
+});
+
+it('asks again only if an update may do more', async () => {
+  const update = vi.fn<(input: unknown) => { operationId: string }>(() => ({ operationId }));
+  let access = describeAppAccess(manifest);
+  const { user } = await renderScreen(
+    view('installed'),
+    createProcedures([{ ...app, availableVersion: '1.1.0' }], {
+      'apps.update': update,
+      'apps.getDetail': () => ({ appId: app.appId, access }),
+    }),
+  );
+  const button = await screen.findByRole('button', { name: 'Update List' });
+  await user.click(button);
+  await screen.findByText('“List” is up to date');
+  await waitFor(() => expect(button.getAttribute('aria-busy')).toBeNull());
+  access = [{ kind: 'view' }];
+  await user.click(button);
+  const consent = await screen.findByRole('dialog', { name: '“List” asks for more' });
+  within(consent).getByText('New in this version');
+  expect(update).toHaveBeenCalledOnce();
+});
+
+it('removes what the user has seen, with or without its data', async () => {
+  const uninstall = vi.fn<(input: unknown) => { operationId: string }>(() => ({ operationId }));
+  const { user } = await renderScreen(
+    view('installed'),
+    createProcedures([app], { 'apps.uninstall': uninstall }),
+  );
+  await user.click(await screen.findByRole('button', { name: 'More for List' }));
+  await user.click(screen.getByRole('menuitem', { name: 'Remove…' }));
+  await user.click(screen.getByRole('radio', { name: 'Delete it' }));
+  await user.click(screen.getByRole('button', { name: 'Remove' }));
+  await screen.findByText('“List” is removed');
+  const { appId, installationId, revision } = app;
+  const expected = { appId, installationId, revision, removeData: true };
+  expect(uninstall.mock.calls[0]?.[0]).toEqual(expected);
+});
+
+it.each<[names: string[], text: RegExp]>([
+  [['a.zip'], /“a.zip” is not an app/],
+  [['a.nkapp', 'b.nkapp'], /one app at a time/],
+  [['empty.nkapp'], /“empty.nkapp” is empty/],
+])('refuses to install the dropped %s', async (names, text) => {
+  await renderScreen(view('market'), createProcedures([]));
+  await screen.findByRole('button', { name: 'Install List' });
+  const files = names.map((name) => new File(name.startsWith('empty') ? [] : ['x'], name));
+  fireEvent.drop(window, { dataTransfer: { types: ['Files'], files } });
+  expect(await screen.findByText(text)).toBeDefined();
+});
+
+it('keeps what is valid of a stored arrangement', () => {
+  const stored = {
+    order: ['b', 'a', 'b', 7],
+    categories: [
+      { id: 'work', name: ' Work ' },
+      { id: 'work', name: 'Again' },
+      { id: 'long', name: 'x'.repeat(65) },
+    ],
+    assignments: { a: 'work', b: 'long' },
+  };
+  expect(parseOrganisation(stored)).toEqual({
+    order: ['b', 'a'],
+    categories: [{ id: 'work', name: 'Work' }],
+    assignments: { a: 'work' },
+  });
+  expect(parseOrganisation('text').order).toEqual([]);
+});
+
+it('searches and orders the installed applications', () => {
+  const items = [
+    { appId: 'a', title: 'Item 10', installedAt: '2026-01-02' },
+    { appId: 'b', title: 'item 9', installedAt: 'never', author: 'Ann' },
+    { appId: 'c', title: 'Other', description: 'An ITEM', installedAt: '2026-01-03' },
+  ];
+  const idsOf = (options: Partial<Parameters<typeof arrangeApps>[1]>) =>
+    arrangeApps(items, { query: '', sort: 'own', order: ['c'], locale: 'en', ...options })
+      .map(({ appId }) => appId)
+      .join('');
+  expect(idsOf({})).toBe('cab');
+  expect(idsOf({ sort: 'name' })).toBe('bac');
+  expect(idsOf({ sort: 'recent-added' })).toBe('cab');
+  expect(idsOf({ query: ' ann ' })).toBe('b');
+  expect(idsOf({ query: 'item' })).toBe('cab');
+  expect(moveBeside(['a', 'b', 'c', 'd'], 'd', 'b', -1)).toEqual(['a', 'd', 'b', 'c']);
+  expect(moveBeside(['a', 'b', 'c', 'd'], 'a', 'c', 1)).toEqual(['b', 'c', 'a', 'd']);
+});
+
+it('describes what a package may do, also if its manifest is malformed', () => {
+  const view = {
+    entrypoints: [{ type: 'file', extensions: ['.csv'] }],
+    security: { csp: { connectDomains: ['https://api.example.com'] } },
+  };
+  const access = describeAppAccess({
+    permissions: ['chat.input.write', 'chat.messages.submit', 'future.thing'],
+    runtime: { toolCatalog: 'tools.json' },
+    capabilities: { views: [view] },
+  });
+  expect(access).toEqual([
+    { kind: 'view' },
+    { kind: 'tools' },
+    { kind: 'files', names: ['.csv'] },
+    { kind: 'network', names: ['api.example.com'] },
+    { kind: 'chat' },
+    { kind: 'other', names: ['future.thing'] },
+  ]);
+  expect(describeAppAccess({ permissions: 7, capabilities: null })).toEqual([]);
+  const more = [{ kind: 'network', names: ['api.example.com', 'b.example.com'] } as const];
+  expect(findNewAccess(more, access)).toEqual(more);
+  expect(findNewAccess(access, access)).toEqual([]);
+});
+
+it('starts nothing while an operation runs for the same application', async () => {
+  const states = ['queued', 'running', 'succeeded'] as const;
+  let polls = 0;
+  const store = new AppOperationStore(async () => ({
+    operationId,
+    appId: 'a',
+    type: 'install',
+    state: states[polls++]!,
+    createdAt: '',
+    updatedAt: '',
+    warnings: [],
+  }));
+  const start = vi.fn<() => Promise<{ operationId: string }>>(async () => ({ operationId }));
+  const first = store.run('a', 'install', start);
+  expect(await store.run('a', 'install', start)).toBeUndefined();
+  expect(await first).toMatchObject({ phase: 'done' });
+  expect([polls, start.mock.calls.length]).toEqual([3, 1]);
+});

@@ -1,0 +1,312 @@
+import { useMutation, useQuery } from '@tanstack/react-query';
+import { useAtomValue } from 'jotai';
+import { Blocks, Ellipsis, SearchX } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { TextField } from '#renderer/platform/design/field.tsx';
+import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { List, ListRow } from '#renderer/platform/design/list.tsx';
+import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
+import { Notice } from '#renderer/platform/design/notice.tsx';
+import { Select } from '#renderer/platform/design/select.tsx';
+import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
+import { EmptyState } from '#renderer/platform/design/states.tsx';
+import { Switch } from '#renderer/platform/design/switch.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { languageAtom } from '#renderer/platform/locale/language.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { CategoryBar } from '#renderer/platform/market/category-bar.tsx';
+import { MarketIcon } from '#renderer/platform/market/market-icon.tsx';
+import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
+import { useAppOperation } from './app-operations.ts';
+import { LaunchNote } from './launch-note.tsx';
+import {
+  type AppSort,
+  appSorts,
+  arrangeApps,
+  moveBeside,
+  useAppOrganisation,
+} from './organisation.ts';
+import { useChangeApp, useInstallApp, useRemoveApp, useSwitchApp } from './use-app-changes.tsx';
+import { useAppName } from './use-apps.ts';
+
+type Item = InstalledAppItem & { availableVersion?: string };
+
+interface InstalledAppsProps {
+  search: string;
+  searchField: ReactNode;
+  items: readonly Item[];
+  isLoading: boolean;
+  onOpen: (appId: string) => void;
+  onFindMore: () => void;
+}
+
+const everything = '';
+
+/** Lists the installed applications as the user has arranged them. */
+export function InstalledApps(props: InstalledAppsProps) {
+  const { search, searchField, items, isLoading, onOpen, onFindMore } = props;
+  const locale = useAtomValue(languageAtom);
+  const nameOf = useAppName();
+  const [organisation, setOrganisation] = useAppOrganisation();
+  const { order, categories, assignments } = organisation;
+  const [sort, setSort] = useState<AppSort>('own');
+  const [chosen, setChosen] = useState(everything);
+  /** The application that goes into a new category. */
+  const [filedAppId, setFiledAppId] = useState<string>();
+  const category = categories.some(({ id }) => id === chosen) ? chosen : everything;
+  const named = items.map((item) => ({ ...item, title: nameOf(item) }));
+  const arranged = arrangeApps(named, { query: search, sort, order, locale });
+  const shown = arranged.filter(
+    ({ appId }) => category === everything || assignments[appId] === category,
+  );
+  if (items.length === 0) {
+    return (
+      <>
+        <DamagedApps />
+        {isLoading ? (
+          <SkeletonLines label={t('apps.loading')} />
+        ) : (
+          <EmptyState icon={Blocks} title={t('apps.none')} text={t('apps.none.text')}>
+            <Button onClick={onFindMore}>{t('apps.none.action')}</Button>
+          </EmptyState>
+        )}
+      </>
+    );
+  }
+  const assign = (appId: string, categoryId: string): void => {
+    const { [appId]: _earlier, ...others } = assignments;
+    const next = categoryId === everything ? others : { ...others, [appId]: categoryId };
+    setOrganisation({ ...organisation, assignments: next });
+  };
+  const move = (appId: string, step: -1 | 1): void => {
+    const all = arrangeApps(named, { query: '', sort: 'own', order, locale });
+    const neighbour = shown[shown.findIndex((item) => item.appId === appId) + step];
+    if (!neighbour) return;
+    const next = moveBeside(
+      all.map((item) => item.appId),
+      appId,
+      neighbour.appId,
+      step,
+    );
+    setOrganisation({ ...organisation, order: next });
+  };
+  const organise = ({ appId }: Item): MenuEntry[] => [
+    ...(sort === 'own' && shown.length > 1
+      ? [
+          {
+            label: t('apps.moveUp'),
+            isDisabled: shown[0]?.appId === appId,
+            onSelect: () => move(appId, -1),
+          },
+          {
+            label: t('apps.moveDown'),
+            isDisabled: shown.at(-1)?.appId === appId,
+            onSelect: () => move(appId, 1),
+          },
+        ]
+      : []),
+    {
+      label: t('apps.category'),
+      entries: [
+        ...[{ id: everything, name: t('apps.category.none') }, ...categories].map((each) => ({
+          label: each.name,
+          isChecked: (assignments[appId] ?? everything) === each.id,
+          onSelect: () => assign(appId, each.id),
+        })),
+        'separator',
+        { label: t('apps.category.new'), onSelect: () => setFiledAppId(appId) },
+      ],
+    },
+  ];
+  const deleteCategory = (): void =>
+    setOrganisation({
+      ...organisation,
+      categories: categories.filter(({ id }) => id !== category),
+      assignments: Object.fromEntries(
+        Object.entries(assignments).filter(([, id]) => id !== category),
+      ),
+    });
+  const categoryName = categories.find(({ id }) => id === category)?.name;
+  return (
+    <>
+      <DamagedApps />
+      <div className="mb-3 flex flex-wrap items-center justify-between gap-3">
+        {searchField}
+        <Select
+          label={t('apps.sort')}
+          isLabelHidden
+          value={sort}
+          options={appSorts.map((value) => ({ value, label: t(`apps.sort.${value}`) }))}
+          onChange={setSort}
+        />
+      </div>
+      {categories.length > 0 && (
+        <CategoryBar
+          label={t('market.categories')}
+          categories={[
+            { id: everything, label: t('market.all') },
+            ...categories.map(({ id, name }) => ({ id, label: name })),
+          ]}
+          value={category}
+          onChange={setChosen}
+        />
+      )}
+      {shown.length === 0 ? (
+        <EmptyState icon={SearchX} title={t('apps.noMatch')} />
+      ) : (
+        <List label={t('apps.installedTab')} isLabelHidden>
+          {shown.map((item) => (
+            <AppRow
+              key={item.appId}
+              app={item}
+              name={item.title}
+              organise={organise(item)}
+              onOpen={() => onOpen(item.appId)}
+            />
+          ))}
+        </List>
+      )}
+      {categoryName !== undefined && (
+        <Button kind="quiet" size="small" onClick={deleteCategory}>
+          {t('apps.category.delete', { name: categoryName })}
+        </Button>
+      )}
+      {filedAppId !== undefined && (
+        <NewCategoryDialog
+          onClose={() => setFiledAppId(undefined)}
+          onCreate={(name) => {
+            const id = crypto.randomUUID();
+            setFiledAppId(undefined);
+            setOrganisation({
+              ...organisation,
+              categories: [...categories, { id, name }],
+              assignments: { ...assignments, [filedAppId]: id },
+            });
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+interface AppRowProps {
+  app: Item;
+  name: string;
+  /** The entries with which the user arranges the list. */
+  organise: readonly MenuEntry[];
+  onOpen: () => void;
+}
+
+function AppRow({ app, name, organise, onOpen }: AppRowProps) {
+  const { appId, description, iconUrl, enabled, availableVersion, canReplace } = app;
+  const isBusy = useAppOperation(appId)?.phase === 'running';
+  const change = useSwitchApp(app, name);
+  const update = useInstallApp();
+  const removal = useRemoveApp();
+  const entries: MenuEntry[] = [
+    ...organise,
+    ...(app.canUninstall
+      ? ([
+          'separator',
+          {
+            label: t('apps.remove'),
+            isDangerous: true,
+            isDisabled: isBusy,
+            onSelect: () => removal.ask(app, name),
+          },
+        ] as const)
+      : []),
+  ];
+  return (
+    <ListRow
+      picture={<MarketIcon url={iconUrl} fallback={Blocks} />}
+      title={name}
+      text={<LaunchNote app={app} otherwise={description} />}
+      onOpen={onOpen}
+    >
+      {availableVersion !== undefined && canReplace && (
+        <Button
+          size="small"
+          isBusy={isBusy || update.isPending}
+          aria-label={t('market.updateNamed', { name })}
+          onClick={() => update.start({ appId, name }, { isUpdate: true })}
+        >
+          {t('market.update')}
+        </Button>
+      )}
+      <Menu entries={entries} align="end">
+        <IconButton icon={Ellipsis} label={t('apps.detail.more', { name })} />
+      </Menu>
+      <Switch
+        label={name}
+        isOn={change.isPending ? change.variables : enabled}
+        isDisabled={isBusy && !change.isPending}
+        onChange={(next) => change.mutate(next)}
+      />
+      {update.dialog}
+      {removal.dialog}
+    </ListRow>
+  );
+}
+
+interface NewCategoryDialogProps {
+  onCreate: (name: string) => void;
+  onClose: () => void;
+}
+
+const maxNameLength = 64;
+
+function NewCategoryDialog({ onCreate, onClose }: NewCategoryDialogProps) {
+  const [name, setName] = useState('');
+  return (
+    <FormDialog
+      title={t('apps.category.new')}
+      action={t('apps.category.create')}
+      isBusy={false}
+      canSubmit={name.trim() !== ''}
+      onSubmit={() => onCreate(name.trim())}
+      onClose={onClose}
+    >
+      <TextField
+        label={t('apps.category.name')}
+        value={name}
+        maxLength={maxNameLength}
+        onChange={(event) => setName(event.target.value)}
+      />
+    </FormDialog>
+  );
+}
+
+/** Offers to remove applications whose files are incomplete. */
+function DamagedApps() {
+  const { apps } = useRpc();
+  const change = useChangeApp();
+  const list = useQuery(apps.listDamaged.queryOptions());
+  const remove = useMutation({
+    mutationFn: ({ appId, revision }: { appId: string; revision: string }) =>
+      change({
+        appId,
+        name: appId,
+        operation: 'uninstall',
+        start: () => apps.removeDamaged.mutate({ appId, revision }),
+      }),
+    onSettled: () => list.refetch(),
+  });
+  return (list.data ?? []).map(({ appId, revision, canRepair, canRemove }) => (
+    <Notice
+      key={appId}
+      tone="warning"
+      action={
+        canRemove && (
+          <Button isBusy={remove.isPending} onClick={() => remove.mutate({ appId, revision })}>
+            {t('apps.remove.action')}
+          </Button>
+        )
+      }
+    >
+      {t(canRepair ? 'apps.damaged.repair' : 'apps.damaged', { name: appId })}
+    </Notice>
+  ));
+}

@@ -1,0 +1,239 @@
+import { useMutation } from '@tanstack/react-query';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { toast } from '#renderer/platform/design/toast.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { useMarketTracking } from '#renderer/platform/market/tracking.ts';
+import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
+import { describeAppAccess } from '#shared/apps/access.ts';
+import type {
+  AppOperationType,
+  InstalledAppItem,
+  OfferedRelease,
+  SelectedAppPackage,
+} from '#shared/apps/installed-apps.ts';
+import type { LocalizedText } from '#shared/apps/structure.ts';
+import { OFFICE_APPS_EVENTS } from '#shared/tracking-events/markets.ts';
+import { findNewAccess } from './app-access.tsx';
+import { type AppOperationRecord, useAppOperations, useRefreshApps } from './app-operations.ts';
+import { appFailureText } from './app-texts.ts';
+import { type Consent, ConsentDialog } from './consent-dialog.tsx';
+import { useAppName } from './use-apps.ts';
+import { RemoveDialog } from './remove-dialog.tsx';
+
+interface Change {
+  appId: string;
+  name: string;
+  operation: AppOperationType;
+  start: () => Promise<{ operationId: string }>;
+}
+
+const successTexts = {
+  install: 'workbenchMarket.installSuccess',
+  update: 'workbenchMarket.updateSuccess',
+  uninstall: 'workbenchMarket.uninstallSuccess',
+  enable: 'apps.enableSuccess',
+  disable: 'apps.disableSuccess',
+} as const;
+
+/** Returns a function that changes an application, reports the result and returns it. */
+export function useChangeApp(): (change: Change) => Promise<AppOperationRecord | undefined> {
+  const operations = useAppOperations();
+  const refresh = useRefreshApps();
+  const track = useMarketTracking();
+  return async ({ appId, name, operation, start }) => {
+    const event = { content_type: 'nkapp', item_id: appId, action: operation };
+    track({ ...event, event_type: OFFICE_APPS_EVENTS.ACTION_CLK });
+    try {
+      const record = await operations.run(appId, operation, start);
+      if (!record) return undefined;
+      track({ ...event, event_type: OFFICE_APPS_EVENTS.ACTION_RESULT, result: 'success' });
+      if (record.warnings.length > 0) toast.warning(t('apps.postInstallWarning', { name }));
+      else toast.success(t(successTexts[operation], { name }));
+      return record;
+    } catch (error) {
+      track({ ...event, event_type: OFFICE_APPS_EVENTS.ACTION_RESULT, result: 'failed' });
+      toast.error(appFailureText(error, operation));
+      return undefined;
+    } finally {
+      await refresh();
+    }
+  };
+}
+
+/** Switches an application on or off. */
+export function useSwitchApp({ appId }: Pick<InstalledAppItem, 'appId'>, name: string) {
+  const { apps } = useRpc();
+  const change = useChangeApp();
+  return useMutation({
+    mutationFn: (isOn: boolean) =>
+      change({
+        appId,
+        name,
+        operation: isOn ? 'enable' : 'disable',
+        start: () => (isOn ? apps.enable : apps.disable).mutate({ appId }),
+      }),
+  });
+}
+
+interface Target {
+  appId: string;
+  name: string;
+  iconUrl?: string;
+  publisher?: string;
+}
+
+/** Installs and updates applications of the market. `dialog` asks for the user's consent. */
+export function useInstallApp() {
+  const { apps } = useRpc();
+  const change = useChangeApp();
+  const [consent, setConsent] = useState<Consent>();
+  const apply = (target: Target, operation: 'install' | 'update', release: OfferedRelease) => {
+    const { packageRef } = release;
+    const { appId, name } = target;
+    const start = () => apps[operation].mutate({ appId, packageRef });
+    return change({ appId, name, operation, start });
+  };
+  const find = useMutation({
+    meta: { showsFailure: true },
+    mutationFn: async ({ target, isUpdate }: { target: Target; isUpdate: boolean }) => {
+      const { appId, name } = target;
+      const answer = await apps.queryRelease.query({ appId });
+      if (answer.status === 'unavailable') throw new Error(answer.reason);
+      const { release } = answer;
+      const access = describeAppAccess(release.nkappRawMeta);
+      const operation = isUpdate ? 'update' : 'install';
+      const known = isUpdate ? ((await apps.getDetail.query({ appId })).access ?? []) : undefined;
+      if (known && findNewAccess(access, known).length === 0) {
+        void apply(target, operation, release);
+        return;
+      }
+      setConsent({
+        ...target,
+        title: t(isUpdate ? 'apps.update.title' : 'apps.install.title', { name }),
+        version: release.version,
+        sizeBytes: release.sizeBytes,
+        access,
+        known,
+        isUpdate,
+        onAgree: () => {
+          setConsent(undefined);
+          void apply(target, operation, release);
+        },
+        onClose: () => setConsent(undefined),
+      });
+    },
+    onError: (error, { isUpdate }) =>
+      toast.error(appFailureText(error, isUpdate ? 'update' : 'install')),
+  });
+  return {
+    isPending: find.isPending,
+    start: (target: Target, { isUpdate }: { isUpdate: boolean }) =>
+      find.mutate({ target, isUpdate }),
+    dialog: consent && <ConsentDialog consent={consent} />,
+  };
+}
+
+/** Installs an application from a file that the user chooses, drops, or has opened outside this program. */
+export function useInstallLocalApp({ onInstalled }: { onInstalled: () => void }) {
+  const { apps } = useRpc();
+  const change = useChangeApp();
+  const nameOf = useAppName();
+  const [selected, setSelected] = useState<SelectedAppPackage>();
+  const select = useMutation({
+    meta: { showsFailure: true },
+    mutationFn: (path: string | undefined) => apps.selectPackage.mutate({ path }),
+    onSuccess: (next) => next && setSelected(next),
+    onError: (error) => toast.error(appFailureText(error)),
+  });
+  const isTaking = useRef(false);
+  /** Asks about the next package that was opened outside this program, once the user has decided about the last one. */
+  const takeOpened = useEffectEvent(async (): Promise<void> => {
+    if (isTaking.current || selected) return;
+    isTaking.current = true;
+    try {
+      for (let isRefused = true; isRefused;) {
+        const path = await apps.takeOpenedPackage.mutate();
+        isRefused =
+          path !== null &&
+          (await select.mutateAsync(path).then(
+            () => false,
+            () => true,
+          ));
+      }
+    } catch (error) {
+      toast.error(appFailureText(error));
+    } finally {
+      isTaking.current = false;
+    }
+  });
+  useSubscription(apps.onPackageOpened, undefined, { onData: () => void takeOpened() });
+  const isDeciding = selected !== undefined;
+  useEffect(() => {
+    if (!isDeciding) void takeOpened();
+  }, [isDeciding]);
+  const describe = ({ token, appId, version, manifest, ...more }: SelectedAppPackage): Consent => {
+    const name = nameOf({
+      name: typeof manifest.name === 'string' ? manifest.name : appId,
+      displayName: manifest.displayName as LocalizedText | undefined,
+    });
+    return {
+      appId,
+      name,
+      title: t('apps.install.title', { name }),
+      ...(typeof manifest.author === 'string' && { publisher: manifest.author }),
+      ...(typeof manifest.description === 'string' && { description: manifest.description }),
+      version,
+      access: describeAppAccess(manifest),
+      ...more,
+      onAgree: () => {
+        setSelected(undefined);
+        const start = () => apps.installSelected.mutate({ appId, token });
+        void change({ appId, name, operation: 'install', start }).then(
+          (record) => record && onInstalled(),
+        );
+      },
+      onClose: () => {
+        setSelected(undefined);
+        // It expires by itself.
+        apps.discardSelected.mutate({ token }).catch(() => {});
+      },
+    };
+  };
+  return {
+    isPending: select.isPending,
+    choose: () => select.mutate(undefined),
+    take: (path: string) => select.mutate(path),
+    dialog: selected && <ConsentDialog consent={describe(selected)} />,
+  };
+}
+
+/** Removes applications, after the user has decided about their data. */
+export function useRemoveApp(onRemoved?: () => void) {
+  const { apps } = useRpc();
+  const change = useChangeApp();
+  const [shown, setShown] = useState<{ app: InstalledAppItem; name: string }>();
+  const remove = async (removeData: boolean): Promise<void> => {
+    if (!shown) return;
+    const { appId, installationId, revision } = shown.app;
+    const expected = { appId, installationId, revision, removeData };
+    setShown(undefined);
+    const record = await change({
+      appId,
+      name: shown.name,
+      operation: 'uninstall',
+      start: () => apps.uninstall.mutate(expected),
+    });
+    if (record) onRemoved?.();
+  };
+  return {
+    ask: (app: InstalledAppItem, name: string) => setShown({ app, name }),
+    dialog: shown && (
+      <RemoveDialog
+        name={shown.name}
+        onRemove={(removeData) => void remove(removeData)}
+        onClose={() => setShown(undefined)}
+      />
+    ),
+  };
+}

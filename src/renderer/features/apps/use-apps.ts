@@ -1,0 +1,43 @@
+import { useQuery } from '@tanstack/react-query';
+import { useAtomValue } from 'jotai';
+import { useEffect } from 'react';
+import { toast } from '#renderer/platform/design/toast.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { languageAtom } from '#renderer/platform/locale/language.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
+import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
+import { useRefreshApps } from './app-operations.ts';
+
+/** Loads the installed applications, and again whenever one of them changes. */
+export function useInstalledApps() {
+  const { apps } = useRpc();
+  const refresh = useRefreshApps();
+  useSubscription(apps.onChanged, undefined, { onData: () => void refresh() });
+  return useQuery(apps.listInstalled.queryOptions());
+}
+
+/** Returns a function that names an application in the language of the interface. */
+export function useAppName(): (app: Pick<InstalledAppItem, 'name' | 'displayName'>) => string {
+  const language = useAtomValue(languageAtom);
+  return ({ name, displayName }) =>
+    (language.startsWith('zh') ? displayName?.zh : displayName?.en) ?? name;
+}
+
+/** The applications whose withdrawn signature the user knows about. */
+const reported = new Set<string>();
+
+/** Warns once about each application whose signature was withdrawn after its installation. */
+export function useRevokedKeyNotices(apps: readonly InstalledAppItem[]): void {
+  const nameOf = useAppName();
+  useEffect(() => {
+    for (const app of apps) {
+      const { appId, installationId, revision, originVerification } = app;
+      if (originVerification?.reason !== 'revoked-key') continue;
+      const key = JSON.stringify([appId, installationId, revision, originVerification.kid]);
+      if (reported.has(key)) continue;
+      reported.add(key);
+      toast.warning(t('apps.originVerification.revokedWarning', { name: nameOf(app) }));
+    }
+  });
+}
