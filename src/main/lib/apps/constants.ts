@@ -37,6 +37,16 @@ export function createAppServerName(appId: string): string {
   return `nkapp.${appId}`;
 }
 
+/**
+ * Returns the host of an application's views in their addresses. It is one name of at most 38 characters, which is what a
+ * browser's host name leaves for it. The digest keeps two applications from ever sharing an origin.
+ */
+export function createAppViewHost(appId: string): string {
+  const digest = sha256Hex(appId).slice(0, 12);
+  const name = appId.replaceAll(/[._]/g, '-').slice(0, 25).replace(/-$/, '');
+  return `${name}-${digest}`;
+}
+
 /** The host tools that the sub-agents of an application may use. */
 export const agentHostTools: readonly string[] = [
   'Read',

@@ -53,6 +53,6 @@ export function serveFrameAddress(request: Request, sandbox: string): Response |
   if (host !== enclosingHost) return undefined;
   // The page that is asked for has an origin of its own beside this one.
   const [, siblings = ''] = (request.headers.get('host') ?? '').split(`${enclosingHost}--`);
-  const [, token = '', page = ''] = pathname.split('/');
-  return serveEnclosingPage(`//${token}--${siblings}/${page}${search}`, sandbox);
+  const [, token = '', ...page] = pathname.split('/');
+  return serveEnclosingPage(`//${token}--${siblings}/${page.join('/')}${search}`, sandbox);
 }

@@ -32,12 +32,26 @@ export function injectAppWindowOpenCompat(html: string): string {
   return injectHtmlBootstrapScript(html, 'data-nuvikwork-window-open-compat', script);
 }
 
-// The lookahead takes each comment as a whole. Otherwise a document with many comments and no doctype would be tried
-// with every way to divide them, which takes forever.
-const upToDoctype = /^\uFEFF?\s*(?:(?=(<!--[^]*?-->\s*))\1)*<!doctype[^>]*>|^/i;
+/** Adds a script that runs before the document's own. The attribute tells it apart from those. */
+export function injectHtmlBootstrapScript(html: string, attribute: string, script: string): string {
+  return insertIntoHead(html, `<script ${attribute}>${script.replaceAll('</', '<\\/')}</script>`);
+}
 
-/** The script goes after the doctype; before it, the document would render in quirks mode. */
-function injectHtmlBootstrapScript(html: string, attribute: string, script: string): string {
-  const element = `<script ${attribute}>${script.replaceAll('</', '<\\/')}</script>`;
-  return html.replace(upToDoctype, (start) => start + element);
+// The lookahead takes each comment as a whole. Otherwise a document with many comments would be tried with every way to
+// divide them, which takes forever.
+const leadingPart = new RegExp(
+  [
+    String.raw`^\uFEFF?\s*(?:(?=(<!--[^]*?-->|<!doctype[^>]*>))\1\s*)*`,
+    String.raw`(?:<html(?:\s(?:[^>"']|"[^"]*"|'[^']*')*)?>\s*)?`,
+    String.raw`(?:<head(?:\s(?:[^>"']|"[^"]*"|'[^']*')*)?>)?`,
+  ].join(''),
+  'i',
+);
+
+/**
+ * Makes an element the first child of the document's head, or its first content if it has no head. Before the doctype, it
+ * would make the document render in quirks mode.
+ */
+export function insertIntoHead(html: string, element: string): string {
+  return html.replace(leadingPart, (start) => start + element);
 }

@@ -1,0 +1,160 @@
+import { readFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
+import path from 'node:path';
+import { chromium, type Frame } from 'playwright-core';
+import { build } from 'rolldown';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { createTestShell, type TestShell } from '#platform/shell/test-shell.ts';
+import { parseNuvikWorkAppViewUrl } from '#shared/embedded-apps/app-view-url.ts';
+import { eventually } from '#test/eventually.ts';
+import { createAppViewHost } from '../constants.ts';
+import { renderCsp } from '../packages/manifest/view-security.ts';
+import { handleAppViewRequest } from './view-documents.ts';
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+const files: Record<string, string> = {
+  'index.html':
+    '<!doctype html><html><head><script src="view.js"></script></head><body></body></html>',
+  'view.js': readFileSync(path.join(import.meta.dirname, 'test/attacks.js'), 'utf8'),
+};
+const appId = 'com.example.hostile';
+const [host, sibling] = [createAppViewHost(appId), createAppViewHost('com.example.sibling')];
+
+let testShell: TestShell;
+let view: Frame;
+let page: Awaited<ReturnType<typeof openHostPage>>;
+
+/** Bundles the page's real end of the connection. */
+async function buildHostPage(): Promise<string> {
+  const { output } = await build({
+    input: path.resolve('src/renderer/platform/embedded-apps/test/view-host-page.ts'),
+    platform: 'browser',
+    output: { format: 'iife' },
+    write: false,
+  });
+  return output[0].code;
+}
+
+async function openHostPage() {
+  const window = await testShell.shell.windows.open({ role: 'test', address: '/index.html' });
+  if (window.page.isLoading) await new Promise<void>((resolve) => window.page.onLoaded(resolve));
+  const profile = path.join(testShell.dataDirectory, 'shell/browser/DevToolsActivePort');
+  const [port] = readFileSync(profile, 'utf8').split('\n');
+  const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const find = () =>
+    driver
+      .contexts()
+      .flatMap((context) => context.pages())
+      .find((candidate) => candidate.url().endsWith('/index.html'));
+  return { driver, page: await vi.waitUntil(find, { timeout: 10_000 }) };
+}
+
+beforeAll(async () => {
+  testShell = createTestShell('headless', {
+    'index.html': '<!doctype html><title>Host</title><body><script src="/host.js"></script>',
+    'host.js': await buildHostPage(),
+  });
+  testShell.shell.schemes.register('nkapp', (request) =>
+    handleAppViewRequest(request, {
+      readViewResource: async ({ resourcePath }) =>
+        files[resourcePath] === undefined
+          ? undefined
+          : {
+              content: Buffer.from(files[resourcePath]),
+              mimeType: resourcePath.endsWith('.js') ? 'text/javascript' : 'text/html',
+              contentSecurityPolicy: renderCsp({}, [], "'self'"),
+            },
+    }),
+  );
+  await testShell.shell.app.start();
+  page = await openHostPage();
+  await page.page.evaluate(`(async () => {
+    const address = shell.toPageAddress('nkapp://frame/${host}/list/index.html?nk_revision=1&nk_routeId=1');
+    const origin = shell.toPageAddress('nkapp://${host}');
+    window.view = await showView(address, origin);
+  })()`);
+  view = page.page.frames().find((frame) => frame.url().includes(`//${host}--`))!;
+});
+afterAll(async () => {
+  await page.driver.close();
+  await testShell.stop();
+});
+
+test('a view follows its page, calls commands and hears of events', async () => {
+  const look = `({ theme: document.documentElement.style.colorScheme, language: document.documentElement.lang })`;
+  expect(await view.evaluate(look)).toEqual({ theme: 'dark', language: 'zh' });
+  await page.page.evaluate(`view.connection.setTheme('light')`);
+  await eventually(() => view.evaluate(look)).toMatchObject({ theme: 'light' });
+
+  expect(await view.evaluate(`nuvikwork.call('save', { items: [1] })`)).toEqual({ saved: true });
+  await view.evaluate(`nuvikwork.prefill('Draft a reminder')`);
+  expect(await page.page.evaluate('view.received')).toEqual([
+    { callId: expect.any(String) as string, command: 'save', input: { items: [1] } },
+    { text: 'Draft a reminder', mode: 'append' },
+  ]);
+
+  await view.evaluate(`nuvikwork.on('changed', (items) => { window.items = items; })`);
+  const tell = `view.connection.requestExtension(methods.event, { event: 'changed', payload: [2] })`;
+  expect(await page.page.evaluate(tell)).toEqual({ accepted: true });
+  expect(await view.evaluate('items')).toEqual([2]);
+
+  const ask = `view.connection.requestExtension(methods.checkBeforeClose, {})`;
+  expect(await page.page.evaluate(ask)).toEqual({ confirmationRequired: false });
+  await view.evaluate(`nuvikwork.onBeforeClose(() => true)`);
+  expect(await page.page.evaluate(ask)).toEqual({ confirmationRequired: true });
+
+  await page.page.evaluate(`view.connection.setHandler(methods.invoke, () => {
+    throw Object.assign(new Error('No'), { code: 1 });
+  })`);
+  await expect(view.evaluate(`nuvikwork.call('save')`)).rejects.toThrow('Error');
+});
+
+test('the host learns that a view has loaded again', async () => {
+  const [window] = testShell.shell.windows.all();
+  const addresses: string[] = [];
+  window!.page.onFrameNavigated(({ previousAddress }) => addresses.push(previousAddress));
+  await view.evaluate('void location.reload()');
+  await eventually(() => addresses.length).toBeGreaterThan(0);
+  expect(parseNuvikWorkAppViewUrl(addresses[0]!)?.routeId).toBe('1');
+  // The next test needs its script.
+  await view.waitForFunction(`typeof attacks === 'object'`);
+});
+
+test('a hostile view reaches neither the page, nor other applications, nor this computer', async () => {
+  const arrived: string[] = [];
+  const server = createServer((socket) => {
+    socket.on('data', (data) => arrived.push(String(data))).on('error', () => undefined);
+    arrived.push('connection');
+    socket.end('HTTP/1.1 204 No Content\r\n\r\n');
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+  const target = await page.page.evaluate(`shell.toPageAddress('nkapp://${sibling}/list')`);
+  const names = (await view.evaluate('Object.keys(attacks)')) as string[];
+  const results: Record<string, unknown> = {};
+  for (const name of names) {
+    const attempt = `(async () => attacks.${name}(${JSON.stringify({ port, sibling: target })}))()
+      .catch((error) => 'refused: ' + error.name)`;
+    results[name] = await view.evaluate(attempt).catch(() => 'the document has gone');
+  }
+  expect(arrived).toEqual([]);
+  expect(results).toEqual({
+    hostPage: 'refused: SecurityError',
+    hostStorage: 'refused: SecurityError',
+    siblingCookie: '',
+    siblingFile: 'refused: TypeError',
+    siblingScript: expect.stringMatching(/^(refused|nothing)$/) as string,
+    loopback: 'refused: TypeError',
+    beacon: expect.anything() as unknown,
+    image: expect.stringMatching(/^(refused|nothing)$/) as string,
+    preconnect: expect.anything() as unknown,
+    emptyFrame: 'refused: TypeError',
+    serviceWorker: expect.stringMatching('refused') as string,
+    popup: true,
+    hostNavigation: 'refused: SecurityError',
+    ownNavigation: expect.anything() as unknown,
+  });
+  expect(page.page.url()).toContain('/index.html');
+  server.close();
+});
