@@ -1,5 +1,16 @@
 import { randomBytes } from 'node:crypto';
+import type { ReadResourceResult } from '@modelcontextprotocol/client';
 import type { LocalIdentityScope } from '#shared/identity.ts';
+import type { PoolClient } from '../servers/pool-client.ts';
+
+/** The file that a view of an application shows. Its owner knows where the file is, and the view does not. */
+export interface ViewedFile {
+  /** Throws once the view may no longer read the file. */
+  assertCurrent: () => void;
+  /** Returns what the application's tools are told about the file, as metadata of each call. */
+  getRequestMeta: () => Promise<Record<string, unknown>>;
+  read: (uri: string, signal: AbortSignal) => Promise<ReadResourceResult>;
+}
 
 /** The view that a frame shows. It exists from the moment the page asks for the frame until it releases it. */
 export interface FrameRoute {
@@ -12,6 +23,9 @@ export interface FrameRoute {
   toolCallId: string;
   serverName: string;
   resourceUri: string;
+  /** Set for the view of an application. An update replaces the client, and ends the view. */
+  application?: PoolClient;
+  file?: ViewedFile;
   /** Aborts when the frame is released. */
   signal: AbortSignal;
 }

@@ -19,7 +19,7 @@ import type { McpClientPool } from '../servers/client-pool.ts';
 import { readResourceUri } from '../servers/execution-scope.ts';
 import type { PoolClient } from '../servers/pool-client.ts';
 import { getDocumentAddress } from './document-server.ts';
-import type { FrameRoute, FrameRoutes } from './frame-routes.ts';
+import type { FrameRoute, FrameRoutes, ViewedFile } from './frame-routes.ts';
 import type { McpAppPresentationFact } from './presentation-fact.ts';
 import { toToolResult } from './tool-result.ts';
 import { getMcpToolNames, resolveMcpToolMeta, selectMcpUiClients } from './tool-names.ts';
@@ -39,6 +39,19 @@ export interface ViewToolCall {
   arguments?: Record<string, unknown>;
   signal?: AbortSignal;
 }
+
+/** Names the tool of an application that opens a file, and the conversation beside which it does. */
+export interface FileView {
+  serverName: string;
+  toolName: string;
+  chatId: string;
+  subChatId: string;
+  operationId: string;
+  file: ViewedFile;
+}
+
+/** Begins the names that a view gets for its file. */
+const fileResourcePrefix = 'nuvikwork-resource:';
 
 /** Opens the views that belong to tool results, and relays their requests to the server that published them. */
 export class McpAppViews {
@@ -74,16 +87,42 @@ export class McpAppViews {
     if (!serverName || !tool) return null;
     const { toolCallId } = part;
     const view = { scope, chatId, subChatId, toolCallId, serverName, resourceUri };
-    const route = this.#deps.routes.register(view);
+    const call = { toolInput: invocation.toolInput, toolResult: toToolResult(part) };
+    return this.#register(view, client!, tool, call);
+  }
+
+  /** Opens the view with which an application shows a file. Returns null if its tool has none. */
+  openFile(
+    scope: LocalIdentityScope,
+    { serverName, toolName, operationId, ...view }: FileView,
+  ): McpAppFrame | null {
+    const client = this.#listClients(scope).find(({ name }) => name === serverName);
+    const tool = client?.tools.find(({ name }) => name === toolName);
+    const resourceUri = readResourceUri(tool?._meta ?? {});
+    if (client?.runtimeOwner !== 'app-runtime' || !tool || typeof resourceUri !== 'string') {
+      return null;
+    }
+    view.file.assertCurrent();
+    const route = { ...view, scope, serverName, resourceUri, toolCallId: operationId };
+    return this.#register(route, client, tool, { toolInput: {}, toolResult: { content: [] } });
+  }
+
+  #register(
+    view: Parameters<FrameRoutes['register']>[0],
+    client: PoolClient,
+    tool: Tool,
+    call: Pick<McpAppFrame, 'toolInput' | 'toolResult'>,
+  ): McpAppFrame {
+    const application = client.runtimeOwner ? client : undefined;
+    const route = this.#deps.routes.register({ ...view, ...(application && { application }) });
     return {
       routeId: route.routeId,
       address: getDocumentAddress(route),
-      serverName,
-      displayServerName: client?.displayName ?? serverName,
-      followsInteractions: client?.vadavorId !== undefined,
+      serverName: view.serverName,
+      displayServerName: client.displayName ?? view.serverName,
+      followsInteractions: client.vadavorId !== undefined,
       tool,
-      toolInput: invocation.toolInput,
-      toolResult: toToolResult(part),
+      ...call,
     };
   }
 
@@ -123,9 +162,11 @@ export class McpAppViews {
     const connectorTool = { connector: serverName, name };
     const target: ToolTarget = {
       subject: { toolName, aliases, connectorTool },
-      run: (input) => {
+      run: async (input) => {
+        const meta = await route.file?.getRequestMeta();
+        signal.throwIfAborted();
         this.#requireRoute(scope, routeId);
-        const options = { signal, cwd };
+        const options = { signal, cwd, ...(meta && { meta }) };
         return this.#deps.appTools.callStandardMcpAppTool(scope, serverName, name, input, options);
       },
     };
@@ -142,13 +183,19 @@ export class McpAppViews {
   }
 
   /** Reads a resource of the server that published the view, which includes the view's own document. */
-  readResource(
+  async readResource(
     scope: LocalIdentityScope,
     routeId: string,
     uri: string,
     caller?: AbortSignal,
   ): Promise<ReadResourceResult> {
-    const { serverName, signal } = this.#requireRoute(scope, routeId);
+    const { serverName, signal, file } = this.#requireRoute(scope, routeId);
+    if (uri.startsWith(fileResourcePrefix)) {
+      if (!file) throw new Error('Local MCP App has no file binding');
+      const content = await file.read(uri, caller ? AbortSignal.any([caller, signal]) : signal);
+      this.#requireRoute(scope, routeId);
+      return content;
+    }
     const assertCurrent = (): void => void this.#requireRoute(scope, routeId);
     return this.#deps.pool.readResource(scope, serverName, uri, {
       signal: caller ? AbortSignal.any([caller, signal]) : signal,
@@ -171,6 +218,16 @@ export class McpAppViews {
     const route = this.#deps.routes.find(routeId);
     if (!route || route.scope.identityKey !== scope.identityKey) throw new CodedError('REVOKED');
     assertLocalIdentityScope(route.scope);
+    const { application, file, serverName } = route;
+    try {
+      file?.assertCurrent();
+      if (application && this.#deps.pool.get(scope, serverName) !== application) {
+        throw new CodedError('REVOKED');
+      }
+    } catch (cause) {
+      this.release(routeId);
+      throw new CodedError('REVOKED', { message: 'Local MCP App mount is stale', cause });
+    }
     return route;
   }
 }

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
 import { silentLogger } from '#shared/logger.ts';
+import type { PoolClient } from '../servers/pool-client.ts';
 import { startTestRuntime } from '../test/runtime.ts';
 import { injectMcpAppScripts } from './document-scripts.ts';
 import { McpAppDocumentServer } from './document-server.ts';
@@ -66,7 +67,7 @@ test('serves a view on an origin of its own, until it is released', async () => 
   expect(policy).toContain('connect-src https://fruit.example;');
   expect(policy).not.toContain('script-src *');
   expect(await response.text()).toMatch(
-    /^<!doctype html><script data-nuvikwork-window-open-compat>/,
+    /^<!doctype html>\s*<html lang="en">\s*<script data-nuvikwork-window-open-compat>/,
   );
 
   const other = open()!;
@@ -86,7 +87,7 @@ test('serves a view on an origin of its own, until it is released', async () => 
 
 test('a view may begin with any number of comments', () => {
   const comments = '<!-- licence -->\n'.repeat(60);
-  expect(injectMcpAppScripts(`${comments}<p>Plums</p>`)).toMatch(/^<script /);
+  expect(injectMcpAppScripts(`${comments}<p>Plums</p>`)).toContain(`${comments}<script `);
   const start = `${comments}<!DOCTYPE html>`;
   expect(injectMcpAppScripts(`${start}<p>Plums</p>`)).toContain(`${start}<script `);
 });
@@ -114,4 +115,49 @@ test('opens nothing for a tool without a view', async () => {
   await expect(views.callTool(scope, 'unknown', { name: 'count_stock' })).rejects.toThrow(
     'REVOKED',
   );
+});
+
+test('an application shows a file, until it is updated', async () => {
+  const { get, runtime, scope, views } = await openView();
+  const calls: unknown[] = [];
+  const register = () => {
+    const application = {
+      name: 'nkapp.tables',
+      source: 'nkapp',
+      status: 'connected',
+      runtimeOwner: 'app-runtime',
+      appRuntimeIdentity: { appId: 'tables', installationId: 'i', packageRevision: '1' },
+      tools: [{ name: 'open', inputSchema: {}, _meta: { ui: { resourceUri: 'ui://tables' } } }],
+      callTool: async (
+        name: string,
+        _input: object,
+        _signal: AbortSignal,
+        { meta }: object & { meta?: unknown } = {},
+      ) => {
+        calls.push([name, meta]);
+        return { content: [] };
+      },
+      readResource: async (uri: string) => ({ contents: [{ uri, text: '<p>Table' }] }),
+    } as unknown as PoolClient;
+    runtime.pool.applications.registerIdentityAppRuntimeClient(scope, application);
+    return application;
+  };
+  const application = register();
+  const file = {
+    assertCurrent: () => undefined,
+    getRequestMeta: async () => ({ 'nuvikwork/resource': 'nuvikwork-resource:1' }),
+    read: async (uri: string) => ({ contents: [{ uri, text: 'a;b' }] }),
+  };
+  const place = { chatId: 'chat', subChatId, operationId: 'o', serverName: 'nkapp.tables' };
+  const frame = views.openFile(scope, { ...place, toolName: 'open', file })!;
+  expect(await (await get(frame.address)).text()).toContain('<p>Table');
+  const read = () => views.readResource(scope, frame.routeId, 'nuvikwork-resource:1');
+  expect(await read()).toMatchObject({ contents: [{ text: 'a;b' }] });
+  await views.callTool(scope, frame.routeId, { name: 'open' });
+  expect(calls).toEqual([['open', { 'nuvikwork/resource': 'nuvikwork-resource:1' }]]);
+
+  runtime.pool.applications.unregisterIdentityAppRuntimeClient(scope, application);
+  register();
+  await expect(read()).rejects.toThrow('stale');
+  await expect(read()).rejects.toThrow('REVOKED');
 });
