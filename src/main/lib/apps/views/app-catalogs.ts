@@ -1,0 +1,138 @@
+import type {
+  AppCatalogSnapshot,
+  AppSidebarEntry,
+  InstalledAppEntry,
+  InstalledAppView,
+} from '#shared/apps/views.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { CodedError } from '#shared/errors.ts';
+
+type Status = AppCatalogSnapshot<unknown>['status'];
+
+/** A list that is published as a whole, and is unknown until then. */
+export class AppCatalog<Entry> {
+  readonly #changed = new Emitter<AppCatalogSnapshot<Entry>>(() => undefined);
+  #snapshot: AppCatalogSnapshot<Entry>;
+  readonly subscribe = this.#changed.on;
+
+  constructor(status: Status = 'pending') {
+    this.#snapshot = Object.freeze({ status, entries: [] });
+  }
+
+  read(): AppCatalogSnapshot<Entry> {
+    return this.#snapshot;
+  }
+
+  publish(entries: readonly Entry[]): void {
+    this.#replace('ready', Object.freeze([...entries]));
+  }
+
+  markPending(): void {
+    this.#replace('pending', []);
+  }
+
+  #replace(status: Status, entries: readonly Entry[]): void {
+    if (this.#snapshot.status === 'unsupported') return;
+    this.#snapshot = Object.freeze({ status, entries });
+    this.#changed.emit(this.#snapshot);
+  }
+}
+
+/** The views that the sidebar offers. */
+export class NkappSidebarCatalog extends AppCatalog<AppSidebarEntry> {}
+
+export const nkappSidebarCatalog = new NkappSidebarCatalog();
+/** The applications that the identity has installed. */
+export const nkappInstalledDeskComponentCatalog = new AppCatalog<InstalledAppEntry>();
+
+/** Whether this identity may use applications. It is "pending" until that is decided. */
+export interface PlatformAdmission {
+  read: () => 'pending' | 'enabled' | 'disabled';
+  subscribe: (listener: () => void) => Dispose;
+}
+
+export interface PlatformIdentity {
+  /** Returns the number of the present identity, or undefined while it is not ready. */
+  readGeneration: () => number | undefined;
+  subscribe: (listener: () => void) => Dispose;
+}
+
+export interface Platform {
+  readonly admission: PlatformAdmission;
+  readonly identity: PlatformIdentity;
+}
+
+const catalogTimeoutMs = 60_000;
+
+/** Waits until the catalog is known. Throws if it never will be, or if the caller's check fails. */
+export function waitForCatalog(
+  catalog: Pick<AppCatalog<unknown>, 'read' | 'subscribe'>,
+  assertCurrent: () => void,
+  { admission, identity }: Platform,
+): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const stops: Dispose[] = [];
+    const settle = (finish: () => void): void => {
+      disposeAll(stops.splice(0));
+      finish();
+    };
+    const test = (): void => {
+      try {
+        assertCurrent();
+        const { status } = catalog.read();
+        if (admission.read() === 'disabled') throw new CodedError('NKAPP_RUNTIME_UNAVAILABLE');
+        if (status === 'unsupported') throw new CodedError('NKAPP_APPLICATION_UNAVAILABLE');
+        if (status === 'ready') settle(resolve);
+      } catch (error) {
+        settle(() => reject(error));
+      }
+    };
+    const timer = setTimeout(
+      () => settle(() => reject(new CodedError('NKAPP_CATALOG_NOT_READY'))),
+      catalogTimeoutMs,
+    );
+    stops.push(
+      () => clearTimeout(timer),
+      catalog.subscribe(test),
+      admission.subscribe(test),
+      identity.subscribe(test),
+    );
+    test();
+  });
+}
+
+/** Names the view in which a part of the product shows its state. */
+export interface StateViewGrant {
+  readonly appId: string;
+  readonly installationId: string;
+  readonly installationRevision: string;
+  readonly viewId: string;
+  readonly identityGeneration: number;
+}
+
+/** Returns the view of a grant. Throws if anything has changed since it was given. */
+export function readStateViewGrant(
+  grant: StateViewGrant,
+  catalog: AppCatalogSnapshot<InstalledAppEntry>,
+  { admission, identity }: Platform,
+  allowsStateView: (entry: InstalledAppEntry) => boolean,
+): InstalledAppView {
+  if (admission.read() !== 'enabled') throw new CodedError('NKAPP_RUNTIME_UNAVAILABLE');
+  if (identity.readGeneration() !== grant.identityGeneration) {
+    throw new CodedError('NKAPP_IDENTITY_CHANGED');
+  }
+  const entry = catalog.entries.find(({ appId }) => appId === grant.appId);
+  const isGranted =
+    catalog.status === 'ready' &&
+    entry?.enabled === true &&
+    entry.available &&
+    allowsStateView(entry) &&
+    entry.installationId === grant.installationId &&
+    entry.installationRevision === grant.installationRevision &&
+    entry.sidebarViewIds[0] === grant.viewId;
+  if (!isGranted) throw new CodedError('NKAPP_APPLICATION_UNAVAILABLE');
+  const view = entry.views.find(({ viewId }) => viewId === grant.viewId);
+  if (view?.mainSession !== 'none') throw new CodedError('NKAPP_VIEW_UNAVAILABLE');
+  return view;
+}
