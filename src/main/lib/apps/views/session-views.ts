@@ -1,0 +1,293 @@
+import type { SessionReference } from '#shared/apps/errors.ts';
+import type { AppSidebarEntry, InstalledAppEntry } from '#shared/apps/views.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
+import { CodedError } from '#shared/errors.ts';
+import {
+  type AppCatalog,
+  nkappInstalledDeskComponentCatalog,
+  nkappSidebarCatalog,
+  type Platform,
+} from './app-catalogs.ts';
+import type { NativeViews, NativeViewSource } from './native-views.ts';
+import { inputBoxRequests, type SendOptions } from './page-requests.ts';
+import type { AppScope, ViewRequest } from './view-mounts.ts';
+import { capabilityError } from './view-mounts.ts';
+
+type Check = () => void;
+const noCheck: Check = () => undefined;
+
+/** A conversation that the window can be sent to. */
+export interface DeskSessionViewTarget {
+  readonly assertCurrent: Check;
+  navigate: (request: unknown, options: ViewRequest, check: Check) => Promise<unknown>;
+}
+
+interface OpenTargets {
+  nativeViews: Pick<NativeViews, 'requireNativeViewSource'>;
+  findDeskTarget: (sessionId: string) => DeskSessionViewTarget;
+  openMainView: (
+    source: NativeViewSource,
+    request: unknown,
+    options: ViewRequest,
+  ) => Promise<unknown>;
+}
+
+/** Returns how to show the conversation of a session, and its application's main view. */
+export function resolveNativeViewOpenTarget(
+  sessionId: string,
+  { nativeViews, findDeskTarget, openMainView }: OpenTargets,
+) {
+  const target = findDeskTarget(sessionId);
+  const {
+    source,
+    session,
+    assertCurrent: assertSource,
+  } = nativeViews.requireNativeViewSource(sessionId, false);
+  const assertCurrent = (): void => {
+    target.assertCurrent();
+    assertSource();
+  };
+  return Object.freeze({
+    session,
+    assertCurrent,
+    navigate: (request: unknown, options: ViewRequest, check: Check) =>
+      target.navigate(request, options, () => {
+        assertCurrent();
+        check();
+      }),
+    async openMain(request: unknown, options: ViewRequest): Promise<unknown> {
+      assertCurrent();
+      return openMainView(source, request, options);
+    },
+  });
+}
+
+/** Runs work that belongs to a session, one step at a time. `afterStep` runs after each. */
+type SessionWork<Value> = (afterStep: Check) => Promise<Value>;
+
+interface InputBoxCall extends SendOptions {
+  readonly serverName: string;
+  readonly subChatId: string;
+  readonly payload: unknown;
+}
+
+/** Lets the agent of an application open its input box, as long as the application stays as it is. */
+export function createAgentInputBoxOptions(
+  appId: string,
+  check: Check = noCheck,
+  catalog: Pick<AppCatalog<InstalledAppEntry>, 'read'> = nkappInstalledDeskComponentCatalog,
+  requests: Pick<typeof inputBoxRequests, 'send'> = inputBoxRequests,
+) {
+  const read = () => catalog.read().entries.find((entry) => entry.appId === appId);
+  const known = read();
+  let isAdmitted = false;
+  const assertCurrent = (): void => {
+    // Once the input box is open, it belongs to the user.
+    if (isAdmitted) return;
+    check();
+    const entry = read();
+    const isSame =
+      entry?.enabled === true &&
+      entry.available &&
+      entry.installationId === known?.installationId &&
+      entry.installationRevision === known.installationRevision;
+    if (isSame) return;
+    throw capabilityError('CAPABILITY_REVOKED', 'Input box application installation changed');
+  };
+  return {
+    async withSession<Value>(work: SessionWork<Value>): Promise<Value> {
+      assertCurrent();
+      const value = await work(assertCurrent);
+      assertCurrent();
+      return value;
+    },
+    request({ serverName, subChatId, payload, ...options }: InputBoxCall): Promise<unknown> {
+      return requests.send(
+        { kind: 'input-box', serverName, subChatId, payload },
+        {
+          ...options,
+          assertCurrent: () => {
+            options.assertCurrent();
+            assertCurrent();
+          },
+          onAdmitted: () => {
+            isAdmitted = true;
+            options.onAdmitted?.();
+          },
+        },
+      );
+    },
+  };
+}
+
+interface DeskSessionRequest {
+  readonly kind: string;
+  readonly requestId: string;
+}
+
+/** Creates sessions for the agents of applications. A repeated request gives the same session. */
+export interface SessionCommands {
+  createDeskSession: (
+    scope: AppScope,
+    request: { readonly clientRequestId: string; readonly state: null },
+  ) => Promise<{ readonly sessionId: string }>;
+}
+
+/** Creates the desk session for a view that is being opened. */
+export async function createOpenDeskSession(
+  { kind, requestId }: DeskSessionRequest,
+  { scope, commands }: { scope: AppScope; commands: SessionCommands },
+  assertCurrent: Check,
+): Promise<string> {
+  if (kind !== 'desk') {
+    throw capabilityError('INVALID_REQUEST', 'Desk open requires a Desk Session');
+  }
+  const request = { clientRequestId: requestId, state: null };
+  const { sessionId } = await commands.createDeskSession(scope, request);
+  assertCurrent();
+  return sessionId;
+}
+
+export interface HostCallContext {
+  readonly session?: SessionReference;
+  readonly chat?: { readonly id: string };
+  readonly file?: unknown;
+  readonly [field: string]: unknown;
+}
+
+interface SessionIdentities {
+  /** Returns the application's session in which a conversation of the user runs. */
+  findBoundSession: (chatId: string) => SessionReference | undefined;
+  /** Returns the session as the application may know it, with the conversation that it is bound to. */
+  resolveIdentity: (
+    appId: string,
+    session: SessionReference | undefined,
+  ) => Promise<(SessionReference & { readonly boundSubChatId?: string }) | undefined>;
+}
+
+/** Returns the context of a call with the application's own session in it, or without any. */
+export async function captureNkappSessionContext(
+  appId: string,
+  context: HostCallContext,
+  { findBoundSession, resolveIdentity }: SessionIdentities,
+): Promise<HostCallContext> {
+  const { session: given, chat, ...others } = context;
+  const bound = given?.kind !== 'agentDock' && chat ? findBoundSession(chat.id) : undefined;
+  const identity = await resolveIdentity(appId, bound ?? given);
+  const rest = { ...others, ...(chat && { chat }) };
+  if (!identity) {
+    if (context.file === undefined) return rest;
+    const message = 'The file does not belong to this App Session';
+    throw capabilityError('NO_ACTIVE_APP_CONTEXT', message);
+  }
+  const { kind, sessionId, boundSubChatId } = identity;
+  if (kind === 'agentDock' && chat && boundSubChatId !== chat.id) {
+    const message = 'Host invocation no longer belongs to its Session';
+    throw capabilityError('CAPABILITY_REVOKED', message);
+  }
+  return { ...rest, session: { kind, sessionId } };
+}
+
+interface SkillInput {
+  readonly appId: string;
+  readonly viewInstanceId: string;
+  readonly presentationBindingId?: string;
+  readonly skills: readonly unknown[];
+}
+
+interface PresentedSession {
+  readonly bindingId: string;
+  readonly revision: number;
+  readonly sessionId: string;
+}
+
+interface SkillSources<Skill> {
+  resolveForChat: (input: SkillInput, routeId: string) => Promise<Skill[]>;
+  resolveForSession: (input: SkillInput, sessionId: string) => Promise<Skill[]>;
+  readActiveSession: (appId: string, viewInstanceId: string) => PresentedSession | undefined;
+}
+
+/** Returns the skills that the user has picked in the composer of an application's view. */
+export async function resolveNkappChatInputSkills<Skill>(
+  input: SkillInput,
+  { admission }: Pick<Platform, 'admission'>,
+  { resolveForChat, resolveForSession, readActiveSession }: SkillSources<Skill>,
+): Promise<Skill[]> {
+  if (admission.read() !== 'enabled') throw new CodedError('NKAPP_RUNTIME_UNAVAILABLE');
+  const { appId, viewInstanceId, presentationBindingId } = input;
+  if (presentationBindingId === undefined) return resolveForChat(input, viewInstanceId);
+  const read = (): PresentedSession => {
+    const active = readActiveSession(appId, viewInstanceId);
+    if (active?.bindingId === presentationBindingId) return active;
+    throw new CodedError('NKAPP_STALE');
+  };
+  const before = read();
+  const skills = await resolveForSession(input, before.sessionId);
+  const after = read();
+  if (after.revision === before.revision && after.sessionId === before.sessionId) return skills;
+  throw new CodedError('NKAPP_STALE');
+}
+
+/** The sessions of one application's agent, as the sidebar lists them. */
+export interface SidebarSnapshot {
+  readonly appId: string;
+  readonly [field: string]: unknown;
+}
+
+interface SidebarSessions {
+  readonly isReady: boolean;
+  listSidebarSnapshots: () => readonly SidebarSnapshot[];
+  subscribeSidebar: (listener: () => void) => Dispose;
+}
+
+export interface SidebarTasks {
+  readonly status: 'unsupported' | 'pending' | 'ready';
+  readonly groups: readonly (SidebarSnapshot & {
+    readonly application: AppSidebarEntry | null;
+  })[];
+}
+
+interface SidebarSources extends Platform {
+  /** Returns undefined as long as no application has an agent. */
+  getSessions: () => SidebarSessions | undefined;
+}
+
+/** Returns the tasks of applications' agents, grouped by application. */
+export function readNkappSidebarTasks({ admission, getSessions }: SidebarSources): SidebarTasks {
+  if (admission.read() !== 'enabled') return { status: 'unsupported', groups: [] };
+  const sessions = getSessions();
+  const sidebar = nkappSidebarCatalog.read();
+  if (!sessions?.isReady || sidebar.status === 'pending') return { status: 'pending', groups: [] };
+  const installed = nkappInstalledDeskComponentCatalog.read().entries;
+  const isListed = ({ appId }: SidebarSnapshot): boolean => {
+    const app = installed.find((entry) => entry.appId === appId);
+    return !app?.hostIntegration && !app?.presentation?.hidden;
+  };
+  const groups = sessions
+    .listSidebarSnapshots()
+    .filter(isListed)
+    .map((snapshot) => ({
+      ...snapshot,
+      application: sidebar.entries.find(({ appId }) => appId === snapshot.appId) ?? null,
+    }));
+  return { status: 'ready', groups };
+}
+
+/** Calls back at once and whenever `readNkappSidebarTasks` may give something else. */
+export function subscribeNkappSidebarTasks(listener: Check, sources: SidebarSources): Dispose {
+  let stopSessions: Dispose = noCheck;
+  const follow = (): void => {
+    // An identity has an agent runtime of its own.
+    stopSessions();
+    stopSessions = sources.getSessions()?.subscribeSidebar(listener) ?? noCheck;
+    listener();
+  };
+  const stops = [
+    nkappInstalledDeskComponentCatalog.subscribe(follow),
+    nkappSidebarCatalog.subscribe(follow),
+    sources.admission.subscribe(follow),
+    sources.identity.subscribe(follow),
+  ];
+  follow();
+  return () => disposeAll([...stops, () => stopSessions()]);
+}
