@@ -38,6 +38,7 @@ export const appRouter = router({
   extensionRelay: lazy(() => import('./extension-relay.ts')),
   files: lazy(() => import('./files.ts')),
   network: lazy(() => import('./network.ts')),
+  nkapp: lazy(() => import('./nkapp.ts')),
   drafts: lazy(() => import('./drafts.ts')),
   deployment: lazy(() => import('./deployment.ts')),
   texts: lazy(() => import('./texts.ts')),

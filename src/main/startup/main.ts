@@ -95,6 +95,9 @@ function servePages(core: CoreServices): void {
   shell.schemes.register('mcp-app', async (request) =>
     (await import('#main/lib/mcp/apps/mcp-apps.ts')).getMcpApps().documents.serve(request),
   );
+  shell.schemes.register('nkapp', async (request) =>
+    (await import('#main/lib/apps/views/app-views.ts')).getAppViews().serve(request),
+  );
   registerSkillAssetProtocol(shell.schemes, async (skillId) =>
     (await import('#main/lib/extensions/skill-market/skill-market.ts'))
       .getSkillMarket()

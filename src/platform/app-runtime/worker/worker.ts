@@ -108,7 +108,7 @@ async function invoke({ invocationId, target, operation, payload }: Invocation):
   }
 }
 
-/** "runtime.tool.invoke" and "runtime.command.invoke" name an exported function, a definition call is one itself. */
+/** "runtime.tool.invoke" and its like name a function of an exported group, a definition call is one itself. */
 function findHandler(
   application: Record<string, unknown>,
   { kind }: InvocationTarget,
@@ -119,6 +119,7 @@ function findHandler(
   const groups: Partial<Record<string, unknown>> = {
     'runtime.tool.invoke': application.tools,
     'runtime.command.invoke': application.commands,
+    'runtime.view.close': application.viewClose,
   };
   const functions = kind === 'definition' ? application : groups[operation];
   const key = kind === 'definition' ? operation : String(name);

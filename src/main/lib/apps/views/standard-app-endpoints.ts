@@ -1,0 +1,318 @@
+import { randomUUID } from 'node:crypto';
+import { observeViewEventOwner } from '#main/lib/desktop/activation/view-event-owner.ts';
+import { toFrameAddress } from '#main/lib/files/viewing/enclosing-page.ts';
+import type { Sender } from '#platform/shell/api.ts';
+import { toFailureEnvelope } from '#shared/apps/errors.ts';
+import {
+  APP_VIEW_SCHEME,
+  type AppViewBinding,
+  type AppViewConversation,
+  type AppViewDocument,
+  type AppViewMessage,
+  type AppViewOpening,
+  type AppViewPush,
+  type AppViewReply,
+  createAppViewContainerId,
+  type InstalledAppEntry,
+} from '#shared/apps/views.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import { createAppViewHost } from '../constants.ts';
+import { startNkappConnectionStage } from './view-diagnostics.ts';
+import type { NkappViewMountService } from './view-mount-service.ts';
+import { type AppScope, capabilityError, type NkappViewMountRegistry } from './view-mounts.ts';
+import type { UiRoute, ViewUiBridge } from './view-ui-bridge.ts';
+
+/** The page that has registered a document. */
+export type EndpointOwner = Pick<Sender, 'window' | 'page' | 'documentId' | 'isCurrent'>;
+
+type AuthorizationMessage = Extract<AppViewMessage, { kind: `authorization-code${string}` }>;
+
+/** Signs the user in to the own service of an application. */
+export type AuthorizationCodes = (
+  owner: EndpointOwner,
+  documentId: string,
+  message: AuthorizationMessage,
+) => Promise<unknown>;
+
+interface Deps {
+  registry: Pick<NkappViewMountRegistry, 'attach'>;
+  mounts: Pick<NkappViewMountService, 'restoreForContainer'>;
+  findApp: (appId: string) => InstalledAppEntry | undefined;
+  getBridge: (scope: AppScope) => ViewUiBridge;
+  findBridge: (scope: AppScope) => ViewUiBridge | undefined;
+  /** Tests whether the identity has this conversation. */
+  hasConversation: (conversation: AppViewConversation) => boolean;
+  getAuthorizationCodes: () => AuthorizationCodes | undefined;
+}
+
+interface Endpoint {
+  readonly owner: EndpointOwner;
+  readonly identity: LocalIdentityScope;
+  readonly scope: AppScope;
+  readonly installationRevision: string;
+  readonly pushes: Emitter<AppViewPush>;
+  readonly stopObserving: Dispose;
+  document: AppViewDocument;
+  bindingId?: string;
+}
+
+const revoked = (message: string) => capabilityError('CAPABILITY_REVOKED', message);
+
+/** Connects the documents of views, which pages show, with their applications. */
+export class StandardAppEndpoints {
+  readonly #deps: Deps;
+  readonly #endpoints = new Map<string, Endpoint>();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Registers a document for a view in a tab or slot of the page. */
+  async open(
+    owner: EndpointOwner,
+    identity: LocalIdentityScope,
+    { appId, layoutId, conversation, ...intent }: AppViewOpening,
+  ): Promise<AppViewDocument> {
+    const app = this.#deps.findApp(appId);
+    if (!app) throw capabilityError('VIEW_NOT_FOUND', 'The App is unavailable');
+    const { installationId, installationRevision } = app;
+    this.#assertConversation(conversation);
+    const assertCurrent = (): void => {
+      if (!owner.isCurrent) throw revoked('The page has changed');
+    };
+    const { entry, viewInstanceId, viewId } = await this.#deps.mounts.restoreForContainer(
+      appId,
+      createAppViewContainerId(appId, intent.viewId, installationRevision),
+      intent,
+      layoutId,
+      owner.page.id,
+      { assertCurrent },
+    );
+    assertCurrent();
+    const documentId = randomUUID();
+    const origin = `${APP_VIEW_SCHEME}://${createAppViewHost(appId)}`;
+    const query = new URLSearchParams({
+      nk_revision: installationRevision,
+      nk_routeId: documentId,
+    });
+    const document: AppViewDocument = {
+      documentId,
+      viewInstanceId,
+      appId,
+      viewId,
+      title: entry.title,
+      address: toFrameAddress(`${origin}/${viewId}/index.html?${query}`),
+      origin,
+      // Only the user sends messages.
+      operations: ['input.prefill', 'input.addAttachment', 'open-link'],
+      conversation: conversation ?? null,
+      bindingRevision: 1,
+    };
+    const stopObserving = observeViewEventOwner(
+      {
+        page: owner.page,
+        isClosed: owner.window.isClosed,
+        onClosed: owner.window.onClosed,
+      },
+      () => this.release(documentId),
+      documentId,
+    );
+    this.#endpoints.set(documentId, {
+      owner,
+      identity,
+      scope: { appId, installationId },
+      installationRevision,
+      pushes: new Emitter(),
+      stopObserving,
+      document,
+    });
+    return document;
+  }
+
+  /** Moves a view to another conversation. Its document stays, and connects again. */
+  rebind(
+    owner: EndpointOwner,
+    identity: LocalIdentityScope,
+    documentId: string,
+    conversation: AppViewConversation | undefined,
+  ): AppViewDocument {
+    const endpoint = this.#require(owner, identity, documentId);
+    this.#assertConversation(conversation);
+    const { document, bindingId } = endpoint;
+    endpoint.document = {
+      ...document,
+      conversation: conversation ?? null,
+      bindingRevision: document.bindingRevision + 1,
+    };
+    if (bindingId) {
+      endpoint.pushes.emit({ method: 'app/binding', message: { bindingId, kind: 'reset' } });
+    }
+    return endpoint.document;
+  }
+
+  #assertConversation(conversation: AppViewConversation | undefined): void {
+    if (!conversation || this.#deps.hasConversation(conversation)) return;
+    throw capabilityError('SESSION_NOT_FOUND', 'The conversation beside the View is unavailable');
+  }
+
+  /** Calls back with what the application tells a document. */
+  subscribe(
+    owner: EndpointOwner,
+    identity: LocalIdentityScope,
+    documentId: string,
+    listener: (push: AppViewPush) => void,
+  ): Dispose {
+    return this.#require(owner, identity, documentId).pushes.on(listener);
+  }
+
+  /** Delivers what a bridge tells one of its routes. */
+  push({ routeId }: UiRoute, push: AppViewPush): void {
+    this.#endpoints.get(routeId)?.pushes.emit(push);
+  }
+
+  /** Answers a page's request for a document. Failures are answers too. */
+  async handleStandardAppEndpoint(
+    owner: EndpointOwner,
+    identity: LocalIdentityScope,
+    documentId: string,
+    message: AppViewMessage,
+  ): Promise<AppViewReply> {
+    try {
+      if (message.kind === 'release') {
+        const endpoint = this.#endpoints.get(documentId);
+        if (endpoint?.owner.documentId === owner.documentId) this.release(documentId);
+        return { ok: true, value: null };
+      }
+      const endpoint = this.#require(owner, identity, documentId);
+      const value = await this.#run(endpoint, message);
+      // The application may have been replaced in the meantime.
+      if (message.kind !== 'detach') this.#require(owner, identity, documentId);
+      return { ok: true, value };
+    } catch (error) {
+      return toFailureEnvelope(error);
+    }
+  }
+
+  async #run(endpoint: Endpoint, message: Exclude<AppViewMessage, { kind: 'release' }>) {
+    const { document, scope, owner } = endpoint;
+    const { documentId, viewInstanceId } = document;
+    const bridge = this.#deps.getBridge(scope);
+    switch (message.kind) {
+      case 'connect':
+        return this.#connect(endpoint, bridge, message.requestId);
+      case 'cancel':
+        return bridge.cancel(viewInstanceId, documentId, message.requestId, message.delivery);
+      case 'invoke':
+        return bridge.invoke(viewInstanceId, documentId, message);
+      case 'session-context':
+        this.#assertBinding(endpoint, message.bindingId);
+        return { conversation: document.conversation };
+      case 'detach':
+        if (endpoint.bindingId !== message.bindingId) return { detached: false };
+        endpoint.bindingId = undefined;
+        return bridge.detach(viewInstanceId, documentId);
+      case 'close': {
+        this.#assertBinding(endpoint, message.bindingId);
+        return bridge.closeView(viewInstanceId, documentId, message);
+      }
+      case 'authorization-code-available':
+      case 'authorization-code':
+      case 'authorization-code-cancel':
+        return this.#authorize(owner, documentId, message);
+    }
+  }
+
+  async #connect(
+    endpoint: Endpoint,
+    bridge: ViewUiBridge,
+    requestId: string,
+  ): Promise<AppViewBinding> {
+    const { document, scope, owner, identity } = endpoint;
+    const { documentId, viewInstanceId, viewId, conversation, bindingRevision } = document;
+    const view = this.#deps.findApp(scope.appId)?.views.find((each) => each.viewId === viewId);
+    if (view?.mainSession === 'required' && !conversation) {
+      const message = 'The View works only beside a conversation';
+      throw capabilityError('NO_ACTIVE_APP_CONTEXT', message);
+    }
+    const bindingId = randomUUID();
+    const viewOrigin = this.#deps.registry.attach(scope, viewId, {
+      mountId: viewInstanceId,
+      routeId: documentId,
+      bindingId,
+      webContentsId: owner.page.id,
+    });
+    const handshake = {
+      routingSessionId: viewInstanceId,
+      routeId: documentId,
+      bindingId,
+      bindingRevision,
+      identityGeneration: identity.identityVersion,
+      caller: {
+        view: { viewId },
+        ...(conversation && {
+          mainSession: { id: conversation.subChatId, revision: bindingRevision },
+        }),
+      },
+      viewOrigin,
+      webContentsId: owner.page.id,
+    };
+    const finish = startNkappConnectionStage('connect', { ...scope, ...handshake, viewId });
+    try {
+      const route = await bridge.connect(handshake, requestId);
+      endpoint.bindingId = bindingId;
+      finish('succeeded', { fields: bridge.connectionDiagnosticFields(route) });
+      return { bindingId, bindingRevision, preparesClose: bridge.preparesClose };
+    } catch (error) {
+      finish('failed', { error });
+      throw error;
+    }
+  }
+
+  async #authorize(
+    owner: EndpointOwner,
+    documentId: string,
+    message: AuthorizationMessage,
+  ): Promise<unknown> {
+    const refusal =
+      message.kind === 'authorization-code' ? { ok: false, code: 'TARGET_INVALID' } : false;
+    try {
+      return (await this.#deps.getAuthorizationCodes()?.(owner, documentId, message)) ?? refusal;
+    } catch {
+      // A page never learns why.
+      return refusal;
+    }
+  }
+
+  #assertBinding({ bindingId }: Endpoint, given: string): void {
+    if (bindingId !== given) throw revoked('The View document has changed');
+  }
+
+  /** Ends the registration of a document. The view keeps its place. */
+  release(documentId: string): void {
+    const endpoint = this.#endpoints.get(documentId);
+    if (!endpoint) return;
+    this.#endpoints.delete(documentId);
+    endpoint.stopObserving();
+    const { scope, document, bindingId } = endpoint;
+    this.#deps.findBridge(scope)?.detach(document.viewInstanceId, documentId);
+    const message = { bindingId: bindingId ?? '', kind: 'closed' } as const;
+    endpoint.pushes.emit({ method: 'app/binding', message });
+  }
+
+  /** Returns a document that is still what it was when it was registered. */
+  #require(owner: EndpointOwner, identity: LocalIdentityScope, documentId: string): Endpoint {
+    const endpoint = this.#endpoints.get(documentId);
+    const app = endpoint && this.#deps.findApp(endpoint.scope.appId);
+    const isCurrent =
+      endpoint?.owner.documentId === owner.documentId &&
+      owner.isCurrent &&
+      endpoint.identity.identityKey === identity.identityKey &&
+      app?.enabled === true &&
+      app.installationId === endpoint.scope.installationId &&
+      app.installationRevision === endpoint.installationRevision;
+    if (isCurrent) return endpoint;
+    throw revoked('The View document has changed');
+  }
+}
