@@ -4,6 +4,7 @@ import * as z from 'zod/mini';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { usePageSession } from '../../identity/page-context.ts';
 import { ownStoredAtom, writeStored } from '../../storage/page-storage.ts';
+import { showErrorToast } from '../../design/toast.tsx';
 import { contributionRegistry } from '../contributions.ts';
 import { panelTabSchema, type PanelTab } from './panel-types.ts';
 
@@ -92,17 +93,30 @@ export function useTaskPanel(chatId: string) {
       store.set(layoutAtom, change(store.get(layoutAtom)));
     /** Shows the tab. It replaces an open tab of the same kind and id. */
     const open = (tab: PanelTab): void => update((layout) => withTab(layout, tab));
+    const close = (tab: PanelTab): void => update((layout) => withoutTab(layout, tab));
     return {
       open,
       openFile: (path: string, { name = fileNameOf(path) }: { name?: string } = {}) =>
         open({ kind: 'file', id: path, title: name }),
       /** Adds or replaces a tab without showing it. */
       put: (tab: PanelTab) => update((layout) => withQuietTab(layout, tab)),
-      close: (tab: PanelTab) => update((layout) => withoutTab(layout, tab)),
+      /** Closes a tab without asking, for example because its content is gone. */
+      close,
+      /** Closes a tab for the user, who may have to decide about unsaved work first. */
+      requestClose: (tab: PanelTab, onClosed?: () => void): void => {
+        const finish = (): void => {
+          close(tab);
+          onClosed?.();
+        };
+        const type = contributionRegistry.list('panelTabs').find(({ kind }) => kind === tab.kind);
+        if (type?.mayClose) {
+          type.mayClose(tab, chatId).then((mayClose) => mayClose && finish(), showErrorToast);
+        } else finish();
+      },
       toggle: () => update(toggled),
       uncover: (fitsBeside: boolean) => update((layout) => uncovered(layout, fitsBeside)),
       resize: (share: number) => update((layout) => ({ ...layout, share })),
       setMaximized: (isMaximized: boolean) => update((layout) => ({ ...layout, isMaximized })),
     };
-  }, [store, layoutAtom]);
+  }, [store, layoutAtom, chatId]);
 }

@@ -1,3 +1,4 @@
+import type { Atom } from 'jotai';
 import type { LucideIcon } from 'lucide-react';
 import type { ComponentType } from 'react';
 import * as z from 'zod/mini';
@@ -36,6 +37,10 @@ export interface PanelTabType {
   imageOf?: (tab: PanelTab) => string | undefined;
   /** Offers the type in the panel's "New tab" menu. The first such type fills an empty panel. */
   isListed?: boolean;
+  /** Tabs that the "New tab" menu offers beside the listed types. */
+  newTabs?: Atom<readonly PanelTab[]>;
+  /** Called when the user closes a tab. Resolves to false if it has to stay, for example because of unsaved work. */
+  mayClose?: (tab: PanelTab, chatId: string) => Promise<boolean>;
   /** Use `lazy`, so that the tab's code loads when it is first shown. */
   component: ComponentType<PanelTabProps>;
   /** Keeps the tabs up to date while their task is open, even if the panel is closed. Use `lazy`. */

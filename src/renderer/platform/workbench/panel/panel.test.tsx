@@ -1,16 +1,18 @@
 import { act, screen } from '@testing-library/react';
+import { atom } from 'jotai';
 import { File } from 'lucide-react';
 import { expect, it, onTestFinished } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { contributionRegistry } from '../contributions.ts';
 import { useTaskPanel } from './panel-state.ts';
+import type { PanelTabType } from './panel-types.ts';
 import { Panel } from './panel.tsx';
 
-it('keeps the keyboard in the tabs after one has been closed with it', async () => {
-  const panelTabs = [
-    { kind: 'file', title: 'viewer.file', icon: File, component: () => null } as const,
-  ];
+const fileTab = { kind: 'file', title: 'viewer.file', icon: File, component: () => null } as const;
+
+async function renderPanel(type: Partial<PanelTabType> = {}) {
+  const panelTabs = [{ ...fileTab, ...type }];
   onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', panelTabs }));
   let panel: ReturnType<typeof useTaskPanel> | undefined;
   const Screen = () => {
@@ -19,11 +21,36 @@ it('keeps the keyboard in the tabs after one has been closed with it', async () 
   };
   const { user } = await renderScreen(<Screen />);
   act(() => ['/a.md', '/b.md', '/c.md'].forEach((path) => panel!.openFile(path)));
+  return user;
+}
+
+const focused = () => document.activeElement?.textContent;
+
+it('keeps the keyboard in the tabs after one has been closed with it', async () => {
+  const user = await renderPanel();
   await user.click(screen.getByRole('tab', { name: 'b.md' }));
   await user.keyboard('{Delete}');
-  const focused = () => document.activeElement?.textContent;
   expect(focused()).toBe('c.md');
   await user.keyboard('{Delete}');
   expect(focused()).toBe('a.md');
   expect(screen.getAllByRole('tab')).toHaveLength(1);
+});
+
+it('closes a tab only if its type agrees, and offers the tabs that a type has', async () => {
+  let answer = (_mayClose: boolean): void => {};
+  const mayClose = (): Promise<boolean> => new Promise((resolve) => (answer = resolve));
+  const newTabs = atom([{ kind: 'file', id: '/new.md', title: 'new.md' }]);
+  const user = await renderPanel({ mayClose, newTabs });
+  await user.click(screen.getByRole('tab', { name: 'b.md' }));
+  await user.keyboard('{Delete}');
+  await act(async () => answer(false));
+  expect(focused()).toBe('b.md');
+  await user.keyboard('{Delete}');
+  expect(screen.getAllByRole('tab')).toHaveLength(3);
+  await act(async () => answer(true));
+  expect(screen.getAllByRole('tab')).toHaveLength(2);
+  expect(focused()).toBe('c.md');
+  await user.click(screen.getByRole('button', { name: 'New tab' }));
+  await user.click(await screen.findByRole('menuitem', { name: 'new.md' }));
+  expect(screen.getByRole('tab', { name: 'new.md', selected: true })).toBeTruthy();
 });

@@ -7,8 +7,9 @@ import {
   X,
   type LucideIcon,
 } from 'lucide-react';
+import { atom, type Getter, useAtomValue } from 'jotai';
 import { Tabs } from 'radix-ui';
-import { type KeyboardEvent, Suspense, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, Suspense, useEffect, useMemo, useRef, useState } from 'react';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { classNames } from '../../design/class-names.ts';
 import { Button } from '../../design/button.tsx';
@@ -77,7 +78,7 @@ export function Panel({ chat, subChatId, canMaximize }: PanelProps) {
                 icon={type.iconOf?.(tab) ?? type.icon}
                 image={type.imageOf?.(tab)}
                 isActive={key === active?.key}
-                onClose={() => panel.close(tab)}
+                onClose={(onClosed) => panel.requestClose(tab, onClosed)}
               />
             ))}
           </Tabs.List>
@@ -137,12 +138,20 @@ function TabMenu({ chatId, entries }: { chatId: string; entries: TabEntry[] }) {
     .list('panelTabs')
     .filter(({ isListed }) => isListed)
     .map((type) => toItem({ type, tab: { kind: type.kind, id: '' } }));
+  const offered = useAtomValue(useMemo(() => atom(readNewTabs), [])).map(toItem);
+  const added = [...listed, ...offered];
   const open = entries.filter(({ tab }) => tab.id !== '').map(toItem);
   return (
-    <Menu entries={open.length > 0 ? [...listed, { heading: t('panel.tabs') }, ...open] : listed}>
+    <Menu entries={open.length > 0 ? [...added, { heading: t('panel.tabs') }, ...open] : added}>
       <IconButton icon={Plus} label={t('panel.newTab')} />
     </Menu>
   );
+}
+
+function readNewTabs(get: Getter): Pick<TabEntry, 'tab' | 'type'>[] {
+  return contributionRegistry
+    .list('panelTabs')
+    .flatMap((type) => (type.newTabs ? get(type.newTabs).map((tab) => ({ tab, type })) : []));
 }
 
 function useRecent(key: string): string[] {
@@ -159,7 +168,8 @@ interface TabButtonProps {
   icon: LucideIcon;
   image: string | undefined;
   isActive: boolean;
-  onClose: () => void;
+  /** `onClosed` is called only if the tab does close. */
+  onClose: (onClosed?: () => void) => void;
 }
 
 function TabButton({ value, title, icon: Icon, image, isActive, onClose }: TabButtonProps) {
@@ -172,8 +182,7 @@ function TabButton({ value, title, icon: Icon, image, isActive, onClose }: TabBu
     // The next tab gets the focus, so a key that is held down would close that one too.
     if (key !== 'Delete' || repeat) return;
     const next = currentTarget.nextElementSibling ?? currentTarget.previousElementSibling;
-    onClose();
-    if (next instanceof HTMLElement) next.focus();
+    onClose(() => next instanceof HTMLElement && next.focus());
   };
   return (
     <Tabs.Trigger
@@ -212,7 +221,7 @@ function TabButton({ value, title, icon: Icon, image, isActive, onClose }: TabBu
           event.preventDefault();
           event.stopPropagation();
         }}
-        onClick={onClose}
+        onClick={() => onClose()}
       >
         <X size={13} />
       </span>
