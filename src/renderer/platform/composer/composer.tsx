@@ -1,3 +1,4 @@
+import { useAtomValue } from 'jotai';
 import { ArrowUp, Square } from 'lucide-react';
 import {
   useEffectEvent,
@@ -29,6 +30,7 @@ import { useIncomingFiles } from './incoming-files.ts';
 import { useComposerDraft } from './use-composer-draft.ts';
 import { useFileDrop } from './use-file-drop.ts';
 import { useTypingAnywhere } from './use-typing-anywhere.ts';
+import { referenceOpenerAtom } from './view-references.ts';
 
 interface ComposerProps {
   /** The key of the draft to edit. */
@@ -94,6 +96,7 @@ export function Composer(props: ComposerProps) {
     box.current?.focus();
   };
   const isDropTarget = useFileDrop(attach);
+  const findOpener = useAtomValue(referenceOpenerAtom);
   useTypingAnywhere(box);
 
   const appendMention = (chosen: Mention): void => {
@@ -141,6 +144,7 @@ export function Composer(props: ComposerProps) {
             <li key={attachment.id}>
               <AttachmentChip
                 attachment={attachment}
+                onOpen={findOpener(attachment)}
                 onRemove={() => removeAttachment(attachment)}
               />
             </li>

@@ -32,6 +32,24 @@ const attachmentSchema = z.object({
   /** True for the user's original file, false for an uploaded copy. */
   isOwnFile: z.optional(z.boolean()),
   text: z.optional(z.string()),
+  /** Marks a text that a view beside the conversation keeps up to date until it is sent. */
+  standardAttachment: z.optional(
+    z.object({
+      sourceKey: z.string(),
+      reference: z.object({
+        id: z.string(),
+        version: z.int().check(z.positive()),
+        key: z.string(),
+      }),
+    }),
+  ),
+});
+
+/** Says which references a view has added to the draft, also those that have been removed again. */
+const referenceSourceSchema = z.object({
+  /** Rises when a reference is removed. */
+  revision: z.int(),
+  creations: z.record(z.string(), z.object({ state: z.enum(['created', 'removed']) })),
 });
 
 /** In "plan" mode the agent only proposes a plan and changes nothing. */
@@ -42,6 +60,7 @@ const writtenSchema = z.object({
   mentions: z.array(mentionSchema),
   attachments: z.array(attachmentSchema),
   annotations: z.optional(z.array(previewAnnotationRecordSchema)),
+  references: z.optional(z.record(z.string(), referenceSourceSchema)),
   /** Marks a message that asks for a new skill. */
   skillCreation: z.optional(skillCreationPartSchema),
   /** The beginning of the text, if the application has suggested it. The next suggestion replaces it. */
@@ -87,6 +106,7 @@ const nothingWritten = {
   mentions: [],
   attachments: [],
   annotations: undefined,
+  references: undefined,
   skillCreation: undefined,
   suggestedText: undefined,
   userMessageId: undefined,
@@ -119,7 +139,9 @@ export function insertSuggestion(
 
 /** Moves the draft's content to the outgoing messages and empties the draft. */
 export function moveToOutgoing(draft: Draft, mode: InteractionMode): Draft {
-  const { text, mentions, attachments, annotations, skillCreation, modelLevel } = draft;
+  const { text, mentions, annotations, skillCreation, modelLevel } = draft;
+  // A view changes only what has not been sent.
+  const attachments = draft.attachments.map(({ standardAttachment: _source, ...each }) => each);
   const { userMessageId = crypto.randomUUID() } = draft;
   const written = { text, mentions, attachments, annotations, skillCreation, modelLevel };
   const message = { ...written, userMessageId, mode };

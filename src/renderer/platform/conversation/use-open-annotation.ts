@@ -1,4 +1,6 @@
+import { useAtomValue } from 'jotai';
 import { useEffect, useRef } from 'react';
+import { annotationOpenerAtom } from '../composer/view-references.ts';
 import { toast } from '../design/toast.tsx';
 import { t } from '../locale/t.ts';
 import { mainNavigation } from '../workbench/main-navigation.ts';
@@ -32,7 +34,13 @@ export function useOpenAnnotation(chatId: string): (reference: PreviewReference)
     });
     return () => void (isMounted = false);
   }, [panel]);
+  const findOpener = useAtomValue(annotationOpenerAtom);
   return (reference) => {
+    const openInView = findOpener(reference);
+    if (openInView) {
+      openInView();
+      return;
+    }
     const answer = readAnswerSource(reference.source);
     if (!answer) {
       void resolver.current?.resolveAnnotationSource(reference);
