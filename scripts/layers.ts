@@ -336,6 +336,7 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'connectors',
     'market-frames',
     'conversation',
+    'app-views',
   ],
 };
 

@@ -3,6 +3,8 @@ import type { PreviewReferenceErrorCode } from './platform/annotations/annotatio
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
     renderer:
+      | 'APP_CHANNEL_CLOSED'
+      | 'BINDING_REFRESH_FAILED'
       | 'COMMAND_UNKNOWN'
       | 'IDENTITY_REQUIRED'
       | 'REMOTE_CONTROL_UNAVAILABLE'

@@ -1,0 +1,122 @@
+import { expect, test, vi } from 'vitest';
+import { errorMessage } from '#shared/errors.ts';
+import { AuthorizationCodeOwner, type AuthorizationRegistration } from './authorization-code.ts';
+import { createStandardAppConversationProduct } from './conversation-product.ts';
+import { classifyFailure, viewError } from './errors.ts';
+import { StandardAppReleaseRegistry } from './release-registry.ts';
+import { digestStandardAppBinding, type ViewContext } from './view-binding.ts';
+
+const binding = { appId: 'app', viewId: 'main', documentId: 'document' };
+const context: ViewContext = {
+  binding,
+  signal: new AbortController().signal,
+  assertCurrent: () => undefined,
+};
+
+test('repeats failed releases, and releases what is registered meanwhile', async () => {
+  const registry = new StandardAppReleaseRegistry();
+  const log: string[] = [];
+  let isBroken = true;
+  const release = registry.register(async () => {
+    log.push('first');
+    if (isBroken) throw new Error('Broken');
+    registry.register(async () => void log.push('second'));
+  });
+  await expect(registry.release()).rejects.toThrow('Broken');
+  isBroken = false;
+  const releasing = registry.release();
+  expect(registry.release()).toBe(releasing);
+  await releasing;
+  await release();
+  await registry.release();
+  expect(log).toEqual(['first', 'first', 'second']);
+});
+
+test('only a conversation token lets a view write to the conversation by itself', async () => {
+  let token: string | undefined = 'token';
+  let isSignedIn = true;
+  const calls: unknown[] = [];
+  const report = vi.fn<(error: unknown) => void>();
+  const record = (name: string) => async (input: object) => void calls.push({ name, ...input });
+  const options = {
+    session: { isCurrent: () => isSignedIn },
+    procedures: {
+      replaceModelContext: record('replace'),
+      clearModelContext: () => Promise.reject(new Error('Offline')),
+      sendMessage: record('send'),
+    },
+    report,
+  };
+  expect(createStandardAppConversationProduct({}, options)).toEqual({});
+  const product = createStandardAppConversationProduct(
+    {},
+    { ...options, getProductToken: () => token },
+  );
+  await product.sendMessage!('Hello', context);
+  await product.replaceModelContext!({ content: [] }, context);
+  expect(calls).toEqual([
+    { name: 'send', token: 'token', text: 'Hello' },
+    { name: 'replace', token: 'token', value: { content: [] } },
+  ]);
+  product.clearModelContext!();
+  await vi.waitFor(() => expect(report).toHaveBeenCalled());
+  isSignedIn = false;
+  await expect(product.replaceModelContext!({ content: [] }, context)).rejects.toMatchObject({
+    code: 'IDENTITY_REQUIRED',
+  });
+  token = undefined;
+  await expect(product.sendMessage!('Hello', context)).rejects.toThrow('token is unavailable');
+});
+
+const refused = 'The authorization is for another application';
+
+test.each<[string, AuthorizationRegistration, string, string, string[]]>([
+  ['its own', { authorizationApp: { appId: 'own', name: 'Own' } }, 'own', 'code', ['Own']],
+  ['another', { authorizationApp: { appId: 'own', name: 'Own' } }, 'other', refused, []],
+  ['any, as a tester', { authorizationTester: true }, 'other', 'code', ['other']],
+])('asks for a code for an application: %s', async (_what, registration, appId, result, names) => {
+  const asked: unknown[] = [];
+  const options = {
+    documentId: 'document',
+    isDocumentCurrent: () => true,
+    confirm: async (request: { name: string }) => void asked.push(request.name),
+    fetchCode: async () => 'code',
+  };
+  expect(AuthorizationCodeOwner.create({ ...options, registration })).toBeUndefined();
+  const registered = { ...registration, authorizationCode: true };
+  const owner = AuthorizationCodeOwner.create({ ...options, registration: registered })!;
+  expect(owner.authorize({ binding: { ...binding, documentId: 'another' } })).toBe(false);
+  expect(await owner.issue(appId, context).catch(errorMessage)).toBe(result);
+  expect(asked).toEqual(names);
+  owner.dispose();
+  await expect(owner.issue(appId, context)).rejects.toMatchObject({ name: 'AbortError' });
+});
+
+test('the log learns the kind of a failure, and none of its text', () => {
+  const hostile = new Proxy(new Error('Secret'), {
+    get() {
+      throw new Error('Gotcha');
+    },
+  });
+  const numbered = Object.assign(new TypeError('Secret'), { code: -32_602 });
+  expect(
+    [viewError('TARGET_INVALID', 'Secret'), numbered, hostile, { name: 'Secret', code: 'x' }].map(
+      classifyFailure,
+    ),
+  ).toEqual([
+    { errorName: 'RpcError', errorCode: 'TARGET_INVALID' },
+    { errorName: 'TypeError', errorCode: '-32602' },
+    { errorName: 'OTHER', errorCode: 'UNKNOWN' },
+    { errorName: 'OTHER', errorCode: 'UNKNOWN' },
+  ]);
+});
+
+test('a digest tells conversations apart', async () => {
+  const first = await digestStandardAppBinding('draft', binding);
+  expect(first).toMatch(/^[0-9a-f]{64}$/);
+  expect(await digestStandardAppBinding('draft', { ...binding })).toBe(first);
+  const others = [{ chatId: 'chat' }, { materialViewKey: 'main' }, { documentId: undefined }];
+  for (const change of others) {
+    expect(await digestStandardAppBinding('draft', { ...binding, ...change })).not.toBe(first);
+  }
+});

@@ -1,0 +1,385 @@
+import { Emitter } from '#shared/async/emitter.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import {
+  APP_VIEW_READY,
+  type AppViewConversation,
+  type AppViewDocument,
+  type AppViewOpening,
+  type AppViewPresentation,
+} from '#shared/apps/views.ts';
+import { PAGE_CLIENT_NAMESPACE } from '#shared/embedded-apps/page-client.ts';
+import { isRecord } from '#shared/json.ts';
+import type { SaveUpload } from '../composer/attach-files.ts';
+import { draftInTask } from '../composer/draft.ts';
+import type { ViewDrafts } from '../composer/view-references.ts';
+import { answerPageClient } from '../conversation/mcp-apps/page-client-calls.ts';
+import { confirm } from '../design/confirm.tsx';
+import { isUserAction } from '../embedded-apps/user-action.ts';
+import { t } from '../locale/t.ts';
+import { createPageLogger } from '../logging/page-logger.ts';
+import type { AppViewProcedures } from './client.ts';
+import { createComposerInput } from './composer-input.ts';
+import { classifyFailure } from './errors.ts';
+import {
+  migrateStandardAppMaterial,
+  StandardAppDraftSessions,
+  ViewReferences,
+} from './input-material.ts';
+import { StandardAppPortBroker } from './port-broker.ts';
+import { ViewAnnotations } from './view-annotations.ts';
+import type { ViewBinding } from './view-binding.ts';
+
+export interface ViewSurroundings {
+  readonly theme: 'light' | 'dark';
+  readonly locale: string;
+}
+
+/** "stopped" means that the application has ended the view. */
+export type ViewState = 'loading' | 'ready' | 'stopped' | 'failed';
+
+interface Options {
+  readonly opening: AppViewOpening & { readonly conversation: AppViewConversation };
+  readonly title: string;
+  readonly procedures: AppViewProcedures;
+  readonly drafts: ViewDrafts;
+  readonly saveUpload: (subChatId: string) => SaveUpload;
+  readonly focusComposer: () => void;
+  /** Brings the view's tab to the front. */
+  readonly reveal: () => void;
+  readonly surroundings: ViewSurroundings;
+}
+
+interface OpenDocument {
+  grant: AppViewDocument;
+  readonly broker: StandardAppPortBroker;
+  readonly stopPushes: Dispose;
+  /** When the document got its port. */
+  offeredAt?: number;
+}
+
+const loadTimeoutMs = 30_000;
+const closeTimeoutMs = 10_000;
+/** A document that reloads itself sooner would go on for ever. */
+const shortestLifeMs = 2000;
+
+const log = createPageLogger('AppView');
+const report = (error: unknown): void => log.warn('A view has failed', classifyFailure(error));
+/** Where the browser runs outside the shell, as in tests, addresses are those of the page itself. */
+const toPageAddress = (address: string): string => window.shell?.toPageAddress(address) ?? address;
+
+/** A view of an application in its frame, from the opening of its tab until that closes. */
+export class ViewSession {
+  readonly frame = document.createElement('iframe');
+  readonly #options: Options;
+  readonly #changes = new Emitter();
+  readonly onChanged = this.#changes.on;
+  readonly #sessions = new StandardAppDraftSessions();
+  readonly #stopListening = new AbortController();
+  #conversation: AppViewConversation;
+  #surroundings: ViewSurroundings;
+  #state: ViewState = 'loading';
+  #document: OpenDocument | undefined;
+  /** Each load makes the earlier ones void. */
+  #load = 0;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #isVisible = false;
+  #isReleased = false;
+  #revision = 0;
+
+  constructor(options: Options) {
+    this.#options = options;
+    this.#conversation = options.opening.conversation;
+    this.#surroundings = options.surroundings;
+    this.frame.title = options.title;
+    this.frame.setAttribute('sandbox', 'allow-scripts allow-same-origin allow-forms');
+    this.frame.className = 'min-h-0 w-full flex-1 border-0';
+    const { signal } = this.#stopListening;
+    window.addEventListener('message', (event) => this.#receive(event), { signal });
+    // The enclosing page shows the view's own background only if it has the same colour scheme.
+    this.frame.addEventListener('load', () => this.#tellColorScheme(), { signal });
+  }
+
+  readonly getState = (): ViewState => this.#state;
+
+  /** Loads the view, also again after a failure. */
+  readonly load = (): void => {
+    this.#load += 1;
+    this.#setState('loading');
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.#setState('failed'), loadTimeoutMs);
+    this.#open(this.#load).catch((error: unknown) => {
+      report(error);
+      this.#setState('failed');
+    });
+  };
+
+  async #open(load: number): Promise<void> {
+    const { opening, procedures } = this.#options;
+    await this.#endDocument();
+    const conversation = this.#conversation;
+    const grant = await procedures.openView.mutate({
+      input: undefined,
+      ...opening,
+      conversation,
+    });
+    if (load !== this.#load || this.#isReleased) {
+      const { documentId } = grant;
+      await procedures.sendViewMessage.mutate({ documentId, message: { kind: 'release' } });
+      return;
+    }
+    this.#document = this.#createDocument(grant);
+    this.frame.src = toPageAddress(grant.address);
+    // The user may have gone on to another conversation while the view was being registered.
+    if (conversation !== this.#conversation) await this.#rebind();
+  }
+
+  #createDocument(grant: AppViewDocument): OpenDocument {
+    const { procedures, drafts, saveUpload, focusComposer } = this.#options;
+    const { documentId } = grant;
+    const isCurrent = (): boolean => this.#document === opened && !this.#isReleased;
+    this.#sessions.register(grant, sessionOf(this.#conversation));
+    const references = new ViewReferences({
+      drafts,
+      sessions: this.#sessions,
+      annotationBudget: () => broker.host.annotationBudget(),
+      showSource: this.#options.reveal,
+    });
+    const broker: StandardAppPortBroker = new StandardAppPortBroker({
+      grant,
+      binding: toBinding(grant),
+      hostContext: { ...this.#surroundings, platform: 'desktop' },
+      owners: {
+        captureBinding: () => toBinding(opened.grant),
+        references,
+        annotations: new ViewAnnotations({ drafts, references }),
+        confirmClose: () => this.#confirmClose(),
+        ...createComposerInput({
+          drafts,
+          references,
+          focusComposer,
+          saveUpload: (upload) => saveUpload(this.#conversation.subChatId)(upload),
+        }),
+      },
+      // The main process checks the registration with each message.
+      validate: async () => {
+        if (!isCurrent()) throw new Error('The document has been replaced');
+      },
+      send: (message, _target, signal) =>
+        procedures.sendViewMessage.mutate({ documentId, message }, { signal }),
+      isCurrentDocument: isCurrent,
+      isInteractive: () => this.#isVisible && document.activeElement === this.frame,
+      releaseEndpoint: async () => {
+        stopPushes();
+        await procedures.sendViewMessage.mutate({ documentId, message: { kind: 'release' } });
+      },
+      record: (stage, startedAt) =>
+        log.debug('Refreshing the binding of a view', { documentId, stage, startedAt }),
+      report,
+      onReady: () => {
+        clearTimeout(this.#timer);
+        this.#setState('ready');
+      },
+      onClosed: () => {
+        if (isCurrent()) this.#setState('stopped');
+      },
+    });
+    // The application may speak as soon as it is connected.
+    const subscription = procedures.viewPushes.subscribe(
+      { documentId },
+      { onData: (push) => broker.deliver(push), onError: report },
+    );
+    const stopPushes = (): void => subscription.unsubscribe();
+    const opened: OpenDocument = { grant, broker, stopPushes };
+    return opened;
+  }
+
+  #receive(event: MessageEvent<unknown>): void {
+    const { source, data } = event;
+    const enclosing = this.frame.contentWindow;
+    if (!enclosing || !source || !isRecord(data)) return;
+    // The view itself stands in the enclosing page, and posts to the window.
+    if (source === enclosing[0] && data.type === APP_VIEW_READY) {
+      this.#offerPort(enclosing[0]).catch((error: unknown) => {
+        report(error);
+        this.#setState('failed');
+      });
+    }
+    if (source === enclosing && data.namespace === PAGE_CLIENT_NAMESPACE) {
+      void answerPageClient(data, {
+        subChatId: this.#conversation.subChatId,
+        isUserAction: this.#isVisible && isUserAction(event, this.frame),
+        answer: (message) => enclosing.postMessage(message, this.#enclosingOrigin()),
+      });
+    }
+  }
+
+  async #offerPort(view: Window): Promise<void> {
+    const opened = this.#document;
+    if (!opened) return;
+    if (opened.offeredAt === undefined) {
+      opened.offeredAt = performance.now();
+      await opened.broker.offer(view, opened.grant.origin, toPageAddress);
+      return;
+    }
+    // The view has reloaded itself. Each document needs a registration of its own, and the earlier one has gone.
+    opened.broker.host.release(false).catch(report);
+    if (performance.now() - opened.offeredAt > shortestLifeMs) this.load();
+    else await this.#endDocument().finally(() => this.#setState('failed'));
+  }
+
+  #enclosingOrigin(): string {
+    return new URL(this.frame.src, window.location.href).origin;
+  }
+
+  #tellColorScheme(): void {
+    const message = { theme: { 'color-scheme': this.#surroundings.theme } };
+    if (this.frame.src) this.frame.contentWindow?.postMessage(message, this.#enclosingOrigin());
+  }
+
+  setSurroundings(surroundings: ViewSurroundings): void {
+    const { theme, locale } = this.#surroundings;
+    if (theme === surroundings.theme && locale === surroundings.locale) return;
+    this.#surroundings = surroundings;
+    this.#tellColorScheme();
+    this.#document?.broker.host.updateHostContext({ ...surroundings }).catch(report);
+  }
+
+  /** Lets the view do what it may do only while the user sees it. */
+  setVisible(isVisible: boolean): void {
+    this.#isVisible = isVisible;
+    this.#document?.broker.setInputPageVisibility(isVisible).catch(report);
+  }
+
+  /** Returns whether the user works in the view. */
+  get presentation(): AppViewPresentation {
+    const isFocused = document.hasFocus() && document.activeElement === this.frame;
+    this.#revision += 1;
+    return {
+      active: this.#isVisible && isFocused,
+      visible: this.#isVisible,
+      revision: this.#revision,
+    };
+  }
+
+  /** Moves the view to another conversation of its task. The document stays as it is. */
+  setConversation(conversation: AppViewConversation): void {
+    if (conversation.subChatId === this.#conversation.subChatId) return;
+    this.#conversation = conversation;
+    this.#rebind().catch(report);
+  }
+
+  async #rebind(): Promise<void> {
+    const opened = this.#document;
+    if (!opened) return;
+    const conversation = this.#conversation;
+    const { documentId } = opened.grant;
+    const { procedures, drafts } = this.#options;
+    const grant = await procedures.rebindView.mutate({ documentId, conversation });
+    const isCurrent = (): boolean =>
+      this.#document === opened && conversation === this.#conversation;
+    if (!isCurrent()) return;
+    const previous = toBinding(opened.grant);
+    opened.grant = grant;
+    const migrate = (): Promise<void> =>
+      migrateStandardAppMaterial(
+        { drafts, sessions: this.#sessions },
+        { previous, next: toBinding(grant), isCurrent, draft: sessionOf(conversation) },
+      );
+    // A document that has no port yet begins with the new conversation.
+    if (opened.broker.host.initialized) await opened.broker.rebind(grant, migrate);
+    else this.load();
+  }
+
+  /** Asks the view, and if necessary the user, whether the tab may close. */
+  async prepareClose(): Promise<boolean> {
+    const opened = this.#document;
+    if (!opened || this.#state !== 'ready') return true;
+    const { broker } = opened;
+    const decision = await broker.host.prepareCloseDecision();
+    if (decision === 'cancelled') return false;
+    const { bindingId } = broker;
+    if (!broker.preparesClose || !bindingId) return true;
+    const request = {
+      operationId: crypto.randomUUID(),
+      reason: 'user-close',
+      deadlineAt: Date.now() + closeTimeoutMs,
+    } as const;
+    const run = async (phase: 'prepare' | 'commit' | 'cancel'): Promise<string | undefined> => {
+      try {
+        return (await broker.closeView({ ...request, phase }, bindingId)).outcome;
+      } catch (error) {
+        report(error);
+        return undefined;
+      }
+    };
+    const isPrepared = (await run('prepare')) === 'prepared';
+    if (!isPrepared && decision !== 'confirmed' && !(await this.#confirmClose())) {
+      await run('cancel');
+      return false;
+    }
+    if (isPrepared) await run('commit');
+    return true;
+  }
+
+  #confirmClose(): Promise<boolean> {
+    const { title } = this.#options;
+    return confirm({
+      title: t('panel.view.close', { name: title }),
+      text: t('panel.view.close.text'),
+      action: t('panel.view.close.action'),
+      isDangerous: true,
+    });
+  }
+
+  /** Returns whether the view can be unloaded without a loss. */
+  canSuspend(): Promise<boolean> {
+    const host = this.#document?.broker.host;
+    return this.#state === 'ready' && host ? host.canSuspend() : Promise.resolve(true);
+  }
+
+  /** Ends the view. With `isClosed`, its application forgets it too. */
+  async release(isClosed: boolean): Promise<void> {
+    if (this.#isReleased) return;
+    this.#isReleased = true;
+    const grant = this.#document?.grant;
+    clearTimeout(this.#timer);
+    this.#stopListening.abort();
+    // The view may still save something, so its frame goes last.
+    await this.#endDocument();
+    this.frame.remove();
+    if (!isClosed || !grant) return;
+    const { appId, viewInstanceId } = grant;
+    await this.#options.procedures.closeView.mutate({ appId, viewInstanceId });
+  }
+
+  async #endDocument(): Promise<void> {
+    const opened = this.#document;
+    this.#document = undefined;
+    if (!opened) return;
+    opened.stopPushes();
+    // What the main process still holds ends with the page.
+    await opened.broker.close().catch(() => undefined);
+  }
+
+  #setState(state: ViewState): void {
+    if (state !== 'loading') clearTimeout(this.#timer);
+    if (this.#state === state) return;
+    this.#state = state;
+    this.#changes.emit();
+  }
+}
+
+function toBinding({ appId, viewId, documentId, conversation, origin }: AppViewDocument) {
+  return {
+    appId,
+    viewId,
+    documentId,
+    origin,
+    materialViewKey: `${appId}/${viewId}`,
+    ...(conversation && { chatId: conversation.chatId, subChatId: conversation.subChatId }),
+  } satisfies ViewBinding;
+}
+
+function sessionOf({ chatId, subChatId }: AppViewConversation) {
+  return { sessionKey: draftInTask(chatId, subChatId), scope: { chatId, subChatId } };
+}
