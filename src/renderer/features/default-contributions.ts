@@ -3,6 +3,7 @@ import { accountContribution } from './account/contribution.ts';
 import { appConnectorsContribution } from './app-connectors/contribution.ts';
 import { appsContribution } from './apps/contribution.ts';
 import { appModesContribution } from './app-modes/contribution.ts';
+import { appViewsContribution } from './app-views/contribution.ts';
 import { artifactSpaceContribution } from './artifact-space/contribution.ts';
 import { authContribution } from './auth/contribution.ts';
 import { chatContribution } from './chat/contribution.ts';
@@ -51,6 +52,7 @@ const contributions = [
   chatContribution,
   viewersContribution,
   inAppBrowserContribution,
+  appViewsContribution,
   fileActionsContribution,
   scheduledTasksContribution,
   skillsContribution,

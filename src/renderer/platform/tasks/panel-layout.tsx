@@ -38,7 +38,7 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
       }),
     [panel],
   );
-  useTabToClose(layout, panel.close);
+  useTabToClose(layout, panel.requestClose);
   // Whoever comes to a task, for example from a notification, looks for its conversation.
   useEffect(() => {
     const uncover = (): void => {

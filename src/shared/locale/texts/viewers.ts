@@ -17,6 +17,23 @@ export const viewerTexts = {
     zh: '助手正在等待您的答复。',
   },
   'panel.question.show': { en: 'Show', zh: '显示' },
+  'panel.view': { en: 'App', zh: '应用' },
+  'panel.view.unavailable': { en: 'This app can’t be opened', zh: '无法打开此应用' },
+  'panel.view.unavailable.text': {
+    en: 'It may have been removed or disabled, or it takes too long to start.',
+    zh: '它可能已被移除或停用，或者启动时间过长。',
+  },
+  'panel.view.stopped': { en: 'The app has stopped', zh: '应用已停止' },
+  'panel.view.stopped.text': {
+    en: 'It may have been updated or disabled in the meantime.',
+    zh: '它可能已在此期间更新或停用。',
+  },
+  'panel.view.close': { en: 'Close “{name}”?', zh: '关闭“{name}”？' },
+  'panel.view.close.text': {
+    en: 'Changes that you have not saved in it may be lost.',
+    zh: '其中尚未保存的更改可能会丢失。',
+  },
+  'panel.view.close.action': { en: 'Close anyway', zh: '仍然关闭' },
   'fileTree.title': { en: 'Files', zh: '文件' },
   'fileTree.label': { en: 'Task folder', zh: '任务文件夹' },
   'fileTree.showHidden': { en: 'Show hidden files', zh: '显示隐藏文件' },

@@ -1,0 +1,20 @@
+import { AppWindow } from 'lucide-react';
+import { lazy } from 'react';
+import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+import { viewTabKind, viewTabsAtom } from './view-tabs.ts';
+
+/** Shows the views of installed applications beside a conversation. */
+export const appViewsContribution: WorkbenchContribution = {
+  id: 'workbench.contrib.app-views',
+  panelTabs: [
+    {
+      kind: viewTabKind,
+      title: 'panel.view',
+      icon: AppWindow,
+      newTabs: viewTabsAtom,
+      mayClose: async (tab, chatId) => (await import('./close-view.ts')).closeView(tab, chatId),
+      component: lazy(() => import('./view-tab.tsx')),
+      companion: lazy(() => import('./view-tabs-companion.ts')),
+    },
+  ],
+};

@@ -1,0 +1,113 @@
+import { useAtomValue, useStore } from 'jotai';
+import { AppWindow, RotateCw } from 'lucide-react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { appViewProcedures } from '#renderer/platform/app-views/client.ts';
+import { viewFrames } from '#renderer/platform/app-views/view-frames.ts';
+import { ViewSession, type ViewState } from '#renderer/platform/app-views/view-session.ts';
+import { ViewDrafts } from '#renderer/platform/composer/view-references.ts';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { classNames } from '#renderer/platform/design/class-names.ts';
+import { Spinner } from '#renderer/platform/design/spinner.tsx';
+import { EmptyState } from '#renderer/platform/design/states.tsx';
+import { usePageServices, usePageSession } from '#renderer/platform/identity/page-context.ts';
+import { languageAtom } from '#renderer/platform/locale/language.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { resolvedThemeAtom } from '#renderer/platform/theme/theme.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
+import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
+import { openingOf, placeOf } from './view-tabs.ts';
+
+/** Shows a view of an application. The view outlives this component, until its tab is closed. */
+export default function ViewTab({ chat, subChatId, tab, isActive }: PanelTabProps) {
+  const { identity } = usePageServices();
+  const session = usePageSession();
+  const store = useStore();
+  const panel = useTaskPanel(chat.id);
+  const theme = useAtomValue(resolvedThemeAtom);
+  const locale = useAtomValue(languageAtom);
+  const slot = useRef<HTMLDivElement>(null);
+  const [view, setView] = useState<ViewSession>();
+  const [state, setState] = useState<ViewState>('loading');
+  const place = placeOf(tab, chat.id);
+  const opening = openingOf(tab);
+
+  const create = useEffectEvent((): ViewSession => {
+    const { rpc, scope } = session;
+    return new ViewSession({
+      opening: {
+        ...opening!,
+        layoutId: place,
+        conversation: { chatId: chat.id, subChatId },
+      },
+      title: tab.title ?? t('panel.view'),
+      procedures: appViewProcedures(rpc),
+      drafts: new ViewDrafts(store, scope.identityKey),
+      saveUpload: (owner) => (upload) =>
+        rpc.chats.saveUpload.mutate({ subChatId: owner, ...upload }),
+      focusComposer() {
+        panel.setMaximized(false);
+        // The composer is not there while the panel covers the conversation.
+        commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS).catch(() => undefined);
+      },
+      reveal: () => panel.open(tab),
+      surroundings: { theme, locale },
+    });
+  });
+
+  const isValid = opening !== undefined;
+  useLayoutEffect(() => {
+    if (!isValid) return undefined;
+    viewFrames.follow(identity, session);
+    const shown = viewFrames.show(place, slot.current!, create);
+    const follow = (): void => setState(shown.getState());
+    const stop = shown.onChanged(follow);
+    follow();
+    setView(shown);
+    return () => {
+      stop();
+      viewFrames.park(place);
+    };
+  }, [place, isValid, identity, session]);
+
+  useEffect(() => view?.setSurroundings({ theme, locale }), [view, theme, locale]);
+  useEffect(
+    () => view?.setConversation({ chatId: chat.id, subChatId }),
+    [view, chat.id, subChatId],
+  );
+  useEffect(() => view?.setVisible(isActive), [view, isActive, state]);
+
+  const problem = isValid ? problems[state] : problems.failed;
+  return (
+    <div className="relative flex min-h-0 flex-1 flex-col">
+      {state === 'loading' && isValid && (
+        <div className="absolute inset-0 flex animate-late items-center justify-center">
+          <Spinner />
+        </div>
+      )}
+      {problem && (
+        <div role="alert" className="absolute inset-0 flex">
+          <EmptyState icon={AppWindow} title={t(problem.title)} text={t(problem.text)}>
+            {view && (
+              <Button icon={RotateCw} onClick={view.load}>
+                {t('common.retry')}
+              </Button>
+            )}
+          </EmptyState>
+        </div>
+      )}
+      <div
+        ref={slot}
+        // A view reads its size while it starts, so its frame has to have one.
+        className={classNames('flex min-h-0 flex-1 flex-col', state !== 'ready' && 'invisible')}
+      />
+    </div>
+  );
+}
+
+const problems = {
+  loading: undefined,
+  ready: undefined,
+  stopped: { title: 'panel.view.stopped', text: 'panel.view.stopped.text' },
+  failed: { title: 'panel.view.unavailable', text: 'panel.view.unavailable.text' },
+} as const;

@@ -1,0 +1,91 @@
+import { useSetAtom } from 'jotai';
+import { appViewProcedures, type AppWindowRequest } from '#renderer/platform/app-views/client.ts';
+import { viewFrames } from '#renderer/platform/app-views/view-frames.ts';
+import { usePageSession } from '#renderer/platform/identity/page-context.ts';
+import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
+import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
+import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
+import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
+import {
+  APP_INPUT_BOX_RESPONSE,
+  APP_VIEWS_RESPONSE,
+  type AppViewDisplayAnswer,
+  type AppViewDisplayRequest,
+  type AppViewDisplayResult,
+} from '#shared/apps/views.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
+import { listViewTabs, placeOf, toViewTab, viewTabsAtom } from './view-tabs.ts';
+
+const log = createPageLogger('AppView');
+const report = (error: unknown): void =>
+  log.warn('Failed to follow the applications', { error: errorMessage(error) });
+
+/** Offers the views of the installed applications, and shows those that an application opens by itself. */
+export default function ViewTabsCompanion({
+  chat,
+  subChatId,
+}: Pick<PanelTabProps, 'chat' | 'subChatId'>) {
+  const session = usePageSession();
+  const procedures = appViewProcedures(session.rpc);
+  const setViewTabs = useSetAtom(viewTabsAtom);
+  const panel = useTaskPanel(chat.id);
+
+  useSubscription(procedures.installedDeskComponents, undefined, {
+    onData: ({ entries }) => setViewTabs(listViewTabs(entries)),
+    onError: report,
+  });
+  useSubscription(procedures.windowRequests, undefined, {
+    onData: (request) => void answer(request).catch(report),
+    onError: report,
+  });
+
+  async function answer(request: AppWindowRequest): Promise<void> {
+    const { requestId, serverName } = request;
+    const isView = request.kind !== 'input-box';
+    const kind = isView ? APP_VIEWS_RESPONSE : APP_INPUT_BOX_RESPONSE;
+    const send = (result: Partial<AppViewDisplayAnswer>): Promise<unknown> => {
+      const sent = { kind, requestId, ok: true, ...result } as const;
+      const { subChatId: owner } = request;
+      return procedures.answerWindowRequest.mutate({ serverName, subChatId: owner, answer: sent });
+    };
+    try {
+      if (!isView) throw new Error('Input boxes of applications are not available');
+      await send({ value: await display(request) });
+    } catch (error) {
+      await send({ ok: false, error: { code: errorCode(error), message: errorMessage(error) } });
+    }
+  }
+
+  async function display(request: AppViewDisplayRequest): Promise<AppViewDisplayResult> {
+    const { kind, projection, requestId, subChatId: wanted } = request;
+    const { appId, intent, entry } = projection;
+    if (wanted !== '' && wanted !== subChatId) {
+      throw new Error('The conversation is not open in this window');
+    }
+    const admit = () => procedures.admitWindowRequest.mutate({ requestId, kind: 'view' });
+    const tab = toViewTab(appId, intent, entry.title);
+    const layoutId = placeOf(tab, chat.id);
+    const view = viewFrames.get(layoutId);
+    switch (kind) {
+      case 'open':
+      case 'show':
+        await admit();
+        panel.open(tab);
+        return { layoutId };
+      case 'close': {
+        if (!view) return { closeOutcome: 'stale', changed: false };
+        if (!(await view.prepareClose())) return { closeOutcome: 'cancelled', changed: false };
+        await admit();
+        viewFrames.close(layoutId);
+        panel.close(tab);
+        return { closeOutcome: 'closed', changed: true };
+      }
+      case 'presentation':
+        return { presentation: view?.presentation ?? hidden };
+    }
+  }
+
+  return null;
+}
+
+const hidden = { active: false, visible: false, revision: 1 };

@@ -1,0 +1,52 @@
+import { atom } from 'jotai';
+import * as z from 'zod/mini';
+import type { PanelTab } from '#renderer/platform/workbench/panel/panel-types.ts';
+import type { AppViewIntent, InstalledAppEntry } from '#shared/apps/views.ts';
+
+export const viewTabKind = 'app-view';
+
+/** The tabs for the views of the installed applications. */
+export const viewTabsAtom = atom<readonly PanelTab[]>([]);
+
+const openingSchema = z.object({
+  appId: z.string(),
+  viewId: z.string(),
+  input: z.optional(z.unknown()),
+  key: z.optional(z.string()),
+});
+
+export function openingOf({ data }: PanelTab): z.infer<typeof openingSchema> | undefined {
+  return z.safeParse(openingSchema, data).data;
+}
+
+/** Views that were opened with different keys have tabs of their own. */
+export function toViewTab(
+  appId: string,
+  { viewId, input, key }: AppViewIntent,
+  title: string,
+): PanelTab {
+  return {
+    kind: viewTabKind,
+    id: [appId, viewId, ...(key === undefined ? [] : [key])].join('/'),
+    title,
+    data: {
+      appId,
+      viewId,
+      ...(input !== undefined && { input }),
+      ...(key !== undefined && { key }),
+    },
+  };
+}
+
+export function listViewTabs(apps: readonly InstalledAppEntry[]): PanelTab[] {
+  return apps
+    .filter(({ enabled, available, hostIntegration }) => enabled && available && !hostIntegration)
+    .flatMap(({ appId, views }) =>
+      views.map(({ viewId, title }) => toViewTab(appId, { viewId }, title)),
+    );
+}
+
+/** Names the place of a view, for this window and for the main process. */
+export function placeOf({ id }: Pick<PanelTab, 'id'>, chatId: string): string {
+  return `panel:${chatId}:${id}`;
+}
