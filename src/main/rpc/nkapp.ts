@@ -12,6 +12,7 @@ import {
   appViewClosePhases,
   appViewCloseReasons,
   type AppViewDisplayRequest,
+  type AppViewPush,
 } from '#shared/apps/views.ts';
 import { disposeAll } from '#shared/async/disposable.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
@@ -114,7 +115,7 @@ export default router({
   viewPushes: identityProcedure.input(document).subscription(({ ctx, input, signal }) => {
     const { endpoints } = getAppViews();
     const owner = requireCaller(ctx);
-    return eventStream(
+    return eventStream<AppViewPush>(
       (listener) => endpoints.subscribe(owner, ctx.scope, input.documentId, listener),
       signal,
     );

@@ -51,5 +51,5 @@ export interface AppViewProcedures {
 }
 
 export function appViewProcedures(rpc: RpcApi): AppViewProcedures {
-  return (rpc as unknown as { nkapp: AppViewProcedures }).nkapp;
+  return rpc.nkapp;
 }
