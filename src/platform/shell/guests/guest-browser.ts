@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import type { Readable, Writable } from 'node:stream';
+import { killProcessTree } from '#platform/system/process-tree.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -73,7 +74,8 @@ export class GuestBrowser {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     });
     this.#ended = new Promise((resolve) => child.once('exit', resolve).once('error', resolve));
-    this.#kill = () => void child.kill('SIGKILL');
+    // Its other processes would go on writing to the profile for a while.
+    this.#kill = () => killProcessTree(child.pid);
     this.pipe = new BrowserPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
     this.pipe.onEvent((event) => this.#receive(event));
   }

@@ -1,12 +1,13 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { eventually } from '#test/eventually.ts';
+import { isRunning } from '#test/processes.ts';
 import type { Guest, GuestDownload, GuestNavigation, GuestWindowRequest } from './api.ts';
 import { TestGuests } from './test/guest-browser-test.ts';
 
@@ -53,6 +54,16 @@ async function openSite(slot: string, address = '/'): Promise<Guest> {
   const guest = await test.open(slot, site + address);
   await new Promise<void>((resolve) => guest.onLoaded(resolve));
   return guest;
+}
+
+/** Returns the id of the browser's main process. Its children name their type. */
+function findGuestBrowser(): number {
+  const found = readdirSync('/proc').find((pid) => {
+    if (!/^\d+$/.test(pid) || !isRunning(Number(pid))) return false;
+    const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+    return command.includes(test.directory) && !command.includes('--type=');
+  });
+  return Number(found);
 }
 
 beforeAll(() => {
@@ -324,6 +335,14 @@ it('brings a crashed guest back', async () => {
   await eventually(() => guest.evaluate('document.title')).toBe('Next');
   expect(guest.address).toBe(`${site}/next`);
   await guest.close();
+});
+
+it('ends although the browser hangs', async () => {
+  await openSite('hanging');
+  const pid = findGuestBrowser();
+  process.kill(pid, 'SIGSTOP');
+  await test.restart();
+  expect(isRunning(pid)).toBe(false);
 });
 
 it('lets developer tools debug a site, and nobody else', async () => {

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { delay } from '#shared/async/abort.ts';
+import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { Page } from '../api.ts';
@@ -44,6 +45,7 @@ interface Running {
 
 /** An unused browser ends after this time. */
 const unusedLastsMs = 30_000;
+const cookiesTimeoutMs = 2000;
 /** As long as in other browsers, because many pages ask their server for an address before they open it. */
 const windowGestureLastsMs = 5000;
 
@@ -294,12 +296,13 @@ export class GuestPartition {
 
   async #shutDown(browser: GuestBrowser): Promise<void> {
     try {
-      const { cookies } = await browser.pipe.send<{ cookies: BrowserCookie[] }>(
-        'Storage.getCookies',
+      const { cookies } = await withDeadline(cookiesTimeoutMs, () =>
+        browser.pipe.send<{ cookies: BrowserCookie[] }>('Storage.getCookies'),
       );
       this.#sessionCookies = cookies.filter(({ expires }) => expires < 0);
     } catch (error) {
-      ignoreGone(error);
+      // A browser that hangs is ended without its session cookies, because quitting waits for its end.
+      if (!(error instanceof DeadlineError)) ignoreGone(error);
     }
     await browser.close();
     this.gate.stop();
