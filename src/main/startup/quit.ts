@@ -13,7 +13,12 @@ import { flushLogs } from '#main/lib/logging/logger.ts';
 import { QuitSequence } from '#main/lib/system/lifecycle/quit-sequence.ts';
 import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts';
 import { WINDOW_CLOSE_REASON_IPC } from '#shared/desktop-api/channels.ts';
+import { waitAtMost } from '#shared/async/deadline.ts';
+import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+
+/** A browser that still runs then ends with this process. */
+const longestShellEndMs = 20_000;
 
 /** Creates the application's quit sequence, which asks before it ends running tasks. */
 export function createQuitSequence(log: CategoryLogger): QuitSequence {
@@ -26,7 +31,11 @@ export function createQuitSequence(log: CategoryLogger): QuitSequence {
       { name: 'Sleep blocker', restore: restorePreventSleep },
     ],
     async exit() {
-      await app.quit();
+      try {
+        await waitAtMost(longestShellEndMs, app.quit());
+      } catch (error) {
+        log.warn('Failed to close the shell', { error: errorMessage(error) });
+      }
       await flushLogs();
       process.exit(0);
     },

@@ -235,6 +235,14 @@ describe('quitting', () => {
     expect(refusing.services.isShuttingDown).toBe(false);
   });
 
+  it('ends the process although the caller fails to restart it', async () => {
+    const { exit, quit } = prepare(async () => true);
+    const commit = () => Promise.reject(new Error('no'));
+    quit.prepareQuitRequest('restart', { commit, cancel() {} });
+    await quit.requestAppQuit('restart');
+    expect(exit).toHaveBeenCalledOnce();
+  });
+
   it('can be cancelled while windows close, and asked for again', async () => {
     let finishClosing = (_isClosed: boolean): void => {};
     const { quit, exit, restore } = prepare(

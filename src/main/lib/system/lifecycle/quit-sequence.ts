@@ -94,7 +94,13 @@ export class QuitSequence {
     const handlers = this.#requests.get(reason);
     this.#requests.delete(reason);
     await services.shutDown();
-    if ((await handlers?.commit()) !== 'handled') await exit();
+    try {
+      if ((await handlers?.commit()) === 'handled') return;
+    } catch (error) {
+      // The windows and services are gone, and later launches wait for this process to end.
+      log.error('Failed to commit the quit request', { reason, error: errorMessage(error) });
+    }
+    await exit();
   }
 
   /** Cancels the quit; closed windows stay closed. Returns false once services are being disposed. */
