@@ -252,6 +252,7 @@ function createExecution(
   const mainSession = new MainSessionEngine({
     runtimes: deps.runtimes,
     buildAgentOptions: deps.buildAgentOptions,
+    workspaces,
     plugins,
     getRunningTurn: (subChatId) => sessions.getRunningTurn(subChatId),
     getDeferredToolNames: deps.getDeferredToolNames,

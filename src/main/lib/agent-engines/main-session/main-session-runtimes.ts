@@ -304,7 +304,7 @@ export class MainSessionRuntimes {
     const onIdle = (): void => void this.closeMainSessionQueryRuntime(subChatId, 'idle');
     const entry = new RuntimeEntry(runtime, {
       policySignature: start.policySignature,
-      isVmMode: start.isVmMode,
+      readVmPaths: start.readVmPaths,
       buildEnvironmentReminder: () => describeUserEnvironment(this.#options.language()),
       buildToolListReminder: start.buildToolListReminder,
       onIdle,
@@ -316,7 +316,7 @@ export class MainSessionRuntimes {
     }
     this.#pendingRemindersBeforeRuntime.delete(subChatId);
     // The SDK does not say which of the initial directories it has refused, so they are added once more.
-    await entry.addDirectories(start.additionalDirectories);
+    await entry.openSessionDirectories(start.additionalDirectories);
     return runtime;
   }
 

@@ -11,6 +11,7 @@ import { toV2 } from '../session-routes/route-records.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
 import { toModelSettings } from './model-settings.ts';
 import { QueryRuntime, type RuntimeEvents } from './query-runtime.ts';
+import type { SandboxPaths } from './reminders.ts';
 import { getAgentWorkerRuntimeError } from './runtime-errors.ts';
 import type { StreamLifecycleRecorder } from './stream-lifecycle.ts';
 
@@ -42,8 +43,8 @@ export interface MainSessionStart extends Pick<RuntimeEvents, 'onTurnEnd' | 'onC
   agent: Omit<QueryOptions, SessionOption>;
   /** Identifies the turn policy that `agent` was built from. The runtime is reused only under the same one. */
   policySignature?: string;
-  /** True if the agent's shell runs in the virtual machine. */
-  isVmMode?: boolean;
+  /** Says where the agent's shell finds directories. Absent unless it runs in the virtual machine. */
+  readVmPaths?: () => SandboxPaths;
   /** Lists the connector tools that load on demand. Returns an empty text if there are none. */
   buildToolListReminder?: () => string;
   signal?: AbortSignal;

@@ -1,4 +1,3 @@
-import path from 'node:path';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import type { PromptMessage } from '#platform/agent-sdk/options.ts';
 
@@ -54,12 +53,11 @@ export function describeUserEnvironment(language: string): string {
 }
 
 /** Says where a sandboxed shell finds the host's directories. */
-interface SandboxPaths {
-  /** The mount path of the working directory. Additional directories are mounted below it. */
-  mountPath: string;
-  agentHome?: string;
-  /** The mount path of the agent's home directory, if it is mounted. */
-  storagePath?: string;
+export interface SandboxPaths {
+  /** Returns undefined for a directory that the sandbox does not mount. */
+  findMount: (directory: string) => string | undefined;
+  /** A directory that the agent can only read. */
+  readOnlyDirectory?: string;
 }
 
 /** Lists the directories that the agent may work in. */
@@ -68,17 +66,18 @@ export function buildDirectoryAccessReminder(
   additionalDirectories: readonly string[],
   sandbox?: SandboxPaths,
 ): string {
-  const describe = (directory: string, below = ''): string =>
-    `- ${directory}${sandbox ? ` -> mounted in sandbox as ${sandbox.mountPath}${below}` : ''}`;
-  const additional = additionalDirectories.map((directory) =>
-    describe(directory, `/${path.basename(directory)}`),
-  );
+  const readOnly = sandbox?.readOnlyDirectory;
+  const describe = (directory: string): string => {
+    const mount = sandbox?.findMount(directory);
+    return `- ${directory}${mount ? ` -> mounted in sandbox as ${mount}` : ''}`;
+  };
+  const additional = additionalDirectories.filter((it) => it !== readOnly).map(describe);
   return [
     `Primary working directory:\n${describe(workingDirectory)}`,
     additional.length > 0 &&
       `Additional authorized directories (access only; they do not change the default location for new deliverables):\n${additional.join('\n')}`,
-    sandbox?.storagePath &&
-      `Read-only resource directory: host ${sandbox.agentHome} -> sandbox ${sandbox.storagePath}`,
+    readOnly &&
+      `Read-only resource directory: host ${readOnly} -> sandbox ${sandbox.findMount(readOnly)}`,
     additional.length === 0 && 'No additional directories are connected.',
   ]
     .filter(Boolean)

@@ -1,14 +1,14 @@
-import { getVmMountPath } from '#main/lib/host-tools/vm/vm-paths.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { QueryRuntime } from './query-runtime.ts';
-import { buildDirectoryAccessReminder } from './reminders.ts';
+import { buildDirectoryAccessReminder, type SandboxPaths } from './reminders.ts';
 
 const idleTimeoutMs = 30 * 60_000;
 
 interface RuntimeEntryOptions {
   policySignature: string | undefined;
-  isVmMode?: boolean;
+  /** Present if the agent's shell runs in the virtual machine. */
+  readVmPaths?: () => SandboxPaths;
   buildEnvironmentReminder: () => string;
   buildToolListReminder?: () => string;
   onIdle: () => void;
@@ -64,6 +64,12 @@ export class RuntimeEntry {
     return this.#directoryAdds.run(this.runtime.subChatId, () => this.#addDirectories(directories));
   }
 
+  /** Opens the session's own directories, and tells an agent in the virtual machine where it finds them. */
+  async openSessionDirectories(directories: readonly string[]): Promise<void> {
+    await this.addDirectories(directories);
+    if (this.#options.readVmPaths && !this.#directoryReminder) this.#enqueueDirectoryReminder([]);
+  }
+
   async #addDirectories(directories: readonly string[]): Promise<{ failed: string[] } | null> {
     const requested = [...this.#pendingDirectoryAdds, ...directories.map((path) => path.trim())];
     const paths = [...new Set(requested)].filter(
@@ -81,17 +87,17 @@ export class RuntimeEntry {
       return { failed: paths };
     }
     for (const path of result.added) this.#addedDirectories.add(path);
-    if (result.added.length > 0) {
-      // The SDK lists the working directory first.
-      const [cwd = '', ...additional] = result.directories;
-      const mounts = this.#options.isVmMode ? { mountPath: getVmMountPath(cwd) } : undefined;
-      this.#directoryReminder = buildDirectoryAccessReminder(cwd, additional, mounts);
-      this.runtime.addReminder(this.#directoryReminder);
-      this.runtime.log.info('Main session directory context updated', {
-        directories: additional.length,
-      });
-    }
+    // The SDK lists the working directory first.
+    if (result.added.length > 0) this.#enqueueDirectoryReminder(result.directories.slice(1));
     return { failed: result.failed.map(({ path }) => path) };
+  }
+
+  #enqueueDirectoryReminder(additional: readonly string[]): void {
+    const { runtime } = this;
+    const paths = this.#options.readVmPaths?.();
+    this.#directoryReminder = buildDirectoryAccessReminder(runtime.cwd, additional, paths);
+    runtime.addReminder(this.#directoryReminder);
+    runtime.log.info('Main session directory context updated', { directories: additional.length });
   }
 
   /** Reloads the plugins now, or after the running turn. */

@@ -2,6 +2,7 @@ import { mkdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { AsyncInputQueue } from '#shared/async/async-input-queue.ts';
+import { getVmMountPath } from '#main/lib/host-tools/vm/vm-paths.ts';
 import { CodedError } from '#shared/errors.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { eventually } from '#test/eventually.ts';
@@ -121,6 +122,21 @@ test("a replay keeps the history, the session's reminders and the input's output
     expect(chat.lastModelRequest()).toContain(text);
   }
   expect(chat.lastModelRequest().match(/Which word/g)).toHaveLength(1);
+});
+
+test('an agent in the virtual machine learns where it finds the folders of its task', async () => {
+  const chat = await createTestChat();
+  chat.extensions.policies.register((policy) => ({ ...policy, executionEnvironment: 'vm' }));
+  const uploads = path.join(chat.directory, 'uploads');
+  mkdirSync(uploads);
+  await ask(chat, 'one');
+  const folder = path.join(chat.directory, 'work');
+  expect(chat.lastModelRequest()).toContain(
+    `- ${folder} -> mounted in sandbox as ${getVmMountPath(folder)}\\n`,
+  );
+  expect(chat.lastModelRequest()).toContain(
+    `host ${uploads} -> sandbox ${getVmMountPath(uploads)}`,
+  );
 });
 
 test('a message whose check did not finish never reaches the model through the history', async () => {

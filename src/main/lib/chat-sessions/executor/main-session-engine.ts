@@ -6,6 +6,8 @@ import type {
 } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
 import type { RuntimeTurn } from '#main/lib/agent-engines/main-session/runtime-turn.ts';
+import type { SandboxPaths } from '#main/lib/agent-engines/main-session/reminders.ts';
+import { findVmMount, readVmTaskFolders } from '#main/lib/host-tools/vm/task-folders.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -16,6 +18,7 @@ import type { ApiErrorOptions } from '../sdk-events/api-error-projection.ts';
 import { originOf, type RunningTurn, type RunningTurnInput } from '../turns/running-turn.ts';
 import { type AgentOptionsDeps, resolveAgentOptions } from './agent-plugins.ts';
 import { BackgroundSourceTurns } from './background-source-turns.ts';
+import type { AgentWorkspaces } from './engine-sessions.ts';
 import { createMainSessionTurn, toRuntimeListener } from './main-session-turn.ts';
 import type {
   EngineSession,
@@ -28,6 +31,7 @@ const rewindTimeoutMs = 5000;
 
 interface Deps extends AgentOptionsDeps {
   runtimes: MainSessionRuntimes;
+  workspaces: Pick<AgentWorkspaces, 'getChatUploadsDirectoryById'>;
   getRunningTurn: (subChatId: string) => RunningTurn | undefined;
   /** Returns the names of the conversation's connector tools that load on demand. */
   getDeferredToolNames?: (subChatId: string) => readonly string[];
@@ -152,7 +156,9 @@ export class MainSessionEngine implements TurnEngine {
           this.#deps,
         ),
         policySignature: canonicalJsonDigest(policy),
-        isVmMode: policy.executionEnvironment === 'vm',
+        ...(policy.executionEnvironment === 'vm' && {
+          readVmPaths: () => readVmPaths(chatId, cwd, this.#deps.workspaces),
+        }),
         buildToolListReminder: () =>
           buildLazyToolReminder(this.#deps.getDeferredToolNames?.(subChatId) ?? []),
         signal,
@@ -215,6 +221,14 @@ export class MainSessionEngine implements TurnEngine {
       },
     });
   }
+}
+
+function readVmPaths(chatId: string, cwd: string, workspaces: Deps['workspaces']): SandboxPaths {
+  const folders = readVmTaskFolders(chatId, workspaces);
+  return {
+    findMount: (directory) => findVmMount(directory, cwd, folders),
+    readOnlyDirectory: folders.attachments,
+  };
 }
 
 function addHistory(runtime: QueryRuntime, { buildHistory }: EngineSessionRequest): void {

@@ -4,6 +4,7 @@ import { getChatRow } from './read-chats.ts';
 import { accessDenied } from '../workspaces/authorize-path.ts';
 import {
   findChatIdOfSubChat,
+  getWorkspaceAdditionalDirectoriesByChatId,
   getWorkspaceCwdByChatId,
   parseStringArray,
 } from '../workspaces/chat-directories.ts';
@@ -53,7 +54,7 @@ export function resolveChatFileContextBySubChatId(subChatId: string) {
     chatId,
     worktreePath: getWorkspaceCwdByChatId(chatId),
     outputDirectory: chat.outputDirectory,
-    additionalDirectories: parseStringArray(chatId, chat.additionalDirectories),
+    additionalDirectories: getWorkspaceAdditionalDirectoriesByChatId(chatId),
   };
 }
 

@@ -1,7 +1,6 @@
 import { stat } from 'node:fs/promises';
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
-import { getWorkspaceAdditionalDirectoriesByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
 import { listFileNames } from '#shared/files/file-name.ts';
 import { ARTIFACT_PUBLICATION_META_KEY } from '#shared/artifacts/publications.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
@@ -11,6 +10,7 @@ import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
 import { everybody } from '../registry/tool-declaration.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
+import { readVmTaskFolders } from '../vm/task-folders.ts';
 import { translateHostToVm, translateVmToHost } from '../vm/vm-paths.ts';
 
 export interface PresentDeps {
@@ -105,7 +105,7 @@ async function findFile(
   authorize: PresentDeps['authorize'],
 ): Promise<PresentedFile> {
   const mounts =
-    visibility.executionEnv === 'vm' && getWorkspaceAdditionalDirectoriesByChatId(chatId);
+    visibility.executionEnv === 'vm' && readVmTaskFolders(chatId).additionalDirectories;
   const path = (mounts && translateVmToHost(given, cwd, mounts)) || given;
   const file = await authorize({ subChatId, path });
   if (!(await stat(file)).isFile()) throw new CodedError('FILE_NOT_FOUND');

@@ -1,3 +1,5 @@
+import { mkdirSync } from 'node:fs';
+import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { FileService } from '#main/lib/files/access/file-service.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -5,11 +7,13 @@ import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import type { ShellExecutionEnvironment } from '../shell/execution-environment.ts';
 import { installExecutionEnvironmentOwner } from '../shell/execution-environment-store.ts';
 import { getVmLauncher, saveVmBackend } from '../shell/vm-backend.ts';
 import { startVirtualMachine } from './start.ts';
 import { createLayout } from './test/test-machine.ts';
+import { findVmMount, readVmTaskFolders } from './task-folders.ts';
 import { getVmMountPath } from './vm-paths.ts';
 
 test.each(['darwin', 'win32'] as const)(
@@ -42,6 +46,35 @@ test.each(['darwin', 'win32'] as const)(
     expect(getVmLauncher()).toBeUndefined();
   },
 );
+
+test("the machine mounts a task's folders inside its own, and the attachments apart", () => {
+  openTestDatabase();
+  const home = temporaryDirectory();
+  const inHome = (name: string): string => path.join(home, name);
+  const worktreePath = inHome('report');
+  const attachments = inHome('uploads');
+  for (const name of ['report', 'out', 'data']) mkdirSync(inHome(name));
+  const { chatId } = createTestConversation({
+    worktreePath,
+    outputDirectory: inHome('out'),
+    additionalDirectories: JSON.stringify([inHome('data'), inHome('gone')]),
+  });
+  runWithTestIdentity(() => {
+    const workspaces = { getChatUploadsDirectoryById: () => attachments };
+    expect(readVmTaskFolders(chatId, workspaces).attachments).toBeUndefined();
+    mkdirSync(attachments);
+    const mounted = readVmTaskFolders(chatId, workspaces);
+    const root = getVmMountPath(worktreePath);
+    const folders = ['report', 'out', 'data', 'gone', 'uploads'].map(inHome);
+    expect(folders.map((folder) => findVmMount(folder, worktreePath, mounted))).toEqual([
+      root,
+      `${root}/out`,
+      `${root}/data`,
+      undefined,
+      getVmMountPath(attachments),
+    ]);
+  });
+});
 
 test('the files that an agent in the machine names open on the host', async () => {
   openTestDatabase();

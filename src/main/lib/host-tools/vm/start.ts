@@ -8,7 +8,6 @@ import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { getChatWorkspacePath, getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
-import { getWorkspaceAdditionalDirectoriesByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
 import { resolveChatFileContextBySubChatId } from '#main/lib/data/chats/file-context.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
@@ -38,6 +37,7 @@ import type { VmBroadcast, VmStatusReporter } from './host/vm-status.ts';
 import { getVmElevatorPath } from './host/windows-checks.ts';
 import { WindowsVmDriver } from './host/windows-driver.ts';
 import type { VmUpdater } from './image/vm-updater.ts';
+import { readVmTaskFolders } from './task-folders.ts';
 import { assembleVirtualMachine } from './virtual-machine.ts';
 import { VmLayout } from './vm-layout.ts';
 import { getVmMountPath } from './vm-paths.ts';
@@ -99,11 +99,10 @@ export function startVirtualMachine(
     getConversation(subChatId) {
       const chatId = getSubChatById(subChatId)?.chatId;
       if (!chatId) throw new Error('The conversation does not exist');
-      return {
-        chatId,
-        additionalDirectories: getWorkspaceAdditionalDirectoriesByChatId(chatId),
-        skillDirectories: activeSkillDirectoryStore.getDirectories(subChatId),
-      };
+      const { additionalDirectories, attachments } = readVmTaskFolders(chatId);
+      const skills = activeSkillDirectoryStore.getDirectories(subChatId);
+      const readOnlyDirectories = attachments ? [attachments, ...skills] : skills;
+      return { chatId, additionalDirectories, readOnlyDirectories };
     },
     downloads: downloadManager,
     getManifestUrl,

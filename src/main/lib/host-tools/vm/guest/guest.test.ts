@@ -54,10 +54,10 @@ test('the first command boots the machine and works in the mounted folders', asy
 });
 
 test("a loaded skill's scripts run in the guest, which cannot change them", async () => {
-  const { run, skillDirectories } = await openShell();
+  const { run, readOnlyDirectories } = await openShell();
   const skill = temporaryDirectory();
   writeFileSync(path.join(skill, 'run.sh'), 'echo ran');
-  skillDirectories.push(skill);
+  readOnlyDirectories.push(skill);
   const script = `${getVmMountPath(skill)}/run.sh`;
   expect(await run(`bash ${script} && echo changed > ${script}`)).toMatchObject({
     exitCode: 1,

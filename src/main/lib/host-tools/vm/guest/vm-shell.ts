@@ -24,8 +24,8 @@ import type { VmExec } from './vm-exec.ts';
 export interface VmConversation {
   chatId: string;
   additionalDirectories: readonly string[];
-  /** The folders of the skills that the conversation has loaded. */
-  skillDirectories: readonly string[];
+  /** The folders of the task's attachments and of the skills that the conversation has loaded. */
+  readOnlyDirectories: readonly string[];
 }
 
 interface Deps {
@@ -82,7 +82,7 @@ export class VmShell {
 
   async #prepare(
     request: LaunchRequest,
-    { additionalDirectories, skillDirectories }: Omit<VmConversation, 'chatId'>,
+    { additionalDirectories, readOnlyDirectories }: Omit<VmConversation, 'chatId'>,
   ): Promise<string> {
     const { ensureRunning, exec, tasks } = this.#deps;
     await ensureRunning();
@@ -91,8 +91,8 @@ export class VmShell {
     }
     const mount = await exec.ensureVmMounts(request.workspace, additionalDirectories);
     if (!mount) throw new Error("the task's folder could not be mounted");
-    // Each skill has its own mount, so that it hides nothing in the task's folder. A failure fails only its scripts.
-    for (const directory of skillDirectories)
+    // Each has its own mount, so that it hides nothing in the task's folder. A failure fails only what uses it.
+    for (const directory of readOnlyDirectories)
       await exec.ensureVmMounts(directory, [], { readOnly: true });
     return mount;
   }

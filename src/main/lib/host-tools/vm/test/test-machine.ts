@@ -58,7 +58,7 @@ export async function createTestMachine(
   };
   const events: unknown[] = [];
   const additionalDirectories: string[] = [];
-  const skillDirectories: string[] = [];
+  const readOnlyDirectories: string[] = [];
   const machine = assembleVirtualMachine({
     layout,
     driver,
@@ -72,7 +72,7 @@ export async function createTestMachine(
     mcp: { start: async () => '/mcp.sock', stop() {} },
     addresses: {},
     broadcast: (_channel, payload) => events.push(payload),
-    getConversation: () => ({ chatId: "chat'; id", additionalDirectories, skillDirectories }),
+    getConversation: () => ({ chatId: "chat'; id", additionalDirectories, readOnlyDirectories }),
     downloads: new DownloadManager({ log }),
     getManifestUrl: () => `${server.origin}/manifest.json`,
     isCn: false,
@@ -93,6 +93,6 @@ export async function createTestMachine(
     publish,
     events,
     additionalDirectories,
-    skillDirectories,
+    readOnlyDirectories,
   };
 }
