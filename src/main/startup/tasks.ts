@@ -95,6 +95,15 @@ const basicTasks: StartupTask[] = [
     start: async () => (await import('#main/lib/desktop/sleep/start.ts')).startSleepServices(),
   },
   {
+    name: 'guestObservation',
+    phase: 'post-window',
+    wokenBy: 'event: a site that a window shows',
+    start: async () =>
+      (
+        await import('#main/lib/desktop/window-services/guest-observation.ts')
+      ).startGuestObservation(),
+  },
+  {
     name: 'timeZone',
     phase: 'post-window',
     wokenBy: 'event: a changed time zone',

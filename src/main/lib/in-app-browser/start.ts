@@ -9,7 +9,6 @@ import { checkSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
-import { installWebviewDevToolsShortcuts } from '#main/lib/desktop/window-services/guest-dev-tools.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
@@ -77,15 +76,9 @@ function followApplication(used: InAppBrowser): Dispose {
     window.page.onUnloaded(() => mounting.onHostUnloaded(window));
   };
   windowManager.getAll().forEach(followWindow);
-  const { app, guests, windows } = getShell();
+  const { windows } = getShell();
   const disposals = [
     windows.onCreated(followWindow),
-    installWebviewDevToolsShortcuts({
-      guests,
-      isHostInspected: () => app.isInspected,
-      platform: process.platform,
-      log: createCategoryLogger('InAppBrowser'),
-    }),
     identity.onAdvanced(() => {
       sessions.releaseInAppBrowserTabsForIdentityChange();
       downloads.releaseForIdentityChange(identity.peekInAppBrowserIdentityGeneration());

@@ -9,6 +9,7 @@ import { PageMessages } from '../deep-links/page-messages.ts';
 import { createAgentConversationNavigationPort } from './conversation-navigation.ts';
 import { type FileSelectionPort, FileSelectionWindowService } from './file-selection.ts';
 import { installWebviewDevToolsShortcuts } from './guest-dev-tools.ts';
+import { initGuestWebviewCrashObservability } from './guest-observation.ts';
 import { bindIdentityWindow } from './identity-window.ts';
 import { DesktopPerformanceMonitor, readDestination } from './performance.ts';
 
@@ -200,4 +201,22 @@ it('opens the developer tools of a site while those of our own page are open', (
   expect(press('F12', { isRepeat: true })).toEqual([true, true]);
   expect(press('F12', { kind: 'up' })).toEqual([true, true]);
   expect(press('KeyI', { ctrlKey: true, shiftKey: true })).toEqual([true, false]);
+});
+
+it('records the sites that crash or hang, but not what their addresses contain', () => {
+  const opened = new Emitter<Guest>();
+  const [crashed, unresponsive] = [new Emitter(), new Emitter()];
+  const records: unknown[][] = [];
+  const record = (...entry: unknown[]): void => void records.push(entry);
+  initGuestWebviewCrashObservability({ onOpened: opened.on }, { error: record, warn: record });
+  const address = 'https://user:word@site.test/reset?token=secret';
+  const guest = { id: 4, address, onCrashed: crashed.on, onUnresponsive: unresponsive.on };
+  opened.emit(guest as unknown as Guest);
+  unresponsive.emit();
+  crashed.emit();
+  const facts = { webContentsId: 4, url: 'https://site.test' };
+  expect(records).toEqual([
+    ['[GUEST]', 'guest unresponsive', facts],
+    ['[GUEST]', 'guest render process gone', facts],
+  ]);
 });

@@ -1,4 +1,3 @@
-import { getCrashLogger } from '#main/lib/system/lifecycle/crash-logger.ts';
 import type {
   Guest,
   GuestLoadFailure,
@@ -9,7 +8,6 @@ import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { normalizeInAppBrowserUrl } from '#shared/in-app-browser/browser-url.ts';
 import { isGuestBootstrapUrl } from '#shared/in-app-browser/guest-bootstrap.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { parseUrl } from '#shared/profile/urls.ts';
 import type { LocalDocuments } from '../documents/local-documents.ts';
 import type { InAppBrowserTab } from '../tabs/tab-record.ts';
 import { showsLocalFile } from '../tabs/tab-record.ts';
@@ -198,11 +196,6 @@ class GuestHooks {
     this.#tab.loadState = 'crashed';
     this.#tab.pendingUrl = null;
     this.#deps.publisher.publish(this.#tab);
-    getCrashLogger().error('[GUEST]', 'guest render process gone', this.#describeGuest());
-  }
-
-  onUnresponsive(): void {
-    getCrashLogger().warn('[GUEST]', 'guest unresponsive', this.#describeGuest());
   }
 
   onNewWindow(request: GuestWindowRequest): void {
@@ -225,12 +218,6 @@ class GuestHooks {
   onFavicon(faviconUrl: string | null): void {
     this.#tab.faviconUrl = faviconUrl && faviconUrl.length > maxIconLength ? null : faviconUrl;
     this.#deps.publisher.publish(this.#tab);
-  }
-
-  /** Leaves out all but the site, because the rest of an address may hold secrets. */
-  #describeGuest() {
-    const { id: webContentsId, address } = this.#guest;
-    return { webContentsId, url: parseUrl(address)?.origin };
   }
 
   #mayShow(url: string): boolean {
@@ -280,7 +267,6 @@ export function installGuestHooks(
     guest.onLoadFailed(whileCurrent((failure) => hooks.onFailed(failure))),
     guest.onLeaveAnswered(whileCurrent((answer) => hooks.onLeaveAnswered(answer))),
     guest.onCrashed(whileCurrent(() => hooks.onCrashed())),
-    guest.onUnresponsive(whileCurrent(() => hooks.onUnresponsive())),
     guest.onTitle(whileCurrent((title) => hooks.onTitle(title))),
     guest.onFavicon(whileCurrent((url) => hooks.onFavicon(url))),
     guest.onStateChanged(whileCurrent(() => hooks.onStateChanged())),
