@@ -314,7 +314,10 @@ export class TurnInputRepository {
     return identityTransaction(() => {
       assertSubChatIdentityAccess(subChatId);
       const waiting = listVisibleInputs(subChatId);
-      for (const row of waiting) finishTurnInput(row, 'removed');
+      for (const row of waiting) {
+        finishTurnInput(row, 'removed');
+        removeKeptText(nameOfQueuedEdit(row.id));
+      }
       if (waiting.length > 0) bumpQueueVersion(subChatId);
       clearPauseIfQueueEmpty(subChatId);
       this.#editLocks.delete(subChatId);

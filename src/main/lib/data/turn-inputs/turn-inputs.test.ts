@@ -182,6 +182,10 @@ it('waits for an edit that was interrupted, until its text is saved or dropped',
     expect(claim()).toBeUndefined();
     keep('b', null);
     expect(claim()).toBe('b');
+    submit('c');
+    keep('c', '"Never"');
+    queue.clear(subChatId);
+    expect(texts.list()).toEqual([]);
   });
 });
 
