@@ -56,7 +56,8 @@ export async function redirectFromDiskImage({
 export function checkRedirectGuard(userData = getDeviceUserDataDir(), now = Date.now()): boolean {
   const marker = path.join(userData, DMG_REDIRECT_MARKER);
   const { firstAttempt = now, attempts: earlier = 0 } = readRedirectMarker(marker);
-  const isExpired = now - firstAttempt > REDIRECT_WINDOW_MS;
+  // A clock that was set back must not make the window last until the old time comes again.
+  const isExpired = Math.abs(now - firstAttempt) > REDIRECT_WINDOW_MS;
   const first = isExpired ? now : firstAttempt;
   const attempts = isExpired ? 1 : earlier + 1;
   try {

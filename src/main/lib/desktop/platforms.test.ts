@@ -50,6 +50,8 @@ it('stops a redirect loop, but never because of its own failure', () => {
   writeFileSync(path.join(userData, '.dmg-redirect.json'), '{corrupt');
   const answers = [0, 1, 2, 3, 60_001].map((now) => checkRedirectGuard(userData, now));
   expect(answers).toEqual([true, true, true, false, true]);
+  const afterClockChange = [-1, -1, -1].map((now) => checkRedirectGuard(userData, now));
+  expect(afterClockChange).toEqual([true, true, true]);
   expect(checkRedirectGuard('/nowhere')).toBe(true);
 });
 
