@@ -258,7 +258,7 @@ export class McpTaskManager {
     const subChatId = task.subChat.id;
     if (this.#deps.interactions.snapshot(subChatId).length > 0) return 'waiting';
     if (this.#isBusy(task)) return 'running';
-    const [last] = readRecentMessages({ subChatId, limit: 1 }).messages;
+    const [last] = readRecentMessages({ subChatId, limit: 1, contentOf: [] }).messages;
     return last?.metadata.taskStatus ?? 'idle';
   }
 

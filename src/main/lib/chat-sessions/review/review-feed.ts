@@ -47,9 +47,9 @@ export function registerReviewFeed(
 
 /** Returns the messages that stand in the conversation as the user's, with who has really written them. */
 function readUserEntries(subChatId: string): ContextEntry[] {
-  const { messages } = readRecentMessages({ subChatId, limit: maxMessages });
-  const entries = messages
-    .filter(({ role, metadata }) => role === 'user' && hasPassedPromptChecks(metadata))
+  const range = { subChatId, limit: maxMessages, contentOf: ['user'] } as const;
+  const entries = readRecentMessages(range)
+    .messages.filter(({ role, metadata }) => role === 'user' && hasPassedPromptChecks(metadata))
     .flatMap(({ id, parts, metadata }): ContextEntry[] => {
       const quotes = parts.filter(isQuote);
       const own = parts.filter((part) => !isQuote(part));

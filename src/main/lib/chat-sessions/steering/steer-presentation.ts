@@ -41,9 +41,9 @@ export class SteerPresentation {
   #publish(subChatId: string, key: string): void {
     const version = getSteerPresentationVersion(subChatId);
     if (version === (this.#publishedSteerVersions.get(key) ?? 0)) return;
-    const deliveries = readRecentMessages({ subChatId, limit: 80 }).messages.flatMap(
-      ({ id, metadata }) =>
-        isRecord(metadata.delivery) ? { messageId: id, delivery: metadata.delivery } : [],
+    const { messages } = readRecentMessages({ subChatId, limit: 80, contentOf: [] });
+    const deliveries = messages.flatMap(({ id, metadata }) =>
+      isRecord(metadata.delivery) ? { messageId: id, delivery: metadata.delivery } : [],
     );
     const page = { subChatId, version, deliveries };
     this.#deps.windows.broadcastToAllWindows('chat:steer-presentation', page);

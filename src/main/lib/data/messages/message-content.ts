@@ -40,10 +40,15 @@ export const partsSql = textSql('parts', 'messages');
 export const partsBytesSql = bytesSql('parts');
 export const searchableBytesSql = bytesSql('searchable_text');
 
-/** SQL that is false for a long message without tool calls. Unlike parsing it, this needs no memory. */
-export const mayHaveToolsSql = `(octet_length(messages.parts) > ${emptyText.parts.length} OR EXISTS
-  (SELECT 1 FROM message_pieces
-   WHERE message_row_id = messages.row_id AND field = 'parts' AND instr(text, 'tool-') > 0))`;
+/** Returns SQL that is false for a long message without the word. Unlike parsing it, this needs no memory. */
+export function mayHaveWordSql(word: string): string {
+  return `(octet_length(messages.parts) > ${emptyText.parts.length} OR EXISTS
+    (SELECT 1 FROM message_pieces
+     WHERE message_row_id = messages.row_id AND field = 'parts' AND instr(text, '${word}') > 0))`;
+}
+
+/** SQL that is false for a long message without tool calls. */
+export const mayHaveToolsSql = mayHaveWordSql('tool-');
 
 /** Returns SQL for the whole text that a search looks through. */
 export function searchableTextSql(table = 'messages'): string {
