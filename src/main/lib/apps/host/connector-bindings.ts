@@ -1,7 +1,7 @@
 import type { RuntimePolicy } from '#main/lib/mcp/servers/pool-client.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { isDisplayText } from '#shared/apps/structure.ts';
-import { errorMessage } from '#shared/errors.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import {
@@ -188,13 +188,12 @@ export interface HostCliConnector {
   readonly strategyId: string;
 }
 
-export class HostCliPreparationError extends Error {
+export class HostCliPreparationError extends CodedError {
   readonly phase = 'resolve';
-  readonly code = 'HOST_CLI_STRATEGY_UNAVAILABLE';
 
   constructor(hostServerName: string) {
-    super(`Host CLI strategy is not declared: ${hostServerName}`);
-    this.name = 'HostCliPreparationError';
+    const message = `Host CLI strategy is not declared: ${hostServerName}`;
+    super('HOST_CLI_STRATEGY_UNAVAILABLE', { message });
   }
 }
 
