@@ -145,13 +145,26 @@ test('a task-wide approval covers only the same kind of call in the same folder'
   ]);
 });
 
-test('only commands that list files inside the task folder run without approval', async () => {
+test('only commands that list or print files inside the task folder run without approval', async () => {
   const agent = await createGuardedAgent();
   const cwd = agent.work;
   const isAsked = async (command: string, directory = cwd): Promise<boolean> =>
     isChange(await readToolAction({ toolName: 'Bash', input: { command }, cwd, directory }));
-  const free = ['pwd', 'ls -la', 'cd reports/old && pwd; ls', 'ls a.md b_c'];
+  const free = [
+    'pwd',
+    'ls -la',
+    'cd reports/old && pwd; ls',
+    'ls a.md b_c',
+    `cd ${cwd} && cat ${cwd}/a.md "b c.md"`,
+    'head -n 20 a.md; tail -5 a.md; wc -l a.md',
+  ];
   const guarded = [
+    'cat /etc/passwd',
+    'cat a.md home/key',
+    'cat a.md > b.md',
+    'cat ../a.md',
+    'tail -f a.md',
+    'wc --files0-from=/etc/passwd',
     'ls /',
     'ls ~',
     'cd a/../..',
