@@ -47,16 +47,19 @@ async function follow(question: string, signal?: AbortSignal) {
   return seen;
 }
 
-test('the practice model says what it is and how to connect a real one', async () => {
-  const { text: answer } = await follow('Good morning');
-  expect(answer).toMatch(/practice model[^]*Add a model/);
-});
+test.for(['Good morning', 'Write a letter from the two notes in this folder'])(
+  'asked "%s", the practice model says what it is and how to connect a real one',
+  async (question) => {
+    const { text: answer } = await follow(question);
+    expect(answer).toMatch(/practice model[^]*Add a model/);
+  },
+);
 
 test('a title request does not use up an arranged answer', async () => {
   backend.models.arrange([{ text: 'Arranged' }]);
   const title = await send({
     system: 'Write a short title for the request.',
-    messages: [{ role: 'user', content: 'Compare the offers\nof three suppliers' }],
+    messages: [{ role: 'user', content: 'Compare the offers:\nof three suppliers' }],
   });
   expect(await title.json()).toMatchObject({ content: [{ text: 'Compare the offers' }] });
   expect(await follow('Hello')).toMatchObject({ text: 'Arranged' });

@@ -58,7 +58,9 @@ export const exercises: Exercise[] = [
     },
   },
   {
-    pattern: /^list\b|\b(?:files|folder)\b|列出|文件/i,
+    // A request to make or change something must not be answered with a list.
+    pattern:
+      /^list\b|^(?!.*\b(?:write|letter|make|create|change|summari[sz]e|tidy)\b).*\b(?:files|folder)\b|列出|文件/i,
     answer: ({ text, outcomes: [listing] }) => {
       if (!listing) return listFolder();
       const entries = readPaths(listing.text);

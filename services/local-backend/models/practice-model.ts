@@ -85,5 +85,6 @@ function isTitleRequest({ system, tools = [] }: MessagesRequest): boolean {
 function titleOf(description: string): string {
   const [firstLine = ''] = description.split('\n');
   const wholeWords = /^.{1,40}(?=\s|$)/u.exec(firstLine)?.[0];
-  return (wholeWords ?? Array.from(firstLine).slice(0, 40).join('')).trim();
+  const title = wholeWords ?? Array.from(firstLine).slice(0, 40).join('');
+  return title.replace(/[\s,;:]+$/, '').trim();
 }
