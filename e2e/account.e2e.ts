@@ -22,7 +22,7 @@ async function openSettingsPage(name: string): Promise<void> {
 
 it("asks before a switch stops a task, and shows nothing of the other identity's work", async () => {
   await person.openView('Connectors');
-  await person.button('Add a connector').click();
+  await person.button('Add your own').click();
   await person.page.getByLabel('Name', { exact: true }).fill('Diary');
   const server = path.resolve('src/main/lib/mcp/test/echo-server.mjs');
   await person.page.getByLabel('Command').fill(`node '${server}'`);

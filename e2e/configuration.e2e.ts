@@ -78,7 +78,7 @@ it('stops a running connector that the policy forbids, and starts it again once 
   const countServers = () =>
     person.device.processes().filter(({ command }) => command.includes(server)).length;
   await person.openView('Connectors');
-  await person.button('Add a connector').click();
+  await person.button('Add your own').click();
   await person.page.getByLabel('Name', { exact: true }).fill('Diary');
   await person.page.getByLabel('Command').fill(`node '${server}'`);
   await person.button('Connect').click();

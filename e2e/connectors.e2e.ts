@@ -24,7 +24,7 @@ it('gives the agent the tools of a connector until it is switched off or gone', 
   await person.openView('Connectors');
   await person.sees('Not supported on this system. It needs macOS or Windows.');
   expect(await person.page.getByRole('switch', { name: 'Computer use' }).isDisabled()).toBe(true);
-  await person.button('Add a connector').click();
+  await person.button('Add your own').click();
   await person.page.getByLabel('Name', { exact: true }).fill('Diary');
   await person.page.getByLabel('Command').fill(`node '${server}'`);
   await person.button('Connect').click();

@@ -340,7 +340,7 @@ describe('every screen is accessible', () => {
     await expectScreen('connector-import');
     await person.button('Add 1 connector').click();
 
-    await person.button('Add a connector').click();
+    await person.button('Add your own').click();
     await person.button('Connect').click();
     await expectScreen('connector-dialog');
     await page.getByLabel('Name', { exact: true }).fill('Diary');

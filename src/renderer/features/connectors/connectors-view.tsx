@@ -187,7 +187,7 @@ function AddButtons({ onOpen }: { onOpen: (dialog: AddDialog) => void }) {
         <Button icon={ChevronDown}>{t('connectors.otherWays')}</Button>
       </Menu>
       <Button icon={Plus} kind="primary" onClick={() => onOpen({ kind: 'form' })}>
-        {t('connectors.add')}
+        {t('connectors.addOwn')}
       </Button>
     </div>
   );

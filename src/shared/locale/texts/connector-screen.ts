@@ -56,6 +56,7 @@ export const connectorScreenTexts = {
     zh: '用于市场中没有的连接器。命令或 URL 请查看服务方的说明（查找“MCP 服务器”）。',
   },
   'connectors.add': { en: 'Add a connector', zh: '添加连接器' },
+  'connectors.addOwn': { en: 'Add your own', zh: '添加自定义连接器' },
   'connectors.change': { en: 'Edit “{name}”', zh: '编辑“{name}”' },
   'connectors.connect': { en: 'Connect', zh: '连接' },
   'connectors.connectTo': { en: 'Connect to {name}', zh: '连接 {name}' },
