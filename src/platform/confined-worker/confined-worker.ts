@@ -3,7 +3,7 @@ import { existsSync, realpathSync } from 'node:fs';
 import type { Duplex, Readable, Writable } from 'node:stream';
 import { promisify } from 'node:util';
 import { CodedError, errorMessage } from '#shared/errors.ts';
-import { FramePeer } from './frames.ts';
+import { createThrottle, FramePeer } from './frames.ts';
 import { createProcessFilter } from './process-filter.ts';
 
 const run = promisify(execFile);
@@ -85,10 +85,17 @@ export async function startConfinedWorker(options: ConfinedWorkerOptions): Promi
   ];
   filter.on('error', () => {}).end(createProcessFilter());
   const stop = (): void => void child.kill('SIGKILL');
-  const forward = (stream: 'stdout' | 'stderr') => (chunk: Buffer) =>
-    options.onOutput?.(chunk.subarray(0, 8192).toString(), stream);
-  output.on('data', forward('stdout'));
-  errors.on('data', forward('stderr'));
+  const forward = (readable: Readable, stream: 'stdout' | 'stderr'): void => {
+    const slowDown = createThrottle(readable);
+    readable.on('data', (chunk: Buffer) => {
+      const text = chunk.subarray(0, 8192).toString();
+      options.onOutput?.(text, stream);
+      // Each line becomes an entry of the log.
+      slowDown(text.split('\n').length, chunk.length);
+    });
+  };
+  forward(output, 'stdout');
+  forward(errors, 'stderr');
   const peer = new FramePeer(channel, { answer: options.answer, onBroken: stop });
   const pulse = setInterval(() => {
     peer.call('ping', null, pulseMs).catch(stop);

@@ -16,7 +16,7 @@ const runtimes = new Map<string, HostedRuntime>();
 let programs: WorkerPrograms | undefined;
 
 const main = new FramePeer(new Socket({ fd: 3 }), {
-  maxRequests: 4096,
+  isTrusted: true,
   async answer(method, params): Promise<Reply | null> {
     if (method === 'cancel') {
       const { runtimeId, commandId } = params as { runtimeId: string; commandId: string };

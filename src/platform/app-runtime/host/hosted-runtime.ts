@@ -29,6 +29,10 @@ const capabilityTimeoutMs = 30_000;
 const maxRestarts = 3;
 const restartPeriodMs = 60_000;
 const maxErrorTextLength = 2000;
+const maxLogMessageLength = 8192;
+const maxLogFieldsLength = 256 * 1024;
+/** An application that answers nothing would otherwise fill the memory of this process. */
+const maxInvocationsOfWorker = 256;
 
 export interface WorkerPrograms {
   workerEntryPath: string;
@@ -101,12 +105,11 @@ export class HostedRuntime {
 
   snapshot(): RuntimeSnapshot {
     const workers = [...this.#workers.values()].map((worker): WorkerSnapshot => {
-      const count = [...this.#invocations.values()].filter((call) => call.worker === worker).length;
       return {
         ...worker.identity,
         state: worker.isReady ? 'running' : 'starting',
         lastHeartbeatAt: worker.lastHeartbeatAt,
-        activeInvocationCount: count,
+        activeInvocationCount: this.#countInvocations(worker),
         pendingInvocationCount: 0,
       };
     });
@@ -120,6 +123,10 @@ export class HostedRuntime {
     };
   }
 
+  #countInvocations(worker: RunningWorker): number {
+    return [...this.#invocations.values()].filter((call) => call.worker === worker).length;
+  }
+
   cancel(commandId: string): void {
     this.#invocations.get(commandId)?.worker.process.peer.notify('cancel', commandId);
   }
@@ -127,6 +134,10 @@ export class HostedRuntime {
   async invoke(command: InvokeCommand): Promise<unknown> {
     const { id, target, operation, payload, timeoutMs = defaultInvocationMs } = command;
     const worker = this.#findWorker(target);
+    if (this.#countInvocations(worker) >= maxInvocationsOfWorker) {
+      const message = 'The application is busy with too many calls';
+      throw new AppRuntimeError('HANDLER_FAILED', message, { retryable: true });
+    }
     const entity = identifyEntity(target, operation, worker.instanceId);
     this.#invocations.set(id, { worker, command, entity, deadlineAt: Date.now() + timeoutMs });
     try {
@@ -270,12 +281,13 @@ export class HostedRuntime {
       case 'log': {
         const { role, ...identity } = worker.identity;
         const { level, message, fields } = values;
+        const areFieldsSmall = JSON.stringify(fields ?? null).length <= maxLogFieldsLength;
         const record = {
           schemaVersion: 1,
           timestamp: Date.now(),
           level,
-          message,
-          ...(isRecord(fields) && { fields }),
+          message: typeof message === 'string' ? message.slice(0, maxLogMessageLength) : message,
+          ...(isRecord(fields) && { fields: areFieldsSmall ? fields : { _truncated: true } }),
           ...identity,
           workerRole: role,
           runtimeEntity: identifyOwnEntity(worker.placement, worker.instanceId),

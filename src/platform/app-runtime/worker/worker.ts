@@ -44,6 +44,7 @@ const host = new FramePeer(new Socket({ fd: 3 }), {
         throw new Error(`Unknown request: ${method}`);
     }
   },
+  isTrusted: true,
   onBroken: () => process.exit(1),
 });
 

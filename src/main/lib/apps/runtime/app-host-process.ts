@@ -274,7 +274,7 @@ export class AppHostProcess {
     this.#child = child;
     void child.exited.then(() => this.#onExit(child));
     const peer = new FramePeer(child.channel, {
-      maxRequests: 4096,
+      isTrusted: true,
       answer: (method, params) =>
         method === 'capability'
           ? this.handleCapabilityRequest(this.#processInstanceId, params as CapabilityRequest)
