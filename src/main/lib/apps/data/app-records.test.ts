@@ -32,4 +32,9 @@ test('an application cannot store more than its quota, and can still make room',
   expect(() => records.handle('write', { key: '', value: 1, expectedRevision: 0 })).toThrow('key');
   records.write('first', 'short', 1);
   records.write('second', 'x'.repeat(200), 0);
+  // Keys take room too.
+  const fill = (): void => {
+    for (let index = 0; index < 10; index += 1) records.write(`${index}`.repeat(200), 1, 0);
+  };
+  expect(fill).toThrow('that it may store');
 });

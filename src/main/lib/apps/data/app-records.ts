@@ -18,6 +18,10 @@ const schema = `
   ) STRICT;
 `;
 
+const sizeQuery = `
+  SELECT coalesce(sum(length(CAST(key AS BLOB)) + length(CAST(value AS BLOB))), 0) AS size FROM records
+`;
+
 export interface AppRecord {
   /** Null if there is no such record. */
   readonly value: unknown;
@@ -33,6 +37,8 @@ export class AppRecords {
   readonly #database: Database.Database;
   readonly #quotaBytes: number;
   readonly #onChange: (key: string, value: unknown) => void;
+  /** Adding it up anew for each write would take longer the more there is. */
+  #usedBytes: number;
 
   constructor(
     directory: string,
@@ -44,6 +50,7 @@ export class AppRecords {
     this.#database.exec(schema);
     this.#quotaBytes = quotaBytes;
     this.#onChange = onChange;
+    this.#usedBytes = this.#database.prepare<[], { size: number }>(sizeQuery).get()!.size;
   }
 
   close(): void {
@@ -74,6 +81,7 @@ export class AppRecords {
   /** Replaces a record. A value of null deletes it. */
   write(key: string, value: unknown, expectedRevision: number): AppRecord {
     const text = JSON.stringify(value ?? null);
+    let added = 0;
     const revision = this.#database
       .transaction(() => {
         const current = this.#find(key);
@@ -83,8 +91,9 @@ export class AppRecords {
             `"${key}" has changed in the meantime`,
           );
         }
-        const added = Buffer.byteLength(text) - Buffer.byteLength(current?.value ?? '');
-        if (added > 0 && this.#size() + added > this.#quotaBytes) {
+        added = Buffer.byteLength(text) - Buffer.byteLength(current?.value ?? '');
+        if (!current) added += Buffer.byteLength(key);
+        if (added > 0 && this.#usedBytes + added > this.#quotaBytes) {
           const limit = `${Math.round(this.#quotaBytes / 1024 / 1024)} MB`;
           throw new AgentCapabilityError(
             'STORAGE_UNAVAILABLE',
@@ -98,6 +107,7 @@ export class AppRecords {
         return next;
       })
       .immediate();
+    this.#usedBytes += added;
     this.#onChange(key, value ?? null);
     return { value: value ?? null, revision };
   }
@@ -108,10 +118,5 @@ export class AppRecords {
         'SELECT value, revision FROM records WHERE key = ?',
       )
       .get(key);
-  }
-
-  #size(): number {
-    const sum = 'SELECT coalesce(sum(length(CAST(value AS BLOB))), 0) AS size FROM records';
-    return this.#database.prepare<[], { size: number }>(sum).get()!.size;
   }
 }
