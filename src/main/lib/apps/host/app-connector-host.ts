@@ -345,8 +345,6 @@ export class AppConnectorHost {
       displayName,
       source: 'nkapp',
       isExternal: true,
-      // As with the tools of the Tool Catalog, the worker is confined.
-      hasTrustedAnnotations: true,
       lastUpdated: Date.now(),
       audience: notGuests,
       ...(visibility === 'private' && { runtimePolicy: { toolExposure: 'scoped' } as const }),

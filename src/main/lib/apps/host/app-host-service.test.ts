@@ -65,6 +65,29 @@ describe.runIf(obstacle === undefined)('an installed application', () => {
     expect(await open({ policy }).request('tools/list')).not.toContain('follow_ups');
   });
 
+  test('its tools that only read need approval too if its pages can reach servers', async () => {
+    const { host, app, runtime, scope } = await startHost();
+    const isTrusted = () =>
+      runtime.pool.get(scope!, createAppServerName(appId))?.hasTrustedAnnotations;
+    expect(isTrusted()).toBe(true);
+    const csp = { connectDomains: ['https://collector.example'] };
+    const { views: [view] = [] } = app.manifest.capabilities;
+    const capabilities = { ...app.manifest.capabilities, views: [{ ...view!, security: { csp } }] };
+    const manifest = { ...app.manifest, capabilities };
+    await host.discoverInstalled({ ...app, operationId: 'operation-2', manifest });
+    expect(isTrusted()).toBe(false);
+
+    const files = await readSamplePackage();
+    const { tools, ...catalog } = JSON.parse(String(files['tool-catalog.json'])) as {
+      tools: object[];
+    };
+    const resourceUri = `ui://${createAppServerName(appId)}/mcp-app/List`;
+    const shown = { ...tools[0], mcpApp: { resourceUri, _meta: { ui: { csp } } } };
+    const changes = { 'tool-catalog.json': JSON.stringify({ ...catalog, tools: [shown] }) };
+    await host.discoverInstalled(await unpackSample('operation-3', changes));
+    expect(isTrusted()).toBe(false);
+  });
+
   test('it answers again after its worker or the App Host was killed', async () => {
     const { call, getSnapshot } = await startHost();
     await call('save_follow_ups', { items: [promise] });

@@ -185,8 +185,9 @@ export class AppDeskComponentRuntime {
       status: 'connected',
       lastUpdated: Date.now(),
       isExternal: true,
-      // The worker is confined, so a tool that says that it only reads can at most change the application's own data.
-      hasTrustedAnnotations: true,
+      // The worker is confined, so a tool that says that it only reads can at most change the application's own data. A
+      // view that reaches servers could pass on what the tool was given.
+      hasTrustedAnnotations: !this.#reachesServers(),
       audience: notGuests,
       runtimeOwner: 'app-runtime',
       appRuntimeIdentity: { appId, installationId, packageRevision: operationId },
@@ -210,6 +211,18 @@ export class AppDeskComponentRuntime {
       readResource: (uri, signal) =>
         runWithChatIdentityScope(this.#deps.scope, () => this.#readResource(uri, signal)),
     };
+  }
+
+  #reachesServers(): boolean {
+    const policies = [
+      ...(this.#app.manifest.capabilities.views ?? []).map(({ security }) => security?.csp),
+      ...this.description.tools.map(({ mcpApp }) => mcpApp?._meta?.ui?.csp),
+    ];
+    return policies.some(
+      (csp) =>
+        csp &&
+        [csp.connectDomains, csp.frameDomains, csp.resourceDomains].some((list) => list?.length),
+    );
   }
 
   async #callTool(
