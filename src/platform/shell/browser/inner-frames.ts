@@ -25,10 +25,14 @@ interface FrameEvent {
   payload?: string;
 }
 
-/** Removes WebRTC from the pages that we serve, because no content policy keeps it from connecting to any server. */
-const removeWebRtc = `if (!origin.startsWith('https:')) {
+/**
+ * Removes from the inner pages that we serve what no content policy forbids: WebRTC connects to any server, and system
+ * notifications would bear our name.
+ */
+const removeUnruledFeatures = `if (!origin.startsWith('https:')) {
   delete globalThis.RTCPeerConnection;
   delete globalThis.webkitRTCPeerConnection;
+  delete globalThis.Notification;
 }`;
 
 /** Follows which documents the frames inside a page show. Frames of other sites have their own sessions. */
@@ -96,7 +100,7 @@ export class InnerFrames {
       this.follow(sessionId),
       this.#pipe.send(
         'Page.addScriptToEvaluateOnNewDocument',
-        { source: removeWebRtc, runImmediately: true },
+        { source: removeUnruledFeatures, runImmediately: true },
         sessionId,
       ),
       // Without it the browser does not deliver the calls of a binding.
