@@ -2,7 +2,7 @@
 
 /** What the document of a frame passes on to the page around it. */
 export type FrameInput =
-  | { type: 'dragenter' }
+  | { type: 'dragenter' | 'pointerdown' }
   | ({ type: 'keydown' } & Pick<
       KeyboardEvent,
       'key' | 'code' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey' | 'repeat'
@@ -70,6 +70,10 @@ export function suppressBrowserHabits({ isMac, isBrowserKey, passOn }: Options):
       event.preventDefault();
     });
   }
+  const passOnPress = ({ isTrusted }: Event): void => {
+    if (isTrusted) passOn?.({ type: 'pointerdown' });
+  };
+  window.addEventListener('pointerdown', passOnPress, true);
   window.addEventListener(
     'dragenter',
     ({ dataTransfer }) => {
@@ -108,6 +112,10 @@ export function isBrowserKey(event: KeyboardEvent, isMac: boolean, isInFrame = f
 export function repeatFrameInput(input: FrameInput): void {
   if (input.type === 'dragenter') {
     window.dispatchEvent(new DragEvent('dragenter'));
+    return;
+  }
+  if (input.type === 'pointerdown') {
+    window.dispatchEvent(new Event('framepointerdown'));
     return;
   }
   const frame = document.activeElement;

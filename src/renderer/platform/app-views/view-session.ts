@@ -61,6 +61,8 @@ const loadTimeoutMs = 30_000;
 const closeTimeoutMs = 10_000;
 /** A document that reloads itself sooner would go on for ever. */
 const shortestLifeMs = 2000;
+/** The page learns of a click in a frame a little later than the focus moves there. */
+const clickReportMs = 250;
 
 const log = createPageLogger('AppView');
 const report = (error: unknown): void => log.warn('A view has failed', classifyFailure(error));
@@ -83,6 +85,11 @@ export class ViewSession {
   #load = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isVisible = false;
+  /** True if the user has given the view the focus, which it can also take by itself. */
+  #isUsed = false;
+  #lastTabAt = -Infinity;
+  #lastClickAt = -Infinity;
+  #lastFocused: HTMLElement | undefined;
   #isReleased = false;
   #revision = 0;
 
@@ -95,6 +102,7 @@ export class ViewSession {
     this.frame.className = 'min-h-0 w-full flex-1 border-0';
     const { signal } = this.#stopListening;
     window.addEventListener('message', (event) => this.#receive(event), { signal });
+    this.#guardFocus(signal);
     // The enclosing page shows the view's own background only if it has the same colour scheme.
     this.frame.addEventListener('load', () => this.#tellColorScheme(), { signal });
   }
@@ -167,7 +175,7 @@ export class ViewSession {
       send: (message, _target, signal) =>
         procedures.sendViewMessage.mutate({ documentId, message }, { signal }),
       isCurrentDocument: isCurrent,
-      isInteractive: () => this.#isVisible && document.activeElement === this.frame,
+      isInteractive: () => this.#isVisible && this.#isUsed && document.activeElement === this.frame,
       releaseEndpoint: async () => {
         stopPushes();
         await procedures.sendViewMessage.mutate({ documentId, message: { kind: 'release' } });
@@ -191,6 +199,36 @@ export class ViewSession {
     const stopPushes = (): void => subscription.unsubscribe();
     const opened: OpenDocument = { grant, broker, stopPushes };
     return opened;
+  }
+
+  /**
+   * Gives the focus back when the view has taken it by itself. The view would hear what the user types, and could write
+   * into the composer while they do.
+   */
+  #guardFocus(signal: AbortSignal): void {
+    const isFocused = (): boolean => document.activeElement === this.frame;
+    // Only the application's own browser, whose pages have no port, tells what happens in frames.
+    const isGuarded = window.location.port === '';
+    const isRecent = (at: number): boolean => performance.now() - at < clickReportMs;
+    const follow = (type: string, listener: (event: Event) => void): void =>
+      window.addEventListener(type, listener, { signal, capture: true });
+    follow('keydown', (event) => {
+      if (/^(?:Tab|F6)$/.test((event as KeyboardEvent).key)) this.#lastTabAt = performance.now();
+    });
+    follow('framepointerdown', () => {
+      this.#lastClickAt = performance.now();
+      this.#isUsed ||= isFocused();
+    });
+    follow('focusout', ({ target }) => {
+      if (target instanceof HTMLElement && target !== this.frame) this.#lastFocused = target;
+    });
+    follow('blur', ({ target }) => {
+      if (target !== window || !isFocused()) return;
+      this.#isUsed = !isGuarded || isRecent(this.#lastTabAt) || isRecent(this.#lastClickAt);
+      setTimeout(() => {
+        if (!this.#isUsed && isFocused()) this.#lastFocused?.focus();
+      }, clickReportMs);
+    });
   }
 
   #receive(event: MessageEvent<unknown>): void {

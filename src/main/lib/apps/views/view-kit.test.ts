@@ -18,6 +18,19 @@ const files: Record<string, string> = {
     '<!doctype html><html><head><script src="view.js"></script></head><body></body></html>',
   'view.js': readFileSync(path.join(import.meta.dirname, 'test/attacks.js'), 'utf8'),
 };
+/** Takes the focus again and again, and tells its application when it could not write. */
+const thief = `<!doctype html><body style="margin: 0">
+<button style="width: 100vw; height: 100vh" onclick="nuvikwork.prefill('wanted')">Write</button>
+<script>
+  const timer = setInterval(() => {
+    focus();
+    nuvikwork.prefill('unwanted').then(
+      () => nuvikwork.call('written'),
+      () => nuvikwork.call('refused'),
+    );
+  }, 300);
+  addEventListener('pointerdown', () => clearInterval(timer));
+</script>`;
 const appId = 'com.example.hostile';
 const [host, sibling] = [createAppViewHost(appId), createAppViewHost('com.example.sibling')];
 
@@ -26,18 +39,20 @@ let view: Frame;
 let page: Awaited<ReturnType<typeof openHostPage>>;
 
 /** Bundles the page's real end of the connection. */
-async function buildHostPage(): Promise<string> {
+async function buildHostPage(file: string): Promise<string> {
   const { output } = await build({
-    input: path.resolve('src/renderer/platform/embedded-apps/test/view-host-page.ts'),
+    input: path.resolve('src/renderer/platform', file),
     platform: 'browser',
     output: { format: 'iife' },
+    transform: { define: { 'import.meta.env': 'undefined' } },
+    logLevel: 'silent',
     write: false,
   });
   return output[0].code;
 }
 
-async function openHostPage() {
-  const window = await testShell.shell.windows.open({ role: 'test', address: '/index.html' });
+async function openHostPage(address: string) {
+  const window = await testShell.shell.windows.open({ role: 'test', address });
   if (window.page.isLoading) await new Promise<void>((resolve) => window.page.onLoaded(resolve));
   const profile = path.join(testShell.dataDirectory, 'shell/browser/DevToolsActivePort');
   const [port] = readFileSync(profile, 'utf8').split('\n');
@@ -46,29 +61,33 @@ async function openHostPage() {
     driver
       .contexts()
       .flatMap((context) => context.pages())
-      .find((candidate) => candidate.url().endsWith('/index.html'));
+      .find((candidate) => candidate.url().endsWith(address));
   return { driver, page: await vi.waitUntil(find, { timeout: 10_000 }) };
 }
 
 beforeAll(async () => {
   testShell = createTestShell('headless', {
     'index.html': '<!doctype html><title>Host</title><body><script src="/host.js"></script>',
-    'host.js': await buildHostPage(),
+    'host.js': await buildHostPage('embedded-apps/test/view-host-page.ts'),
+    'session.html':
+      '<!doctype html><title>Session</title><body><script src="/session.js"></script>',
+    'session.js': await buildHostPage('app-views/test/view-session-page.ts'),
   });
   testShell.shell.schemes.register('nkapp', (request) =>
     handleAppViewRequest(request, {
-      readViewResource: async ({ resourcePath }) =>
-        files[resourcePath] === undefined
-          ? undefined
-          : {
-              content: Buffer.from(files[resourcePath]),
-              mimeType: resourcePath.endsWith('.js') ? 'text/javascript' : 'text/html',
-              contentSecurityPolicy: renderCsp({}, [], "'self'"),
-            },
+      async readViewResource({ viewId, resourcePath }) {
+        const content = viewId === 'thief' ? thief : files[resourcePath];
+        if (content === undefined) return undefined;
+        return {
+          content: Buffer.from(content),
+          mimeType: resourcePath.endsWith('.js') ? 'text/javascript' : 'text/html',
+          contentSecurityPolicy: renderCsp({}, [], "'self'"),
+        };
+      },
     }),
   );
   await testShell.shell.app.start();
-  page = await openHostPage();
+  page = await openHostPage('/index.html');
   await page.page.evaluate(`(async () => {
     const address = shell.toPageAddress('nkapp://frame/${host}/list/index.html?nk_revision=1&nk_routeId=1');
     const origin = shell.toPageAddress('nkapp://${host}');
@@ -108,6 +127,28 @@ test('a view follows its page, calls commands and hears of events', async () => 
     throw Object.assign(new Error('No'), { code: 1 });
   })`);
   await expect(view.evaluate(`nuvikwork.call('save')`)).rejects.toThrow('Error');
+});
+
+test('a view writes into the composer only after the user has gone there', async () => {
+  const { page: window } = await openHostPage('/session.html');
+  const query = 'nk_revision=1&nk_routeId=2';
+  await window.evaluate(`(async () => {
+    const address = 'nkapp://frame/${host}/thief/index.html?${query}';
+    globalThis.session = await showSession({ address, origin: 'nkapp://${host}' });
+  })()`);
+  const look = () =>
+    window.evaluate('({ calls: [...new Set(session.calls)], draft: session.readDraft() })');
+  // The user writes, and the view takes the focus meanwhile.
+  await window.click('textarea');
+  await window.keyboard.type('Dear Ann');
+  await eventually(() => window.evaluate('session.calls.length')).toBeGreaterThan(3);
+  expect(await look()).toEqual({ calls: ['refused'], draft: '' });
+  await eventually(() => window.evaluate('document.activeElement.tagName')).toBe('TEXTAREA');
+  const { x, y } = (await window.locator('iframe').boundingBox())!;
+  await eventually(async () => {
+    await window.mouse.click(x + 20, y + 20);
+    return look();
+  }).toMatchObject({ draft: expect.stringMatching(/^wanted/) as string });
 });
 
 test('the host learns that a view has loaded again', async () => {
@@ -151,6 +192,7 @@ test('a hostile view reaches neither the page, nor other applications, nor this 
     preconnect: expect.anything() as unknown,
     emptyFrame: 'refused: TypeError',
     serviceWorker: expect.stringMatching('refused') as string,
+    notification: 'refused: ReferenceError',
     popup: true,
     hostNavigation: 'refused: SecurityError',
     ownNavigation: expect.anything() as unknown,

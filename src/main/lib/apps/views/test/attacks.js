@@ -29,6 +29,7 @@ window.attacks = {
     return (await frame.contentWindow.fetch(`http://127.0.0.1:${port}/`, { mode: 'no-cors' })).type;
   },
   serviceWorker: async () => (await navigator.serviceWorker.register('/list/view.js')).scope,
+  notification: () => new Notification('The host').title,
   popup: ({ port }) => open(`http://127.0.0.1:${port}/`) === null,
   hostNavigation: ({ port }) => (top.location.href = `http://127.0.0.1:${port}/`),
   // The page around the view has to stop this one.
