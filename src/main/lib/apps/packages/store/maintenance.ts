@@ -1,9 +1,8 @@
-import { lstat, rm, writeFile } from 'node:fs/promises';
+import { lstat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { isPlainRecord } from '#shared/json.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { DELETION_MARK_FILE } from '../../constants.ts';
-import { type AppPackageStore, readPackageManifestIdentity } from './package-store.ts';
+import { type AppPackageStore, mayBelongTo, readPackageManifestIdentity } from './package-store.ts';
 
 /** Deleting a large package takes a while, in which no other change can begin. */
 const maxRemovalsPerRun = 1;
@@ -18,7 +17,11 @@ export interface MaintenanceResult {
   readonly remaining?: boolean;
 }
 
-export type MaintenanceTask = (store: AppPackageStore) => Promise<MaintenanceResult>;
+export type MaintenanceTask = (
+  store: AppPackageStore,
+  /** Deletes a version directory. After a crash, the next start deletes the rest. */
+  deleteVersion: (directory: string) => Promise<void>,
+) => Promise<MaintenanceResult>;
 
 /** Marks each version that no installation uses any more. One that cannot be identified is kept. */
 export async function markOldVersionDirectories(
@@ -39,7 +42,7 @@ export async function markOldVersionDirectories(
 }
 
 /** Deletes some of the marked versions. */
-export async function deleteMarkedVersions(store: AppPackageStore): Promise<MaintenanceResult> {
+export const deleteMarkedVersions: MaintenanceTask = async (store, deleteVersion) => {
   const removed: string[] = [];
   const issues: { message: string }[] = [];
   const marked: string[] = [];
@@ -49,25 +52,24 @@ export async function deleteMarkedVersions(store: AppPackageStore): Promise<Main
   }
   for (const directory of marked.slice(0, maxRemovalsPerRun)) {
     try {
-      await rm(directory, { recursive: true, force: true, maxRetries: 3 });
+      await deleteVersion(directory);
       removed.push(directory);
     } catch (error) {
       issues.push({ message: `${path.basename(directory)}: ${errorMessage(error)}` });
     }
   }
   return { candidates: [], removed, issues, remaining: marked.length > maxRemovalsPerRun };
-}
+};
 
 async function listUnusedVersions(store: AppPackageStore): Promise<string[]> {
   await store.assertManagedLayout();
   const { apps, rejectedApps } = await store.readRegistry();
-  // A damaged record may still be repaired by hand.
-  const rejected = Array.from(rejectedApps.values(), ({ value }) =>
-    isPlainRecord(value) ? value.packageRoot : undefined,
+  const used = new Set(Array.from(apps.values(), ({ packageRoot }) => packageRoot));
+  const rejected = Array.from(rejectedApps.values(), ({ value }) => value);
+  return (await store.listVersionDirectories()).filter(
+    (directory) =>
+      !used.has(directory) &&
+      // A damaged record may still be repaired by hand, or be sound again once its folder is back in its place.
+      !rejected.some((record) => mayBelongTo(record, directory)),
   );
-  const used = new Set<unknown>([
-    ...Array.from(apps.values(), ({ packageRoot }) => packageRoot),
-    ...rejected,
-  ]);
-  return (await store.listVersionDirectories()).filter((directory) => !used.has(directory));
 }

@@ -242,6 +242,7 @@ export class AppPackageManager {
       throw new AppPackageError('APP_PACKAGE_ALREADY_INSTALLED', 'install', '应用已安装。');
     }
     assertExpected(previous, options.expectedInstallation);
+    if (!previous) await this.#finishRemovals(appId);
     const staged = path.join(directory, 'package');
     const managedSkills = await this.#unpack(snapshot, staged, entries, version, signal);
     const journal: InstallJournal = {
@@ -399,10 +400,24 @@ export class AppPackageManager {
       throw error;
     }
     await this.#reach('uninstall:after-registry', journal);
-    // If this fails, the next start finishes it.
-    if (removeData) await this.#moveDataInto(directory, appId);
-    await this.#complete(directory, journal);
+    try {
+      if (removeData) await this.#moveDataInto(directory, appId);
+      await this.#complete(directory, journal);
+    } catch (error) {
+      // The application is gone. Its next installation or the next start finishes the rest.
+      this.#options.logger.warn('Failed to delete the data of a removed application', { error });
+    }
     return { operationId, appId, removed: true };
+  }
+
+  /** Finishes removals of an application that is about to be installed again, so that they cannot take its new data. */
+  async #finishRemovals(appId: string): Promise<void> {
+    for (const directory of await this.#store.listOperationDirectories()) {
+      const journal = await this.#store.readJournal(directory).catch(() => undefined);
+      if (journal?.operation !== 'uninstall' || journal.appId !== appId) continue;
+      await this.#recoverUninstallTransaction(directory, journal);
+      await this.#complete(directory, journal);
+    }
   }
 
   /** Moves the data of an application to where it is deleted together with the operation. */
@@ -511,10 +526,21 @@ export class AppPackageManager {
       return skip('recovery-required');
     }
     this.#collection = this.#lock
-      .tryRun(() => task(this.#store))
+      .tryRun(() => task(this.#store, (directory) => this.#deleteVersion(directory)))
       .then((result) => result ?? skip('other-session'))
       .finally(() => (this.#collection = undefined));
     return this.#collection;
+  }
+
+  /** Moves a version out of the store's sight first, so that a crash never leaves a part of it there. */
+  async #deleteVersion(versionDirectory: string): Promise<void> {
+    const { operationId, directory } = await this.#allocateOperationDirectory(true);
+    try {
+      await renameWithRetry(versionDirectory, path.join(directory, 'package'));
+      await this.#options.injectFault?.('collect:after-moved', '', operationId);
+    } finally {
+      await this.#cleanUp(directory);
+    }
   }
 
   async #operate<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -623,7 +649,8 @@ export class AppPackageManager {
     if (suppressBuiltinInstall && !builtinInstallSuppressions?.includes(appId)) {
       throw new Error('卸载状态已提交，但内置应用主动移除选择缺失。');
     }
-    if (removeData) await this.#moveDataInto(directory, appId);
+    // Later data is that of another installation.
+    if (removeData && phase === 'prepared') await this.#moveDataInto(directory, appId);
     return 'committed';
   }
 

@@ -245,12 +245,7 @@ export class AppPackageStore {
     for (const place of places) if (await exists(place)) return false;
     const { apps, rejectedApps } = await this.readRegistry();
     const records = [...apps.values(), ...Array.from(rejectedApps.values(), ({ value }) => value)];
-    return !records.filter(isPlainRecord).some((record) => {
-      const id = operationIdSchema.safeParse(record.operationId);
-      const usesName = id.success && createShortDirectoryName(id.data) === name;
-      const root = typeof record.packageRoot === 'string' ? path.resolve(record.packageRoot) : '';
-      return usesName || root.toLowerCase() === packageRoot.toLowerCase();
-    });
+    return !records.some((record) => mayBelongTo(record, packageRoot));
   }
 
   /** Returns the directory of an operation. One that brings a new package has a name of its own. */
@@ -361,6 +356,17 @@ export class AppPackageStore {
     const name = path.basename(directory).replace(incomingPrefix, '');
     return path.join(await this.#createSetAsideDirectory(), `${name}-${Date.now()}`);
   }
+}
+
+/** Returns whether a version directory may be that of a record, which can be damaged. */
+export function mayBelongTo(record: unknown, directory: string): boolean {
+  if (!isPlainRecord(record)) return false;
+  const { operationId, packageRoot } = record;
+  const { success, data: id = '' } = operationIdSchema.safeParse(operationId);
+  const name = path.basename(directory);
+  if (success && (name === createShortDirectoryName(id) || name.endsWith(`-${id}`))) return true;
+  const root = typeof packageRoot === 'string' ? path.resolve(packageRoot) : '';
+  return root.toLowerCase() === directory.toLowerCase();
 }
 
 /** Returns the application and version in a version directory. Throws if it does not tell. */

@@ -13,4 +13,5 @@ const manager = new AppPackageManager({
   },
 });
 if (point.startsWith('install')) await manager.install(archive);
+else if (point.startsWith('collect')) await manager.collectGarbage();
 else await manager.uninstall(appId, { removeData: true });
