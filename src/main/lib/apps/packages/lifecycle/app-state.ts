@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { rename } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { JsonStateFile } from '#main/lib/system/json-state-file.ts';
@@ -19,13 +20,34 @@ const receiptsSchema = z.record(z.string(), receiptSchema);
 
 export type InstallReceipt = Readonly<z.infer<typeof receiptSchema>>;
 
+/** Renames a file that cannot be read, so that it is kept and no longer in the way. Returns whether it did. */
+async function setAsideIfDamaged(file: string, read: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await read();
+    return false;
+  } catch {
+    await rename(file, `${file}.damaged-${Date.now()}`);
+    return true;
+  }
+}
+
 /** Remembers for each installation whether the application has been initialised. */
 export class InstallReceiptStore {
+  readonly #path: string;
   readonly #file: JsonStateFile<z.infer<typeof receiptsSchema>>;
 
   constructor(stateDirectory: string) {
-    const file = path.join(stateDirectory, 'install-receipts.json');
-    this.#file = new JsonStateFile({ file, schema: receiptsSchema, initial: () => ({}) });
+    this.#path = path.join(stateDirectory, 'install-receipts.json');
+    this.#file = new JsonStateFile({
+      file: this.#path,
+      schema: receiptsSchema,
+      initial: () => ({}),
+    });
+  }
+
+  /** Returns true if the receipts were damaged. Then all installed applications count as initialised. */
+  initialize(): Promise<boolean> {
+    return setAsideIfDamaged(this.#path, () => this.#file.read());
   }
 
   async get({ appId, installationId }: InstallationRecord): Promise<InstallReceipt | undefined> {
@@ -89,29 +111,37 @@ type EnabledStates = z.infer<typeof enabledStatesSchema>;
 
 /** Remembers which applications the user has switched off. */
 export class EnabledRegistry {
+  readonly #path: string;
   readonly #file: JsonStateFile<EnabledStates>;
   #states: Readonly<Record<string, boolean>> = {};
 
   constructor(stateDirectory: string) {
+    this.#path = path.join(stateDirectory, 'enabled-applications.json');
     this.#file = new JsonStateFile({
-      file: path.join(stateDirectory, 'enabled-applications.json'),
+      file: this.#path,
       schema: enabledStatesSchema,
       initial: () => ({ enabled: {}, retained: [] }),
     });
   }
 
-  /** Loads the states, forgets those of removed applications, and enables the new ones. */
-  async initialize(listed: readonly string[], kept: readonly string[]): Promise<void> {
+  /**
+   * Loads the states, forgets those of removed applications, and enables the new ones. Returns true if the states were
+   * damaged. Then all applications are disabled, because nobody knows which of them the user has switched off.
+   */
+  async initialize(listed: readonly string[], kept: readonly string[]): Promise<boolean> {
+    const isDamaged = await setAsideIfDamaged(this.#path, () => this.#file.read());
     const { enabled, retained } = await this.#file.read();
     const known = Object.entries(enabled).filter(([appId]) =>
       [...listed, ...kept, ...retained].includes(appId),
     );
-    const states = Object.fromEntries([...listed.map((appId) => [appId, true] as const), ...known]);
+    const added = listed.map((appId) => [appId, !isDamaged] as const);
+    const states = Object.fromEntries([...added, ...known]);
     // Without applications, nothing is written.
     if (retained.length > 0 || !hasSameStates(states, enabled)) {
       await this.#file.update(() => ({ enabled: states, retained: [] }));
     }
     this.#states = states;
+    return isDamaged;
   }
 
   isEnabled(appId: string): boolean {

@@ -1,6 +1,8 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
+import { untilAborted } from '#shared/async/abort.ts';
 import { CodedError } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
@@ -61,7 +63,7 @@ function start(root = temporaryDirectory(), options: Partial<Options> = {}, cras
   onTestFinished(() => lifecycle.stop('test'));
   const takeCalls = (): string[] => calls.splice(0);
   const launch = () => lifecycle.managementSnapshot.items.map((item) => item.launch);
-  return { root, lifecycle, packageStore, failures, takeCalls, launch };
+  return { root, lifecycle, runtime, packageStore, failures, takeCalls, launch };
 }
 
 it('starts an installed application again, unless the user has disabled it', async () => {
@@ -151,6 +153,25 @@ it('keeps an application whose first start fails, and starts it when the user tr
   expect(second.takeCalls()).toEqual(['initialize 1.0.0', 'discover 1.0.0']);
 });
 
+it('says that an application does not run if an update did not help', async () => {
+  const { lifecycle, packageStore, failures, launch } = start();
+  const unavailable = [{ status: 'unavailable', reason: 'activation-failed' }];
+  for (const version of ['1.0.0', '1.1.0', '1.2.0']) {
+    failures.set(`discover ${version}`, new Error('no tools'));
+  }
+  const { record } = await lifecycle.install(await packSample());
+  const update = await packSample({ version: '1.1.0' });
+  await expect(lifecycle.install(update)).rejects.toThrow('no tools');
+  expect(launch()).toEqual(unavailable);
+
+  // The files of the installed version are gone, so it cannot come back.
+  await rm(record.packageRoot, { recursive: true });
+  const repaired = await lifecycle.install(await packSample({ version: '1.2.0' }));
+  expect(repaired.warnings).toEqual(['activation-failed']);
+  expect(launch()).toEqual(unavailable);
+  expect(await packageStore.list()).toEqual([repaired.record]);
+});
+
 it('still initialises an application whose installation was interrupted', async () => {
   const { root, lifecycle } = start(undefined, {}, 'install:after-registry');
   await expect(lifecycle.install(await packSample())).rejects.toThrow('crash');
@@ -187,6 +208,34 @@ it('waits with applications while connectors are suspended or access is missing'
   failures.set('stop nkapp-disabled', new Error('still busy'));
   await expect(lifecycle.disable(appId)).rejects.toThrow('still busy');
   expect(launch()).toEqual([{ status: 'ready' }]);
+});
+
+it('does not wait for the code of an application when the identity leaves', async () => {
+  const { lifecycle, runtime } = start();
+  let leaving: Promise<void> | undefined;
+  runtime.initializeInstalled = async (_record, _request, signal) => {
+    leaving = lifecycle.stop('identity-left');
+    await untilAborted(new Promise(() => {}), signal);
+  };
+  expect(await lifecycle.install(await packSample())).toMatchObject({
+    warnings: ['activation-failed'],
+  });
+  await leaving;
+});
+
+it('keeps applications usable, but switched off, if nobody can tell which of them the user has disabled', async () => {
+  const { root, lifecycle } = start();
+  await lifecycle.install(await packSample());
+  await lifecycle.stop('quit');
+  for (const name of readdirSync(path.join(root, 'state'))) {
+    writeFileSync(path.join(root, 'state', name), '{');
+  }
+  const second = start(root);
+  await second.lifecycle.initialize();
+  expect(second.takeCalls()).toEqual([]);
+  expect(second.launch()).toEqual([{ status: 'unavailable', reason: 'disabled' }]);
+  await second.lifecycle.enable(appId);
+  expect(second.launch()).toEqual([{ status: 'ready' }]);
 });
 
 it('refuses what must not happen, before anything is stopped', async () => {

@@ -235,10 +235,15 @@ export class AppPackageLifecycle<Settings = unknown> {
     }
     const installedApps = await this.#packages.list();
     await wait();
-    await this.#enabled.initialize(
+    const areStatesDamaged = await this.#enabled.initialize(
       installedApps.map(({ appId }) => appId),
       issues.flatMap(({ appId }) => appId ?? []),
     );
+    const areReceiptsDamaged = await this.#receipts.initialize();
+    if (areStatesDamaged || areReceiptsDamaged) {
+      const message = 'Failed to read the state of the installed applications';
+      this.#log.error(message, { areStatesDamaged, areReceiptsDamaged });
+    }
     await this.#icons.prepare(installedApps);
     await wait();
     this.#assertMutable();
@@ -332,7 +337,6 @@ export class AppPackageLifecycle<Settings = unknown> {
   async #startInstalled(result: InstallResult): Promise<InstallOutcome> {
     const { record, previous } = result;
     const { appId } = record;
-    this.#launchFailures.delete(appId);
     if (this.#enabled.getEnabled(appId) === undefined) await this.#enabled.setEnabled(appId, true);
     if (!this.#enabled.isEnabled(appId)) return { ...result, warnings: [] };
     try {
@@ -342,10 +346,7 @@ export class AppPackageLifecycle<Settings = unknown> {
     } catch (error) {
       await this.#abandon(record, 'nkapp-install-activation-failed');
       if (hasErrorCode(error, 'APP_PROJECTION_DEFERRED')) return { ...result, warnings: [] };
-      if (previous) {
-        await this.#packages.restorePrevious(previous, record);
-        throw error;
-      }
+      if (previous && (await this.#restorePrevious(previous, record))) throw error;
       this.#recordLaunchFailure(record, error);
       this.#log.error('Failed to start a new application', { appId, error: errorMessage(error) });
       return { ...result, warnings: ['activation-failed'] };
@@ -546,7 +547,10 @@ export class AppPackageLifecycle<Settings = unknown> {
   }
 
   /** Runs the code that an application has for its installation, unless it has run already. */
-  async #completeInitialization(record: InstallationRecord, signal?: AbortSignal): Promise<void> {
+  async #completeInitialization(
+    record: InstallationRecord,
+    signal: AbortSignal = this.#end.signal,
+  ): Promise<void> {
     this.#options.assertInstalledAccess?.(record);
     const receipt = await this.#receipts.get(record);
     if (!receipt || receipt.completed) return;
@@ -586,14 +590,23 @@ export class AppPackageLifecycle<Settings = unknown> {
     this.#log.error('Failed to activate installed NKAPP', { appId, version, error: message });
     await this.#abandon(record, 'nkapp-startup-activation-failed');
     const update = updates.find((candidate) => candidate.record.operationId === operationId);
-    if (!update?.previous) return;
-    try {
-      await this.#packages.restorePrevious(update.previous, record);
-    } catch (failure) {
-      this.#log.error('Failed to put the previous version of an NKAPP back', { appId, failure });
-      return;
-    }
+    if (!update?.previous || !(await this.#restorePrevious(update.previous, record))) return;
     await this.#restoreCurrentInstallation(appId);
+  }
+
+  /** Returns false if the new version has to stay, for example because the files of the previous one are gone. */
+  async #restorePrevious(
+    previous: InstallationRecord,
+    record: InstallationRecord,
+  ): Promise<boolean> {
+    try {
+      await this.#packages.restorePrevious(previous, record);
+      return true;
+    } catch (error) {
+      const { appId } = record;
+      this.#log.error('Failed to put the previous version of an NKAPP back', { appId, error });
+      return false;
+    }
   }
 
   #hasAccess(record: InstallationRecord): boolean {
