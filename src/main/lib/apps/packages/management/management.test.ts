@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
@@ -6,6 +6,7 @@ import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { TestInstalledApps } from '../../test/installed-apps.ts';
 import { readSamplePackage, writePackage } from '../../test/packages.ts';
+import type { OriginVerification } from '../signatures/origin-verification.ts';
 import { parseExternalAppPaths, readLocalArchive } from './local-archives.ts';
 import { decodeArchive, NkappPackageManagementService } from './package-management.ts';
 
@@ -76,6 +77,31 @@ it('asks before it installs an unsigned package of the marketplace, but not one 
     { code: 'APP_PACKAGE_CANCELLED' },
   );
   await service.installStaged(ann, { ...request, channel: 'local' });
+});
+
+it('asks again if the key of a package was revoked after the user has read about it', async () => {
+  const origins: OriginVerification[] = [
+    { origin: 'official', kid: 'one' },
+    { origin: 'unofficial', reason: 'revoked-key', kid: 'one' },
+  ];
+  const { service, stage } = await createService({
+    verifyOrigin: async () => origins.shift(),
+    confirmOrigin: async () => false,
+  });
+  const { token } = await stage();
+  const request = { token, channel: 'local', conflictStrategy: 'abort' } as const;
+  await expect(service.installStaged(ann, request)).rejects.toMatchObject({
+    code: 'APP_PACKAGE_CANCELLED',
+  });
+});
+
+it('stages packages again after a fault of the disk', async () => {
+  const stagingRoot = path.join(temporaryDirectory(), 'staging');
+  writeFileSync(stagingRoot, '');
+  const { stage } = await createService({ stagingRoot });
+  await expect(stage()).rejects.toThrow('EEXIST');
+  rmSync(stagingRoot);
+  expect(await stage()).toMatchObject({ package: { appId } });
 });
 
 it('keeps the parts of the product, and refuses what is no package', async () => {

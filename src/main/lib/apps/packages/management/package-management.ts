@@ -163,7 +163,11 @@ export class NkappPackageManagementService {
     if (!isPackageFileName(fileName) || content.length > defaultPackageLimits.maxArchiveBytes) {
       throw packageInvalid('Expected a .nkapp file of at most 256 MiB');
     }
-    const directory = await (this.#directory ??= this.#prepareDirectory());
+    this.#directory ??= this.#prepareDirectory().catch((error: unknown) => {
+      this.#directory = undefined;
+      throw error;
+    });
+    const directory = await this.#directory;
     this.#removeExpired();
     const file = path.join(directory, `${randomUUID()}.nkapp`);
     try {
@@ -196,19 +200,21 @@ export class NkappPackageManagementService {
     { token, channel, conflictStrategy, beforeCommit }: StagedInstallRequest,
     signal?: AbortSignal,
   ): Promise<{ readonly warnings: readonly string[] }> {
-    const { assertUserAccess, lifecycle, confirmOrigin } = this.#options;
+    const { assertUserAccess, lifecycle, confirmOrigin, verifyOrigin } = this.#options;
     assertUserAccess();
     const record = this.requireOwnedRecord(ownerKeyOf(caller), token);
-    const { archiveSha256, file, inspection, originVerification } = record;
+    const { archiveSha256, file, inspection } = record;
     this.#assertReplaceable(record.package.appId);
     // Nobody else can install or remove it meanwhile.
     this.#staged.delete(record.token);
     try {
+      // The key of the package may have been revoked since it was staged.
+      const originVerification = await verifyOrigin(file, signal);
+      const isKnown = channel === 'local' && record.originVerification.origin === 'unofficial';
       const isAccepted =
-        channel === 'local' ||
-        originVerification.origin === 'official' ||
-        (await confirmOrigin(inspection));
+        isKnown || originVerification.origin === 'official' || (await confirmOrigin(inspection));
       if (!isAccepted) throw new Error('origin-install-cancelled');
+      assertUserAccess();
       const { warnings } = await lifecycle.install(file, {
         conflictStrategy,
         expectedArchiveSha256: archiveSha256,

@@ -59,7 +59,10 @@ export class DeviceSigningKeys {
   async getTrust(): Promise<SigningTrust> {
     return this.#queue.run('keys', async () => {
       const known = await this.#load();
-      const cache = this.#deps.now() < this.#nextRefreshAt ? known : await this.#refresh(known);
+      const waitMs = this.#nextRefreshAt - this.#deps.now();
+      // A longer wait means that the clock was set back.
+      const isDue = waitMs <= 0 || waitMs > refreshIntervalMs;
+      const cache = isDue ? await this.#refresh(known) : known;
       this.#report(cache.revokedKids);
       return {
         sourceUrl: this.#deps.url,

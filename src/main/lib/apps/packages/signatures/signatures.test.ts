@@ -159,6 +159,29 @@ it('works with the keys it knows while the directory cannot be reached', async (
   expect(reports).toEqual([['fetched']]);
 });
 
+it('asks for revoked keys although the clock was set back', async () => {
+  const { key } = createKey('a');
+  const cacheDirectory = temporaryDirectory();
+  let now = Date.parse('2040-01-01');
+  let directory = [key];
+  const start = () =>
+    new DeviceSigningKeys({
+      cacheDirectory,
+      url: sourceUrl,
+      packaged: { keys: [key] },
+      fetch: async () => Response.json({ keys: directory }),
+      now: () => now,
+      log: { warn: () => {} },
+    });
+  const running = start();
+  await running.getTrust();
+  directory = [revoked(key)];
+  now = Date.parse('2030-01-01');
+  for (const keys of [running, start()]) {
+    expect((await keys.getTrust()).revokedKids).toEqual(new Set(['a']));
+  }
+});
+
 it('trusts the maker, but not everybody whom the market has checked', () => {
   const official = { origin: 'official' } as const;
   expect(resolveTrustLevel('com.nuvikwork.notes', official)).toBe('first-party');

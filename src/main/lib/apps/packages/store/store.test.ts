@@ -10,11 +10,13 @@ import {
 } from 'node:fs';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
+import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { packageStoreLayout } from '../../constants.ts';
 import { type PackageFiles, readSamplePackage, writePackage } from '../../test/packages.ts';
+import { followRevocations } from '../signatures/follow-revocations.ts';
 import { restoreManagedSkills } from '../skills/managed-skills.ts';
 import { AppPackageManager } from './package-manager.ts';
 import { AppPackageStore } from './package-store.ts';
@@ -28,16 +30,16 @@ async function packSample(version = '1.0.0', changes: PackageFiles = {}): Promis
   return writePackage({ ...files, 'manifest.json': content, ...changes });
 }
 
-function createManager(root = temporaryDirectory()) {
+function createManager(root = temporaryDirectory(), injectFault = (_point: string) => {}) {
   const rootDir = path.join(root, 'store');
   const dataRoot = path.join(root, 'app-data');
-  const manager = new AppPackageManager({ rootDir, dataRoot, logger: silentLogger });
+  const manager = new AppPackageManager({ rootDir, dataRoot, logger: silentLogger, injectFault });
   const registryFile = path.join(rootDir, packageStoreLayout.registry);
   const transactions = path.join(rootDir, packageStoreLayout.transactions);
   return { root, rootDir, dataRoot, manager, registryFile, transactions };
 }
 
-/** Installs version 1.1.0 or removes the application in another process, which is killed at the given point. */
+/** Lets another process change the store, and kills it at the given point of the change. */
 async function crashAt(point: string, rootDir: string, dataRoot: string): Promise<void> {
   const program = path.join(import.meta.dirname, 'test/doomed-writer.ts');
   const change = [rootDir, dataRoot, point, await packSample('1.1.0'), appId];
@@ -202,6 +204,72 @@ describe('the package manager', () => {
     expect(await manager.listDamaged()).toMatchObject([{ appId: 'com.example.text' }, { appId }]);
   });
 
+  it('keeps the files of damaged records until these are removed', async () => {
+    const { manager, registryFile } = createManager();
+    const { record } = await manager.install(await packSample());
+    const intact = await readFile(registryFile, 'utf8');
+    // The folder of the identity was moved for a while.
+    const moved = intact.replace(record.packageRoot, `/elsewhere${record.packageRoot}`);
+    await writeFile(registryFile, moved);
+    expect(await manager.markForDeletion()).toMatchObject({ candidates: [] });
+    await manager.collectGarbage();
+    await writeFile(registryFile, intact);
+    expect(await manager.list()).toEqual([record]);
+  });
+
+  it('leaves no part of an old version behind if its deletion is interrupted', async () => {
+    const { root, rootDir, dataRoot, manager, transactions } = createManager();
+    await manager.install(await packSample());
+    const { record } = await manager.install(await packSample('1.1.0'));
+    await manager.markForDeletion();
+    await crashAt('collect:after-moved', rootDir, dataRoot);
+    expect(await createManager(root).manager.initialize()).toEqual({ issues: [] });
+    expect(readdirSync(transactions)).toEqual([]);
+    const packages = path.join(rootDir, packageStoreLayout.packages);
+    expect(readdirSync(packages)).toEqual([path.basename(record.packageRoot)]);
+  });
+
+  it('deletes the data of a removed application only once', async () => {
+    let isFaulty = true;
+    const { root, manager, dataRoot } = createManager(undefined, (point) => {
+      // The files of the removal stay, as they do while another program reads them.
+      if (point === 'uninstall:after-state-committed' && isFaulty) throw new Error('busy');
+    });
+    const data = path.join(dataRoot, appId);
+    await manager.install(await packSample());
+    mkdirSync(data, { recursive: true });
+    await manager.uninstall(appId, { removeData: true });
+    isFaulty = false;
+    await manager.install(await packSample());
+    mkdirSync(data);
+    await manager.uninstall(appId);
+    await createManager(root).manager.initialize();
+    expect(existsSync(data)).toBe(true);
+  });
+
+  it('deletes data later that another program still uses', async () => {
+    const { root, manager, dataRoot, transactions } = createManager(undefined, (point) => {
+      if (point !== 'uninstall:after-registry') return;
+      const [operation = ''] = readdirSync(transactions);
+      mkdirSync(path.join(transactions, operation, 'data/in-the-way'), { recursive: true });
+    });
+    const data = path.join(dataRoot, appId);
+    await manager.install(await packSample());
+    mkdirSync(data, { recursive: true });
+    writeFileSync(path.join(data, 'records.db'), 'old');
+    expect(await manager.uninstall(appId, { removeData: true })).toMatchObject({ removed: true });
+    const [operation = ''] = readdirSync(transactions);
+    await rm(path.join(transactions, operation, 'data'), { recursive: true });
+
+    // The next installation begins without it, and keeps its own.
+    await manager.install(await packSample());
+    expect(existsSync(data)).toBe(false);
+    mkdirSync(data);
+    await manager.uninstall(appId);
+    await createManager(root).manager.initialize();
+    expect(existsSync(data)).toBe(true);
+  });
+
   it('withdraws the official origin when a key is revoked', async () => {
     const { manager } = createManager();
     const origin = { origin: 'official', kid: 'one', sourceUrl: 'https://keys.test/' } as const;
@@ -215,6 +283,44 @@ describe('the package manager', () => {
       ...origin,
       origin: 'unofficial',
       reason: 'revoked-key',
+    });
+  });
+
+  it('learns of keys that were revoked before and after its start', async () => {
+    const { manager } = createManager();
+    const sourceUrl = 'https://keys.test/';
+    const revokedKids = new Set<string>();
+    let announce = (_kids: readonly string[]): void => {};
+    const withdrawn: (readonly string[])[] = [];
+    const start = () =>
+      followRevocations({
+        keys: {
+          getTrust: async () => ({ sourceUrl, keys: [], revokedKids }),
+          onRevoked: (listener) => {
+            announce = listener;
+            return () => (announce = () => {});
+          },
+        },
+        packageStore: manager,
+        onWithdrawn: (appIds) => withdrawn.push(appIds),
+        log: silentLogger,
+      });
+    const install = async (kid: string) => {
+      const originVerification = { origin: 'official', kid, sourceUrl } as const;
+      await manager.install(await packSample(), { originVerification });
+    };
+    await install('one');
+    onTestFinished(start());
+    revokedKids.add('one');
+    announce(['one']);
+    await eventually(() => withdrawn).toEqual([[appId]]);
+    revokedKids.add('two');
+    await install('two');
+    onTestFinished(start());
+    await eventually(() => withdrawn).toEqual([[appId], [appId]]);
+    expect((await manager.get(appId))?.originVerification).toMatchObject({
+      reason: 'revoked-key',
+      kid: 'two',
     });
   });
 
