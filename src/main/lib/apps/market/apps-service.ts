@@ -8,7 +8,6 @@ import type {
   OfferedRelease,
   SelectedAppPackage,
 } from '#shared/apps/installed-apps.ts';
-import { isPlainRecord } from '#shared/json.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type {
@@ -33,7 +32,7 @@ import type {
 import type { MarketSources } from './market-sources.ts';
 import type { NkappAdmission } from './platform-gate.ts';
 import { AppsError } from './public-error.ts';
-import { NkappUpdateService } from './update-service.ts';
+import { assertOfferable, NkappUpdateService } from './update-service.ts';
 
 const referenceTtlMs = 15 * 60_000;
 /** It manages the other applications, and is a part of the product. */
@@ -233,13 +232,7 @@ export class AppsService {
   reference(appId: string, release: AppRelease): OfferedRelease {
     this.#dropExpiredReferences();
     const { version, nkappRawMeta, sizeBytes, notes } = release;
-    const { presentation } = nkappRawMeta;
-    if (isPlainRecord(presentation) && presentation.hidden === true) {
-      throw new AppsError('app-not-found');
-    }
-    if (nkappRawMeta.id !== appId || nkappRawMeta.version !== version) {
-      throw new AppsError('invalid-response');
-    }
+    assertOfferable(appId, release);
     const host = this.#requireHost();
     host.assertRuntimeCompatibility(nkappRawMeta);
     const packageRef = randomUUID();

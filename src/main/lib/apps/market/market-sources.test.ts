@@ -1,4 +1,9 @@
-import { expect, it } from 'vitest';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, it, onTestFinished } from 'vitest';
+import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { TestAccount } from '#test/account.ts';
 import { appMarketPaths } from '#shared/apps/market.ts';
 import { featureOrigins } from '#shared/profile/origins.ts';
@@ -187,6 +192,44 @@ it('hides internal applications and says why others do not run here', async () =
   expect(await source.queryMetadata([{ appId: 'old', intent: 'install' }])).toEqual([
     { appId: 'old', status: 'unavailable', reason: 'market-disabled' },
   ]);
+});
+
+it('follows neither a package to this computer nor a request to anywhere', async () => {
+  const reached: string[] = [];
+  const server = createServer(({ url = '' }, response) => {
+    reached.push(url);
+    if (url === '/inside') return response.end('package');
+    const location = `http://127.0.0.1:${(server.address() as AddressInfo).port}/inside`;
+    return response.writeHead(307, { location }).end();
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const release = {
+    version: '2.0.0',
+    archiveSha256: sha256Hex('package'),
+    sizeBytes: 7,
+    nkappRawMeta: {},
+    packageUrl: 'https://market.test/package',
+  };
+  const results = [{ appId: 'app', status: 'available', release }];
+  // The marketplace is a real server, which has another name for its client.
+  const fetcher: NetworkFetch = async (input, init) => {
+    const { hostname, pathname } = new URL(input as string);
+    if (pathname.endsWith(appMarketPaths.metadata)) return Response.json({ results });
+    return fetch(hostname === 'market.test' ? `http://127.0.0.1:${port}${pathname}` : input, init);
+  };
+  const { source } = createSource({}, { fetcher, allowInsecureHttp: true });
+  await expect(source.download('app', release)).rejects.toThrow('NKAPP package URL is not allowed');
+  release.packageUrl = `http://localhost:${port}/inside`;
+  await expect(source.download('app', release)).rejects.toThrow('NKAPP package URL is not allowed');
+  await expect(source.list({})).rejects.toThrow('fetch failed');
+  expect(reached).toEqual(['/package', '/v1/catalog/query']);
+
+  release.sizeBytes = 2 ** 40;
+  await expect(source.download('app', release)).rejects.toThrow(
+    'NKAPP response exceeds size limit',
+  );
 });
 
 it('limits what it reads, and where from', async () => {

@@ -5,6 +5,7 @@ import {
   type UnauthorizedContext,
 } from '#main/auth/api/api-session.ts';
 import { createServiceClient, type ServiceFailure } from '#main/auth/api/service-client.ts';
+import { followRedirects } from '#main/lib/extensions/skill-market/install/download.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { type AppCompatibilityReason, appCompatibilityReason } from '#shared/apps/compatibility.ts';
@@ -23,7 +24,9 @@ import {
 import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
 import { CodedError } from '#shared/errors.ts';
 import { DEFAULT_MUTABLE_HOST_INTEGRATION_APP_IDS } from '#shared/profile/manifest/nkapp-runtime.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 import type * as z from 'zod';
+import { defaultPackageLimits } from '../constants.ts';
 
 /** Says for whom and for which build a request is made. */
 export interface MarketRequestContext extends MarketContext {
@@ -244,10 +247,12 @@ export class HttpAppMarketplaceSource
     if (release?.archiveSha256 !== archiveSha256 || release.sizeBytes !== sizeBytes) {
       throw new HttpAppMarketplaceSourceError('release-changed');
     }
-    const url = normalizeDownloadUrl(release.packageUrl, this.#options.allowInsecureHttp);
+    if (sizeBytes > defaultPackageLimits.maxArchiveBytes) throw tooLarge();
+    const { fetcher } = this.#options;
+    const validate = (address: string): URL => this.#validateDownloadUrl(address);
     const fetchArchive = async (limit: AbortSignal): Promise<Uint8Array> => {
       // The host may be foreign, so it gets no token.
-      const response = await this.#options.fetcher(url, { signal: limit });
+      const response = await followRedirects(release.packageUrl, fetcher, limit, validate);
       const { ok, status } = response;
       if (ok) return readBody(response, sizeBytes, onProgress);
       await response.body?.cancel().catch(() => {});
@@ -261,6 +266,14 @@ export class HttpAppMarketplaceSource
     );
     if (sha256Hex(archive) === archiveSha256) return archive;
     throw new HttpAppMarketplaceSourceError('invalid-response');
+  }
+
+  /** Refuses to reach programs on this computer, unless the marketplace itself is one of them. */
+  #validateDownloadUrl(address: string): URL {
+    const url = normalizeDownloadUrl(address, this.#options.allowInsecureHttp);
+    const isLocal = isLoopbackHost(url.hostname);
+    if (!isLocal || isLoopbackHost(new URL(this.#baseUrl).hostname)) return url;
+    throw new HttpAppMarketplaceSourceError('NKAPP package URL is not allowed');
   }
 
   /** Returns undefined if the marketplace is switched off. */
@@ -352,7 +365,8 @@ export class HttpAppMarketplaceSource
       }),
     };
     const fetchImpl: NetworkFetch = async (url, init) => {
-      const response = await fetcher(url, init);
+      // The request tells who the user is, which is only for the marketplace.
+      const response = await fetcher(url, { ...init, redirect: 'error' });
       const body = await readBody(response, maxResponseBytes);
       const { status, headers } = response;
       return new Response(body.length > 0 ? body : null, { status, headers });
@@ -435,9 +449,9 @@ function normalizeBaseUrl(address: string, allowInsecureHttp = false): string {
   return url.href;
 }
 
-function normalizeDownloadUrl(address: string, allowInsecureHttp = false): string {
+function normalizeDownloadUrl(address: string, allowInsecureHttp = false): URL {
   const url = parseUrl(address, 'Invalid NKAPP package URL');
-  if (isPlain(url, allowInsecureHttp)) return url.href;
+  if (isPlain(url, allowInsecureHttp)) return url;
   throw new HttpAppMarketplaceSourceError('NKAPP package URL is not allowed');
 }
 
@@ -454,6 +468,11 @@ function isPlain({ protocol, username, password, hash }: URL, allowInsecureHttp:
   return isAllowed && !username && !password && !hash;
 }
 
+function tooLarge(status?: number): Error {
+  const message = 'NKAPP response exceeds size limit';
+  return new HttpAppMarketplaceSourceError(message, { ...(status !== undefined && { status }) });
+}
+
 /** Returns the whole body. Throws as soon as it is known to have more than `maxBytes`. */
 async function readBody(
   response: Response,
@@ -461,20 +480,17 @@ async function readBody(
   onProgress?: (receivedBytes: number) => void,
 ): Promise<Buffer<ArrayBuffer>> {
   const { body, headers, status } = response;
-  const tooLarge = new HttpAppMarketplaceSourceError('NKAPP response exceeds size limit', {
-    status,
-  });
   const declared = headers.get('content-length');
   if (declared !== null && !(/^\d+$/.test(declared) && Number(declared) <= maxBytes)) {
     await body?.cancel().catch(() => {});
-    throw tooLarge;
+    throw tooLarge(status);
   }
   const chunks: Uint8Array[] = [];
   let total = 0;
   // Leaving the loop early cancels the body.
   for await (const chunk of body ?? []) {
     total += chunk.length;
-    if (total > maxBytes) throw tooLarge;
+    if (total > maxBytes) throw tooLarge(status);
     chunks.push(chunk);
     if (chunk.length > 0) onProgress?.(total);
   }

@@ -1,8 +1,10 @@
 import { compareRuntimeVersions, isAppVersion } from '#shared/apps/versions.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { isPlainRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { InstalledAppRecord } from '../packages/management/package-lifecycle-port.ts';
 import type { AppRelease, AppReleaseSource } from './marketplace-source.ts';
+import { AppsError } from './public-error.ts';
 
 const checkIntervalMs = 30 * 60_000;
 const batchSize = 24;
@@ -15,6 +17,18 @@ interface Deps {
   now: () => number;
   onFound: () => void;
   log: Pick<CategoryLogger, 'warn'>;
+}
+
+/** Throws unless the release is one of the application, and may be shown to users. */
+export function assertOfferable(
+  appId: string,
+  { version, nkappRawMeta }: Pick<AppRelease, 'version' | 'nkappRawMeta'>,
+): void {
+  const { id, version: declaredVersion, presentation } = nkappRawMeta;
+  if (isPlainRecord(presentation) && presentation.hidden === true) {
+    throw new AppsError('app-not-found');
+  }
+  if (id !== appId || declaredVersion !== version) throw new AppsError('invalid-response');
 }
 
 /** Remembers which installed applications have a newer release. */
@@ -76,10 +90,11 @@ export class NkappUpdateService {
     if (isChanged) onFound();
   }
 
-  #isUpgrade({ version }: InstalledAppRecord, release: AppRelease): boolean {
+  #isUpgrade({ appId, version }: InstalledAppRecord, release: AppRelease): boolean {
     if (!isAppVersion(version) || !isAppVersion(release.version)) return false;
     if (compareRuntimeVersions(release.version, version) <= 0) return false;
     try {
+      assertOfferable(appId, release);
       this.#deps.assertRuntimeCompatibility(release.nkappRawMeta);
       return true;
     } catch {

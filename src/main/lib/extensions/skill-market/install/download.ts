@@ -70,8 +70,10 @@ export async function followRedirects(
   address: string,
   fetch: typeof globalThis.fetch,
   signal?: AbortSignal,
+  /** Checks each address before it is requested. */
+  validate = validateDownloadUrl,
 ): Promise<Response> {
-  let url = validateDownloadUrl(address);
+  let url = validate(address);
   for (let hops = 0; ; hops += 1) {
     const response = await fetch(url.href, { redirect: 'manual', signal });
     if (!redirects.has(response.status)) return response;
@@ -79,6 +81,6 @@ export async function followRedirects(
     const location = response.headers.get('location');
     if (!location) throw new Error(`Redirect without Location header: HTTP ${response.status}`);
     if (hops >= maxRedirects) throw new Error('Too many redirects');
-    url = validateDownloadUrl(new URL(location, url).href);
+    url = validate(new URL(location, url).href);
   }
 }
