@@ -1,17 +1,19 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it, vi, onTestFinished } from 'vitest';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { readSamplePackage, writePackage } from '../../test/packages.ts';
 import { TestInstalledApps } from '../../test/installed-apps.ts';
+import type { InstallCandidate } from '../../packages/management/package-lifecycle-port.ts';
+import type { OriginVerification } from '../../packages/signatures/origin-verification.ts';
 import type { AppReleaseResult } from '../marketplace-source.ts';
 import { AppAutoUpdater, type AutoUpdateLimits } from './auto-updater.ts';
 import { AppUpdateGroup, type AutoUpdateTarget } from './update-group.ts';
 
 const appId = 'com.nuvikwork.follow-ups';
 
-async function createGroup(limits: Partial<AutoUpdateLimits> = {}) {
+async function createGroup(limits: Partial<AutoUpdateLimits> = {}, sourceId = 'market') {
   const apps = new TestInstalledApps();
   const files = await readSamplePackage();
   const manifest = JSON.parse(String(files['manifest.json'])) as Record<string, unknown>;
@@ -39,6 +41,7 @@ async function createGroup(limits: Partial<AutoUpdateLimits> = {}) {
     answer: {} as Partial<AppReleaseResult>,
     release,
     decisions: [] as string[],
+    origin: { origin: 'official' } as OriginVerification,
   };
   const source = {
     query: async (
@@ -62,7 +65,7 @@ async function createGroup(limits: Partial<AutoUpdateLimits> = {}) {
         admissionEnabled: true,
         identityKey: 'ann',
         identityGeneration: '1',
-        sourceId: 'market',
+        sourceId,
         sourceRevision: '1',
         source: source as never,
         downloader,
@@ -79,16 +82,25 @@ async function createGroup(limits: Partial<AutoUpdateLimits> = {}) {
     },
     limits,
   );
-  const group = new AppUpdateGroup({ updater, readInstalled });
+  const group = new AppUpdateGroup({
+    updater,
+    readInstalled,
+    verifyOrigin: async () => state.origin,
+  });
   const directory = temporaryDirectory();
   const target: AutoUpdateTarget<unknown> = {
     directory,
-    install: (file, options) =>
-      apps.install(file, { conflictStrategy: 'replace', ...options } as never),
+    install: (file, { beforeCommit, assertCurrent }) => {
+      const check = (candidate: InstallCandidate): void => {
+        beforeCommit(candidate);
+        assertCurrent();
+      };
+      return apps.install(file, { conflictStrategy: 'replace', beforeCommit: check } as never);
+    },
   };
   const readVersion = () => apps.managementSnapshot.items[0]?.version;
   const start = (budget = 8000) => group.applyStartupUpdates(target, Date.now() + budget);
-  return { apps, state, group, directory, archive, readVersion, start };
+  return { apps, state, group, directory, target, archive, readVersion, start };
 }
 
 it('downloads an update in the background, and installs it at the next start', async () => {
@@ -99,7 +111,7 @@ it('downloads an update in the background, and installs it at the next start', a
   expect(readVersion()).toBe('1.0.0');
   expect(await start()).toHaveLength(1);
   expect(readVersion()).toBe('1.1.0');
-  expect(readdirSync(directory)).toEqual([]);
+  expect(readdirSync(directory)).toEqual([`${appId}.json`]);
   // The offered version is installed now.
   await group.download(directory);
   expect(state.decisions.at(-1)).toBe('app-failed invalid-upgrade');
@@ -185,6 +197,49 @@ it('gives up at the end of the budget, but finishes an installation that has beg
   expect(await start(3000)).toHaveLength(1);
   expect(state.decisions).toContain('run-timeout timeout');
   expect(readVersion()).toBe('1.1.0');
+});
+
+it('installs only updates that the product vouches for', async () => {
+  const { group, directory, start, readVersion, state } = await createGroup();
+  await group.download(directory);
+  // The key was revoked since the download.
+  state.origin = { origin: 'unofficial', reason: 'revoked-key' };
+  expect(await start()).toEqual([]);
+  await group.download(directory);
+  expect(await start()).toEqual([]);
+  expect(state.decisions).toEqual(['downloaded', 'app-failed source-unverified']);
+  expect(readVersion()).toBe('1.0.0');
+});
+
+it('does not try an update again that did not start', async () => {
+  const { group, directory, start, state, apps } = await createGroup();
+  const before = apps.managementSnapshot;
+  await group.download(directory);
+  expect(await start()).toHaveLength(1);
+  // The previous version is put back.
+  vi.spyOn(apps, 'managementSnapshot', 'get').mockReturnValue(before);
+  state.decisions = [];
+  await group.download(directory);
+  expect(await start()).toEqual([]);
+  expect(state.decisions).toEqual([]);
+});
+
+it('leaves the updates of other sources alone, but no old files', async () => {
+  const { group, directory, target } = await createGroup();
+  const { group: other, state } = await createGroup({}, 'official');
+  await group.download(directory);
+  const names = readdirSync(directory);
+  expect(await other.applyStartupUpdates(target, Date.now() + 8000)).toEqual([]);
+  expect(readdirSync(directory)).toEqual(names);
+  expect(state.decisions).toEqual([]);
+
+  const leftover = path.join(directory, '.app.nkapp.tmp');
+  writeFileSync(leftover, 'half a download');
+  await group.download(directory);
+  expect(readdirSync(directory)).toContain(path.basename(leftover));
+  utimesSync(leftover, 0, 0);
+  await group.download(directory);
+  expect(readdirSync(directory)).toEqual(names);
 });
 
 it('refuses limits that make no sense', async () => {

@@ -2,6 +2,7 @@ import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { verifyPackageOrigin } from '../../packages/signatures/device-origin.ts';
 import { getAppMarkets } from '../market-sources.ts';
 import { getNkappAdmission } from '../platform-gate.ts';
 import { readNkappAutoUpdatePolicy } from '../update-policy.ts';
@@ -57,7 +58,7 @@ export function startAppAutoUpdates(host: AutoUpdateHost): AppAutoUpdates | unde
         candidateTtlMs: policy.maxCandidateAgeMs,
       },
     );
-    return new AppUpdateGroup({ updater, readInstalled });
+    return new AppUpdateGroup({ updater, readInstalled, verifyOrigin: verifyPackageOrigin });
   };
   const groups = [
     createGroup(

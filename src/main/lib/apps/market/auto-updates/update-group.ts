@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { lstat, mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod';
@@ -12,6 +12,7 @@ import { parseJson } from '#shared/json.ts';
 import type { PackageInspection } from '../../packages/inspect.ts';
 import { readStableFile } from '../../packages/management/local-archives.ts';
 import type { InstallCandidate } from '../../packages/management/package-lifecycle-port.ts';
+import type { OriginVerification } from '../../packages/signatures/origin-verification.ts';
 import {
   type AppAutoUpdater,
   AutoUpdateDecisionError,
@@ -57,6 +58,7 @@ export interface AutoUpdateTarget<Result> {
     options: {
       readonly expectedInstallation: UpdateBaseline;
       readonly expectedArchiveSha256: string;
+      readonly originVerification: OriginVerification;
       readonly beforeCommit: (candidate: InstallCandidate) => void;
       /** Runs last before the new version becomes the current one. */
       readonly assertCurrent: () => void;
@@ -66,6 +68,8 @@ export interface AutoUpdateTarget<Result> {
 
 interface GroupDeps {
   readonly updater: AppAutoUpdater;
+  /** Finds out who has signed a package. */
+  readonly verifyOrigin: (archivePath: string, signal: AbortSignal) => Promise<OriginVerification>;
   readonly readInstalled: () => readonly UpdateBaseline[];
   readonly now?: () => number;
   readonly random?: () => number;
@@ -108,6 +112,7 @@ export class AppUpdateGroup {
   download(directory: string): Promise<void> {
     const { updater, readInstalled } = this.#deps;
     return updater.run('periodic', async (scope) => {
+      await removeOldFiles(directory, this.#now() - updater.limits.candidateTtlMs);
       const context = updater.captureContext();
       if (!context) return;
       const apps = readInstalled().filter((app) => isSelected(context.policy, app));
@@ -176,16 +181,23 @@ export class AppUpdateGroup {
       const context = updater.captureContext();
       if (!context) return;
       for (const candidate of candidates) {
+        // Other groups keep their updates in the same directory.
+        if (candidate.sourceId !== context.sourceId) continue;
         const { appId } = candidate.baseline;
         scope.signal.throwIfAborted();
+        let isDecided = true;
         try {
           results.push(await this.#applyUpdate(target, context, candidate, scope));
           updater.log('installed', { appId, version: candidate.release.version });
         } catch (error) {
           scope.signal.throwIfAborted();
-          updater.log('app-failed', { appId, ...classifyAutoUpdateFailure(error) });
+          const failure = classifyAutoUpdateFailure(error);
+          updater.log('app-failed', { appId, ...failure });
+          isDecided = failure.reason === 'source-unverified';
         }
-        await removeCandidate(target.directory, appId);
+        await rm(archiveOf(target.directory, appId), { force: true });
+        // With its description, an update that is refused or does not start is not downloaded again.
+        if (!isDecided) await rm(descriptionOf(target.directory, appId), { force: true });
       }
     };
     await updater.run('startup', apply, Math.max(0, deadline - this.#now()));
@@ -195,16 +207,13 @@ export class AppUpdateGroup {
   async #applyUpdate<Result>(
     { directory, install }: AutoUpdateTarget<Result>,
     context: CapturedContext,
-    { baseline, release, sourceId, downloadedAt }: UpdateCandidate,
+    { baseline, release, downloadedAt }: UpdateCandidate,
     { epoch, signal, commit }: RunScope,
   ): Promise<Result> {
-    const { updater } = this.#deps;
-    const assertCurrent = (): void => {
-      signal.throwIfAborted();
-      updater.assertCurrent(context, baseline, epoch);
-    };
-    const isExpired = this.#now() - downloadedAt > updater.limits.candidateTtlMs;
-    if (isExpired || sourceId !== context.sourceId) {
+    const { updater, verifyOrigin } = this.#deps;
+    // An installation that has begun is finished also after the time limit. Otherwise it would begin at each start.
+    const assertCurrent = (): void => updater.assertCurrent(context, baseline, epoch);
+    if (this.#now() - downloadedAt > updater.limits.candidateTtlMs) {
       throw new AutoUpdateDecisionError('context-changed');
     }
     assertCurrent();
@@ -212,8 +221,15 @@ export class AppUpdateGroup {
     const file = archiveOf(directory, baseline.appId);
     const archive = await readAutoUpdateFile(file, updater.limits.maxArchiveBytes);
     if (sha256Hex(archive) !== release.archiveSha256) throw invalidArchive();
+    const originVerification = await verifyOrigin(file, signal);
+    // Only the user can decide to trust any other package.
+    if (originVerification.origin !== 'official') {
+      throw new AutoUpdateDecisionError('source-unverified');
+    }
+    assertCurrent();
     return commit(() =>
       install(file, {
+        originVerification,
         expectedInstallation: baseline,
         expectedArchiveSha256: release.archiveSha256,
         beforeCommit: ({ inspection }) => assertStartupArchive(inspection, { baseline, release }),
@@ -258,8 +274,11 @@ const descriptionOf = (directory: string, appId: string): string =>
   path.join(directory, `${appId}.json`);
 
 async function listCandidates(directory: string): Promise<UpdateCandidate[]> {
-  const names = await readdir(directory).catch(() => []);
-  const ids = names.filter((name) => name.endsWith('.json')).map((name) => name.slice(0, -5));
+  const names: string[] = await readdir(directory).catch(() => []);
+  const ids = names
+    .filter((name) => name.endsWith('.json'))
+    .map((name) => name.slice(0, -5))
+    .filter((appId) => names.includes(`${appId}.nkapp`));
   const found = await Promise.all(ids.map((appId) => readCandidate(directory, appId)));
   return found.filter((candidate) => candidate !== undefined);
 }
@@ -271,6 +290,15 @@ async function readCandidate(
   const text = await readFile(descriptionOf(directory, appId), 'utf8').catch(() => '');
   const { data } = candidateSchema.safeParse(parseJson(text));
   return data?.baseline.appId === appId ? data : undefined;
+}
+
+/** Deletes updates that nobody has installed in time, and what interrupted downloads have left. */
+async function removeOldFiles(directory: string, before: number): Promise<void> {
+  for (const name of await readdir(directory).catch(() => [])) {
+    const file = path.join(directory, name);
+    const stats = await lstat(file).catch(() => undefined);
+    if (stats && stats.mtimeMs < before) await rm(file, { force: true }).catch(() => {});
+  }
 }
 
 async function removeCandidate(directory: string, appId: string): Promise<void> {
