@@ -26,7 +26,7 @@ export interface OperationResult {
 export class AppOperations {
   readonly #deps: Deps;
   readonly #operations = new Map<string, Operation>();
-  /** The operation that holds each application. */
+  /** The operation that holds each application of an identity. */
   readonly #busy = new Map<string, string>();
 
   constructor(deps: Deps) {
@@ -39,11 +39,13 @@ export class AppOperations {
     run: () => Promise<OperationResult>,
   ): { operationId: string } {
     const assertStillAdmitted = this.#deps.assertAdmitted();
-    if (this.#busy.has(appId)) throw new AppsError('app-busy');
+    const identityKey = this.#deps.readIdentityKey();
+    const holder = holderOf(identityKey, appId);
+    if (this.#busy.has(holder)) throw new AppsError('app-busy');
     const operationId = randomUUID();
     const createdAt = this.#stamp();
     const operation: Operation = {
-      identityKey: this.#deps.readIdentityKey(),
+      identityKey,
       started: false,
       snapshot: {
         operationId,
@@ -55,7 +57,7 @@ export class AppOperations {
         warnings: [],
       },
     };
-    this.#busy.set(appId, operationId);
+    this.#busy.set(holder, operationId);
     this.#operations.set(operationId, operation);
     this.trimOperations();
     this.#deps.onChanged();
@@ -114,8 +116,9 @@ export class AppOperations {
     return operation?.identityKey === this.#deps.readIdentityKey() ? operation : undefined;
   }
 
-  #release({ snapshot: { appId, operationId } }: Operation): void {
-    if (this.#busy.get(appId) === operationId) this.#busy.delete(appId);
+  #release({ identityKey, snapshot: { appId, operationId } }: Operation): void {
+    const holder = holderOf(identityKey, appId);
+    if (this.#busy.get(holder) === operationId) this.#busy.delete(holder);
   }
 
   #publish(operation: Operation, change: Partial<AppOperation>): void {
@@ -126,6 +129,10 @@ export class AppOperations {
   #stamp(): string {
     return new Date(this.#deps.now()).toISOString();
   }
+}
+
+function holderOf(identityKey: string | null, appId: string): string {
+  return JSON.stringify([identityKey, appId]);
 }
 
 function isFinished({ snapshot: { state } }: Operation): boolean {

@@ -167,6 +167,20 @@ it('describes installed applications also without the marketplace', async () => 
   await expect(service.getDetail(appId)).rejects.toThrow('apps-disabled');
 });
 
+it('shows an installed application although the marketplace offers another one as its update', async () => {
+  const { service, state, offer, settle } = await createService();
+  await settle(service.install(appId, (await offer()).packageRef));
+  const { release } = await buildRelease('2.0.0');
+  const nkappRawMeta = { ...release.nkappRawMeta, id: 'com.example.other' };
+  state.offered = { ...state.offered, release: { ...release, nkappRawMeta } };
+  state.now += 3_600_000;
+  service.listInstalled();
+  await new Promise(setImmediate);
+  expect(service.listInstalled().items).toMatchObject([{ version: '1.1.0' }]);
+  expect(service.listInstalled().items[0]).not.toHaveProperty('availableVersion');
+  expect(await service.getDetail(appId)).toMatchObject({ installed: { version: '1.1.0' } });
+});
+
 it('runs one operation at a time for each application, and cancels only what has not begun', async () => {
   let [identity, now, isAdmitted] = ['ann', 0, true];
   const operations = new AppOperations({
@@ -188,6 +202,8 @@ it('runs one operation at a time for each application, and cancels only what has
   identity = 'bob';
   expect(operations.cancelOperation(cancelled)).toBe('finished');
   expect(operations.getOperation(cancelled)).toBeUndefined();
+  // Everybody has installations of their own.
+  expect(operations.cancelOperation(start('a'))).toBe('accepted');
   identity = 'ann';
   expect(operations.cancelOperation(cancelled)).toBe('accepted');
   const [first, refused] = [start('a'), start('b')];
