@@ -43,7 +43,8 @@ export function normalizeApplicationPermissions(
   };
   const admitted = names.map((name) => {
     if (isAdmitted(name)) return name;
-    throw new AppStructureError(`Unsupported application permission: ${String(name)}`);
+    const text = typeof name === 'string' ? name : JSON.stringify(name);
+    throw new AppStructureError(`Unsupported application permission: ${text}`);
   });
   return Object.freeze(admitted);
 }

@@ -82,6 +82,7 @@ it.each<[Changes, field: string, message: string]>([
     'Unsupported application permission: packages.manage',
   ],
   [{ permissions: ['toString'] }, 'permissions', 'Unsupported application permission: toString'],
+  [{ permissions: [{ toString: 1 }] }, 'permissions', 'permission: {"toString":1}'],
   [{ 'capabilities.more': 1 }, 'capabilities.more', 'capabilities 包含不支持的字段：more。'],
   [
     { 'capabilities.views.0.resourceUri': 'ui://nkapp.com.nuvikwork.follow-ups/%2e./page.html' },
