@@ -103,25 +103,56 @@ export interface AppStringListItem {
   readonly maxLength?: number;
 }
 
-/** A setting that the user can change for an application. */
+/** A setting that the user can change for an application. Every text field defaults to an empty text. */
 export type AppSettingsField = {
   readonly key: string;
   readonly label: SettingsText;
   readonly description?: SettingsText;
 } & (
   | { readonly type: 'boolean'; readonly default: boolean }
-  | { readonly type: 'text'; readonly default: string }
+  | { readonly type: 'string'; readonly default: string }
+  | { readonly type: 'directory'; readonly default: string }
+  /** Stored encrypted, and therefore without a default. */
+  | { readonly type: 'password'; readonly default: '' }
+  | {
+      readonly type: 'file';
+      readonly default: string;
+      readonly filters?: readonly AppSettingsFileFilter[];
+    }
+  | {
+      readonly type: 'number';
+      readonly default: number;
+      readonly min?: number;
+      readonly max?: number;
+      readonly step?: number;
+    }
+  /** A key combination such as "mod+shift+k". */
+  | { readonly type: 'shortcut'; readonly default: string }
   | {
       readonly type: 'choice';
       readonly default: string;
       readonly options: readonly AppSettingsOption[];
     }
   | {
-      readonly type: 'string-list';
+      readonly type: 'multiChoice';
       readonly default: readonly string[];
+      readonly options: readonly AppSettingsOption[];
+    }
+  | {
+      readonly type: 'stringList';
+      readonly default: readonly string[];
+      readonly minItems?: number;
+      readonly maxItems?: number;
+      readonly uniqueItems?: boolean;
       readonly item?: AppStringListItem;
     }
 );
+
+/** The files that a dialog offers, by their extensions without a dot. */
+export interface AppSettingsFileFilter {
+  readonly name: string;
+  readonly extensions: readonly string[];
+}
 
 /** The checked `manifest.json` of a package. Paths are relative to the root of the package. */
 export interface AppManifest {

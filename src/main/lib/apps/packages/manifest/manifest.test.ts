@@ -133,7 +133,7 @@ it.each<[Changes, field: string, message: string]>([
   [
     {
       settings: [
-        { key: 'a', type: 'string-list', label: 'A', default: [''], item: { minLength: 1 } },
+        { key: 'a', type: 'stringList', label: 'A', default: [''], item: { minLength: 1 } },
       ],
     },
     'settings.0.item',

@@ -1,20 +1,36 @@
+import * as z from 'zod';
 import type {
   AppSettingsField,
   AppSettingsOption,
   AppStringListItem,
   SettingsText,
 } from '#shared/apps/manifest.ts';
+import {
+  acceptSettingValue,
+  MAX_SETTING_LIST_LENGTH,
+  MAX_SETTING_TEXT_LENGTH,
+} from '#shared/apps/settings.ts';
 import { isDeclarationIdentifier } from '#shared/apps/structure.ts';
 import { isPlainRecord } from '#shared/json.ts';
-import { manifestError, requireManifestRecordOf } from './checks.ts';
+import { manifestError, requireManifestRecord, requireManifestRecordOf } from './checks.ts';
 
 const maxFields = 128;
 const maxOptions = 128;
 const maxValueLength = 256;
 const maxLabelLength = 256;
 const maxDescriptionLength = 2048;
-const maxItemLength = 10_000;
-const maxListItems = 1000;
+
+const filtersSchema = z
+  .array(
+    z.strictObject({
+      name: z.string().min(1).max(maxLabelLength),
+      extensions: z
+        .array(z.string().regex(/^[\da-z]+(\.[\da-z]+)*$/i))
+        .min(1)
+        .max(64),
+    }),
+  )
+  .max(32);
 
 /** Returns the settings that an application declares. */
 export function normalizeSettingsFields(
@@ -36,60 +52,107 @@ export function normalizeSettingsFields(
   return Object.freeze(fields);
 }
 
+/** The keys that a type of setting has besides those of every setting. */
+const keysOfTypes: Readonly<Record<AppSettingsField['type'], readonly string[]>> = {
+  boolean: [],
+  string: [],
+  password: [],
+  file: ['filters'],
+  directory: [],
+  number: ['min', 'max', 'step'],
+  shortcut: [],
+  choice: ['options'],
+  multiChoice: ['options'],
+  stringList: ['minItems', 'maxItems', 'uniqueItems', 'item'],
+};
+
+function isFieldType(type: unknown): type is AppSettingsField['type'] {
+  return typeof type === 'string' && Object.hasOwn(keysOfTypes, type);
+}
+
 function normalizeSettingsField(value: unknown, field: string): AppSettingsField {
-  const keys = ['key', 'type', 'label', 'description', 'default', 'options', 'item'];
+  const { type } = requireManifestRecord(value, field);
+  if (!isFieldType(type)) throw manifestError(`${field}.type 不受支持。`, `${field}.type`);
+  const keys = ['key', 'type', 'label', 'description', 'default', ...keysOfTypes[type]];
   const record = requireManifestRecordOf(value, keys, field);
-  const { key, type, options, item } = record;
+  const { key } = record;
   if (!isDeclarationIdentifier(key)) throw manifestError(`${field}.key 无效。`, `${field}.key`);
-  if (
-    (options !== undefined && type !== 'choice') ||
-    (item !== undefined && type !== 'string-list')
-  ) {
-    throw manifestError(`${field} 包含该类型不支持的字段。`, field);
-  }
   const common = {
     key,
     label: normalizeSettingsText(record.label, maxLabelLength, `${field}.label`),
     ...optionalText(record, 'description', maxDescriptionLength, field),
+    ...readLimits(type, record, field),
   };
-  const invalidDefault = manifestError(`${field}.default 无效。`, `${field}.default`);
-  switch (type) {
-    case 'boolean': {
-      const { default: value = false } = record;
-      if (typeof value !== 'boolean') throw invalidDefault;
-      return Object.freeze({ ...common, type, default: value });
-    }
-    case 'text': {
-      const { default: value = '' } = record;
-      if (typeof value !== 'string' || value.length > maxItemLength) throw invalidDefault;
-      return Object.freeze({ ...common, type, default: value });
-    }
-    case 'choice': {
-      const choices = normalizeSettingsOptions(options, `${field}.options`);
-      const { default: value = choices[0]?.value } = record;
-      const choice = choices.find((option) => option.value === value);
-      if (!choice) throw invalidDefault;
-      return Object.freeze({ ...common, type, default: choice.value, options: choices });
-    }
-    case 'string-list': {
-      const { default: value = [] } = record;
-      const isText = (text: unknown): text is string =>
-        typeof text === 'string' && text.length <= maxItemLength;
-      if (!Array.isArray(value) || value.length > maxListItems || !value.every(isText)) {
-        throw invalidDefault;
-      }
-      return Object.freeze({
-        ...common,
-        type,
-        default: Object.freeze([...value]),
-        ...(item !== undefined && {
-          item: normalizeSettingsStringListItem(item, `${field}.item`, value),
-        }),
-      });
-    }
-    default:
-      throw manifestError(`${field}.type 不受支持。`, `${field}.type`);
+  const fallback = defaultOf(type, common);
+  const declared = { ...common, type, default: fallback } as AppSettingsField;
+  const given = record.default ?? fallback;
+  if (type === 'stringList' && record.item !== undefined && isTextList(given)) {
+    const item = normalizeSettingsStringListItem(record.item, `${field}.item`, given);
+    Object.assign(declared, { item });
   }
+  const accepted = acceptSettingValue(declared, given);
+  // Everybody can read a package, so it holds no passwords.
+  if (accepted === undefined || (type === 'password' && accepted !== '')) {
+    throw manifestError(`${field}.default 无效。`, `${field}.default`);
+  }
+  return Object.freeze({ ...declared, default: accepted } as AppSettingsField);
+}
+
+interface FieldLimits {
+  readonly min?: number;
+  readonly options?: readonly AppSettingsOption[];
+}
+
+function defaultOf(type: AppSettingsField['type'], { min = 0, options }: FieldLimits): unknown {
+  if (type === 'boolean') return false;
+  if (type === 'number') return min;
+  if (type === 'choice') return options?.[0]?.value;
+  return type === 'stringList' || type === 'multiChoice' ? Object.freeze([]) : '';
+}
+
+function readLimits(
+  type: AppSettingsField['type'],
+  record: Record<string, unknown>,
+  field: string,
+): FieldLimits {
+  const read = (key: string, isValid: (value: unknown) => boolean): object => {
+    const { [key]: value } = record;
+    if (value === undefined) return {};
+    if (isValid(value)) return { [key]: value };
+    throw manifestError(`${field}.${key} 无效。`, `${field}.${key}`);
+  };
+  switch (type) {
+    case 'choice':
+    case 'multiChoice':
+      return { options: normalizeSettingsOptions(record.options, `${field}.options`) };
+    case 'number':
+      return {
+        ...read('min', Number.isFinite),
+        ...read('max', (max) => Number.isFinite(max) && Number(max) >= Number(record.min ?? max)),
+        ...read('step', (step) => Number.isFinite(step) && Number(step) > 0),
+      };
+    case 'stringList': {
+      const isCount = (count: unknown): boolean =>
+        Number.isInteger(count) && Number(count) >= 0 && Number(count) <= MAX_SETTING_LIST_LENGTH;
+      return {
+        ...read('minItems', isCount),
+        ...read('maxItems', (max) => isCount(max) && Number(max) >= Number(record.minItems ?? 0)),
+        ...read('uniqueItems', (value) => typeof value === 'boolean'),
+      };
+    }
+    case 'file':
+      return read('filters', (filters) => filtersSchema.safeParse(filters).success);
+    case 'boolean':
+    case 'string':
+    case 'password':
+    case 'directory':
+    case 'shortcut':
+      return {};
+  }
+}
+
+function isTextList(value: unknown): value is readonly string[] {
+  return Array.isArray(value) && value.every((text) => typeof text === 'string');
 }
 
 /** Returns the options of a setting with a fixed choice. */
@@ -138,13 +201,20 @@ export function normalizeSettingsStringListItem(
   const readLength = (key: 'minLength' | 'maxLength'): number | undefined => {
     const length = record[key];
     if (length === undefined) return undefined;
-    if (Number.isInteger(length) && Number(length) >= 0 && Number(length) <= maxItemLength) {
+    if (
+      Number.isInteger(length) &&
+      Number(length) >= 0 &&
+      Number(length) <= MAX_SETTING_TEXT_LENGTH
+    ) {
       return Number(length);
     }
-    throw manifestError(`${field}.${key} 必须是 0 至 ${maxItemLength} 的整数。`, `${field}.${key}`);
+    throw manifestError(
+      `${field}.${key} 必须是 0 至 ${MAX_SETTING_TEXT_LENGTH} 的整数。`,
+      `${field}.${key}`,
+    );
   };
   const [minLength, maxLength] = [readLength('minLength'), readLength('maxLength')];
-  const [least, most] = [minLength ?? 0, maxLength ?? maxItemLength];
+  const [least, most] = [minLength ?? 0, maxLength ?? MAX_SETTING_TEXT_LENGTH];
   if (least > most) {
     throw manifestError(`${field}.minLength 不能大于 maxLength。`, `${field}.minLength`);
   }
