@@ -14,6 +14,7 @@ export const appRouter = router({
   appleConnectors: lazy(() => import('./apple-connectors.ts')),
   apps: lazy(() => import('#main/lib/apps/router.ts')),
   artifactSpace: lazy(() => import('#main/lib/artifact-space/router.ts')),
+  appSettings: lazy(() => import('#main/lib/apps/settings/router.ts')),
   auth: lazy(() => import('./auth.ts')),
   awareness: lazy(() => import('./awareness.ts')),
   channels: lazy(() => import('./channels.ts')),

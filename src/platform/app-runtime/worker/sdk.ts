@@ -22,8 +22,10 @@ interface StoredRecord {
 export function createSdk({ callCapability, log }: SdkHost): {
   api: object;
   dispatchChange: (change: { key: string; value: unknown }) => null;
+  dispatchSettings: (values: unknown) => null;
 } {
   const listeners = new Map<string, Listener[]>();
+  const settingsListeners: Listener[] = [];
   const read = async (key: string): Promise<StoredRecord> =>
     (await callCapability('data', 'read', { key })) as StoredRecord;
 
@@ -46,8 +48,15 @@ export function createSdk({ callCapability, log }: SdkHost): {
     },
   };
 
+  const settings = {
+    /** Returns what the user has set, by the keys of the manifest. */
+    read: () => callCapability('settings', 'read', {}),
+    onChange: (listener: Listener) => void settingsListeners.push(listener),
+  };
+
   const api = {
     data: Object.freeze(data),
+    settings: Object.freeze(settings),
     emit: (event: string, payload: unknown) => callCapability('views', 'emit', { event, payload }),
     readAsset: (path: string) => readFile(new URL(path, 'file:///app/'), 'utf8'),
     log: Object.freeze({
@@ -65,6 +74,10 @@ export function createSdk({ callCapability, log }: SdkHost): {
     api: Object.freeze(api),
     dispatchChange({ key, value }) {
       for (const listener of listeners.get(key) ?? []) listener(value);
+      return null;
+    },
+    dispatchSettings(values) {
+      for (const listener of settingsListeners) listener(values);
       return null;
     },
   };

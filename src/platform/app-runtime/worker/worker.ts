@@ -85,6 +85,9 @@ async function invoke({ invocationId, target, operation, payload }: Invocation):
   if (operation === 'runtime.data.changed') {
     return { ok: true, value: sdk.dispatchChange(payload as { key: string; value: unknown }) };
   }
+  if (operation === 'runtime.settings.changed') {
+    return { ok: true, value: sdk.dispatchSettings(payload) };
+  }
   const controller = new AbortController();
   running.set(invocationId, controller);
   try {

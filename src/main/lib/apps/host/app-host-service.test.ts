@@ -145,6 +145,28 @@ describe.runIf(obstacle === undefined)('an installed application', () => {
     expect(await call('list_follow_ups')).toMatchObject({ items });
   });
 
+  test('its code reads what the user has set, and hears of changes', async () => {
+    const { host, call, settings, app } = await startHost();
+    const manifest = JSON.parse(String((await readSamplePackage())['manifest.json'])) as object;
+    const next = await unpackSample('operation-2', {
+      'manifest.json': JSON.stringify({
+        ...manifest,
+        settings: [{ key: 'who', type: 'string', label: 'Who', default: 'Ann' }],
+      }),
+      'dist/service.mjs': `let heard = '';
+        nuvikwork.settings.onChange((values) => (heard = values.who));
+        const list = async () => [{ ...(await nuvikwork.settings.read()), what: heard }];
+        export const tools = { list_follow_ups: async () => ({ items: await list() }) };`,
+    });
+    await host.forgetInstalled(app.appId);
+    await host.discoverInstalled(next);
+    expect(await call('list_follow_ups')).toMatchObject({ items: [{ who: 'Ann', what: '' }] });
+    await settings.change(next, 'who', 'Ben');
+    await eventually(() => call('list_follow_ups')).toMatchObject({
+      items: [{ who: 'Ben', what: 'Ben' }],
+    });
+  });
+
   test('its views get their files from the installed version only', async () => {
     const { host, app } = await startHost();
     const location = {

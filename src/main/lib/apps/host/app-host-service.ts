@@ -530,14 +530,18 @@ export class AppHostService {
     const known = this.#records.get(appId);
     if (known) return known;
     const records = new AppRecords(path.join(this.#deps.dataDirectory, appId), (key, value) =>
-      this.#announceRecord(appId, key, value),
+      this.announce(appId, 'runtime.data.changed', { key, value }),
     );
     this.#records.set(appId, records);
     return records;
   }
 
-  /** Both parts of an application may show or cache what the other one has changed. */
-  #announceRecord(appId: string, key: string, value: unknown): void {
+  /** Tells each part of an application that runs about a change of what it may show or cache. */
+  announce(
+    appId: string,
+    operation: 'runtime.data.changed' | 'runtime.settings.changed',
+    change: object,
+  ): void {
     const app = this.#installed.get(appId)?.app;
     const targets: InvocationTarget[] = [{ kind: 'main' }];
     if (app?.manifest.runtime.service) {
@@ -545,10 +549,10 @@ export class AppHostService {
     }
     for (const target of targets) {
       this.#controller
-        ?.invoke(createInstalledOwnerId(appId), target, 'runtime.data.changed', { key, value })
+        ?.invoke(createInstalledOwnerId(appId), target, operation, change)
         .catch((error: unknown) => {
-          // A part that starts later reads the record itself.
-          this.#deps.log.debug('Failed to announce a changed record', { appId, error });
+          // A part that starts later reads the new state itself.
+          this.#deps.log.debug('Failed to announce a change', { appId, operation, error });
         });
     }
   }

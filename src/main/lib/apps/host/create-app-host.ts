@@ -1,18 +1,23 @@
+import { getShell } from '#main/lib/desktop/shell.ts';
 import type { ApplicationClients } from '#main/lib/mcp/servers/application-clients.ts';
+import type { Secrets } from '#platform/shell/api.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { APP_SERVICE_ID, createInstalledOwnerId } from '../constants.ts';
+import { AppSettings } from '../settings/app-settings.ts';
 import { AppConnectorHost, toAppConnectorResource } from './app-connector-host.ts';
 import { type AppHostDeps, AppHostService } from './app-host-service.ts';
 import type { AppCapability } from './runtime-source.ts';
 
 interface Deps extends AppHostDeps {
   readonly clients: ApplicationClients;
+  readonly getSecrets?: () => Secrets;
 }
 
 export interface AppHost {
   readonly service: AppHostService;
   readonly connectors: AppConnectorHost;
+  readonly settings: AppSettings;
   readonly stop: AsyncDispose;
 }
 
@@ -22,9 +27,15 @@ export function createAppHost(deps: Deps): AppHost {
   const report = (error: unknown): void => {
     deps.log.warn('Failed to connect the service of an application', { error });
   };
+  const settings = new AppSettings({
+    dataDirectory: deps.dataDirectory,
+    getSecrets: deps.getSecrets ?? (() => getShell().secrets),
+    onChanged: (appId, values) => service.announce(appId, 'runtime.settings.changed', values),
+  });
   const service = new AppHostService({
     ...deps,
     capabilities: new Map<string, AppCapability>([
+      ['settings', (app, operation) => settings.handle(app, operation)],
       ...(deps.capabilities ?? []),
       [
         'mcp',
@@ -74,5 +85,10 @@ export function createAppHost(deps: Deps): AppHost {
     const resource = listResources().find(({ appId }) => appId === identity.appId);
     if (resource) connectors.prepare(resource).catch(report);
   });
-  return { service, connectors, stop: () => service.shutdownOnce('mcp-app-runtimes-shutdown') };
+  return {
+    service,
+    connectors,
+    settings,
+    stop: () => service.shutdownOnce('mcp-app-runtimes-shutdown'),
+  };
 }

@@ -54,5 +54,11 @@ export async function startTestHost() {
     const route = { upstreamName, originalToolName };
     return gateway.runtime.pool.callTool(gateway.scope!, route, input, { signal });
   };
-  return { ...gateway, host: host.service, connectors: host.connectors, callTool };
+  return {
+    ...gateway,
+    host: host.service,
+    connectors: host.connectors,
+    settings: host.settings,
+    callTool,
+  };
 }
