@@ -1,3 +1,5 @@
+import { stat } from 'node:fs/promises';
+import path from 'node:path';
 import * as z from 'zod';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { captureFileAccess } from '#main/lib/files/access/file-access-scope.ts';
@@ -55,9 +57,17 @@ export const fileProcedures = router({
   selectFilesAndFolders: identityProcedure
     .input(fileSelectionSchema)
     .mutation(async ({ input }) => {
-      const { type, title, multiSelect: many } = input;
+      const { type, title, multiSelect: many, defaultPath, filters } = input;
       const kind = type === 'files' ? 'file' : 'folder';
-      const paths = await getShell().dialogs.open(null, { kind, title, many });
-      return { canceled: paths.length === 0, paths: paths.map((path) => ({ path })) };
+      const start = defaultPath && (kind === 'file' ? path.dirname(defaultPath) : defaultPath);
+      const options = { kind, title, many, start, filters } as const;
+      const chosen = await getShell().dialogs.open(null, options);
+      const paths = await Promise.all(
+        chosen.map(async (file) => {
+          const isFolder = (await stat(file)).isDirectory();
+          return { path: file, type: isFolder ? ('folder' as const) : ('file' as const) };
+        }),
+      );
+      return { canceled: paths.length === 0, paths };
     }),
 });

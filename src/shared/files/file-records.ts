@@ -49,4 +49,10 @@ export const fileSelectionSchema = z.object({
   type: z.enum(['files', 'folders']),
   title: z.string().max(200).optional(),
   multiSelect: z.boolean(),
+  /** The dialog opens there. */
+  defaultPath: z.string().max(32_768).optional(),
+  filters: z
+    .array(z.object({ name: z.string().max(256), extensions: z.array(z.string().max(64)) }))
+    .max(32)
+    .optional(),
 });
