@@ -18,9 +18,16 @@ interface StoredRecord {
   revision: number;
 }
 
+/** The names of an interface in `nuvikwork.d.ts`. Application code is checked against the types there. */
+type Offered<Api> = {
+  readonly [Name in keyof Api]: Api[Name] extends (...args: never[]) => unknown
+    ? (...args: never[]) => unknown
+    : Offered<Api[Name]>;
+};
+
 /** Returns the object with which the code of an application reaches the host. `nuvikwork.d.ts` describes it. */
 export function createSdk({ callCapability, log }: SdkHost): {
-  api: object;
+  api: Offered<NuvikWork.Worker>;
   dispatchChange: (change: { key: string; value: unknown }) => null;
   dispatchSettings: (values: unknown) => null;
 } {
