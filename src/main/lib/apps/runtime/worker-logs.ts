@@ -128,6 +128,11 @@ const secrets = [
   /\b(?:set-)?cookie\s*:.*/gi,
 ];
 
+/** Replaces whatever looks like a key or a session, wherever it stands. */
+export function redactKnownSecrets(text: string, replacement = redacted): string {
+  return secrets.reduce((rest, secret) => rest.replaceAll(secret, replacement), text);
+}
+
 const secretPair =
   /((["']?)\b(?:authorization|access[-_]?token|refresh[-_]?token|id[-_]?token|token|password|passwd|secret|client[-_]?secret|api[-_]?key)\2\s*[:=]\s*)(\[REDACTED\]|"(?:[^"\\]|\\.)*"?|'(?:[^'\\]|\\.)*'?|[^\s,;}\]]+)/gi;
 
@@ -135,10 +140,8 @@ const secretPair =
 export function redactRuntimeLogText(text: string, limit = defaultExcerptLength): string {
   const isLimit = Number.isSafeInteger(limit) && limit > 0;
   const maxLength = isLimit ? Math.min(limit, maxExcerptLength) : defaultExcerptLength;
-  let result = text.slice(0, maxScannedLength);
-  for (const secret of secrets) result = result.replaceAll(secret, redacted);
   return (
-    result
+    redactKnownSecrets(text.slice(0, maxScannedLength))
       .replaceAll(secretPair, `$1${redacted}`)
       .replaceAll(/https?:\/\/[^\s"'<>]+/gi, '[URL]')
       // eslint-disable-next-line no-control-regex

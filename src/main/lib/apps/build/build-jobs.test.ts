@@ -1,0 +1,187 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { VzxLinuxBackend } from '#main/lib/host-tools/sandbox/linux/linux-backend.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { defaultPackageLimits } from '../constants.ts';
+import { inspectSnapshot } from '../packages/inspect.ts';
+import { packFiles } from '../test/packages.ts';
+import { getAppBuildJobs } from './app-builds.ts';
+import type { AppBuildJob, AppBuildJobs } from './build-jobs.ts';
+
+/** Copies the sources into the package, and lets each source file "try.mjs" run first. */
+const toolchainProgram = `
+  import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+  import path from 'node:path';
+  const order = JSON.parse(process.argv[2]);
+  const { sources, contents, sdk, appId, version } = order;
+  const attempt = path.join(sources, 'try.mjs');
+  if (existsSync(attempt)) await (await import(attempt)).default(order);
+  if (!readFileSync(sdk, 'utf8').includes('NuvikWork')) throw new Error('No declarations');
+  cpSync(path.join(sources, 'src'), path.join(contents, 'dist'), { recursive: true });
+  const runtime = { minVersion: '1.0.0', main: { scope: 'installation' } };
+  const manifest = { manifestVersion: 4, type: 'nuvikwork-app', id: appId, version, name: 'Notes', runtime };
+  writeFileSync(path.join(contents, 'manifest.json'), JSON.stringify(manifest));`;
+
+const main = { path: 'src/main.mjs', content: 'export const tools = {};' };
+const notes = { appId: 'com.example.notes', version: '1.0.0' };
+const backend = new VzxLinuxBackend();
+
+async function createBuilder() {
+  const archive = await packFiles({ 'build.mjs': toolchainProgram });
+  const settingChanged = new Emitter<string>();
+  const identityChanged = new Emitter();
+  const catalogChanged = new Emitter();
+  const owner = { appId: 'com.example.builder', installationId: 'one' };
+  const entry = { ...owner, installationRevision: '1', enabled: true, available: true };
+  const catalog = { status: 'ready', entries: [entry] };
+  const services: Parameters<typeof getAppBuildJobs>[1] = {
+    jobsDirectory: temporaryDirectory(),
+    settings: { onChanged: settingChanged.on },
+    onIdentityChanged: identityChanged.on,
+    installedCatalog: { read: () => catalog, subscribe: catalogChanged.on },
+    builder: {
+      platform: 'linux',
+      backend,
+      probeSandbox: () => backend.prepareHost(),
+      readToolchain: () => ({ url: 'https://example.com/tools.zip', sha256: sha256Hex(archive) }),
+      fetch: async () => new Response(new Uint8Array(archive)),
+      sdkDocument: path.resolve('src/platform/app-runtime/nuvikwork.d.ts'),
+    },
+  };
+  const open = (installationId = 'one') => getAppBuildJobs({ ...owner, installationId }, services);
+  onTestFinished(() => identityChanged.emit());
+  return { services, catalog, entry, open, settingChanged, identityChanged, catalogChanged };
+}
+
+async function build(
+  jobs: AppBuildJobs,
+  files: { path: string; content: string }[] = [main],
+  mode: AppBuildJob['mode'] = 'release',
+): Promise<AppBuildJob> {
+  const { jobId } = await jobs.start({ ...notes, files }, mode);
+  return vi.waitFor(
+    async () => {
+      const job = await jobs.retrieve(jobId);
+      expect(job?.state).not.toBe('running');
+      return job!;
+    },
+    { timeout: 20_000 },
+  );
+}
+
+describe.runIf(backend.isAvailable())('a local build', () => {
+  test('makes a package of the sources, and another one for the preview', async () => {
+    const { open } = await createBuilder();
+    const jobs = open();
+    for (const [mode, id] of [
+      ['release', 'com.example.notes'],
+      ['preview', 'com.example.notes.debug'],
+    ] as const) {
+      const job = await build(jobs, [main], mode);
+      expect(job).toMatchObject({ state: 'succeeded', mode });
+      const artifact = jobs.getArtifactPath(job);
+      expect(sha256Hex(readFileSync(artifact))).toBe(job.artifactSha256);
+      const { inspection } = await inspectSnapshot(artifact, defaultPackageLimits);
+      expect(inspection.manifest).toMatchObject({ id, version: '1.0.0' });
+      expect(await open('two').retrieve(job.jobId)).toBeUndefined();
+    }
+    expect(await jobs.retrieve('../one')).toBeUndefined();
+  });
+
+  test('says why it has failed', async () => {
+    const { open, services } = await createBuilder();
+    const failing = {
+      path: 'try.mjs',
+      content: `export default () => { throw new Error('token=1 is bad'); }`,
+    };
+    const { state, failure } = await build(open(), [main, failing]);
+    expect([state, failure]).toEqual([
+      'failed',
+      expect.stringContaining('token=[redacted] is bad'),
+    ]);
+    const withoutMain = await build(open(), [{ path: 'src/other.mjs', content: '' }]);
+    expect(withoutMain).toMatchObject({ state: 'failed', failure: expect.any(String) as string });
+    const builder = { ...services.builder, readToolchain: () => undefined };
+    const unset = getAppBuildJobs(
+      { appId: 'other', installationId: '1' },
+      { ...services, builder },
+    );
+    await expect(build(unset)).rejects.toMatchObject({ code: 'APP_BUILD_UNAVAILABLE' });
+  });
+
+  test('reaches nothing but its own directory', async () => {
+    vi.stubEnv('BUILD_SECRET', 'secret');
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const { open } = await createBuilder();
+    const victim = path.join(temporaryDirectory(), 'victim');
+    writeFileSync(victim, 'untouched');
+    const attempt = (body: string) => ({
+      path: 'try.mjs',
+      content: `import fs from 'node:fs'; import path from 'node:path';
+        export default async ({ sources, contents }) => { ${body} };`,
+    });
+    const tell = (value: string) => `throw new Error('Seen: ' + ${value});`;
+    const see = async (body: string) => (await build(open(), [main, attempt(body)])).failure;
+    expect(await see(tell(`Object.keys(process.env).sort()`))).toContain(
+      'Seen: HOME,LANG,PATH,TMPDIR',
+    );
+    expect(await see(tell(`fs.existsSync(${JSON.stringify(victim)})`))).toContain('Seen: false');
+    const request = `await fetch('http://1.1.1.1/').then(() => 'answer', () => 'nobody')`;
+    expect(await see(tell(request))).toContain('Seen: nobody');
+    expect(await see(`fs.writeFileSync(path.join(sources, 'job.json'), '{}');`)).toMatch(
+      /EROFS|EACCES/,
+    );
+
+    // The host packs what the build leaves behind, so links must not lead it elsewhere.
+    const link = (
+      target: string,
+      at: string,
+    ) => `fs.rmSync(${at}, { recursive: true, force: true });
+      fs.symlinkSync(${JSON.stringify(target)}, ${at});`;
+    const directory = path.dirname(victim);
+    expect(await see(`${link(directory, 'contents')} process.exit(0);`)).toContain('replaced');
+    expect(await see(link(victim, `path.join(contents, 'stolen')`))).toContain(
+      'not an ordinary file',
+    );
+    const job = await build(open(), [
+      main,
+      attempt(link(victim, `path.join(contents, '../app.nkapp')`)),
+    ]);
+    expect([job.state, readFileSync(victim, 'utf8')]).toEqual(['succeeded', 'untouched']);
+  });
+
+  test.each<[string, (builder: Awaited<ReturnType<typeof createBuilder>>) => void]>([
+    ['the toolchain', ({ settingChanged }) => settingChanged.emit('appBuilds')],
+    ['the identity', ({ identityChanged }) => identityChanged.emit()],
+    [
+      'its application',
+      ({ catalog, entry, catalogChanged }) => {
+        catalog.entries = [{ ...entry, installationRevision: '2' }];
+        catalogChanged.emit();
+      },
+    ],
+  ])('ends when %s changes', async (_name, change) => {
+    const builder = await createBuilder();
+    const jobs = builder.open();
+    builder.settingChanged.emit('theme');
+    builder.catalogChanged.emit();
+    expect(builder.open()).toBe(jobs);
+    const endless = `import fs from 'node:fs';
+      export default ({ contents }) => { fs.writeFileSync(contents + '/started', ''); for (;;); }`;
+    const files = [main, { path: 'try.mjs', content: endless }];
+    const { jobId } = await jobs.start({ ...notes, files }, 'release');
+    const started = path.join(builder.services.jobsDirectory, jobId, 'build/package/started');
+    await vi.waitUntil(() => existsSync(started), { timeout: 20_000 });
+    change(builder);
+    await jobs.dispose();
+    expect(await jobs.retrieve(jobId)).toMatchObject({
+      state: 'failed',
+      failure: 'The build was stopped',
+    });
+    const next = builder.open();
+    expect(next).not.toBe(jobs);
+  });
+});

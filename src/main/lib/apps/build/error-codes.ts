@@ -1,0 +1,7 @@
+import type { AppBuildErrorCode } from './errors.ts';
+
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    appBuilds: AppBuildErrorCode;
+  }
+}
