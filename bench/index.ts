@@ -28,6 +28,8 @@ const parts = [
   'channels',
   'skills',
   'connectors',
+  'apps',
+  'app-views',
   'sandbox',
   'secrets',
   'memory',
