@@ -119,8 +119,9 @@ export class ConnectorInstance extends ConnectorClient implements PoolClient {
   updateExternalTools(client: ExternalClient, tools: Tool[]): boolean {
     if (this.externalClient !== client || !this.#connection) return false;
     client.tools = tools;
-    this.tools = tools;
-    this.setStatus('connected');
+    this.setTools(tools);
+    // Announcing an unchanged list would make engines list the tools again.
+    if (this.status !== 'connected') this.setStatus('connected');
     return true;
   }
 

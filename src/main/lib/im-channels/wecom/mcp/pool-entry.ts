@@ -38,6 +38,7 @@ export class WecomPoolEntry {
         // Every call goes through `executeTool`.
         client: { callTool: () => Promise.reject(new Error('Use executeTool')) },
         tools,
+        prepareTools: () => guard(() => server.prepareTools()),
         executeTool: (name, input, signal) => guard(() => server.callTool(name, input, signal)),
       },
       { scope, connectorId, configRevision },

@@ -4,6 +4,7 @@ import {
   StreamableHTTPClientTransport,
   type Tool,
 } from '@modelcontextprotocol/client';
+import { waitAtMost } from '#shared/async/deadline.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -20,6 +21,9 @@ interface Deps {
 }
 
 const contactCategory = 'contact';
+/** A category that did not answer is asked again after this time, and a listing waits only briefly for it. */
+const retryIntervalMs = 60_000;
+const retryBudgetMs = 1000;
 /** The channel reads the names of users with it, so it is offered even if WeCom does not list it. */
 const userListTool: Tool = {
   name: 'get_userlist',
@@ -39,6 +43,9 @@ export class WecomMcpServer {
   readonly #disconnected = new AbortController();
   /** The category and WeCom's name of each tool. */
   readonly #tools = new Map<string, { category: string; name: string }>();
+  #offered: Tool[] = [];
+  #missingCategories: string[] = [];
+  #listedAt = 0;
 
   constructor(botId: string, secret: string, guard: ProviderGuard = (step) => step(), deps: Deps) {
     const { log, configEndpoint: endpoint } = deps;
@@ -49,24 +56,43 @@ export class WecomMcpServer {
     this.#urls = new WecomMcpUrls({ botId, secret, fetch, log, endpoint, assertCurrent });
   }
 
-  /** Asks every category for its tools. One that does not answer is left out. */
+  /** Asks every category for its tools. One that does not answer is left out, until `prepareTools` reaches it. */
   async loadTools(): Promise<Tool[]> {
     const config = await this.#urls.fetchMcpConfig();
+    // The provider may be registered more than once, and its tools must keep their names.
+    this.#tools.clear();
+    this.#offered = [];
+    await this.#listCategories(config.map((entry) => entry.biz_type));
+    return this.#withUserList();
+  }
+
+  /** Returns the tools, and asks the categories again that have not answered yet. */
+  async prepareTools(): Promise<Tool[]> {
+    if (this.#missingCategories.length > 0 && Date.now() - this.#listedAt >= retryIntervalMs) {
+      // The next listing has the tools of a category that takes longer.
+      await waitAtMost(retryBudgetMs, this.#listCategories(this.#missingCategories));
+    }
+    return this.#withUserList();
+  }
+
+  async #listCategories(categories: readonly string[]): Promise<void> {
+    this.#listedAt = Date.now();
+    // A listing meanwhile must not ask for them too.
+    this.#missingCategories = [];
     const lists = await Promise.all(
-      config.map(async ({ biz_type: category }) => {
+      categories.map(async (category) => {
         try {
           const client = await this.#connect(category);
           return { category, tools: (await client.listTools()).tools };
         } catch (error) {
           const fields = { category, error: errorMessage(error) };
           this.#deps.log.warn('Failed to list the tools of a WeCom category', fields);
-          return { category, tools: [] };
+          return { category };
         }
       }),
     );
-    // The provider may be registered more than once, and its tools must keep their names.
-    this.#tools.clear();
-    const offered = lists.flatMap(({ category, tools }) =>
+    this.#missingCategories = lists.flatMap(({ category, tools }) => (tools ? [] : category));
+    const added = lists.flatMap(({ category, tools = [] }) =>
       tools.map((tool) => {
         const isTaken = this.#tools.has(tool.name);
         const name = isTaken ? `${category}_${tool.name}` : tool.name;
@@ -74,7 +100,11 @@ export class WecomMcpServer {
         return { ...tool, name };
       }),
     );
-    return this.#tools.has(userListTool.name) ? offered : [userListTool, ...offered];
+    this.#offered = [...this.#offered, ...added];
+  }
+
+  #withUserList(): Tool[] {
+    return this.#tools.has(userListTool.name) ? this.#offered : [userListTool, ...this.#offered];
   }
 
   async callTool(

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { text } from 'node:stream/consumers';
-import { beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { startTestRuntime, type TestRuntime } from '#main/lib/mcp/test/runtime.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -26,6 +26,8 @@ async function startWecom() {
     /** Whether the servers of the categories leave requests without an answer. */
     isStuck: false,
     stuckRequests: 0,
+    /** Whether no category has a working server. */
+    isDown: false,
     /** Answers the call that waits for it. */
     release: undefined as (() => void) | undefined,
   };
@@ -48,7 +50,7 @@ async function startWecom() {
       service.stuckRequests++;
       return;
     }
-    if (request.url !== '/contact' || request.method !== 'POST') {
+    if (service.isDown || request.url !== '/contact' || request.method !== 'POST') {
       return void response.writeHead(405).end();
     }
     if (body.id === undefined) return void response.writeHead(202).end();
@@ -139,6 +141,19 @@ describe('the provider of WeCom’s tools', () => {
     await expect(poolEntry.callTool(runtime.scope!, 'find_user', {}, signal)).rejects.toThrow(
       'IDENTITY_CONNECTOR_INSTANCE_STALE',
     );
+  });
+
+  it('offers the tools of a category once it answers', async () => {
+    wecom.isDown = true;
+    const stop = start();
+    await eventually(() => listTools()).toEqual(['get_userlist']);
+    wecom.isDown = false;
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+    onTestFinished(() => void vi.useRealTimers());
+    const { signal } = new AbortController();
+    await runtime.runtime.pool.preparePublicExternalConnectors(runtime.scope!, signal);
+    expect(listTools()).toEqual(['get_userlist', 'find_user']);
+    await stop();
   });
 
   it('answers a call although another one fails meanwhile', async () => {
