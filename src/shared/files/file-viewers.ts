@@ -1,12 +1,12 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 
-const id = z.string().min(1);
+const id = z.string().check(z.minLength(1));
 
 const viewerFields = {
   id,
   title: z.string(),
   /** Maps a language to the viewer's name in it. */
-  displayName: z.record(z.string(), z.string()).optional(),
+  displayName: z.optional(z.record(z.string(), z.string())),
   extensions: z.array(id),
 };
 
@@ -18,24 +18,24 @@ const appViewerFields = {
   installationId: id,
   installationRevision: id,
   packageRevision: id,
-  identityGeneration: z.int().nonnegative(),
-  runtimeRevision: z.string().optional(),
-  appDisplayName: z.record(z.string(), z.string()).optional(),
-  appTitle: z.string().optional(),
-  fileLifecycle: z.object({ externalOpen: z.string() }).optional(),
+  identityGeneration: z.int().check(z.nonnegative()),
+  runtimeRevision: z.optional(z.string()),
+  appDisplayName: z.optional(z.record(z.string(), z.string())),
+  appTitle: z.optional(z.string()),
+  fileLifecycle: z.optional(z.object({ externalOpen: z.string() })),
 };
 
 /** A viewer that could open a file: one of ours, or one that an installed application declares. */
 export const fileViewerCandidateSchema = z.union([
   z.object({
     ...viewerFields,
-    type: z.literal('builtin').optional(),
+    type: z.optional(z.literal('builtin')),
     /** Marks the generic viewer, which gets the files that no other viewer matches. */
-    fallback: z.boolean().optional(),
+    fallback: z.optional(z.boolean()),
   }),
   z.object({
     ...appViewerFields,
-    target: z.literal('mcp-app').optional(),
+    target: z.optional(z.literal('mcp-app')),
     toolName: id,
     uiResourceUri: id,
   }),
