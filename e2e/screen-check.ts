@@ -1,5 +1,7 @@
 import path from 'node:path';
 import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { pageTexts } from '#shared/locale/page-texts.ts';
 import { expectAccessible } from './accessibility.ts';
 import type { Person } from './person.ts';
 
@@ -34,6 +36,9 @@ export function expectScreenOf(person: Person) {
 
 async function check(page: Page, name: string): Promise<void> {
   await expectAccessible(page, name);
+  // A text that has not loaded with its screen shows its key.
+  const words = (await page.content()).match(/[\w-]+\.[\w.-]+/g) ?? [];
+  expect(words.filter((word) => Object.hasOwn(pageTexts, word))).toEqual([]);
   const folder = process.env.SCREENSHOTS;
   if (!folder) return;
   await page.screenshot({ path: path.join(folder, `${name}.png`), animations: 'disabled' });

@@ -1,7 +1,7 @@
 import { configure } from '@testing-library/react';
 import { beforeEach } from 'vitest';
 import { toast } from '#renderer/platform/design/toast.tsx';
-import { followTexts, loadLazyTexts } from '#renderer/platform/locale/loaded-texts.ts';
+import { followTexts } from '#renderer/platform/locale/loaded-texts.ts';
 import { forgetPrivate } from '#renderer/platform/storage/private-storage.ts';
 // The first toast loads this, which takes longer than a test waits if the computer is busy.
 import '#renderer/platform/design/toaster.tsx';
@@ -11,7 +11,6 @@ configure({ asyncUtilTimeout: 30_000 });
 
 // A real page loads its texts before it renders anything.
 await followTexts();
-await loadLazyTexts();
 
 /** Edits the focused field like a browser, except that nothing can be undone. */
 document.execCommand = (command, _showsUi, text = '') => {

@@ -1,12 +1,7 @@
 import type { Texts } from '#shared/locale/texts.ts';
 
-/** What the sidebar and the screens for skills and plugins show, so every page loads it. */
 export const pageTexts = {
   'apps.title': { en: 'Apps', zh: '应用' },
-} satisfies Texts;
-
-/** Loads with the screens. */
-export const screenTexts = {
   'apps.text': {
     en: 'An app gives the agent tools for one kind of work and shows you what they produce. You both work on the same data.',
     zh: '应用为助手提供某类工作的工具，并向你展示结果。你和助手使用同一份数据。',

@@ -1,4 +1,4 @@
-import { mergeDeclaredTexts } from './page-texts.ts';
+import { mergeDeclaredTexts } from './merge-declared-texts.ts';
 import { accountConfirmationTexts } from './texts/account-confirmations.ts';
 import { agentTexts } from './texts/agent.ts';
 import { channelsCoreTexts } from './texts/channels-core.ts';

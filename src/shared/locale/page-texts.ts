@@ -1,5 +1,5 @@
-import * as declaredTexts from './declared-texts.ts';
-import type { PlainKeyOf, Texts, TranslatorOf } from './texts.ts';
+import { mergeDeclaredTexts } from './merge-declared-texts.ts';
+import type { PlainKeyOf, TranslatorOf } from './texts.ts';
 import { accountConnectorTexts } from './texts/account-connectors.ts';
 import { accountScreenTexts, accountTexts } from './texts/account.ts';
 import { turnAidTexts } from './texts/turn-aids.ts';
@@ -43,94 +43,68 @@ import { taskManagerTexts } from './texts/task-manager.ts';
 import { viewerTexts } from './texts/viewers.ts';
 import { workbenchTexts } from './texts/workbench.ts';
 
-type Declared = typeof declaredTexts;
-/** A feature's tables, by when they are needed. It exports only those that it has. */
-type Part = 'pageTexts' | 'screenTexts' | 'mainTexts';
-type TablesOf<Name extends Part> = {
-  [Feature in keyof Declared]: Declared[Feature] extends Record<Name, infer Table> ? Table : never;
-}[keyof Declared];
-/** Intersects the members of a union. */
-type AllOf<Union> = (Union extends unknown ? (each: Union) => void : never) extends (
-  all: infer All,
-) => void
-  ? All
-  : never;
-
-/** Merges the tables that features declare for the same part of the application. */
-export function mergeDeclaredTexts<Name extends Part>(name: Name): AllOf<TablesOf<Name>> {
-  const features: Partial<Record<Part, Texts>>[] = Object.values(declaredTexts);
-  return Object.assign({}, ...features.map((feature) => feature[name])) as AllOf<TablesOf<Name>>;
-}
-
 /**
- * The texts that pages show. Pages import only the types from here: the build splits this table into one
- * catalog per language (see `vite.config.ts`).
+ * The texts that pages show. Pages import only the types from here: the build gives each screen a file with the texts
+ * that its code names (see `scripts/page-text-files.ts`).
  */
 export const pageTexts = {
   ...mergeDeclaredTexts('pageTexts'),
+  ...accountConnectorTexts,
+  ...accountScreenTexts,
   ...accountTexts,
   ...agentToolTexts,
-  ...turnAidTexts,
   ...apiErrorTexts,
+  ...artifactSpaceScreenTexts,
+  ...artifactSpaceTexts,
   ...authTexts,
+  ...browserRelayTexts,
   ...browserTabTexts,
+  ...channelScreenTexts,
   ...channelTexts,
   ...chatTexts,
   ...commonTexts,
   ...composerTexts,
+  ...connectorScreenTexts,
   ...connectorTexts,
   ...customModelTexts,
   ...engineTexts,
+  ...extensionMarketScreenTexts,
+  ...extensionMarketTexts,
+  ...fileActionTexts,
   ...guestTexts,
   ...homeTexts,
+  ...knowledgeBaseScreenTexts,
   ...knowledgeBaseTexts,
+  ...marketTexts,
+  ...mediaTexts,
+  ...memoryScreenTexts,
   ...memoryTexts,
+  ...networkTexts,
   ...pagesTexts,
+  ...pluginsTexts,
   ...preferenceTexts,
   ...quickPickTexts,
+  ...recordingsScreenTexts,
   ...recordingsTexts,
-  ...securityTexts,
+  ...scheduledTasksScreenTexts,
+  ...scheduledTasksTexts,
+  ...securityCenterScreenTexts,
   ...securityCenterTexts,
+  ...securityTexts,
+  ...selfControlQuestionTexts,
+  ...settingsScreenTexts,
   ...settingsTexts,
   ...sidebarTexts,
-  ...fileActionTexts,
-  ...scheduledTasksTexts,
+  ...skillScreenTexts,
   ...skillsTexts,
-  ...extensionMarketTexts,
-  ...artifactSpaceTexts,
+  ...systemConnectorsTexts,
   ...taskManagerTexts,
+  ...turnAidTexts,
   ...viewerTexts,
   ...workbenchTexts,
 };
 
-/** Long texts of screens that are seldom opened. They load with a screen that is made with `lazyWithTexts`. */
-export const lazyPageTexts = {
-  ...mergeDeclaredTexts('screenTexts'),
-  ...mediaTexts,
-  ...marketTexts,
-  ...extensionMarketScreenTexts,
-  ...accountScreenTexts,
-  ...settingsScreenTexts,
-  ...securityCenterScreenTexts,
-  ...recordingsScreenTexts,
-  ...memoryScreenTexts,
-  ...systemConnectorsTexts,
-  ...accountConnectorTexts,
-  ...channelScreenTexts,
-  ...artifactSpaceScreenTexts,
-  ...knowledgeBaseScreenTexts,
-  ...connectorScreenTexts,
-  ...browserRelayTexts,
-  ...selfControlQuestionTexts,
-  ...networkTexts,
-  ...pluginsTexts,
-  ...scheduledTasksScreenTexts,
-  ...skillScreenTexts,
-};
-
-type AllPageTexts = typeof pageTexts & typeof lazyPageTexts;
-
 /** The key of a page text without placeholders, such as the title of a command. */
-export type LabelKey = PlainKeyOf<AllPageTexts>;
+export type LabelKey = PlainKeyOf<typeof pageTexts>;
 
-export type PageTranslator = TranslatorOf<AllPageTexts>;
+export type PageTranslator = TranslatorOf<typeof pageTexts>;

@@ -1,5 +1,5 @@
 import { mainTexts } from './main-texts.ts';
-import { lazyPageTexts, pageTexts } from './page-texts.ts';
+import { pageTexts } from './page-texts.ts';
 import {
   formatMessage,
   type PlainKeyOf,
@@ -10,18 +10,13 @@ import {
 } from './texts.ts';
 import { desktopTexts } from './texts/desktop.ts';
 
-type AllTexts = typeof desktopTexts & typeof mainTexts & typeof pageTexts & typeof lazyPageTexts;
+type AllTexts = typeof desktopTexts & typeof mainTexts & typeof pageTexts;
 
 /**
  * All texts, for the main process and the local back end. A table loads when none before it has a text, and the start
  * needs only the first.
  */
-const tables: (() => Texts)[] = [
-  () => desktopTexts,
-  () => mainTexts,
-  () => pageTexts,
-  () => lazyPageTexts,
-];
+const tables: (() => Texts)[] = [() => desktopTexts, () => mainTexts, () => pageTexts];
 
 function findText(key: string): Texts[keyof Texts] | undefined {
   for (const getTable of tables) {

@@ -1,6 +1,5 @@
 import type { Texts } from '#shared/locale/texts.ts';
 
-/** What the sidebar and the conversation show, so every page loads it. */
 export const pageTexts = {
   'pages.title': { en: 'Published pages', zh: '已发布的网页' },
   'pages.openPage': { en: 'Open the page', zh: '打开网页' },
@@ -15,10 +14,7 @@ export const pageTexts = {
   'chat.step.pageDatabase': { en: 'Prepared the page’s database', zh: '已准备网页数据库' },
   'chat.step.pageDatabase.now': { en: 'Preparing the page’s database', zh: '正在准备网页数据库' },
   'chat.step.pageDatabase.request': { en: 'Prepare the page’s database', zh: '准备网页数据库' },
-} satisfies Texts;
 
-/** Loads with the screens. */
-export const screenTexts = {
   'pages.text': {
     en: 'Ask the agent to publish a web page, and find it here afterwards.',
     zh: '让助手发布网页后，可以在这里找到它。',

@@ -1,5 +1,6 @@
 import { Gauge } from 'lucide-react';
 import { lazy } from 'react';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { UsageGuardBanner } from './usage/usage-guard-banner.tsx';
 
@@ -13,7 +14,7 @@ export const accountContribution: WorkbenchContribution = {
       title: 'usage.title',
       keywords: { 'usage.title': 'settings.usage.keywords' },
       icon: Gauge,
-      component: lazy(() => import('./usage/credit-usage-page.tsx')),
+      component: lazyWithTexts(() => import('./usage/credit-usage-page.tsx')),
     },
   ],
   settingsSections: [
@@ -25,7 +26,7 @@ export const accountContribution: WorkbenchContribution = {
     {
       id: 'account-profile',
       page: 'profile',
-      component: lazy(() => import('./profile/profile-section.tsx')),
+      component: lazyWithTexts(() => import('./profile/profile-section.tsx')),
     },
   ],
 };

@@ -1,5 +1,6 @@
 import { Globe } from 'lucide-react';
 import { lazy } from 'react';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 
 export const inAppBrowserContribution: WorkbenchContribution = {
@@ -11,7 +12,7 @@ export const inAppBrowserContribution: WorkbenchContribution = {
       icon: Globe,
       imageOf: ({ data }) => readIcon(data?.icon),
       isListed: true,
-      component: lazy(() => import('./site-tab.tsx')),
+      component: lazyWithTexts(() => import('./site-tab.tsx')),
       companion: lazy(() => import('./site-tabs-companion.ts')),
     },
   ],

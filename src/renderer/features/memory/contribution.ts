@@ -1,5 +1,5 @@
 import { Brain } from 'lucide-react';
-import { lazy } from 'react';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { SuggestionHint } from './suggestions/suggestion-hint.tsx';
 import { MemoryChanges } from './memory-changes.ts';
@@ -8,7 +8,7 @@ export const memoryContribution: WorkbenchContribution = {
   id: 'workbench.contrib.memory',
   render: {
     'sidebar-footer': SuggestionHint,
-    'above-composer': lazy(() => import('./suggestions/conversation-suggestion.tsx')),
+    'above-composer': lazyWithTexts(() => import('./suggestions/conversation-suggestion.tsx')),
     'global-dialogs': MemoryChanges,
   },
   settingsPages: [
@@ -18,7 +18,7 @@ export const memoryContribution: WorkbenchContribution = {
       title: 'memory.title',
       settings: ['memory.export'],
       icon: Brain,
-      component: lazy(() => import('./memory-page.tsx')),
+      component: lazyWithTexts(() => import('./memory-page.tsx')),
     },
   ],
 };

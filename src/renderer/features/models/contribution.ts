@@ -1,6 +1,6 @@
 import { getDefaultStore } from 'jotai';
 import { Cpu } from 'lucide-react';
-import { lazy } from 'react';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { modelDialogAtom, ModelDialogHost } from './model-dialog-host.tsx';
@@ -21,7 +21,7 @@ export const modelsContribution: WorkbenchContribution = {
       title: 'settings.models',
       keywords: { 'settings.models': 'settings.models.keywords' },
       icon: Cpu,
-      component: lazy(() => import('./models-page.tsx')),
+      component: lazyWithTexts(() => import('./models-page.tsx')),
     },
   ],
 };

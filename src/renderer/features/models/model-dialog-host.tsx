@@ -1,8 +1,9 @@
 import { atom, useAtom } from 'jotai';
-import { lazy, Suspense, useEffect } from 'react';
+import { Suspense, useEffect } from 'react';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { ModelDialogRequest } from './model-dialog.tsx';
 
-const ModelDialog = lazy(() => import('./model-dialog.tsx'));
+const ModelDialog = lazyWithTexts(() => import('./model-dialog.tsx'));
 
 /** Set while the dialog is open. */
 export const modelDialogAtom = atom<ModelDialogRequest | undefined>(undefined);

@@ -1,8 +1,9 @@
 import { atom, useAtom } from 'jotai';
-import { lazy, Suspense, useEffect } from 'react';
+import { Suspense, useEffect } from 'react';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
 
-const ProjectDialog = lazy(() => import('./project-dialog.tsx'));
+const ProjectDialog = lazyWithTexts(() => import('./project-dialog.tsx'));
 
 interface EditedProject {
   /** Missing when a new one is being created. */

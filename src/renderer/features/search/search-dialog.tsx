@@ -1,5 +1,4 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query';
-import { useAtomValue } from 'jotai';
 import { Search } from 'lucide-react';
 import { Dialog } from 'radix-ui';
 import { useEffect, useEffectEvent, useId, useRef, useState, type KeyboardEvent } from 'react';
@@ -11,7 +10,6 @@ import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { KeyHint } from '#renderer/platform/design/key-hint.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatDay } from '#renderer/platform/locale/format.ts';
-import { loadedTextsAtom, loadLazyTexts } from '#renderer/platform/locale/loaded-texts.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSidebarEntries } from '#renderer/platform/workbench/use-sidebar-entries.ts';
 import { defaultSearchLimit } from '#shared/sidebar/sidebar-requests.ts';
@@ -179,9 +177,6 @@ function EntryRow({ id, entry, query, isActive, onPoint, onChoose }: EntryRowPro
 }
 
 function useSearch(query: string) {
-  // The names of some settings are among the texts that load later.
-  useAtomValue(loadedTextsAtom);
-  useEffect(() => void loadLazyTexts(), []);
   const links = useSidebarEntries();
   const settingsPages = useSettingsPages();
   const { chats, artifactSpace } = useRpc();

@@ -1,5 +1,6 @@
 import { LockKeyhole } from 'lucide-react';
 import { lazy } from 'react';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { SecurityDialogs } from './security-dialogs.tsx';
 
@@ -25,14 +26,18 @@ export const securityContribution: WorkbenchContribution = {
       id: 'sandbox',
       page: 'security',
       settings: ['securityCenter.sandbox.title'],
-      component: lazy(() => import('./sandbox-section.tsx')),
+      component: lazyWithTexts(() => import('./sandbox-section.tsx')),
     },
     {
       id: 'protections',
       page: 'security',
-      component: lazy(() => import('./protections-section.tsx')),
+      component: lazyWithTexts(() => import('./protections-section.tsx')),
     },
-    { id: 'records', page: 'security', component: lazy(() => import('./records-section.tsx')) },
+    {
+      id: 'records',
+      page: 'security',
+      component: lazyWithTexts(() => import('./records-section.tsx')),
+    },
     {
       id: 'host-runtimes',
       page: 'security',

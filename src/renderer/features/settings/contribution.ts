@@ -26,7 +26,7 @@ const macSections = [
   {
     id: 'system-permissions',
     page: 'permissions',
-    component: lazy(() => import('./system-permissions-page.tsx')),
+    component: lazyWithTexts(() => import('./system-permissions-page.tsx')),
   },
 ];
 
@@ -61,14 +61,14 @@ export const settingsContribution: WorkbenchContribution = {
         'settings.font': 'settings.font.keywords',
         'settings.autoLaunch': 'settings.autoLaunch.keywords',
       },
-      component: lazy(() => import('./general-page.tsx')),
+      component: lazyWithTexts(() => import('./general-page.tsx')),
     },
     {
       id: 'keyboard',
       group: 'personal',
       title: 'settings.keyboard',
       icon: Keyboard,
-      component: lazy(() => import('./keyboard-page.tsx')),
+      component: lazyWithTexts(() => import('./keyboard-page.tsx')),
     },
     {
       id: 'quick-pick',
@@ -109,7 +109,7 @@ export const settingsContribution: WorkbenchContribution = {
       title: 'settings.permissions',
       keywords: { 'settings.permissions': 'settings.permissions.keywords' },
       icon: Shield,
-      component: lazy(() => import('./permissions-page.tsx')),
+      component: lazyWithTexts(() => import('./permissions-page.tsx')),
     },
     {
       id: 'experimental',
@@ -128,7 +128,7 @@ export const settingsContribution: WorkbenchContribution = {
         'settings.about.data': 'settings.about.data.keywords',
       },
       icon: Info,
-      component: lazy(() => import('./about-page.tsx')),
+      component: lazyWithTexts(() => import('./about-page.tsx')),
     },
   ],
 };

@@ -1,12 +1,12 @@
 import { disposeAll } from '#shared/async/disposable.ts';
-import { lazy } from 'react';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { SidebarList } from './sidebar-list.tsx';
 import { TaskHeaderWithMenu } from './task-header.tsx';
 
-const PutAwayView = lazy(() => import('./put-away-view.tsx'));
+const PutAwayView = lazyWithTexts(() => import('./put-away-view.tsx'));
 
 export const sidebarContribution: WorkbenchContribution = {
   id: 'workbench.contrib.sidebar',

@@ -1,10 +1,7 @@
 import { screen } from '@testing-library/react';
-import { beforeAll, expect, it } from 'vitest';
-import { loadLazyTexts } from '#renderer/platform/locale/loaded-texts.ts';
+import { expect, it } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import PreventSleepSection from './prevent-sleep-section.tsx';
-
-beforeAll(loadLazyTexts);
 
 it('follows the setting when somebody else changes it', async () => {
   let isOn = false;

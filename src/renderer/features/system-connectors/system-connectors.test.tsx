@@ -1,12 +1,9 @@
 import { screen, within } from '@testing-library/react';
-import { beforeAll, expect, it } from 'vitest';
-import { loadLazyTexts } from '#renderer/platform/locale/loaded-texts.ts';
+import { expect, it } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { AppleConnectorsStatus } from '#shared/app-connectors/apple.ts';
 import AppleSection from './apple-section.tsx';
 import DesktopControlSection from './desktop-control-section.tsx';
-
-beforeAll(loadLazyTexts);
 
 it('lets other programs control the application only after a warning', async () => {
   let isEnabled = false;

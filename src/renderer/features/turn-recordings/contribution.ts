@@ -1,5 +1,5 @@
 import { Bug } from 'lucide-react';
-import { lazy } from 'react';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { ShownAnswers } from './shown-answers.ts';
 
@@ -12,7 +12,7 @@ export const turnRecordingsContribution: WorkbenchContribution = {
       group: 'system',
       title: 'recordings.title',
       icon: Bug,
-      component: lazy(() => import('./recordings-page.tsx')),
+      component: lazyWithTexts(() => import('./recordings-page.tsx')),
     },
   ],
 };

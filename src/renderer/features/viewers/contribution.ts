@@ -1,14 +1,13 @@
 import { File, FolderTree } from 'lucide-react';
-import { lazy } from 'react';
 import { iconOfFile } from '#renderer/platform/design/file-icon.tsx';
-import { lazyView } from '#renderer/platform/design/lazy-view.tsx';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { OpenActions } from './open-actions.tsx';
 
-const FileTab = lazyView(() => import('./file-tab.tsx'));
-const DocumentViewer = lazyView(() => import('./document/document-viewer.tsx'));
-const TextViewer = lazy(() => import('./text/text-viewer.tsx'));
+const FileTab = lazyWithTexts(() => import('./file-tab.tsx'));
+const DocumentViewer = lazyWithTexts(() => import('./document/document-viewer.tsx'));
+const TextViewer = lazyWithTexts(() => import('./text/text-viewer.tsx'));
 
 export const viewersContribution: WorkbenchContribution = {
   id: 'workbench.contrib.viewers',
@@ -27,7 +26,7 @@ export const viewersContribution: WorkbenchContribution = {
       title: 'fileTree.title',
       icon: FolderTree,
       isListed: true,
-      component: lazy(() => import('./tree/file-tree-tab.tsx')),
+      component: lazyWithTexts(() => import('./tree/file-tree-tab.tsx')),
     },
     {
       kind: 'file',
@@ -50,19 +49,19 @@ export const viewersContribution: WorkbenchContribution = {
       id: 'markdown',
       title: 'viewer.preview',
       extensions: ['md', 'markdown'],
-      component: lazy(() => import('./text/markdown-viewer.tsx')),
+      component: lazyWithTexts(() => import('./text/markdown-viewer.tsx')),
     },
     {
       id: 'table',
       title: 'viewer.table',
       extensions: ['csv', 'tsv'],
-      component: lazy(() => import('./text/table-viewer.tsx')),
+      component: lazyWithTexts(() => import('./text/table-viewer.tsx')),
     },
     {
       id: 'html',
       title: 'viewer.preview',
       extensions: ['html', 'htm'],
-      component: lazy(() => import('./html-viewer.tsx')),
+      component: lazyWithTexts(() => import('./html-viewer.tsx')),
     },
     {
       id: 'picture',
@@ -80,7 +79,7 @@ export const viewersContribution: WorkbenchContribution = {
         'tif',
         'tiff',
       ],
-      component: lazy(() => import('./media/picture-viewer.tsx')),
+      component: lazyWithTexts(() => import('./media/picture-viewer.tsx')),
     },
     {
       id: 'player',
@@ -100,7 +99,7 @@ export const viewersContribution: WorkbenchContribution = {
         'opus',
         'flac',
       ],
-      component: lazy(() => import('./media/player.tsx')),
+      component: lazyWithTexts(() => import('./media/player.tsx')),
     },
     {
       id: 'source',

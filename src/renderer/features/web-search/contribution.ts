@@ -1,5 +1,5 @@
 import { TextSearch } from 'lucide-react';
-import { lazy } from 'react';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 
 export const webSearchContribution: WorkbenchContribution = {
@@ -10,7 +10,7 @@ export const webSearchContribution: WorkbenchContribution = {
       group: 'extensions',
       title: 'webSearch.title',
       icon: TextSearch,
-      component: lazy(() => import('./web-search-page.tsx')),
+      component: lazyWithTexts(() => import('./web-search-page.tsx')),
     },
   ],
 };

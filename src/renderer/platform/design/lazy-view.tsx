@@ -3,7 +3,7 @@ import { lazy, useState, type ComponentType } from 'react';
 export interface LazyView<Props> {
   (props: Props): React.ReactNode;
   /** Starts loading the component before it is needed. */
-  preload: () => Promise<unknown>;
+  preload: () => Promise<{ default: ComponentType<Props> }>;
 }
 
 /**

@@ -1,21 +1,17 @@
 import { atom, getDefaultStore } from 'jotai';
-import { toTextLanguage, type Catalog, type TextLanguage } from '#shared/locale/texts.ts';
 import type { ApplicationLanguage } from '#shared/locale/languages.ts';
+import { type Catalog, type TextLanguage, toTextLanguage } from '#shared/locale/texts.ts';
 import { languageAtom } from './language.ts';
 
-type Catalogs = Record<TextLanguage, () => Promise<{ default: Catalog }>>;
+/** Loads the texts of a page or a screen, which have a file for each language. */
+export type TextFiles = Record<TextLanguage, () => Promise<{ default: Catalog }>>;
 
-const catalogs: Catalogs = {
+const pageFiles: TextFiles = {
   en: () => import('./catalogs/en.ts'),
   zh: () => import('./catalogs/zh.ts'),
 };
 
-const lazyCatalogs: Catalogs = {
-  en: () => import('./catalogs/lazy-en.ts'),
-  zh: () => import('./catalogs/lazy-zh.ts'),
-};
-
-const wanted = [catalogs];
+const wanted = new Set([pageFiles]);
 
 /** The texts that the page shows now. After a change of language, they stay until the new ones arrive. */
 export const loadedTextsAtom = atom<{ language: ApplicationLanguage; catalog: Catalog }>({
@@ -26,10 +22,12 @@ export const loadedTextsAtom = atom<{ language: ApplicationLanguage; catalog: Ca
 async function loadTexts(): Promise<void> {
   const store = getDefaultStore();
   const language = store.get(languageAtom);
-  const loaded = await Promise.all(wanted.map((each) => each[toTextLanguage(language)]()));
-  // A later call loads another language or more texts.
-  if (language !== store.get(languageAtom) || loaded.length < wanted.length) return;
-  const catalog = Object.assign({}, ...loaded.map((module) => module.default)) as Catalog;
+  const loaded = await Promise.all([...wanted].map((files) => files[toTextLanguage(language)]()));
+  if (language !== store.get(languageAtom)) return loadTexts();
+  const shown = store.get(loadedTextsAtom);
+  // Another screen may have loaded its texts meanwhile.
+  const others = shown.language === language ? shown.catalog : {};
+  const catalog = Object.assign({}, others, ...loaded.map((file) => file.default)) as Catalog;
   store.set(loadedTextsAtom, { language, catalog });
 }
 
@@ -39,8 +37,8 @@ export function followTexts(): Promise<void> {
   return loadTexts();
 }
 
-/** Adds the texts that only a few screens need, from now on in every language. */
-export function loadLazyTexts(): Promise<void> {
-  if (!wanted.includes(lazyCatalogs)) wanted.push(lazyCatalogs);
+/** Adds the texts of a screen, from now on in every language. */
+export function loadScreenTexts(files: TextFiles): Promise<void> {
+  wanted.add(files);
   return loadTexts();
 }

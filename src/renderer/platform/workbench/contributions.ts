@@ -51,7 +51,7 @@ export interface SettingsPage {
   group: (typeof settingsGroups)[number];
   title: LabelKey;
   icon: LucideIcon;
-  /** Use `lazy(() => import(...))`, so that the page loads when it is opened. */
+  /** Use `lazyWithTexts(() => import(...))`, so that the page loads when it is opened. */
   component: ComponentType;
   /** The titles of settings on the page, by which the search finds them. */
   settings?: readonly LabelKey[];
@@ -122,7 +122,7 @@ export interface WorkbenchContribution extends Lists {
   /** Called once when the window starts. Register commands here. */
   activate?: () => Dispose;
   render?: { readonly [Slot in SlotName]?: ComponentType<SlotProps[Slot]> };
-  /** Use `lazy` for every view except the one that the window opens with. */
+  /** Use `lazyWithTexts` for every view except the one that the window opens with. */
   views?: { readonly [Type in MainViewType]?: ComponentType<{ view: MainView<Type> }> };
 }
 

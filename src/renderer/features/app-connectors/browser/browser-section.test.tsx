@@ -1,6 +1,5 @@
 import { screen } from '@testing-library/react';
-import { beforeAll, expect, it } from 'vitest';
-import { loadLazyTexts } from '#renderer/platform/locale/loaded-texts.ts';
+import { expect, it } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import {
   type BrowserClientSummary,
@@ -8,8 +7,6 @@ import {
   getDefaultRelayStatus,
 } from '#shared/app-connectors/browser-relay.ts';
 import BrowserSection from './browser-section.tsx';
-
-beforeAll(loadLazyTexts);
 
 const off = { ...getDefaultRelayStatus(), mode: 'relay', installed: false, ready: false } as const;
 
