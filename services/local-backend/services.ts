@@ -25,6 +25,7 @@ import { imGatewayRoutes } from './im-gateway/im-gateway-routes.ts';
 import { ModelGateway } from './models/model-gateway.ts';
 import type { ModelSettings } from './models/model-server.ts';
 import { NotificationService, pushedEventSchema } from './notifications/notification-service.ts';
+import { OpenPlatform } from './open-platform/open-platform.ts';
 import { NotebookService } from './notebooks/notebook-service.ts';
 import { UsageService } from './usage/usage-service.ts';
 import { MediaService } from './media/media-service.ts';
@@ -78,7 +79,12 @@ export function createServices(options: ServicesOptions): Services {
   const extensionMarket = new ExtensionMarket({ ...options, accounts });
   const sites = new MarketPages({ others: pages.sites });
   const organisationMarket = new OrganisationMarket({ ...options, accounts });
-  const appMarket = new AppMarket({ ...options, accounts });
+  const appMarket = new AppMarket({
+    ...options,
+    accounts,
+    readPlatform: () => openPlatform.listings,
+  });
+  const openPlatform = new OpenPlatform({ ...options, accounts, releases: appMarket.releases });
   const faultInjector = new FaultInjector();
   const services = {
     accounts,
@@ -117,6 +123,7 @@ export function createServices(options: ServicesOptions): Services {
     ...organisationMarket.routes,
     ...extensionMarket.routes,
     ...appMarket.routes,
+    ...openPlatform.routes,
     ...new SkillHub({
       ...options,
       accounts,

@@ -157,3 +157,22 @@ test('signs archives with a key that devices can check, and with a new one after
     { kid: second, status: 'active' },
   ]);
 });
+
+test('lists the applications of the open platform, and their packages only there', async () => {
+  const { folder, post, put } = await openMarket();
+  put('notes', { version: '1.0.0' });
+  const offered = [
+    { id: 'notes', package: 'com.example.notes' },
+    { id: 'gone', package: 'com.example.gone' },
+    { id: 'wiki', url: 'https://wiki.example/', name: 'Wiki' },
+  ];
+  writeFileSync(path.join(folder, 'open-platform.json'), JSON.stringify(offered));
+  const { items } = await post(appMarketPaths.catalog, { pageSize: 24 });
+  const ids = items.map(({ appId }) => appId);
+  expect(ids).toEqual(expect.arrayContaining(['notes', 'wiki', 'com.nuvikwork.expenses']));
+  expect(ids).not.toContain('com.example.notes');
+  expect(ids).not.toContain('gone');
+  expect(await post(appMarketPaths.detail, { appId: 'wiki' })).toMatchObject({
+    item: { name: 'Wiki' },
+  });
+});

@@ -19,11 +19,19 @@ import type { Accounts } from '../sign-in/accounts.ts';
 import { type AppRelease, AppReleases } from './app-releases.ts';
 import { AppSigningKeys } from './signing-keys.ts';
 
+/** Applications that the market lists, and users install through the open platform. */
+export interface PlatformListings {
+  items: MarketAppItem[];
+  /** The packages that are offered there only. */
+  packageIds: string[];
+}
+
 interface Options {
   accounts: Pick<Accounts, 'route'>;
   folder: string;
   /** Holds the applications that come with the product. */
   shippedApps?: string;
+  readPlatform?: () => PlatformListings;
 }
 
 const origins = [featureOrigins.appUpdates];
@@ -41,12 +49,16 @@ const iconTypes: Readonly<Record<string, string>> = {
 export class AppMarket {
   readonly keys: AppSigningKeys;
   readonly #accounts: Options['accounts'];
-  readonly #releases: AppReleases;
+  readonly releases: AppReleases;
+  readonly #readPlatform: () => PlatformListings;
 
-  constructor({ accounts, folder, shippedApps = findShippedPackages('apps') }: Options) {
+  constructor({ accounts, folder, ...options }: Options) {
+    const { shippedApps = findShippedPackages('apps') } = options;
+    const { readPlatform = () => ({ items: [], packageIds: [] }) } = options;
     this.#accounts = accounts;
+    this.#readPlatform = readPlatform;
     this.keys = new AppSigningKeys(folder);
-    this.#releases = new AppReleases({ folder, shipped: shippedApps, keys: this.keys });
+    this.releases = new AppReleases({ folder, shipped: shippedApps, keys: this.keys });
   }
 
   get routes(): Route[] {
@@ -56,7 +68,9 @@ export class AppMarket {
         this.#listItems(request, context),
       ),
       this.#route(detail, marketQuerySchemas.detail, ({ appId }, context) => {
-        const release = this.#releases.find(appId);
+        const release = this.releases.find(appId);
+        const other = this.#readPlatform().items.find((item) => item.appId === appId);
+        if (other) return json({ marketDisabled: false, item: other, description: other.summary });
         if (!release) return json({ code: 'not_found' }, 404);
         const { description, releaseNotes } = release.listing;
         return json({
@@ -109,10 +123,13 @@ export class AppMarket {
     context: MarketContext,
   ): Reply {
     const wanted = query.toLowerCase();
-    const items = this.#releases
+    const platform = this.#readPlatform();
+    const items = this.releases
       .list()
       .filter(({ listing }) => !categoryId || listing.categoryIds.includes(categoryId))
+      .filter(({ manifest }) => !platform.packageIds.includes(manifest.id))
       .map((release) => toItem(release, context))
+      .concat(categoryId ? [] : platform.items)
       .filter(({ name, summary }) => `${name}\n${summary}`.toLowerCase().includes(wanted))
       .toSorted((a, b) => (a.appId < b.appId ? -1 : 1));
     // The cursor is the id of the last item, so that a new application does not shift the next page.
@@ -124,7 +141,7 @@ export class AppMarket {
 
   #findRelease(request: MetadataRequest, context: MarketContext): MarketMetadata {
     const { appId } = request;
-    const release = this.#releases.find(appId);
+    const release = this.releases.find(appId);
     const unavailable = { appId, status: 'unavailable' };
     if (!release) return { ...unavailable, reasonCode: 'NOT_FOUND' };
     const { manifest, archive, archiveSha256, rawManifest, listing } = release;
@@ -146,7 +163,7 @@ export class AppMarket {
     }
     if (request.intent === 'install') return { ...answer, status: 'available' };
     const { installed } = request;
-    const recognized = this.#releases.hasReleased(appId, installed);
+    const recognized = this.releases.hasReleased(appId, installed);
     const baselineEvidence = { ...installed, recognized };
     if (!recognized) {
       return { ...unavailable, reasonCode: 'BASELINE_UNVERIFIED', baselineEvidence };
@@ -158,7 +175,7 @@ export class AppMarket {
 
   /** The address names the digest, so an archive that has changed is never served under an old address. */
   #serve(file: string | undefined): Reply {
-    const found = this.#releases.list().find((one) => file === `${one.archiveSha256}.nkapp`);
+    const found = this.releases.list().find((one) => file === `${one.archiveSha256}.nkapp`);
     return found ? zipArchive(found.archive) : json({ code: 'not_found' }, 404);
   }
 }
