@@ -69,6 +69,11 @@ export class GateRegistry {
     this.dispatch();
   }
 
+  /** Returns the value that this device sets in place of the service's, or undefined. */
+  readLocalOverride(namespace: string, key: string): unknown {
+    return this.#readLocalOverride?.(namespace, key);
+  }
+
   /** Adds a feature. One that loads after the client has started catches up immediately. */
   addFeature(feature: GateFeature): Dispose {
     this.#features.add(feature);

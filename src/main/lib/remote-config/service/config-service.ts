@@ -42,6 +42,7 @@ export class ConfigService {
   readonly #deps: ConfigServiceDeps;
   readonly #lifecycle = new KeyedMutex();
   readonly #restarting = new Emitter();
+  readonly #clientChanged = new Emitter();
   readonly #unsubscribes: Dispose[] = [];
   /** Increases with every restart. Work from an earlier epoch stops at its next check. */
   #epoch = 0;
@@ -51,6 +52,8 @@ export class ConfigService {
   readonly ready: ReadySignal<FeatureScope>;
   /** Fires when a restart begins, for state that is derived from remote values but is not a gate. */
   readonly onRestart = this.#restarting.on;
+  /** Fires when a client has started or ended. */
+  readonly onClientChanged = this.#clientChanged.on;
 
   constructor(deps: ConfigServiceDeps) {
     this.#deps = deps;
@@ -183,6 +186,7 @@ export class ConfigService {
       watch: (namespace) => client.watch(namespace),
     });
     client.start();
+    this.#clientChanged.emit();
   }
 
   #feedGates(client: ConfigClient, scope: FeatureScope): void {
@@ -210,6 +214,7 @@ export class ConfigService {
     const { registry, log } = this.#deps;
     const client = this.#client;
     this.#client = undefined;
+    if (client) this.#clientChanged.emit();
     registry.unsealRegistry();
     for (const unsubscribe of this.#unsubscribes.splice(0)) {
       try {
