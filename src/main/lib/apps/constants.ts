@@ -71,6 +71,11 @@ export const APP_STATE_DIRECTORY = 'nkapps-state';
 /** The folder of an identity that holds a folder of data for each application. */
 export const APP_DATA_DIRECTORY = 'app-data';
 
+/** The folder of an identity that holds what it has from the open platform. */
+export const OPEN_PLATFORM_DIRECTORY = 'open-platform';
+/** The installation source of applications from the open platform. */
+export const OPEN_PLATFORM_PROVIDER = 'open-platform';
+
 /** The files and folders of a package store. */
 export const packageStoreLayout = {
   marker: 'store-marker',

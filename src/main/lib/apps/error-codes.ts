@@ -1,3 +1,4 @@
+import type { OpenPlatformErrorCode } from '#shared/apps/open-platform.ts';
 import type { AppPackageErrorCode } from './packages/errors.ts';
 
 type AppLifecycleErrorCode = 'APP_PROJECTION_DEFERRED' | 'APP_RUNTIME_INCOMPATIBLE';
@@ -9,6 +10,7 @@ type AppHostErrorCode =
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
+    openPlatform: OpenPlatformErrorCode;
     apps: AppPackageErrorCode | AppLifecycleErrorCode | AppHostErrorCode | 'APP_MARKET_FAILED';
   }
 }

@@ -1,0 +1,129 @@
+import path from 'node:path';
+import { OPEN_PLATFORM_DIRECTORY, OPEN_PLATFORM_PROVIDER } from '../constants.ts';
+import { captureHostIdentityLease } from '../identity/host-identity.ts';
+import { OpenPlatformHttpError } from './http-client.ts';
+import { AppAuthorizationAdmission, InstalledLaunchGrants } from './launch-grants.ts';
+import type { OpenPlatformClientSession, OpenPlatformSessions } from './sessions.ts';
+
+/** An installed application, as far as its launch depends on it. */
+export interface LaunchableApp {
+  readonly appId: string;
+  readonly installationId: string;
+  readonly operationId: string;
+  readonly revision: string;
+  readonly enabled: boolean;
+  readonly installationSource?: { readonly provider: string; readonly [name: string]: unknown };
+}
+
+/** The host of the identity's applications. */
+export interface LaunchHost {
+  /** `host` is another object after each change of the identity. */
+  readonly readIdentity: () => {
+    readonly ready: boolean;
+    readonly host: unknown;
+    readonly generation: number;
+  };
+  /** Returns an installed application, also a disabled one. */
+  readonly findInstalled: (appId: string) => LaunchableApp | undefined;
+}
+
+interface LaunchOptions {
+  readonly assertCurrent?: () => void;
+  readonly signal?: AbortSignal;
+  /** The installation that the caller has seen. */
+  readonly installationId?: string;
+  readonly revision?: string;
+}
+
+interface CachedAdmission {
+  readonly session: OpenPlatformClientSession;
+  readonly admission: AppAuthorizationAdmission;
+}
+
+/** Decides whether applications from the open platform may still launch. */
+export class OpenPlatformLaunchAdmission {
+  readonly #sessions: Pick<OpenPlatformSessions, 'createOpenPlatformClientSession'>;
+  readonly #host: LaunchHost;
+  #cached: CachedAdmission | undefined;
+
+  constructor(
+    sessions: Pick<OpenPlatformSessions, 'createOpenPlatformClientSession'>,
+    host: LaunchHost,
+  ) {
+    this.#sessions = sessions;
+    this.#host = host;
+  }
+
+  /** Returns the admission of the signed-in account. */
+  getAppAuthorizationAdmission(): CachedAdmission {
+    const { root } = captureHostIdentityLease();
+    if (this.#cached && isCurrent(this.#cached.session)) return this.#cached;
+    const session = this.#sessions.createOpenPlatformClientSession();
+    const directory = path.join(root, OPEN_PLATFORM_DIRECTORY, 'launch-grants');
+    const grants = new InstalledLaunchGrants(directory, session.launchPrincipal);
+    this.#cached = { session, admission: new AppAuthorizationAdmission(session, grants) };
+    return this.#cached;
+  }
+
+  /** Throws unless the application may launch now. Only those from the open platform need its permission. */
+  async assertInstalledAppCanLaunch(appId: string, options: LaunchOptions = {}): Promise<void> {
+    const identity = this.#host.readIdentity();
+    const app = this.#host.findInstalled(appId);
+    if (!app) return;
+    const platformId = readPlatformAppId(app);
+    if (platformId === undefined) return;
+    const lease = captureHostIdentityLease();
+    const { signal } = options;
+    const assertCurrent = (): void => {
+      lease.assertCurrent();
+      options.assertCurrent?.();
+      signal?.throwIfAborted();
+      this.#assertUnchanged(identity, app, options);
+    };
+    assertCurrent();
+    const { admission } = this.getAppAuthorizationAdmission();
+    const installation = { appId: platformId, installationId: app.installationId };
+    const complete = await admission.authorizeInstallation(installation, {
+      assertCurrent,
+      ...(signal && { signal }),
+    });
+    await complete?.();
+    assertCurrent();
+  }
+
+  #assertUnchanged(
+    identity: ReturnType<LaunchHost['readIdentity']>,
+    app: LaunchableApp,
+    { installationId = app.installationId, revision = app.revision }: LaunchOptions,
+  ): void {
+    const { ready, host, generation } = this.#host.readIdentity();
+    const current = this.#host.findInstalled(app.appId);
+    const isSame =
+      ready &&
+      host === identity.host &&
+      generation === identity.generation &&
+      current?.operationId === app.operationId &&
+      [app.installationId, installationId].every((id) => id === current.installationId) &&
+      revision === current.revision;
+    if (!isSame) throw new OpenPlatformHttpError('installation_changed');
+    if (!current.enabled) throw new OpenPlatformHttpError('app_disabled');
+  }
+}
+
+/** Returns the platform's id of an application that was installed from there. */
+export function readPlatformAppId({
+  appId,
+  installationSource: source,
+}: Pick<LaunchableApp, 'appId' | 'installationSource'>): string | undefined {
+  if (source?.provider !== OPEN_PLATFORM_PROVIDER) return undefined;
+  return typeof source.appId === 'string' ? source.appId : appId;
+}
+
+function isCurrent(session: Pick<OpenPlatformClientSession, 'assertCurrent'>): boolean {
+  try {
+    session.assertCurrent();
+    return true;
+  } catch {
+    return false;
+  }
+}

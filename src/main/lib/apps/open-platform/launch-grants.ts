@@ -1,0 +1,139 @@
+import { mkdir, readFile, rm } from 'node:fs/promises';
+import path from 'node:path';
+import * as z from 'zod';
+import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import { errorCode } from '#shared/errors.ts';
+import { parseJson } from '#shared/json.ts';
+import { OpenPlatformHttpError } from './http-client.ts';
+import type { LaunchPrincipal, OpenPlatformClientSession } from './sessions.ts';
+
+/** Null stands for an application that the platform has refused to launch. */
+const receiptSchema = z
+  .object({
+    appId: z.string(),
+    /** The installation that may launch. */
+    installationId: z.string(),
+    grantId: z.string(),
+    /** In ISO 8601 format. */
+    receivedAt: z.iso.datetime(),
+    expiresAt: z.iso.datetime(),
+  })
+  .nullable();
+
+type Receipt = z.infer<typeof receiptSchema>;
+
+/** Keeps, for one account, which applications the open platform lets it launch. */
+export class InstalledLaunchGrants {
+  readonly #directory: string;
+  readonly #principal: LaunchPrincipal;
+
+  constructor(directory: string, principal: LaunchPrincipal) {
+    this.#directory = directory;
+    this.#principal = principal;
+  }
+
+  /** Returns undefined if nothing readable is stored. */
+  async read(appId: string): Promise<Receipt | undefined> {
+    try {
+      return receiptSchema.safeParse(parseJson(await readFile(this.#fileOf(appId), 'utf8'))).data;
+    } catch (error) {
+      if (errorCode(error) === 'ENOENT') return undefined;
+      throw error;
+    }
+  }
+
+  async write(appId: string, receipt: Receipt): Promise<void> {
+    await mkdir(this.#directory, { recursive: true, mode: 0o700 });
+    const file = this.#fileOf(appId);
+    const temporaryPrefix = `${path.basename(file)}.`;
+    await writeFileAtomic(file, JSON.stringify(receipt), { temporaryPrefix });
+  }
+
+  async clear(appId: string): Promise<void> {
+    await rm(this.#fileOf(appId), { force: true });
+  }
+
+  #fileOf(appId: string): string {
+    return path.join(
+      this.#directory,
+      `${sha256Hex(JSON.stringify([...this.#principal, appId]))}.json`,
+    );
+  }
+}
+
+interface AdmissionOptions {
+  readonly signal?: AbortSignal;
+  readonly assertCurrent?: () => void;
+}
+
+/** An installed application, by the platform's id. */
+interface GrantedInstallation {
+  readonly appId: string;
+  readonly installationId: string;
+}
+
+/** The platform is asked again after this time, and a grant that it gave before serves if it does not answer. */
+const renewAfterMs = 60 * 60_000;
+
+/** Decides whether the account's authorizations let applications be installed and launched. */
+export class AppAuthorizationAdmission {
+  readonly #session: Pick<OpenPlatformClientSession, 'client' | 'origin' | 'assertCurrent'>;
+  readonly grants: InstalledLaunchGrants;
+
+  constructor(
+    session: Pick<OpenPlatformClientSession, 'client' | 'origin' | 'assertCurrent'>,
+    grants: InstalledLaunchGrants,
+  ) {
+    this.#session = session;
+    this.grants = grants;
+  }
+
+  /** Throws unless the user has granted the application everything that it asks for. */
+  async assertCanInstall(
+    appId: string,
+    { origin, signal, assertCurrent }: AdmissionOptions & { readonly origin: string },
+  ): Promise<void> {
+    if (origin !== this.#session.origin) throw new OpenPlatformHttpError('installation_changed');
+    const { authorization_state: state } = await this.#session.client.read(appId, signal);
+    assertCurrent?.();
+    if (state !== 'complete') throw new OpenPlatformHttpError('authorization_incomplete');
+  }
+
+  /** Throws if the installation may not launch. Returns what stores a new grant, if there is one. */
+  async authorizeInstallation(
+    { appId, installationId }: GrantedInstallation,
+    { signal, assertCurrent }: AdmissionOptions = {},
+  ): Promise<(() => Promise<void>) | undefined> {
+    const known = await this.grants.read(appId);
+    assertCurrent?.();
+    const now = Date.now();
+    const isValid =
+      known?.appId === appId &&
+      known.installationId === installationId &&
+      Date.parse(known.expiresAt) > now;
+    const age = isValid ? now - Date.parse(known.receivedAt) : Number.POSITIVE_INFINITY;
+    if (age >= 0 && age < renewAfterMs) return undefined;
+    try {
+      const grant = await this.#session.client.requestLaunchGrant(appId, signal);
+      assertCurrent?.();
+      const { grant_id: grantId, expires_at: expiresAt } = grant;
+      const receivedAt = new Date(now).toISOString();
+      return () =>
+        this.grants.write(appId, { appId, installationId, grantId, receivedAt, expiresAt });
+    } catch (error) {
+      signal?.throwIfAborted();
+      assertCurrent?.();
+      this.#session.assertCurrent();
+      const isRefused = error instanceof OpenPlatformHttpError && isRefusal(error.status);
+      if (isRefused) await this.grants.write(appId, null);
+      else if (isValid) return undefined;
+      throw error;
+    }
+  }
+}
+
+/** A platform that is out of order has decided nothing. */
+export function isRefusal(status: number | undefined): boolean {
+  return status !== undefined && status >= 400 && status < 500 && ![401, 408, 429].includes(status);
+}

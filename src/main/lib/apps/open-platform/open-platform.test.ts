@@ -1,0 +1,308 @@
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
+import type { AuthorizationView, InstallOperation } from '#shared/apps/open-platform.ts';
+import { silentLogger } from '#shared/logger.ts';
+import { resolveDefaultBrowserSessionBindings } from '#shared/profile/manifest/browser-session-bindings.ts';
+import { serviceOrigins } from '#shared/profile/origins.ts';
+import { CN_PRODUCT } from '#shared/profile/product-identity.ts';
+import { signInTestAccount } from '#test/account.ts';
+import { eventually } from '#test/eventually.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { runWithHostIdentityLease } from '../identity/host-identity.ts';
+import type { InstalledAppHost } from '../packages/lifecycle/app-host-port.ts';
+import { AppPackageLifecycle } from '../packages/lifecycle/package-lifecycle.ts';
+import type { OriginVerification } from '../packages/signatures/origin-verification.ts';
+import { AppPackageManager } from '../packages/store/package-manager.ts';
+import type { OperationOwner } from './authorization-workflow.ts';
+import { resolveOpenPlatformDeployment } from './deployment.ts';
+import { OpenPlatform } from './open-platform.ts';
+
+const packageId = 'com.nuvikwork.expenses';
+const scope = { code: 'profile.read', name: 'Your name' };
+const offered = [
+  { id: 'expenses', package: packageId, scopes: [scope] },
+  { id: 'wiki', url: 'https://wiki.example/start', name: 'Wiki' },
+];
+const page: OperationOwner = { id: 'page', assertCurrent: () => {} };
+
+/** Signs in to a back end that offers two applications, with nothing installed yet. */
+async function start() {
+  const account = await signInTestAccount();
+  const { backend, manager } = account;
+  const offer = (apps: readonly object[]): void => {
+    const file = path.join(path.dirname(backend.addressMapFile), 'open-platform.json');
+    writeFileSync(file, JSON.stringify(apps));
+  };
+  offer(offered);
+  const root = temporaryDirectory();
+  const nothing = async (): Promise<void> => {};
+  const runtime: InstalledAppHost = {
+    discoverInstalled: nothing,
+    initializeInstalled: nothing,
+    ensureInstalled: nothing,
+    quiesceInstalled: nothing,
+    stopInstalled: nothing,
+    forgetInstalled: nothing,
+  };
+  const lifecycle = new AppPackageLifecycle({
+    packageStore: new AppPackageManager({
+      rootDir: path.join(root, 'store'),
+      dataRoot: path.join(root, 'data'),
+      logger: silentLogger,
+    }),
+    runtime,
+    logger: silentLogger,
+    stateDirectory: path.join(root, 'state'),
+  });
+  onTestFinished(() => lifecycle.stop('test'));
+  await lifecycle.initialize();
+  const network = { isOffline: false, requests: [] as string[] };
+  const deployment = {
+    accounts: manager,
+    readAuthOrigin: (): string => serviceOrigins.api,
+    readLoginOrigin: () => serviceOrigins.account,
+    readBindings: () => resolveDefaultBrowserSessionBindings(CN_PRODUCT),
+    createConfig: () => createApiConfigFor(serviceOrigins.account),
+    readMarketEndpoint: () => undefined,
+  };
+  const platform = new OpenPlatform({
+    accounts: manager,
+    deployment,
+    onProfileChanged: () => () => {},
+    fetch: async (input, init) => {
+      network.requests.push(new URL(input as string).pathname);
+      if (network.isOffline) throw new TypeError('fetch failed');
+      return backend.fetch(input as string, init);
+    },
+    areUserAppsEnabled: () => true,
+    platform: 'linux',
+    arch: 'x64',
+  });
+  const signer: { verification: OriginVerification } = { verification: { origin: 'official' } };
+  platform.connectHost({ lifecycle, verifyOrigin: async () => signer.verification });
+  const lease = { scope: undefined, root, assertCurrent: () => {} };
+  const run = <Result>(work: () => Result): Result => runWithHostIdentityLease(lease, work);
+
+  const { authorization, installs } = platform;
+  const begin = async (appId: string, action: 'approve' | 'revoke') => {
+    const { operationId } = run(() => authorization.begin({ appId, action }, page));
+    const read = () => run(() => authorization.get(operationId, page));
+    await eventually(() => read().state).not.toBe('loading');
+    return read();
+  };
+  const approve = async (appId: string): Promise<AuthorizationView> => {
+    const { operationId } = await begin(appId, 'approve');
+    return run(() => authorization.submit(operationId, 'approve', page));
+  };
+  const finish = async (operationId: string): Promise<InstallOperation> => {
+    const read = () => run(() => installs.get(operationId, page));
+    await eventually(() => read().state).not.toMatch(/^(downloading|installing)$/);
+    return read();
+  };
+  const install = async (appId: string): Promise<InstallOperation> => {
+    const { operationId } = await run(() => installs.prepare({ appId }, page));
+    run(() => installs.start(operationId, page));
+    return finish(operationId);
+  };
+  return {
+    ...account,
+    installs,
+    authorization,
+    launches: platform.launches,
+    sessions: platform.sessions,
+    deployment,
+    platform,
+    lifecycle,
+    root,
+    run,
+    offer,
+    network,
+    signer,
+    begin,
+    approve,
+    install,
+    finish,
+  };
+}
+
+it('installs and launches an application only while the user lets it act for them', async () => {
+  const { platform, run, approve, install, begin, ...more } = await start();
+  const { launches, authorization, lifecycle, root, network } = more;
+  expect(await install('expenses')).toMatchObject({
+    state: 'failed',
+    error: 'authorization_incomplete',
+  });
+  expect(await approve('expenses')).toMatchObject({
+    state: 'succeeded',
+    authorization: { scopes: [{ scope_code: scope.code, granted: true }] },
+  });
+  expect(await install('expenses')).toMatchObject({ state: 'succeeded', warnings: [] });
+  expect(lifecycle.managementSnapshot.items).toMatchObject([
+    { appId: packageId, installationSource: { provider: 'open-platform', appId: 'expenses' } },
+  ]);
+  // Neither the package nor a part of it stays behind.
+  await eventually(() => readdirSync(path.join(root, 'open-platform', 'downloads'))).toEqual([]);
+
+  const launch = () => run(() => launches.assertInstalledAppCanLaunch(packageId));
+  await launch();
+  const grants = path.join(root, 'open-platform', 'launch-grants');
+  const [receipt = ''] = readdirSync(grants);
+  // Windows has no such modes.
+  const { mode } = statSync(path.join(grants, receipt));
+  expect(process.platform === 'win32' ? 0o600 : mode & 0o777).toBe(0o600);
+  expect(readFileSync(path.join(grants, receipt), 'utf8')).toContain('"grantId"');
+  // A fresh grant serves without the network.
+  network.isOffline = true;
+  await launch();
+  network.isOffline = false;
+
+  const view = {
+    documentId: 'view',
+    senderId: 'page',
+    isCurrent: () => true,
+    release: vi.fn<() => void>(),
+  };
+  const ask = { kind: 'authorization-code', requestId: '1' } as const;
+  const askForCode = (appId = packageId) =>
+    run(() => platform.answerDocument({ ...view, appId }, ask));
+  expect(await askForCode()).toMatchObject({ ok: true, code: expect.any(String) });
+
+  const { operationId } = await begin('expenses', 'revoke');
+  const revoked = await run(() => authorization.submit(operationId, 'revoke', page));
+  expect(revoked.state).toBe('succeeded');
+  expect(view.release).toHaveBeenCalled();
+  expect(await askForCode()).toMatchObject({ ok: false });
+  await expect(launch()).rejects.toThrow('authorization_incomplete');
+  expect(readFileSync(path.join(grants, receipt), 'utf8')).toBe('null');
+  network.requests.length = 0;
+  await run(() => launches.assertInstalledAppCanLaunch('com.example.other'));
+  expect(network.requests).toEqual([]);
+
+  await lifecycle.disable(packageId);
+  await expect(launch()).rejects.toThrow('app_disabled');
+});
+
+it('sends a decision again whose outcome is unknown, and shows one that came too late', async () => {
+  const { run, begin, authorization, network, offer, backend } = await start();
+  const { operationId } = await begin('expenses', 'approve');
+  const submit = (id: string, emptyScopesOnly?: boolean) =>
+    run(() => authorization.submit(id, 'approve', page, emptyScopesOnly));
+  await expect(submit(operationId, true)).rejects.toThrow('confirmation_required');
+  await expect(run(() => authorization.submit(operationId, 'revoke', page))).rejects.toThrow(
+    'confirmation_required',
+  );
+  const stranger = { ...page, id: 'other page' };
+  expect(() => run(() => authorization.get(operationId, stranger))).toThrow('operation_expired');
+
+  network.isOffline = true;
+  expect(await submit(operationId)).toMatchObject({
+    state: 'failed',
+    executionUncertain: true,
+    canRetry: true,
+  });
+  network.isOffline = false;
+  const retry = () => run(() => authorization.retry(operationId, page));
+  expect(await retry()).toMatchObject({ state: 'succeeded', executionUncertain: false });
+  await expect(retry()).rejects.toThrow('confirmation_required');
+
+  const late = await begin('expenses', 'approve');
+  offer([{ ...offered[0], scopes: [scope, { code: 'files.read' }] }]);
+  expect(await submit(late.operationId)).toMatchObject({ state: 'conflict', canRetry: false });
+  const { authorization: partial } = await begin('expenses', 'approve');
+  expect(partial?.authorization_state).toBe('partial');
+
+  // The token that the platform rejects is replaced once.
+  backend.accounts.expireTokens();
+  expect(await begin('expenses', 'approve')).toMatchObject({ state: 'confirmation' });
+});
+
+it('asks about a package that nobody has verified, and refuses one of another source', async () => {
+  const { run, approve, installs, finish, signer, lifecycle, install } = await start();
+  await approve('expenses');
+  signer.verification = { origin: 'unofficial', reason: 'unsigned' };
+  const { operationId } = await run(() => installs.prepare({ appId: 'expenses' }, page));
+  const go = (...confirm: boolean[]) => run(() => installs.start(operationId, page, ...confirm));
+  expect(() => go(false, true)).toThrow('invalid_request');
+  expect(go().state).toBe('downloading');
+  expect(go().state).toBe('downloading');
+  const asked = await finish(operationId);
+  expect(asked).toMatchObject({ state: 'manifest_confirmation', manifest: { id: packageId } });
+  expect(lifecycle.managementSnapshot.items).toEqual([]);
+  expect(go()).toEqual(asked);
+  go(false, true);
+  expect(await finish(operationId)).toMatchObject({ state: 'succeeded' });
+
+  const again = await run(() => installs.prepare({ appId: 'expenses' }, page));
+  expect(again.decision).toEqual({ action: 'none', reason: 'already_installed' });
+  expect(() => run(() => installs.start(again.operationId, page))).toThrow('already_installed');
+  const elsewhere = { appId: 'expenses', expectedOrigin: 'https://other.example' };
+  await expect(run(() => installs.prepare(elsewhere, page))).rejects.toThrow(
+    'environment_unavailable',
+  );
+  expect((await install('wiki')).error).toBe('authorization_incomplete');
+});
+
+it('adds web applications, and removes them with their authorization', async () => {
+  const { run, approve, install, installs, authorization, network } = await start();
+  await approve('wiki');
+  expect(await install('wiki')).toMatchObject({ state: 'succeeded' });
+  const { web } = run(() => installs.capture(page));
+  const [added] = await web.list();
+  expect(added).toMatchObject({ appId: 'wiki', name: 'Wiki', url: 'https://wiki.example/start' });
+  await expect(web.remove('wiki', 'earlier')).rejects.toThrow('installation_changed');
+  await web.remove('wiki', added!.revision);
+  expect(await web.list()).toEqual([]);
+
+  const revoke = () => run(() => authorization.revokeForUninstall('wiki', page));
+  network.isOffline = true;
+  expect(await revoke()).toEqual(['authorization-revocation-pending']);
+  network.isOffline = false;
+  expect(await revoke()).toEqual([]);
+});
+
+it('ends everything with the account that has begun it', async () => {
+  const { run, begin, authorization, sessions, signInAs, platform } = await start();
+  const { operationId } = await begin('expenses', 'approve');
+  const session = run(() => sessions.createOpenPlatformClientSession());
+  const ended: string[] = [];
+  session.subscribeInvalidation(() => ended.push('session'));
+  const epoch = sessions.currentEpoch();
+  expect(sessions.currentEpoch()).toBe(epoch);
+  await signInAs('local-harbour');
+  expect(ended).toEqual(['session']);
+  expect(session.assertCurrent).toThrow('environment_unavailable');
+  expect(() => run(() => authorization.get(operationId, page))).toThrow('operation_expired');
+  expect(sessions.currentEpoch()?.key).not.toEqual(epoch?.key);
+  const { session: next } = run(() => platform.launches.getAppAuthorizationAdmission());
+  expect(next.launchPrincipal).not.toEqual(session.launchPrincipal);
+});
+
+it('finds the platform only where all its addresses belong together', async () => {
+  const { deployment } = await start();
+  const { account, api } = serviceOrigins;
+  const resolve = (change: Partial<typeof deployment> = {}) =>
+    resolveOpenPlatformDeployment({ ...deployment, ...change })?.webOrigin;
+  const endpoint = { origin: 'https://open.example', authOrigin: api, sessionOrigin: account };
+  const declare = (change: object) => () => ({ ...endpoint, ...change }) as never;
+  const realm = (authRealm: 'standard' | 'premiumIam', protocol?: 'native-oauth') => ({
+    accounts: { getOpenApiSessionContext: () => ({ authRealm, protocol }) },
+  });
+  expect(resolve()).toBe(account);
+  expect(resolve({ readMarketEndpoint: declare({}) })).toBe('https://open.example');
+  expect(resolve({ readMarketEndpoint: declare({ sessionOrigin: api }) })).toBeUndefined();
+  expect(resolve({ readMarketEndpoint: declare({ origin: 'open' }) })).toBeUndefined();
+  expect(resolve({ readBindings: () => [] })).toBeUndefined();
+  const withPath = `${account}/path`;
+  const misplaced = {
+    readBindings: () => [{ authOrigin: api, webOrigin: withPath }],
+    createConfig: () => createApiConfigFor(withPath),
+  };
+  expect(resolve(misplaced)).toBeUndefined();
+  expect(resolve(realm('premiumIam') as never)).toBeUndefined();
+  // A sign-in of its own has one origin for everything.
+  const native = realm('standard', 'native-oauth') as never;
+  expect(resolve(native)).toBeUndefined();
+  expect(resolve({ ...(native as object), readAuthOrigin: () => account })).toBe(account);
+});
