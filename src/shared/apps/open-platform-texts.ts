@@ -1,7 +1,7 @@
 import type { Texts } from '#shared/locale/texts.ts';
 
 /** Loads with the screens. */
-export const screenTexts = {
+export const pageTexts = {
   'openPlatform.allow.title': {
     en: 'Let “{name}” use your account?',
     zh: '允许“{name}”使用你的账号？',

@@ -1,7 +1,7 @@
 import type { Texts } from '#shared/locale/texts.ts';
 
 /** Loads with the settings and the views of applications. */
-export const screenTexts = {
+export const pageTexts = {
   'applicationSettings.title': { en: 'Settings', zh: '设置' },
   'applicationSettings.saving': { en: 'Saving', zh: '正在保存' },
   'applicationSettings.updateFailed': {
