@@ -1,6 +1,6 @@
 /** The areas that declare their start-up tasks themselves, one line each. */
-export { startupTasks as apps } from '#main/lib/apps/startup.ts';
 export { startupTasks as mcp } from '#main/lib/mcp/startup.ts';
+export { startupTasks as apps } from '#main/lib/apps/startup.ts';
 export { startupTasks as appConnectors } from '#main/lib/app-connectors/startup.ts';
 export { startupTasks as security } from '#main/lib/security/startup.ts';
 export { startupTasks as hostTools } from '#main/lib/host-tools/startup.ts';

@@ -68,6 +68,8 @@ export const WASM_UNSAFE_EVAL_MIN_RUNTIME = '1.0.0-beta.5';
 export const APP_INSTALLATION_DIRECTORY = 'nkapps-installation';
 /** The folder of an identity that holds what the host remembers about applications. */
 export const APP_STATE_DIRECTORY = 'nkapps-state';
+/** The folder of an identity that holds downloaded updates until the next start. */
+export const APP_UPDATE_DIRECTORY = 'nkapps-updates';
 /** The folder of an identity that holds a folder of data for each application. */
 export const APP_DATA_DIRECTORY = 'app-data';
 

@@ -8,4 +8,11 @@ export const startupTasks: StartupTask[] = [
     after: ['accounts'],
     start: async () => (await import('./market/apps-flags.ts')).exposeAppsFlags(),
   },
+  {
+    name: 'applications',
+    phase: 'post-window',
+    wokenBy: 'row: an installed application',
+    after: ['mcp'],
+    start: async () => (await import('./start.ts')).startApplications(),
+  },
 ];

@@ -1,0 +1,318 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { followIdentity } from '#main/auth/identity/follow-identity.ts';
+import { getShell } from '#main/lib/desktop/shell.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { addFileViewerSource } from '#main/lib/mcp/file-viewer-catalog.ts';
+import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
+import type { ApplicationClients } from '#main/lib/mcp/servers/application-clients.ts';
+import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import { createAppViewContainerId } from '#shared/apps/views.ts';
+import {
+  type AsyncDispose,
+  type DisposableStore,
+  type Dispose,
+  disposeAll,
+} from '#shared/async/disposable.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import {
+  createDownloadsCapability,
+  createLogCapability,
+  createTrackingCapability,
+} from './capabilities/worker-capabilities.ts';
+import {
+  APP_DATA_DIRECTORY,
+  APP_INSTALLATION_DIRECTORY,
+  APP_STATE_DIRECTORY,
+  APP_UPDATE_DIRECTORY,
+  createAppViewHost,
+} from './constants.ts';
+import type { AppHostService } from './host/app-host-service.ts';
+import { createAppHost } from './host/create-app-host.ts';
+import type { InstalledApp } from './host/installed-app.ts';
+import type { AppCapability } from './host/runtime-source.ts';
+import {
+  captureCurrentHostIdentityLease,
+  type HostIdentityLease,
+  nkappAccessForIdentity,
+  runWithHostIdentityLease,
+  waitForNkappIdentity,
+} from './identity/host-identity.ts';
+import { AppLogStore } from './logs/app-log-store.ts';
+import { AppLogWriter } from './logs/app-log-writer.ts';
+import { onAppsNeeded } from './market/apps-platform.ts';
+import { startAppAutoUpdates } from './market/auto-updates/start-auto-updates.ts';
+import { connectInstalledApps } from './market/connect-installed-apps.ts';
+import { getNkappAdmission, isNkappAdmissionEnabled } from './market/platform-gate.ts';
+import { assertRuntimeCompatibility } from './packages/lifecycle/compatibility.ts';
+import { AppPackageLifecycle } from './packages/lifecycle/package-lifecycle.ts';
+import { verifyPackageOrigin } from './packages/signatures/device-origin.ts';
+import { resolveTrustLevel } from './packages/signatures/origin-verification.ts';
+import {
+  managedSkillsRecordSchema,
+  resolveManagedSkillSources,
+} from './packages/skills/managed-skills.ts';
+import { AppPackageManager } from './packages/store/package-manager.ts';
+import type { AppHostOptions } from './runtime/app-host-process.ts';
+import { resolveAppRuntimeBootstrapPaths } from './runtime/bootstrap-paths.ts';
+import { resolveRuntimePolicy } from './runtime/placement/runtime-policy.ts';
+import { nkappInstalledDeskComponentCatalog, nkappSidebarCatalog } from './views/app-catalogs.ts';
+import { getAppViews, provideAppViewHost } from './views/app-views.ts';
+import { startFileViewers } from './views/files/file-viewer-runtime.ts';
+import { getHostOperations } from './views/operations/host-operations.ts';
+import { listUiIntrinsics } from './views/operations/view-operations.ts';
+
+const log = createCategoryLogger('Applications');
+
+/** Starts the applications of whoever is signed in. Their code starts when something uses it. */
+export function startApplications(): AsyncDispose {
+  return followIdentity({
+    accounts: getAuthManagerV2(),
+    log,
+    async activate(scope, ending) {
+      const lease = captureCurrentHostIdentityLease();
+      const hasStore = existsSync(path.join(lease.root, APP_INSTALLATION_DIRECTORY));
+      ending.add(markCatalogsPending);
+      let opened: Promise<void> | undefined;
+      const open = (): Promise<void> =>
+        (opened ??= runWithHostIdentityLease(lease, () => openForIdentity(scope, lease, ending)));
+      // The screens need the store, which is created only for those who look at them.
+      ending.add(
+        onAppsNeeded(() => {
+          open().catch((error: unknown) => {
+            opened = undefined;
+            log.error('Failed to prepare the applications', { error: errorMessage(error) });
+          });
+        }),
+      );
+      if (hasStore) {
+        await open();
+      } else {
+        nkappInstalledDeskComponentCatalog.publish([]);
+        nkappSidebarCatalog.publish([]);
+      }
+    },
+  });
+}
+
+async function openForIdentity(
+  scope: LocalIdentityScope,
+  lease: HostIdentityLease,
+  ending: DisposableStore,
+): Promise<void> {
+  const admission = getNkappAdmission();
+  const access = nkappAccessForIdentity(lease, {
+    readRule: (appId) => AppProfile.policy.nkappAccess()?.[appId],
+    frameworkEnabled: () => admission.read().state === 'enabled',
+    userAppsEnabled: () => admission.read().userAppsEnabled,
+    isHostIntegrationApp: () => false,
+    assertHostIntegrationInstallation() {},
+  });
+  const clients = getMcpRuntime().pool.applications;
+  const hostProcessOptions = findAppHostPrograms();
+  const options = { scope, lease, clients, hostProcessOptions, access };
+  const { lifecycle } = await openApplications(options, ending);
+  // The service may decide later whether the identity may use applications.
+  const reconcile = (): void => {
+    lifecycle.reconcile().catch((error: unknown) => {
+      log.warn('Failed to follow the access to applications', { error: errorMessage(error) });
+    });
+  };
+  ending.add(admission.subscribe(reconcile));
+}
+
+function findAppHostPrograms(): AppHostOptions {
+  return resolveAppRuntimeBootstrapPaths(path.join(applicationDirectory(), 'dist'), process.env, {
+    nodeExecPath: process.execPath,
+    executableDirectories: [],
+  });
+}
+
+interface OpenOptions {
+  readonly scope: LocalIdentityScope;
+  readonly lease: HostIdentityLease;
+  readonly clients: ApplicationClients;
+  readonly hostProcessOptions: AppHostOptions;
+  readonly access: Pick<ReturnType<typeof nkappAccessForIdentity>, 'read' | 'assertInstalled'>;
+}
+
+/** Opens the applications of an identity until `ending` is disposed. */
+export async function openApplications(
+  { scope, lease, clients, hostProcessOptions, access }: OpenOptions,
+  ending: DisposableStore,
+) {
+  const { root } = lease;
+  const dataDirectory = path.join(root, APP_DATA_DIRECTORY);
+  const logs = new AppLogStore(dataDirectory);
+  const host = createAppHost({
+    scope,
+    dataDirectory,
+    clients,
+    hostProcessOptions,
+    viewHost: createAppViewHost,
+    runtimePolicy: resolveRuntimePolicy({
+      composition: AppProfile.policy.nkappRuntimeComposition(),
+      threadCompatibleAppIds: AppProfile.policy.threadCompatibleNkappIds(),
+    }),
+    runtimeLogSink: new AppLogWriter(logs),
+    capabilities: createCapabilities(logs),
+    listManagedSkills: ({ packageRoot, managedSkills }) =>
+      resolveManagedSkillSources(packageRoot, managedSkillsRecordSchema.parse(managedSkills)),
+    log,
+  });
+  ending.add(host.stop);
+  const packageStore = new AppPackageManager({
+    rootDir: path.join(root, APP_INSTALLATION_DIRECTORY),
+    dataRoot: dataDirectory,
+    logger: log,
+  });
+  const updates = startAppAutoUpdates({
+    readInstalled: () => lifecycle.managementSnapshot.items,
+    assertRuntimeCompatibility,
+  });
+  const updateDirectory = path.join(root, APP_UPDATE_DIRECTORY);
+  const lifecycle: AppPackageLifecycle = new AppPackageLifecycle({
+    packageStore,
+    runtime: host.service,
+    logger: log,
+    stateDirectory: path.join(root, APP_STATE_DIRECTORY),
+    installedCatalog: nkappInstalledDeskComponentCatalog,
+    sidebarCatalog: nkappSidebarCatalog,
+    access: access.read,
+    assertInstalledAccess: access.assertInstalled,
+    waitForAuthorization: (signal) => waitForNkappIdentity(lease, signal),
+    installStartupUpdates: async () =>
+      (await updates?.applyStartupUpdates({
+        directory: updateDirectory,
+        install: async (file, options) => {
+          const originVerification = await verifyPackageOrigin(file);
+          return packageStore.install(file, { ...options, originVerification });
+        },
+      })) ?? [],
+  });
+  ending.add(() => lifecycle.stop('identity-left'));
+  ending.add(connectViews(host.service));
+  ending.add(connectFileViewers(host.service));
+  ending.add(connectInstalledApps({ lifecycle, packageStore, root, assertRuntimeCompatibility }));
+  await lifecycle.initialize();
+  if (updates) ending.add(updates.bind({ directory: updateDirectory }));
+  return { ...host, lifecycle };
+}
+
+/** Returns what every application may ask the host for, beside its own data. */
+function createCapabilities(logs: AppLogStore): ReadonlyMap<string, AppCapability> {
+  const { dialogs, windows } = getShell();
+  return new Map<string, AppCapability>([
+    [
+      'views',
+      (_app, operation, payload, context) =>
+        getAppViews().handleCapability({ capability: 'views', operation, payload }, context),
+    ],
+    ['logs', createLogCapability(logs)],
+    [
+      'downloads',
+      createDownloadsCapability({
+        dialogs,
+        findWindow: () => windows.focused() ?? null,
+        downloadsDirectory: getDownloadsDirectory(),
+      }),
+    ],
+    [
+      'analytics',
+      (app, ...call) =>
+        createTrackingCapability({
+          tracking: getHostOperations().tracking,
+          describeApp: () => ({
+            trustLevel: resolveTrustLevel(app.appId, app.originVerification),
+            version: app.manifest.version,
+          }),
+        })(app, ...call),
+    ],
+  ]);
+}
+
+/** Serves the views of the applications, and tells the windows which there are. */
+function connectViews(service: AppHostService): Dispose {
+  const views = getAppViews();
+  let connected = new Map<string, InstalledApp>();
+  const disposals = [
+    provideAppViewHost({
+      readViewResource: service.readViewResource,
+      startMain: (installation, signal) => service.startMain(installation, signal),
+      invokeMain: ({ appId }, ...call) => service.invokeRunning(appId, { kind: 'main' }, ...call),
+      readRuntimeDescription: (appId) => service.findComponent(appId)?.description,
+      readViewRights(appId) {
+        const app = service.findInstalled(appId);
+        if (!app) return undefined;
+        const { manifest, originVerification } = app;
+        const trustLevel = resolveTrustLevel(appId, originVerification);
+        const { catalog } = getHostOperations().operations;
+        const uiCapabilities = listUiIntrinsics(manifest, trustLevel, catalog);
+        return { appVersion: manifest.version, trustLevel, uiCapabilities };
+      },
+      async assertInstalledAppCanLaunch(appId, { signal, assertCurrent }) {
+        signal?.throwIfAborted();
+        service.assertUserEntry(appId);
+        assertCurrent?.();
+      },
+      assertAdmitted() {
+        if (isNkappAdmissionEnabled()) return;
+        const message = 'Applications are switched off for this account';
+        throw new AgentCapabilityError('PERMISSION_DENIED', message);
+      },
+    }),
+    service.onWorkerEvent(({ event }) => {
+      if (event.type !== 'worker.exit' || event.identity.role !== 'app') return;
+      views.mainStopped(event.identity);
+    }),
+    service.onChanged(() => {
+      for (const app of connected.values()) if (!service.isCurrent(app)) views.disconnect(app);
+      connected = new Map(service.listInstalled().map((app) => [app.appId, app]));
+    }),
+  ];
+  return () => disposeAll(disposals);
+}
+
+function markCatalogsPending(): void {
+  nkappInstalledDeskComponentCatalog.markPending();
+  nkappSidebarCatalog.markPending();
+}
+
+/** Lets applications show files, and tells the windows which files they show. */
+function connectFileViewers(service: AppHostService): Dispose {
+  const views = getAppViews();
+  const { fileViewers } = service;
+  const disposals = [
+    startFileViewers({
+      registry: views.registry,
+      project: (scope, mountId) => views.mounts.project(scope, mountId),
+      createContainerId: ({ appId, viewId, installationRevision }) =>
+        createAppViewContainerId(appId, viewId, installationRevision),
+      captureIdentity: captureCurrentHostIdentityLease,
+      enabled: isNkappAdmissionEnabled,
+      isWindowCurrent: (id) =>
+        getShell()
+          .windows.all()
+          .some(({ page }) => page.id === id),
+      requireCandidate: (candidate) => fileViewers.requireViewFileViewer(candidate),
+      restoreCandidate: (candidate) => fileViewers.resolveRestoredViewFileViewer(candidate),
+      startCandidate: async (candidate) => {
+        await service.startMain(candidate);
+        return { success: true };
+      },
+      publishMetadata: (origin, metadata) => views.emitTo(origin, 'ui.file.opened', metadata),
+      closeView: async (scope, { mountId, routeId }, request) =>
+        views.requireBridge(scope).closeView(mountId, routeId, request),
+      observeClose: async (scope, { mountId, routeId }) =>
+        views.requireBridge(scope).requireCloseResult(mountId, routeId),
+      subscribeAdmission: getNkappAdmission().subscribe,
+    }),
+    addFileViewerSource(fileViewers.getCatalog),
+  ];
+  return () => disposeAll(disposals);
+}
