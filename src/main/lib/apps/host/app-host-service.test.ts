@@ -21,8 +21,8 @@ const obstacle = await findConfinementObstacle();
 const ownerId = createInstalledOwnerId(appId);
 
 /** Starts a host in which the sample application is installed. */
-async function startHost() {
-  const started = await startTestHost();
+async function startHost(options: Parameters<typeof startTestHost>[0] = {}) {
+  const started = await startTestHost(options);
   const app = await unpackSample();
   await started.host.discoverInstalled(app);
   const call = async (tool: string, input = {}) =>
@@ -34,6 +34,15 @@ async function startHost() {
 const promise = { what: 'Send the figures', who: 'Ann', due: '2027-01-08' };
 
 describe.runIf(obstacle === undefined)('an installed application', () => {
+  test('it ends when nobody has used it for a while, and the next call starts it again', async () => {
+    const { call, getSnapshot } = await startHost({ idleMs: 50 });
+    await call('save_follow_ups', { items: [promise] });
+    const [pid] = getSnapshot()?.workerPids ?? [];
+    await eventually(getSnapshot).toBeUndefined();
+    await eventually(() => isRunning(pid!)).toBe(false);
+    expect(await call('list_follow_ups')).toMatchObject({ items: [promise] });
+  });
+
   test('an agent uses its tools in a turn, and only changes need approval', async () => {
     const { guards, openSession: open, getSnapshot } = await startHost();
     guards.setMode('request_approval');

@@ -20,9 +20,9 @@ import {
 import { AppRecords } from '../data/app-records.ts';
 import type { AppHostOptions } from '../runtime/app-host-process.ts';
 import type { InvokeOptions } from '../runtime/app-runtime.ts';
-import { AppRuntimeHost } from '../runtime/runtime-host.ts';
+import type { RuntimePolicyResolver } from '../runtime/placement/runtime-policy.ts';
+import { AppRuntimeHost, type AppLogSink } from '../runtime/runtime-host.ts';
 import type { WorkerEvent } from '../runtime/worker-events.ts';
-import type { WorkerLogRecord } from '../runtime/worker-logs.ts';
 import type { ManagedSkills, SkillSource } from './app-skill-store.ts';
 import { AppDeskComponentRuntime, type ViewFile } from './desk-component-runtime.ts';
 import { type InstalledApp, isSameInstallation, readAppToolCatalog } from './installed-app.ts';
@@ -34,6 +34,8 @@ import {
 import { AppFileViewers } from './view-file-viewers.ts';
 
 const initializationTimeoutMs = 30_000;
+/** An application that nobody has called for this long ends, and starts again with the next call. */
+const defaultIdleMs = 5 * 60_000;
 const maxRouteIdLength = 256;
 /** A worker that ended is replaced within a second, unless the computer is very busy. */
 const restartWaitMs = 15_000;
@@ -45,6 +47,9 @@ interface InstalledEntry {
   readonly activations: Set<Promise<unknown>>;
   /** True while the application is being stopped. It gets no new work then. */
   isQuiesced: boolean;
+  /** The number of calls that run now. */
+  calls: number;
+  idleTimer?: NodeJS.Timeout;
 }
 
 export interface AppEvent {
@@ -81,7 +86,10 @@ export interface AppHostDeps {
   readonly tracking?: Pick<TrackingService, 'trackEvent'>;
   /** Returns where the skills lie that the package of an application brings. */
   readonly listManagedSkills?: (app: InstalledApp) => readonly SkillSource[];
-  readonly runtimeLogSink?: { write: (record: WorkerLogRecord) => unknown };
+  readonly runtimeLogSink?: AppLogSink;
+  /** Decides which workers may share a process, and how many may run. */
+  readonly runtimePolicy?: RuntimePolicyResolver;
+  readonly idleMs?: number;
   readonly log: CategoryLogger;
 }
 
@@ -183,6 +191,7 @@ export class AppHostService {
         component,
         activations: new Set(),
         isQuiesced: false,
+        calls: 0,
       });
       if (component.register() === 'lifecycle_suspended') {
         this.#installed.delete(app.appId);
@@ -234,7 +243,7 @@ export class AppHostService {
     const activation = this.getOrCreateController().activate({ ownerId, input: app });
     entry.activations.add(activation);
     try {
-      await activation;
+      await this.#whileInUse(entry, () => activation);
     } finally {
       entry.activations.delete(activation);
     }
@@ -295,7 +304,34 @@ export class AppHostService {
     options?: InvokeOptions,
   ): Promise<unknown> {
     const ownerId = createInstalledOwnerId(appId);
-    return this.getOrCreateController().invoke(ownerId, target, operation, payload, options);
+    const controller = this.getOrCreateController();
+    const call = (): Promise<unknown> =>
+      controller.invoke(ownerId, target, operation, payload, options);
+    const entry = this.#installed.get(appId);
+    return entry ? this.#whileInUse(entry, call) : call();
+  }
+
+  /** Runs work of an application, which ends once it has been idle for a while. */
+  async #whileInUse<Result>(entry: InstalledEntry, work: () => Promise<Result>): Promise<Result> {
+    clearTimeout(entry.idleTimer);
+    entry.calls += 1;
+    try {
+      return await work();
+    } finally {
+      entry.calls -= 1;
+      if (entry.calls === 0 && mayEndWhenIdle(entry)) {
+        clearTimeout(entry.idleTimer);
+        const { idleMs = defaultIdleMs } = this.#deps;
+        entry.idleTimer = setTimeout(() => this.#endIdle(entry), idleMs).unref();
+      }
+    }
+  }
+
+  #endIdle({ app: { appId }, isQuiesced }: InstalledEntry): void {
+    if (isQuiesced || !this.isAccepting || !this.isRunning(appId)) return;
+    this.stopInstalled(appId, 'idle').catch((error: unknown) => {
+      this.#deps.log.warn('Failed to end an idle application', { appId, error });
+    });
   }
 
   async #invoke(
@@ -312,7 +348,9 @@ export class AppHostService {
       this.#requireCurrent(app);
       if (!controller.getSnapshot(ownerId)) await this.activateInstalled(app, 'invocation');
       try {
-        return await controller.invoke(ownerId, target, operation, payload, options);
+        return await this.#whileInUse(this.#requireCurrent(app), () =>
+          controller.invoke(ownerId, target, operation, payload, options),
+        );
       } catch (error) {
         const canRepeat = wasNotStarted(error) || (isRepeatable && wasInterrupted(error));
         if (!canRepeat || options.signal?.aborted || performance.now() > giveUpAt) throw error;
@@ -347,6 +385,7 @@ export class AppHostService {
       if (entry) entry.isQuiesced = true;
       this.fileViewers.forget(appId);
       await this.stopInstalled(appId, 'nkapp-uninstalled');
+      clearTimeout(entry?.idleTimer);
       this.#installed.delete(appId);
       this.#records.get(appId)?.close();
       this.#records.delete(appId);
@@ -376,7 +415,8 @@ export class AppHostService {
         failures.push(error);
       }
     };
-    for (const { component } of [...this.#installed.values()].toReversed()) {
+    for (const { component, idleTimer } of [...this.#installed.values()].toReversed()) {
+      clearTimeout(idleTimer);
       await attempt(() => component.dispose());
     }
     await attempt(() => this.#controller?.shutdown(reason));
@@ -477,17 +517,18 @@ export class AppHostService {
 
   getOrCreateController(): AppRuntimeHost<InstalledApp> {
     this.#assertAccepting();
-    const { hostProcessOptions, runtimeLogSink, log } = this.#deps;
+    const { hostProcessOptions, runtimeLogSink, runtimePolicy, log } = this.#deps;
     return (this.#controller ??= new AppRuntimeHost({
       hostProcessOptions,
       runtimeLogSink,
+      ...(runtimePolicy && { capacity: runtimePolicy.capacity }),
       logger: log,
       adapter: this.#source,
     }));
   }
 
   #createSource(): InstalledAppRuntimeSource {
-    const { capabilities = [], tracking = trackingService, log } = this.#deps;
+    const { capabilities = [], tracking = trackingService, runtimePolicy, log } = this.#deps;
     return new InstalledAppRuntimeSource({
       findInstalled: (appId) => this.#installed.get(appId)?.app,
       capabilities: new Map<string, AppCapability>([
@@ -510,6 +551,7 @@ export class AppHostService {
       getSnapshot: (ownerId) => this.#controller?.getSnapshot(ownerId),
       processes: getTaskProcessRoleRegistry(),
       tracking,
+      ...(runtimePolicy && { runtimePolicy }),
       log,
     });
   }
@@ -567,6 +609,14 @@ export class AppHostService {
     if (this.isAccepting) return;
     throw new AppRuntimeError('HOST_SHUTTING_DOWN', 'Applications are being stopped');
   }
+}
+
+/** An application whose service is an MCP server keeps running, because only the server knows its tools. */
+function mayEndWhenIdle({ app, component }: InstalledEntry): boolean {
+  const { main, service } = app.manifest.runtime;
+  const isIdle = main.retention === 'idle' && (!service || service.retention === 'idle');
+  const { tools } = component.description;
+  return isIdle && (!service || tools.some(({ owner }) => owner.kind === 'service'));
 }
 
 /** Tests for a call that has not reached application code. */

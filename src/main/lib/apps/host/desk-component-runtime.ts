@@ -1,3 +1,4 @@
+import { getLanguage } from '#main/lib/desktop/language.ts';
 import path from 'node:path';
 import type { CallToolResult, ReadResourceResult } from '@modelcontextprotocol/client';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
@@ -188,6 +189,10 @@ export class AppDeskComponentRuntime {
       // The worker is confined, so a tool that says that it only reads can at most change the application's own data. A
       // view that reaches servers could pass on what the tool was given.
       hasTrustedAnnotations: !this.#reachesServers(),
+      getToolTitle: (toolName) => {
+        const title = tools.find(({ name }) => name === toolName)?.displayName;
+        return getLanguage().startsWith('zh') ? title?.zh : title?.en;
+      },
       audience: notGuests,
       runtimeOwner: 'app-runtime',
       appRuntimeIdentity: { appId, installationId, packageRevision: operationId },

@@ -5,6 +5,7 @@ import type { AppToolCatalog } from '#shared/apps/tool-catalog.ts';
 import { parseJson } from '#shared/json.ts';
 import { resolveTrustedBundle } from '../packages/package-files.ts';
 import { normalizeToolCatalog } from '../packages/manifest/tool-catalog.ts';
+import type { OriginVerification } from '../packages/signatures/origin-verification.ts';
 
 /** An installed application, as far as running it needs. */
 export interface InstalledApp {
@@ -14,9 +15,12 @@ export interface InstalledApp {
   /** Names the package operation that stored this version. */
   readonly operationId: string;
   readonly packageRoot: string;
+  readonly archiveSha256?: string;
   readonly manifest: AppManifest;
   readonly managedSkills?: unknown;
   readonly installationSource?: { readonly provider: string };
+  /** Who has signed the package, which decides what the application may do. */
+  readonly originVerification?: OriginVerification;
 }
 
 export function isSameInstallation(

@@ -3,7 +3,6 @@ import type { TaskProcessRoleRegistry } from '#main/lib/system/platform/task-pro
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
-import type { WorkerPlacement } from '#platform/app-runtime/protocol.ts';
 import {
   APP_MAIN_FILE,
   APP_SERVICE_FILE,
@@ -12,6 +11,7 @@ import {
 } from '../constants.ts';
 import { resolveTrustedBundle, resolveTrustedPackageRoot } from '../packages/package-files.ts';
 import type { CapabilityContext, CapabilityHandler } from '../runtime/app-runtime.ts';
+import type { WorkerRequest } from '../runtime/placement/worker-placement.ts';
 import type {
   ActivationAdapter,
   ActivationRequest,
@@ -19,6 +19,7 @@ import type {
   RuntimeProjection,
   RuntimeSource,
 } from '../runtime/runtime-host.ts';
+import type { RuntimePolicyResolver } from '../runtime/placement/runtime-policy.ts';
 import type { WorkerEvent } from '../runtime/worker-events.ts';
 import { type InstalledApp, isSameInstallation } from './installed-app.ts';
 
@@ -49,6 +50,7 @@ interface SourceDeps {
   readonly getSnapshot: (ownerId: string) => OwnerSnapshot | undefined;
   readonly processes: Pick<TaskProcessRoleRegistry, 'register'>;
   readonly tracking: Pick<TrackingService, 'trackEvent'>;
+  readonly runtimePolicy?: RuntimePolicyResolver;
   readonly log: CategoryLogger;
 }
 
@@ -69,15 +71,17 @@ export class InstalledAppRuntimeSource implements ActivationAdapter<InstalledApp
   readonly resolveSource = async (app: InstalledApp): Promise<RuntimeSource> => {
     const { appId, installationId, operationId, manifest } = app;
     const packageRoot = await resolveTrustedPackageRoot(app.packageRoot);
+    const policy = this.#deps.runtimePolicy?.resolveInstalled(app);
     const common = {
       appId,
       installationId,
       packageRoot,
       globalName: sdkGlobalName,
+      ...(policy && { requestedIsolation: policy.requestedIsolation }),
       allowedHostCapabilities: [...this.#deps.capabilities.keys()],
     };
     await resolveTrustedBundle(packageRoot, APP_MAIN_FILE, 'App Main');
-    const workers: WorkerPlacement[] = [
+    const workers: WorkerRequest[] = [
       { ...common, workerId: `${appId}:main`, role: 'app', file: APP_MAIN_FILE },
     ];
     if (manifest.runtime.service) {
@@ -92,8 +96,13 @@ export class InstalledAppRuntimeSource implements ActivationAdapter<InstalledApp
     }
     return {
       plan: { scope: { appId, installationId }, workers },
-      placementIdentity: operationId,
-      diagnostics: { sourceKind: 'installed-package', version: manifest.version },
+      placementIdentity: `${operationId} ${this.#deps.runtimePolicy?.revision ?? ''}`,
+      ...(policy && { placementPolicy: policy.placementPolicy }),
+      diagnostics: {
+        sourceKind: 'installed-package',
+        version: manifest.version,
+        ...policy?.diagnostics,
+      },
     };
   };
 

@@ -93,15 +93,18 @@ interface QuarantinedEntry {
   readonly activationError: unknown;
 }
 
+/** Takes what applications log and print. */
+export interface AppLogSink {
+  readonly write: (record: WorkerLogRecord) => unknown;
+  readonly writeOutput?: (output: WorkerOutput) => unknown;
+}
+
 interface HostOptions<Input> {
   readonly adapter: ActivationAdapter<Input>;
   readonly hostProcessOptions: AppHostOptions;
   readonly capacity?: WorkerCapacityLimits;
   readonly logger?: ReturnType<typeof createCategoryLogger>;
-  readonly runtimeLogSink?: {
-    write: (record: WorkerLogRecord) => unknown;
-    writeOutput?: (output: WorkerOutput) => unknown;
-  };
+  readonly runtimeLogSink?: AppLogSink;
   readonly hostProcessFactory?: (options: AppHostOptions) => AppHostProcess;
 }
 

@@ -7,6 +7,7 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { normalizeManifest } from '../../packages/manifest/manifest.ts';
 import { createTestApplication } from '../../runtime/test/test-application.ts';
 import { type PackageFiles, readSamplePackage } from '../../test/packages.ts';
+import type { AppHostDeps } from '../app-host-service.ts';
 import { createAppHost } from '../create-app-host.ts';
 import type { InstalledApp } from '../installed-app.ts';
 
@@ -37,7 +38,7 @@ export async function unpackSample(
 }
 
 /** Starts the host of applications for the signed-in identity of a real tool gateway. */
-export async function startTestHost() {
+export async function startTestHost(options: Pick<AppHostDeps, 'idleMs'> = {}) {
   const gateway = await startTestRuntime();
   const { hostOptions } = await createTestApplication('');
   const host = createAppHost({
@@ -47,6 +48,7 @@ export async function startTestHost() {
     hostProcessOptions: hostOptions,
     viewHost: (id) => id.replaceAll('.', '-'),
     log: silentLogger,
+    ...options,
   });
   onTestFinished(() => host.stop());
   const callTool = async (upstreamName: string, originalToolName: string, input = {}) => {
