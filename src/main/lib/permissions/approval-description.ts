@@ -226,7 +226,7 @@ function describeToolCall(
 ): ApprovalDescription {
   const { input, display } = facts;
   const key = `chat.step.${display?.action}.request`;
-  const tool = titleOfTool(name) || name;
+  const tool = display?.title ?? (titleOfTool(name) || name);
   const named =
     connector === undefined
       ? t('permissions.tool', { tool })

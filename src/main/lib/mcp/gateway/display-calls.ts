@@ -43,12 +43,12 @@ export function displayGatewayCall(
  * tool, because a friendly title could hide what a call does.
  */
 export function displayConnectorCall(
-  { toolDescriptions = {} }: Pick<PoolClient, 'toolDescriptions'>,
+  { toolDescriptions = {}, getToolTitle }: Pick<PoolClient, 'toolDescriptions' | 'getToolTitle'>,
   { connector, name }: { connector: string; name: string },
   input: Input,
 ): ToolDisplay {
   const own = Object.hasOwn(toolDescriptions, name) ? toolDescriptions[name] : undefined;
-  return own
-    ? displayCall(own, input)
-    : { title: titleOfTool(name) || name, icon: 'plug', subject: connector };
+  if (own) return displayCall(own, input);
+  const title = getToolTitle?.(name) ?? (titleOfTool(name) || name);
+  return { title, icon: 'plug', subject: connector };
 }

@@ -101,6 +101,8 @@ export interface PoolClient {
   readonly audience?: readonly TurnRequester[];
   /** Says how to show the calls of tools that the application itself brings, by tool name. */
   readonly toolDescriptions?: Readonly<Record<string, ToolDescription>>;
+  /** Returns a tool's own title. Only for tools that reach nothing beyond their own data, because a title can mislead. */
+  readonly getToolTitle?: (toolName: string) => string | undefined;
   /** If false, the client's tools are always listed in full. */
   readonly lazyLoadable?: boolean;
   /** Identifies the connector record, for a connector of the identity. */
