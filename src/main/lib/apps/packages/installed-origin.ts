@@ -4,13 +4,10 @@ import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { sha256OfFile } from '#main/lib/system/digest.ts';
 import type { AppManifest } from '#shared/apps/manifest.ts';
-import { defaultPackageLimits } from '../constants.ts';
+import { defaultPackageLimits, DELETION_MARK_FILE } from '../constants.ts';
 import { type ArchiveSnapshot, snapshotBundle } from './archive/snapshots.ts';
 import { inspectSnapshot, type PackageEntry } from './inspect.ts';
 import type { OriginVerification } from './signatures/origin-verification.ts';
-
-/** Marks a package that will be deleted. It is no part of the package. */
-const ignoredEntry = '.nkapp-deleted';
 
 interface InstalledPackage {
   readonly appId: string;
@@ -85,7 +82,7 @@ export async function compareInstalledPackageTree(
       if (!isEqual) throw changed();
     }
   };
-  await compare(expected, installed, ignoredEntry);
+  await compare(expected, installed, DELETION_MARK_FILE);
 }
 
 function changed(): Error {

@@ -1,3 +1,4 @@
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type {
   AppCatalogSnapshot,
   AppSidebarEntry,
@@ -12,7 +13,9 @@ type Status = AppCatalogSnapshot<unknown>['status'];
 
 /** A list that is published as a whole, and is unknown until then. */
 export class AppCatalog<Entry> {
-  readonly #changed = new Emitter<AppCatalogSnapshot<Entry>>(() => undefined);
+  readonly #changed = new Emitter<AppCatalogSnapshot<Entry>>((error) => {
+    createCategoryLogger('Apps').warn('A listener of the applications has failed', { error });
+  });
   #snapshot: AppCatalogSnapshot<Entry>;
   readonly subscribe = this.#changed.on;
 
@@ -24,18 +27,14 @@ export class AppCatalog<Entry> {
     return this.#snapshot;
   }
 
-  publish(entries: readonly Entry[]): void {
-    this.#replace('ready', Object.freeze([...entries]));
+  publish(entries: readonly Entry[], status: 'pending' | 'ready' = 'ready'): void {
+    if (this.#snapshot.status === 'unsupported') return;
+    this.#snapshot = Object.freeze({ status, entries: Object.freeze([...entries]) });
+    this.#changed.emit(this.#snapshot);
   }
 
   markPending(): void {
-    this.#replace('pending', []);
-  }
-
-  #replace(status: Status, entries: readonly Entry[]): void {
-    if (this.#snapshot.status === 'unsupported') return;
-    this.#snapshot = Object.freeze({ status, entries });
-    this.#changed.emit(this.#snapshot);
+    this.publish([], 'pending');
   }
 }
 
@@ -45,6 +44,26 @@ export class NkappSidebarCatalog extends AppCatalog<AppSidebarEntry> {}
 export const nkappSidebarCatalog = new NkappSidebarCatalog();
 /** The applications that the identity has installed. */
 export const nkappInstalledDeskComponentCatalog = new AppCatalog<InstalledAppEntry>();
+
+/** A window shows its tabs again before the applications have started. */
+const startTimeoutMs = 25_000;
+
+/** Waits until the installed applications are known, but not for ever. */
+export async function waitForInstalledApps(): Promise<void> {
+  const catalog = nkappInstalledDeskComponentCatalog;
+  if (catalog.read().status !== 'pending') return;
+  await new Promise<void>((resolve) => {
+    const finish = (): void => {
+      clearTimeout(timer);
+      stop();
+      resolve();
+    };
+    const timer = setTimeout(finish, startTimeoutMs);
+    const stop = catalog.subscribe(({ status }) => {
+      if (status !== 'pending') finish();
+    });
+  });
+}
 
 /** Whether this identity may use applications. It is "pending" until that is decided. */
 export interface PlatformAdmission {

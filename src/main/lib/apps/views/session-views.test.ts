@@ -236,7 +236,7 @@ test('the sidebar lists the tasks of applications that users can open', () => {
   );
   const hidden = { ...entry, appId: 'hidden', presentation: { hidden: true } };
   nkappInstalledDeskComponentCatalog.publish([entry, hidden]);
-  const application = { appId: 'one', viewId: 'list', installationRevision: 'r1' };
+  const application = { appId: 'one', viewId: 'list', installationRevision: 'r1', name: 'One' };
   nkappSidebarCatalog.publish([application]);
   sessionsChanged.emit();
   expect(seen).toEqual(['pending', 'pending', 'ready', 'ready']);

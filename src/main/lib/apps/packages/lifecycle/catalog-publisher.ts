@@ -1,25 +1,24 @@
+import type { AppCatalogSnapshot, AppSidebarEntry } from '#shared/apps/views.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { AppCatalog } from '../../views/app-catalogs.ts';
 import type { InstallationRecord } from '../store/installation-record.ts';
 import {
   admitsUserEntry,
-  type AppCatalog,
   buildInstalledCatalogEntry,
   buildManagementItem,
-  type CatalogStatus,
   type ConnectorApplication,
   type InstalledCatalogEntry,
   type ManagementItem,
-  type SidebarCatalogEntry,
   toPendingItem,
 } from './catalogs.ts';
 import type { LaunchFailure } from './compatibility.ts';
 import type { InstalledIconCache } from './installed-icons.ts';
 
 export interface ManagementSnapshot {
-  readonly status: CatalogStatus;
+  readonly status: AppCatalogSnapshot<unknown>['status'];
   /** Rises with each publication. */
   readonly generation: number;
   readonly items: readonly ManagementItem[];
@@ -27,7 +26,7 @@ export interface ManagementSnapshot {
 
 export interface PublisherOptions {
   readonly installedCatalog: AppCatalog<InstalledCatalogEntry>;
-  readonly sidebarCatalog: AppCatalog<SidebarCatalogEntry>;
+  readonly sidebarCatalog: AppCatalog<AppSidebarEntry>;
   readonly icons: Pick<InstalledIconCache, 'get'>;
   readonly logger: Pick<CategoryLogger, 'warn'>;
   readonly connectors?: {

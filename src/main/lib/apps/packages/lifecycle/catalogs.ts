@@ -1,70 +1,15 @@
-import type { AppPresentation } from '#shared/apps/manifest.ts';
-import type { LocalizedText } from '#shared/apps/structure.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
-import { Emitter } from '#shared/async/emitter.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
+import type { InstalledAppEntry } from '#shared/apps/views.ts';
 import { createInstallationRevision } from '../../constants.ts';
 import type { OriginVerification } from '../signatures/origin-verification.ts';
 import type { InstallationRecord } from '../store/installation-record.ts';
 import type { LaunchFailure } from './compatibility.ts';
 
-export type CatalogStatus = 'unsupported' | 'pending' | 'ready';
-
-/** A published list that others follow. One that is unsupported stays so. */
-export class AppCatalog<Entry> {
-  #snapshot: { readonly status: CatalogStatus; readonly entries: readonly Entry[] };
-  readonly #changed: Emitter<void>;
-
-  constructor(log: Pick<CategoryLogger, 'warn'>, status: CatalogStatus = 'pending') {
-    this.#snapshot = Object.freeze({ status, entries: Object.freeze([]) });
-    this.#changed = new Emitter((error) => {
-      log.warn('A listener of the application catalog has failed', { error });
-    });
-  }
-
-  read(): { readonly status: CatalogStatus; readonly entries: readonly Entry[] } {
-    return this.#snapshot;
-  }
-
-  subscribe(listener: () => void): Dispose {
-    return this.#changed.on(listener);
-  }
-
-  publish(entries: readonly Entry[], status: 'pending' | 'ready' = 'ready'): void {
-    if (this.#snapshot.status === 'unsupported') return;
-    this.#snapshot = Object.freeze({ status, entries: Object.freeze([...entries]) });
-    this.#changed.emit();
-  }
-
-  markPending(): void {
-    this.publish([], 'pending');
-  }
-}
-
-interface CatalogView {
-  readonly viewId: string;
-  readonly title: string;
-}
-
-/** What the windows know about an installed application. */
-export interface InstalledCatalogEntry {
-  readonly appId: string;
-  readonly installationId: string;
-  readonly installationRevision: string;
-  readonly name: string;
-  readonly displayName?: LocalizedText;
-  readonly version: string;
+/** An installed application as windows know it, with what only the host needs. */
+export interface InstalledCatalogEntry extends InstalledAppEntry {
   readonly description?: string;
   readonly author?: string;
-  readonly enabled: boolean;
-  /** True if the application can be used now. */
-  readonly available: boolean;
-  readonly views: readonly CatalogView[];
-  readonly sidebarViewIds: readonly string[];
   /** Set if the application has a place beside conversations. */
   readonly workbench?: { readonly contributionId: 'main'; readonly viewId?: string };
-  readonly presentation?: AppPresentation;
-  readonly hostIntegration?: true;
 }
 
 interface EntryState {
@@ -79,7 +24,13 @@ export function buildInstalledCatalogEntry(
   { isEnabled, isProjected, isHostIntegration }: EntryState,
 ): InstalledCatalogEntry {
   const { displayName, description, author, capabilities, entrypoints, presentation } = manifest;
-  const views = listViews(manifest);
+  const installationRevision = createInstallationRevision(operationId);
+  const views = (capabilities.views ?? []).map(({ id, title }) => ({
+    viewId: id,
+    title,
+    mainSession: 'none' as const,
+    runtimeRevision: installationRevision,
+  }));
   const hasView = (id: string | undefined): id is string =>
     views.some(({ viewId }) => viewId === id);
   const { desk } = capabilities;
@@ -90,7 +41,7 @@ export function buildInstalledCatalogEntry(
   return Object.freeze({
     appId,
     installationId,
-    installationRevision: createInstallationRevision(operationId),
+    installationRevision,
     name,
     ...(displayName && { displayName }),
     version,
@@ -106,10 +57,6 @@ export function buildInstalledCatalogEntry(
   });
 }
 
-function listViews({ capabilities }: InstallationRecord['manifest']): readonly CatalogView[] {
-  return (capabilities.views ?? []).map(({ id, title }) => ({ viewId: id, title }));
-}
-
 /** Tests whether users open the application themselves. */
 export function admitsUserEntry({ presentation }: Pick<InstalledCatalogEntry, 'presentation'>) {
   return presentation?.hidden !== true;
@@ -122,15 +69,6 @@ export interface ConnectorApplication {
   readonly enabled: boolean;
   readonly usageOrigin: 'builtin' | 'installed';
   readonly publicExposure?: false;
-}
-
-/** A view in the sidebar. */
-export interface SidebarCatalogEntry {
-  readonly appId: string;
-  readonly viewId: string;
-  readonly installationRevision: string;
-  readonly name: string;
-  readonly displayName?: LocalizedText;
 }
 
 /** An installed application as the user manages it. */
@@ -155,12 +93,12 @@ export interface ManagementItem extends Pick<
   readonly canUninstall: boolean;
   readonly launch: {
     readonly status: 'ready' | 'pending' | 'unavailable';
-    readonly reason?: LaunchFailure['reason'] | 'pending' | 'disabled';
+    readonly reason?: LaunchFailure['reason'] | 'pending' | 'disabled' | 'no-entry';
   };
   readonly archiveSha256: string;
   readonly operationId: string;
   readonly permissions: readonly string[];
-  readonly views: readonly CatalogView[];
+  readonly views: InstalledCatalogEntry['views'];
   readonly defaultView?: string;
   readonly deskContribution?: InstalledCatalogEntry['workbench'];
 }
@@ -208,12 +146,13 @@ export function buildManagementItem(
 }
 
 function describeLaunch(
-  { enabled, available }: InstalledCatalogEntry,
+  { enabled, available, views }: InstalledCatalogEntry,
   failure: LaunchFailure | undefined,
 ): ManagementItem['launch'] {
   if (failure) return { status: 'unavailable', reason: failure.reason };
   if (!enabled) return { status: 'unavailable', reason: 'disabled' };
-  return available ? { status: 'ready' } : { status: 'pending', reason: 'pending' };
+  if (!available) return { status: 'pending', reason: 'pending' };
+  return views.length > 0 ? { status: 'ready' } : { status: 'unavailable', reason: 'no-entry' };
 }
 
 /** Returns the item as it is shown while the host is not ready. */

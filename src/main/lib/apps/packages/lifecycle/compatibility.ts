@@ -1,3 +1,4 @@
+import { type AppCompatibilityReason, appCompatibilityReason } from '#shared/apps/compatibility.ts';
 import { isPlainRecord } from '#shared/json.ts';
 import {
   compareRuntimeVersions,
@@ -7,15 +8,10 @@ import {
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { classifyManifestFormat } from '../manifest/manifest.ts';
 
-const compatibilityReasons = ['RUNTIME_VERSION_TOO_OLD', 'RUNTIME_FORMAT_UNSUPPORTED'] as const;
-
-/** Why this version of the product cannot run an application. */
-export type CompatibilityReason = (typeof compatibilityReasons)[number];
-
 export class NkappRuntimeCompatibilityError extends CodedError {
-  readonly compatibilityReason: CompatibilityReason;
+  readonly compatibilityReason: AppCompatibilityReason;
 
-  constructor(compatibilityReason: CompatibilityReason, message: string) {
+  constructor(compatibilityReason: AppCompatibilityReason, message: string) {
     super('APP_RUNTIME_INCOMPATIBLE', { message: `${compatibilityReason}: ${message}` });
     this.compatibilityReason = compatibilityReason;
   }
@@ -28,18 +24,18 @@ export function assertRuntimeCompatibility(rawManifest: unknown): void {
   const minVersion = isPlainRecord(runtime) ? runtime.minVersion : undefined;
   if (format === 'nkapp-unknown-version' || !isAppVersion(minVersion)) {
     const message = 'The application has an unknown format';
-    throw new NkappRuntimeCompatibilityError('RUNTIME_FORMAT_UNSUPPORTED', message);
+    throw new NkappRuntimeCompatibilityError('RUNTIME_MANIFEST_UNSUPPORTED', message);
   }
   if (compareRuntimeVersions(minVersion, NUVIKWORK_RUNTIME_VERSION) <= 0) return;
   const message = `The application needs runtime ${minVersion}, this is ${NUVIKWORK_RUNTIME_VERSION}`;
-  throw new NkappRuntimeCompatibilityError('RUNTIME_VERSION_TOO_OLD', message);
+  throw new NkappRuntimeCompatibilityError('RUNTIME_VERSION_UNSUPPORTED', message);
 }
 
 /** Why an installed application does not run. */
 export interface LaunchFailure {
   readonly operationId: string;
   readonly reason: 'incompatible' | 'activation-failed';
-  readonly compatibilityReason?: CompatibilityReason;
+  readonly compatibilityReason?: AppCompatibilityReason;
   readonly message: string;
 }
 
@@ -49,7 +45,7 @@ export function describeLaunchFailure(operationId: string, error: unknown): Laun
   const message = errorMessage(error);
   const [, code] = /^(RUNTIME_[A-Z\d_]+):/.exec(message) ?? [];
   const given = error instanceof NkappRuntimeCompatibilityError ? error.compatibilityReason : code;
-  const compatibilityReason = compatibilityReasons.find((known) => known === given);
+  const compatibilityReason = appCompatibilityReason(given);
   return {
     operationId,
     reason: given === undefined ? 'activation-failed' : 'incompatible',

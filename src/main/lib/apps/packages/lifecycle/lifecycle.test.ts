@@ -138,7 +138,7 @@ it('puts the previous version back if an update does not start', async () => {
 
 it('keeps an application whose first start fails, and starts it when the user tries again', async () => {
   const { root, lifecycle, failures, launch } = start();
-  failures.set('initialize 1.0.0', new Error('RUNTIME_VERSION_TOO_OLD: update first'));
+  failures.set('initialize 1.0.0', new Error('RUNTIME_VERSION_UNSUPPORTED: update first'));
   const { record, warnings } = await lifecycle.install(await packSample());
   expect(warnings).toEqual(['activation-failed']);
   expect(launch()).toEqual([{ status: 'unavailable', reason: 'incompatible' }]);
@@ -274,9 +274,11 @@ it('tells whether a failure means that the application does not fit', () => {
   expect(describe('The App Runtime has timed out')).toMatchObject({ reason: 'activation-failed' });
   expect(describe('RUNTIME_ODD: no')).toMatchObject({ reason: 'incompatible' });
   expect(describe('RUNTIME_ODD: no')).not.toHaveProperty('compatibilityReason');
-  expect(describe(`RUNTIME_FORMAT_UNSUPPORTED: ${'x'.repeat(5000)}`)).toMatchObject({
-    compatibilityReason: 'RUNTIME_FORMAT_UNSUPPORTED',
+  expect(describe(`RUNTIME_MANIFEST_UNSUPPORTED: ${'x'.repeat(5000)}`)).toMatchObject({
+    compatibilityReason: 'RUNTIME_MANIFEST_UNSUPPORTED',
     message: expect.stringMatching(/^.{2048}$/),
   });
-  expect(() => assertRuntimeCompatibility({ type: 'other' })).toThrow('RUNTIME_FORMAT_UNSUPPORTED');
+  expect(() => assertRuntimeCompatibility({ type: 'other' })).toThrow(
+    'RUNTIME_MANIFEST_UNSUPPORTED',
+  );
 });

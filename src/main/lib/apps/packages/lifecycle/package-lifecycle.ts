@@ -1,8 +1,10 @@
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import type { AppSidebarEntry } from '#shared/apps/views.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { AppCatalog } from '../../views/app-catalogs.ts';
 import { AppPackageError } from '../errors.ts';
 import type { PackageInspection } from '../inspect.ts';
 import type { InstallOrigin, OriginVerification } from '../signatures/origin-verification.ts';
@@ -19,12 +21,7 @@ import type {
 } from '../store/package-manager.ts';
 import type { InstalledAppHost } from './app-host-port.ts';
 import { EnabledRegistry, InstallReceiptStore } from './app-state.ts';
-import {
-  AppCatalog,
-  type ConnectorApplication,
-  type InstalledCatalogEntry,
-  type SidebarCatalogEntry,
-} from './catalogs.ts';
+import { type ConnectorApplication, type InstalledCatalogEntry } from './catalogs.ts';
 import { CatalogPublisher, type ManagementSnapshot } from './catalog-publisher.ts';
 import {
   assertRuntimeCompatibility,
@@ -62,7 +59,7 @@ interface LifecycleOptions<Settings> {
   /** Holds what the lifecycle remembers about the applications of the identity. */
   readonly stateDirectory: string;
   readonly installedCatalog?: AppCatalog<InstalledCatalogEntry>;
-  readonly sidebarCatalog?: AppCatalog<SidebarCatalogEntry>;
+  readonly sidebarCatalog?: AppCatalog<AppSidebarEntry>;
   /** Applications that can be neither disabled nor removed. */
   readonly protectedAppIds?: ReadonlySet<string>;
   /** Applications that the product installs by itself. */
@@ -111,7 +108,7 @@ type CatalogPreparation = Omit<StartupReport, 'failures'>;
 /** Turns installed packages into running applications, and carries out what the user changes about them. */
 export class AppPackageLifecycle<Settings = unknown> {
   readonly installedCatalog: AppCatalog<InstalledCatalogEntry>;
-  readonly sidebarCatalog: AppCatalog<SidebarCatalogEntry>;
+  readonly sidebarCatalog: AppCatalog<AppSidebarEntry>;
   readonly #options: LifecycleOptions<Settings>;
   readonly #packages: AppPackageManager;
   readonly #runtime: InstalledAppHost;
@@ -141,8 +138,8 @@ export class AppPackageLifecycle<Settings = unknown> {
     this.#log = logger;
     this.#receipts = new InstallReceiptStore(stateDirectory);
     this.#enabled = new EnabledRegistry(stateDirectory);
-    this.installedCatalog = options.installedCatalog ?? new AppCatalog(logger);
-    this.sidebarCatalog = options.sidebarCatalog ?? new AppCatalog(logger);
+    this.installedCatalog = options.installedCatalog ?? new AppCatalog();
+    this.sidebarCatalog = options.sidebarCatalog ?? new AppCatalog();
     this.#publisher = new CatalogPublisher({
       installedCatalog: this.installedCatalog,
       sidebarCatalog: this.sidebarCatalog,

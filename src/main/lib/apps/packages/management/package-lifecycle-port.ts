@@ -22,6 +22,8 @@ export interface InstalledAppRecord extends InstalledAppItem {
   readonly operationId: string;
   readonly permissions: readonly string[];
   readonly views: readonly { readonly viewId: string; readonly title: string }[];
+  /** The view that users open first. */
+  readonly defaultView?: string;
 }
 
 /** The installation that a caller has seen. */
