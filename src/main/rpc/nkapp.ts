@@ -2,6 +2,7 @@ import * as z from 'zod';
 import {
   nkappInstalledDeskComponentCatalog,
   nkappSidebarCatalog,
+  waitForInstalledApps,
   type AppCatalog,
 } from '#main/lib/apps/views/app-catalogs.ts';
 import { getAppViews } from '#main/lib/apps/views/app-views.ts';
@@ -96,12 +97,14 @@ export default router({
         input: z.unknown(),
         key: id.optional(),
         layoutId: id,
+        viewInstanceId: id.optional(),
         conversation: conversation.optional(),
       }),
     )
-    .mutation(({ ctx, input }) =>
-      getAppViews().endpoints.open(requireCaller(ctx), ctx.scope, input),
-    ),
+    .mutation(async ({ ctx, input }) => {
+      await waitForInstalledApps();
+      return getAppViews().endpoints.open(requireCaller(ctx), ctx.scope, input);
+    }),
 
   /** Moves a view to another conversation. */
   rebindView: identityProcedure

@@ -101,6 +101,8 @@ export interface AppSidebarEntry {
   readonly appId: string;
   readonly viewId: string;
   readonly installationRevision: string;
+  readonly name: string;
+  readonly displayName?: LocalizedText;
 }
 
 /**
@@ -114,6 +116,8 @@ export interface AppViewOpening extends AppViewIntent {
   readonly appId: string;
   /** Names the tab or slot. Opening the view there again gives the same view instance. */
   readonly layoutId: string;
+  /** The view instance for which the application has asked the window to open the tab. */
+  readonly viewInstanceId?: string;
   /** The conversation beside the view. */
   readonly conversation?: AppViewConversation;
 }
@@ -126,6 +130,7 @@ export interface AppViewDocument {
   readonly documentId: string;
   readonly viewInstanceId: string;
   readonly appId: string;
+  readonly appName: string;
   readonly viewId: string;
   readonly title: string;
   /** The logical address for the page's frame. It leads to the enclosing page. */

@@ -5,6 +5,7 @@ import { appViewProcedures } from '#renderer/platform/app-views/client.ts';
 import { viewFrames } from '#renderer/platform/app-views/view-frames.ts';
 import { ViewSession, type ViewState } from '#renderer/platform/app-views/view-session.ts';
 import { ViewDrafts } from '#renderer/platform/composer/view-references.ts';
+import { showAppToasts } from '#renderer/platform/embedded-apps/app-toasts.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
@@ -34,9 +35,19 @@ export default function ViewTab({ chat, subChatId, tab, isActive }: PanelTabProp
 
   const create = useEffectEvent((): ViewSession => {
     const { rpc, scope } = session;
+    const { file, ...intent } = opening!;
     return new ViewSession({
+      ...(file && {
+        async prepare() {
+          const { candidate, ...opened } = file;
+          const operationId = intent.key ?? '';
+          const request = { operationId, contentInstanceId: place, candidate, file: opened };
+          await rpc.appFiles.open.mutate({ ...request, isRestored: true });
+        },
+      }),
+      showToasts: ({ documentId, appName }) => showAppToasts(documentId, { rpc, appName }),
       opening: {
-        ...opening!,
+        ...intent,
         layoutId: place,
         conversation: { chatId: chat.id, subChatId },
       },

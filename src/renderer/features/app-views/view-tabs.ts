@@ -1,6 +1,8 @@
 import { atom } from 'jotai';
 import * as z from 'zod/mini';
 import type { PanelTab } from '#renderer/platform/workbench/panel/panel-types.ts';
+import type { AppViewerCandidate } from '#shared/files/file-viewers.ts';
+import { isRecord } from '#shared/json.ts';
 import type { AppViewIntent, InstalledAppEntry } from '#shared/apps/views.ts';
 
 export const viewTabKind = 'app-view';
@@ -13,6 +15,15 @@ const openingSchema = z.object({
   viewId: z.string(),
   input: z.optional(z.unknown()),
   key: z.optional(z.string()),
+  viewInstanceId: z.optional(z.string()),
+  /** The file that the view shows. */
+  file: z.optional(
+    z.object({
+      subChatId: z.string(),
+      path: z.string(),
+      candidate: z.custom<AppViewerCandidate>(isRecord),
+    }),
+  ),
 });
 
 export function openingOf({ data }: PanelTab): z.infer<typeof openingSchema> | undefined {
@@ -24,6 +35,7 @@ export function toViewTab(
   appId: string,
   { viewId, input, key }: AppViewIntent,
   title: string,
+  viewInstanceId?: string,
 ): PanelTab {
   return {
     kind: viewTabKind,
@@ -34,6 +46,7 @@ export function toViewTab(
       viewId,
       ...(input !== undefined && { input }),
       ...(key !== undefined && { key }),
+      ...(viewInstanceId !== undefined && { viewInstanceId }),
     },
   };
 }

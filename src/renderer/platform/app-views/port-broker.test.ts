@@ -18,6 +18,7 @@ type Options = ConstructorParameters<typeof StandardAppPortBroker>[0];
 const grant: AppViewDocument = {
   documentId: 'document',
   viewInstanceId: 'instance',
+  appName: 'App',
   appId: 'follow-ups',
   viewId: 'main',
   title: 'Follow-ups',

@@ -40,6 +40,10 @@ export type ViewState = 'loading' | 'ready' | 'stopped' | 'failed';
 interface Options {
   readonly opening: AppViewOpening & { readonly conversation: AppViewConversation };
   readonly title: string;
+  /** Opens what the view shows, if that is not open yet. */
+  readonly prepare?: () => Promise<void>;
+  /** Shows the toasts of a document until the returned function is called. */
+  readonly showToasts: (document: AppViewDocument) => Dispose;
   readonly procedures: AppViewProcedures;
   readonly drafts: ViewDrafts;
   readonly saveUpload: (subChatId: string) => SaveUpload;
@@ -122,8 +126,9 @@ export class ViewSession {
   };
 
   async #open(load: number): Promise<void> {
-    const { opening, procedures } = this.#options;
+    const { opening, procedures, prepare } = this.#options;
     await this.#endDocument();
+    await prepare?.();
     const conversation = this.#conversation;
     const grant = await procedures.openView.mutate({
       input: undefined,
@@ -196,7 +201,11 @@ export class ViewSession {
       { documentId },
       { onData: (push) => broker.deliver(push), onError: report },
     );
-    const stopPushes = (): void => subscription.unsubscribe();
+    const hideToasts = this.#options.showToasts(grant);
+    const stopPushes = (): void => {
+      subscription.unsubscribe();
+      hideToasts();
+    };
     const opened: OpenDocument = { grant, broker, stopPushes };
     return opened;
   }

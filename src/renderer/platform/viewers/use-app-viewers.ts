@@ -54,7 +54,9 @@ export function useAppViewerEntries(
       candidate,
       file: { subChatId, path },
     });
-    panel.open({ kind: viewTabKind, id, title: name, data: { appId, viewId, key: operationId } });
+    // With the candidate and the path, the tab can open the file again after a restart.
+    const data = { appId, viewId, key: operationId, file: { subChatId, path, candidate } };
+    panel.open({ kind: viewTabKind, id, title: name, data });
   };
 
   if (!canShow || !data) return [];

@@ -40,6 +40,7 @@ test('views come with the host of applications, and go with their application', 
     },
     readRuntimeDescription: () => undefined,
     assertInstalledAppCanLaunch: async () => undefined,
+    readViewRights: () => undefined,
     assertAdmitted: () => undefined,
   };
   onTestFinished(provideAppViewHost(host));

@@ -25,6 +25,8 @@ import {
   viewRequests,
 } from './page-requests.ts';
 import { type AuthorizationCodes, StandardAppEndpoints } from './standard-app-endpoints.ts';
+import { getHostOperations } from './operations/host-operations.ts';
+import type { ViewCaller } from './operations/view-operations.ts';
 import { getNkappPresentationDiagnostic, safeError } from './view-diagnostics.ts';
 import { handleAppViewRequest, type AppViewResource } from './view-documents.ts';
 import {
@@ -32,7 +34,12 @@ import {
   NkappViewMountService,
   type SessionViewPort,
 } from './view-mount-service.ts';
-import { type AppScope, capabilityError, NkappViewMountRegistry } from './view-mounts.ts';
+import {
+  type AppScope,
+  capabilityError,
+  NkappViewMountRegistry,
+  type ViewOrigin,
+} from './view-mounts.ts';
 import { ViewUiBridge } from './view-ui-bridge.ts';
 
 /** The running applications, as far as their views need them. */
@@ -50,6 +57,10 @@ export interface AppViewHost {
   readRuntimeDescription: (
     appId: string,
   ) => Pick<AppToolCatalog, 'contract' | 'viewCloseLifecycle'> | undefined;
+  /** Returns what the views of an application may ask of the host itself, while it can be used. */
+  readViewRights: (
+    appId: string,
+  ) => Pick<ViewCaller, 'appVersion' | 'trustLevel' | 'uiCapabilities'> | undefined;
   /** Throws if the application may not start now. */
   assertInstalledAppCanLaunch: (appId: string, options: LaunchOptions) => Promise<void>;
   /** Throws while the identity may not use applications. */
@@ -247,6 +258,19 @@ export class AppViews {
     for (const record of this.registry.list(scope)) this.registry.close(record);
   }
 
+  /** Tells one document about something that the host knows. */
+  emitTo({ routeId, bindingId }: ViewOrigin, event: string, payload: unknown): void {
+    const message = { bindingId, event, payload };
+    this.endpoints.push({ routeId }, { method: 'app/event', message });
+  }
+
+  /** Returns the connection with an application whose views are open. */
+  requireBridge(scope: AppScope): ViewUiBridge {
+    const bridge = this.#bridges.get(toBridgeKey(scope));
+    if (bridge) return bridge;
+    throw capabilityError('CAPABILITY_REVOKED', 'The View has no connection');
+  }
+
   disposeBridges(): void {
     for (const bridge of this.#bridges.values()) bridge.dispose();
     this.#bridges.clear();
@@ -263,6 +287,15 @@ export class AppViews {
       push: (route, push) => this.endpoints.push(route, push),
       prepareRuntime: (signal) => applications.startMain(scope, signal),
       invokeMain: (...call) => applications.invokeMain(scope, ...call),
+      hostOperations: {
+        has: (name) => getHostOperations().operations.has(name),
+        async invoke(name, caller, input) {
+          const rights = requireHost().readViewRights(scope.appId);
+          if (!rights) throw capabilityError('CAPABILITY_REVOKED', 'The App is unavailable');
+          return getHostOperations().operations.invoke(name, { ...caller, ...rights }, input);
+        },
+      },
+      releaseViewFeedback: (...view) => getHostOperations().toasts.releaseView(...view),
       contract,
       viewCloseLifecycle,
       viewMounts: {

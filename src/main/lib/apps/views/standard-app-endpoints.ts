@@ -38,7 +38,7 @@ export type AuthorizationCodes = (
 
 interface Deps {
   registry: Pick<NkappViewMountRegistry, 'attach'>;
-  mounts: Pick<NkappViewMountService, 'restoreForContainer'>;
+  mounts: Pick<NkappViewMountService, 'findOpened' | 'restoreForContainer'>;
   findApp: (appId: string) => InstalledAppEntry | undefined;
   getBridge: (scope: AppScope) => ViewUiBridge;
   findBridge: (scope: AppScope) => ViewUiBridge | undefined;
@@ -73,7 +73,7 @@ export class StandardAppEndpoints {
   async open(
     owner: EndpointOwner,
     identity: LocalIdentityScope,
-    { appId, layoutId, conversation, ...intent }: AppViewOpening,
+    { appId, layoutId, viewInstanceId: openedId, conversation, ...intent }: AppViewOpening,
   ): Promise<AppViewDocument> {
     const app = this.#deps.findApp(appId);
     if (!app) throw capabilityError('VIEW_NOT_FOUND', 'The App is unavailable');
@@ -82,14 +82,21 @@ export class StandardAppEndpoints {
     const assertCurrent = (): void => {
       if (!owner.isCurrent) throw revoked('The page has changed');
     };
-    const { entry, viewInstanceId, viewId } = await this.#deps.mounts.restoreForContainer(
-      appId,
-      createAppViewContainerId(appId, intent.viewId, installationRevision),
-      intent,
-      layoutId,
-      owner.page.id,
-      { assertCurrent },
-    );
+    const { mounts } = this.#deps;
+    const opened =
+      openedId === undefined
+        ? undefined
+        : mounts.findOpened(appId, openedId, intent, layoutId, owner.page.id);
+    const { entry, viewInstanceId, viewId } =
+      opened ??
+      (await mounts.restoreForContainer(
+        appId,
+        createAppViewContainerId(appId, intent.viewId, installationRevision),
+        intent,
+        layoutId,
+        owner.page.id,
+        { assertCurrent },
+      ));
     assertCurrent();
     const documentId = randomUUID();
     const origin = `${APP_VIEW_SCHEME}://${createAppViewHost(appId)}`;
@@ -101,6 +108,7 @@ export class StandardAppEndpoints {
       documentId,
       viewInstanceId,
       appId,
+      appName: app.name,
       viewId,
       title: entry.title,
       address: toFrameAddress(`${origin}/${viewId}/index.html?${query}`),
@@ -168,7 +176,7 @@ export class StandardAppEndpoints {
   }
 
   /** Delivers what a bridge tells one of its routes. */
-  push({ routeId }: UiRoute, push: AppViewPush): void {
+  push({ routeId }: Pick<UiRoute, 'routeId'>, push: AppViewPush): void {
     this.#endpoints.get(routeId)?.pushes.emit(push);
   }
 

@@ -254,6 +254,24 @@ export class NkappViewMountService {
     return this.project(scope, viewInstanceId);
   }
 
+  /** Returns the mount for which the host has asked the window to open a tab, if it is still there. */
+  findOpened(
+    appId: string,
+    mountId: string,
+    { viewId }: AppViewIntent,
+    layoutId: string,
+    webContentsId: number,
+  ): AppViewProjection | undefined {
+    const { registry } = this.#deps;
+    const app = this.#findRunnable(appId);
+    const scope = app && { appId, installationId: app.installationId };
+    const record = scope && registry.find(scope, mountId);
+    if (record?.context.viewId !== viewId) return undefined;
+    registry.claimWindow(record.scope, mountId, webContentsId);
+    registry.bindLayout(record, layoutId);
+    return this.#project(record);
+  }
+
   /** Forgets a mount whose tab has gone. With a layout, only one that still waits for that tab's document. */
   async releaseForHost(
     appId: string,

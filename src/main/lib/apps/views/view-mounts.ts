@@ -208,9 +208,14 @@ export class NkappViewMountRegistry {
   }
 
   get(scope: AppScope, mountId: string): ViewMountRecord {
-    const record = this.#records.get(mountId);
-    if (record && isSameScope(record.scope, scope)) return record;
+    const record = this.find(scope, mountId);
+    if (record) return record;
     throw capabilityError('CAPABILITY_REVOKED', 'The View mount is closed');
+  }
+
+  find(scope: AppScope, mountId: string): ViewMountRecord | undefined {
+    const record = this.#records.get(mountId);
+    return record && isSameScope(record.scope, scope) ? record : undefined;
   }
 
   getInContainer(scope: AppScope, container: AppViewContainer, mountId: string): ViewMountRecord {

@@ -95,6 +95,11 @@ export interface ViewUiBridgeOptions {
     payload: unknown,
     options: InvokeOptions,
   ) => Promise<unknown>;
+  /** What the host itself does for views. These names never reach the application. */
+  readonly hostOperations?: {
+    readonly has: (name: string) => boolean;
+    readonly invoke: (name: string, caller: ViewRouteCaller, input: unknown) => Promise<unknown>;
+  };
   /** What the views may call. Without it, everything that the Main offers them. */
   readonly contract?: AppContract;
   /** The application takes part in the closing of its views. */
@@ -115,6 +120,17 @@ export interface ViewUiBridgeOptions {
   readonly releaseSettingsOwner?: RouteHook;
   readonly releaseGrayBinding?: (route: UiRoute) => void;
   readonly releaseViewCapabilities?: RouteHook;
+}
+
+/** Which document asks the host for something. */
+export interface ViewRouteCaller {
+  readonly scope: AppScope;
+  readonly identityGeneration: number;
+  readonly routingSessionId: string;
+  readonly origin: ViewOrigin;
+  /** Throws once the document is no longer the current one. */
+  readonly assertCurrent: () => void;
+  readonly signal: AbortSignal;
 }
 
 interface EarlyCancellation {
@@ -223,7 +239,13 @@ export class ViewUiBridge {
       this.#push(route, { method: 'app/binding', message: { bindingId, ...message } as never });
     };
     try {
-      const { contract } = this.#options;
+      const { contract, hostOperations } = this.#options;
+      if (hostOperations?.has(operation)) {
+        const value = await this.#track(route, requestId, undefined, (signal) =>
+          hostOperations.invoke(operation, this.#toCaller(route, signal), input),
+        );
+        return { lastProgressSequence, result: { ok: true, value } };
+      }
       if (contract && !contract.commands.some(({ name }) => name === operation)) {
         throw fail('TARGET_NOT_FOUND', `The application has no command "${operation}"`);
       }
@@ -239,6 +261,23 @@ export class ViewUiBridge {
     } catch (error) {
       return { lastProgressSequence, result: toFailureEnvelope(error) };
     }
+  }
+
+  #toCaller(route: UiRoute, signal: AbortSignal): ViewRouteCaller {
+    const { routingSessionId, routeId, bindingId, identityGeneration, viewOrigin } = route;
+    if (!viewOrigin) throw fail('ROUTE_FORBIDDEN', 'The View has no place in a window');
+    return {
+      scope: this.#options.scope,
+      identityGeneration,
+      routingSessionId,
+      origin: viewOrigin,
+      assertCurrent: () => {
+        signal.throwIfAborted();
+        if (this.requireRoute(routingSessionId, routeId).bindingId === bindingId) return;
+        throw fail('ROUTE_FORBIDDEN', 'NKAPP UI route belongs to another binding');
+      },
+      signal,
+    };
   }
 
   /** An application that was idle has ended. Its next call starts it again. */
@@ -485,6 +524,13 @@ export class ViewUiBridge {
     const route = this.#routes.get(toRouteKey(routingSessionId, routeId));
     if (route?.floatingSurfaceWebContentsId !== floatingSurfaceWebContentsId) return;
     this.#remove(route, fail('ROUTE_FORBIDDEN', 'View owner was revoked'));
+  }
+
+  /** Returns how the close of a view stands. Throws if none has begun. */
+  requireCloseResult(routingSessionId: string, routeId: string): AppViewCloseResult {
+    const result = this.#routes.get(toRouteKey(routingSessionId, routeId))?.closeResult;
+    if (result) return result;
+    throw fail('ROUTE_FORBIDDEN', 'The View is not being closed');
   }
 
   /** Runs one phase of closing a view. */

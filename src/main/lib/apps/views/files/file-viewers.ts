@@ -215,7 +215,14 @@ export class NkappFileViewerService {
     windowId: number,
     request: FileViewRequest,
   ): Promise<{ view: unknown; viewInstanceId: string; metadata: FileResourceMetadata }> {
-    const { operationId, filePath, contentInstanceId } = request;
+    const { operationId, filePath, contentInstanceId, isRestored } = request;
+    const known = this.#records.get(operationId);
+    const isSamePlace =
+      known?.windowId === windowId &&
+      known.contentInstanceId === contentInstanceId &&
+      known.filePath === filePath;
+    // The window has loaded its page again, and the file is still open.
+    if (isRestored && isSamePlace) return this.#describe(known);
     if (this.#pending.has(operationId) || this.#records.has(operationId)) {
       throw new FileOpenResourceError('INVALID_REQUEST', 'The operation has already been used');
     }
@@ -225,8 +232,7 @@ export class NkappFileViewerService {
     this.#pending.set(operationId, pending);
     try {
       const record = await this.#prepare(pending, request);
-      const { viewInstanceId, metadata, scope } = record;
-      return { view: this.#deps.project(scope, viewInstanceId), viewInstanceId, metadata };
+      return this.#describe(record);
     } catch (error) {
       const fields = viewerDiagnosticFields(request.candidate, windowId, filePath, request);
       const result = { cancelled: controller.signal.aborted };
@@ -236,6 +242,10 @@ export class NkappFileViewerService {
     } finally {
       this.#pending.delete(operationId);
     }
+  }
+
+  #describe({ viewInstanceId, metadata, scope }: FileViewRecord) {
+    return { view: this.#deps.project(scope, viewInstanceId), viewInstanceId, metadata };
   }
 
   async #prepare(

@@ -7,6 +7,7 @@ import { identityProcedure, router } from '#main/rpc/trpc.ts';
 import { openTargetSchema } from '#shared/files/file-actions.ts';
 import { conversationFileSchema } from '#shared/files/file-records.ts';
 import { fileViewerCandidateSchema } from '#shared/files/file-viewers.ts';
+import { waitForInstalledApps } from '../app-catalogs.ts';
 import { getFileViewerRuntime } from './file-viewer-runtime.ts';
 
 const id = z.string().min(1).max(256);
@@ -33,6 +34,7 @@ export const appFileProcedures = router({
       if (candidate.type !== 'app' || candidate.target !== 'nkapp-view') {
         throw new FileOpenResourceError('NOT_SUPPORTED', 'The viewer is not a view');
       }
+      await waitForInstalledApps();
       const { subChatId } = file;
       const filePath = await getFileService().authorize(file);
       const chatId = findChatIdOfSubChat(subChatId) ?? subChatId;
