@@ -34,6 +34,12 @@ export const pageTexts = {
   'apps.detail.more': { en: 'More for {name}', zh: '{name} 的更多操作' },
   'apps.detail.gone': { en: 'This app is no longer offered.', zh: '该应用已下架。' },
 
+  'apps.open': { en: 'Open', zh: '打开' },
+  'apps.openNamed': { en: 'Open {name}', zh: '打开 {name}' },
+  'apps.open.newTask': {
+    en: '“{name}” opens beside your new task when you send the first message',
+    zh: '发送第一条消息后，“{name}”会在新任务旁打开',
+  },
   'apps.use': { en: 'Use in a new task', zh: '在新任务中使用' },
   'apps.use.message': { en: 'With the app “{name}”: ', zh: '使用应用“{name}”：' },
   'apps.use.title': { en: 'How to use it', zh: '使用方法' },

@@ -1,11 +1,11 @@
 import * as z from 'zod';
 import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
-import { identityProcedure, router } from '#main/rpc/trpc.ts';
+import { identityProcedure, type RpcContext, router } from '#main/rpc/trpc.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { getAppsService } from './market/apps-platform.ts';
 import { openedPackages } from './market/opened-packages.ts';
-import { withPublicErrors } from './market/public-error.ts';
+import { AppsError, withPublicErrors } from './market/public-error.ts';
 import { readLocalArchive } from './packages/management/local-archives.ts';
 
 const appId = z.string().min(1).max(255);
@@ -74,6 +74,21 @@ export const appsProcedures = router({
     .input(operation)
     .mutation(({ input }) => getAppsService().cancelOperation(input.operationId)),
 
+  /** Asks this window to show the view of an application. */
+  open: identityProcedure
+    .input(app)
+    .mutation(({ ctx, input }) =>
+      withPublicErrors(async () => getAppsService().open(pageOf(ctx), input.appId)),
+    ),
+  getWindowLaunch: identityProcedure.query(
+    ({ ctx }) => getAppsService().getWindowLaunch(pageOf(ctx)) ?? null,
+  ),
+  acknowledgeWindowLaunch: identityProcedure
+    .input(z.object({ requestId: z.uuid() }))
+    .mutation(({ ctx, input }) =>
+      getAppsService().acknowledgeWindowLaunch(pageOf(ctx), input.requestId),
+    ),
+
   /** Applications whose files are incomplete. */
   listDamaged: identityProcedure.query(() =>
     withPublicErrors(() => getAppsService().listDamaged()),
@@ -105,6 +120,11 @@ export const appsProcedures = router({
     .input(z.object({ token }))
     .mutation(({ input }) => withPublicErrors(() => getAppsService().discardSelected(input.token))),
 });
+
+function pageOf({ caller }: RpcContext): number {
+  if (caller) return caller.page.id;
+  throw new AppsError('apps-unavailable');
+}
 
 async function choosePackage(): Promise<string | undefined> {
   const { dialogs, windows } = getShell();

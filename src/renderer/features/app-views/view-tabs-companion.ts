@@ -1,6 +1,8 @@
-import { useSetAtom } from 'jotai';
+import { useAtom, useSetAtom } from 'jotai';
+import { useEffect, useEffectEvent } from 'react';
 import { appViewProcedures, type AppWindowRequest } from '#renderer/platform/app-views/client.ts';
 import { viewFrames } from '#renderer/platform/app-views/view-frames.ts';
+import { hasLaunchAtom, latestTaskAtom } from '#renderer/platform/app-views/window-launch.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
@@ -29,6 +31,8 @@ export default function ViewTabsCompanion({
   const procedures = appViewProcedures(session.rpc);
   const setViewTabs = useSetAtom(viewTabsAtom);
   const panel = useTaskPanel(chat.id);
+  const setLatestTask = useSetAtom(latestTaskAtom);
+  const [hasLaunch, setHasLaunch] = useAtom(hasLaunchAtom);
 
   useSubscription(procedures.installedDeskComponents, undefined, {
     onData: ({ entries }) => setViewTabs(listViewTabs(entries)),
@@ -38,6 +42,21 @@ export default function ViewTabsCompanion({
     onData: (request) => void answer(request).catch(report),
     onError: report,
   });
+
+  useEffect(() => setLatestTask(chat.id), [chat.id, setLatestTask]);
+
+  const takeLaunch = useEffectEvent(async (): Promise<void> => {
+    setHasLaunch(false);
+    const launch = await session.rpc.apps.getWindowLaunch.query();
+    if (!launch) return;
+    const { requestId, target } = launch;
+    const { appId, viewId, title } = target.entry;
+    panel.open(toViewTab(appId, { viewId }, title));
+    await session.rpc.apps.acknowledgeWindowLaunch.mutate({ requestId });
+  });
+  useEffect(() => {
+    if (hasLaunch) takeLaunch().catch(report);
+  }, [hasLaunch]);
 
   async function answer(request: AppWindowRequest): Promise<void> {
     const { requestId, serverName } = request;
@@ -58,12 +77,12 @@ export default function ViewTabsCompanion({
 
   async function display(request: AppViewDisplayRequest): Promise<AppViewDisplayResult> {
     const { kind, projection, requestId, subChatId: wanted } = request;
-    const { appId, intent, entry } = projection;
+    const { appId, intent, entry, viewInstanceId } = projection;
     if (wanted !== '' && wanted !== subChatId) {
       throw new Error('The conversation is not open in this window');
     }
     const admit = () => procedures.admitWindowRequest.mutate({ requestId, kind: 'view' });
-    const tab = toViewTab(appId, intent, entry.title);
+    const tab = toViewTab(appId, intent, entry.title, viewInstanceId);
     const layoutId = placeOf(tab, chat.id);
     const view = viewFrames.get(layoutId);
     switch (kind) {

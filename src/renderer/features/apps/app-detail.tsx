@@ -21,6 +21,7 @@ import { AppInstallButton } from './app-market.tsx';
 import { useAppOperation } from './app-operations.ts';
 import { appFailures, describeUnavailable } from './app-texts.ts';
 import { LaunchNote } from './launch-note.tsx';
+import { OpenAppButton } from './open-app-button.tsx';
 import { useRemoveApp, useSwitchApp } from './use-app-changes.tsx';
 import { useAppName } from './use-apps.ts';
 
@@ -74,9 +75,15 @@ export function AppDetailPage({ appId, onBack }: AppDetailPageProps) {
         <>
           {installed && <InstalledControls app={installed} name={name} onRemoved={onBack} />}
           {installed?.enabled && !update && (
-            <Button kind="primary" onClick={() => startTaskWith(name)}>
+            <Button
+              kind={installed.launch.status === 'ready' ? 'secondary' : 'primary'}
+              onClick={() => startTaskWith(name)}
+            >
               {t('apps.use')}
             </Button>
+          )}
+          {installed?.launch.status === 'ready' && (
+            <OpenAppButton appId={appId} name={name} isPrimary={!update} />
           )}
           {(!installed || update) && (
             <AppInstallButton

@@ -11,6 +11,7 @@ import { useSettledText } from '#renderer/platform/market/use-settled-text.ts';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
 import { useAppOperation } from './app-operations.ts';
 import { appFailures, describeUnavailable } from './app-texts.ts';
+import { OpenAppButton } from './open-app-button.tsx';
 import { useInstallApp } from './use-app-changes.tsx';
 
 const freshForMs = 15_000;
@@ -93,6 +94,9 @@ export function AppInstallButton(props: AppInstallButtonProps) {
         {unavailable.label}
       </span>
     );
+  }
+  if (installed?.launch.status === 'ready' && installed.availableVersion === undefined) {
+    return <OpenAppButton {...target} isPrimary={isPrimary} />;
   }
   const isUpdate = installed?.availableVersion !== undefined && installed.canReplace;
   const idle: InstallState = isUpdate ? 'update' : installed ? 'installed' : 'available';

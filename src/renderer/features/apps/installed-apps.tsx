@@ -21,6 +21,7 @@ import { MarketIcon } from '#renderer/platform/market/market-icon.tsx';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
 import { useAppOperation } from './app-operations.ts';
 import { LaunchNote } from './launch-note.tsx';
+import { OpenAppButton } from './open-app-button.tsx';
 import {
   type AppSort,
   appSorts,
@@ -236,6 +237,7 @@ function AppRow({ app, name, organise, onOpen }: AppRowProps) {
           {t('market.update')}
         </Button>
       )}
+      {app.launch.status === 'ready' && <OpenAppButton appId={appId} name={name} />}
       <Menu entries={entries} align="end">
         <IconButton icon={Ellipsis} label={t('apps.detail.more', { name })} />
       </Menu>

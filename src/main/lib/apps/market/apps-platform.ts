@@ -1,14 +1,20 @@
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import { type AppsHost, AppsService } from './apps-service.ts';
 import { getAppMarkets } from './market-sources.ts';
 import { getNkappAdmission } from './platform-gate.ts';
 
 let host: AppsHost | undefined;
 let service: AppsService | undefined;
+const needed = new Emitter();
+
+/** Fires when a window wants to see or change the applications. */
+export const onAppsNeeded = needed.on;
 
 export function getAppsService(): AppsService {
+  if (!host) needed.emit();
   if (service) return service;
   const admission = getNkappAdmission();
   const created = new AppsService({

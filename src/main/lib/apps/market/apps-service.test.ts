@@ -223,7 +223,7 @@ it('runs one operation at a time for each application, and cancels only what has
 it.each<[error: unknown, code: string]>([
   [new Error('x', { cause: new Error('package-download-timeout') }), 'package-download-timeout'],
   [new Error('x', { cause: Object.assign(new Error('full'), { code: 'ENOSPC' }) }), 'DISK_FULL'],
-  [new Error('RUNTIME_VERSION_TOO_OLD: needs 2.0.0'), 'app-incompatible'],
+  [new Error('RUNTIME_VERSION_UNSUPPORTED: needs 2.0.0'), 'app-incompatible'],
   [new Error('secret path /home/ann'), 'app-operation-failed'],
 ])('tells pages the reason for %s', (error, code) => {
   expect(publicOperationError(error)).toBe(code);

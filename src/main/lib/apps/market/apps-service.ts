@@ -79,6 +79,15 @@ export interface AppDetail {
   readonly update?: OfferedRelease;
 }
 
+/** A view that a window is about to show. */
+interface WindowLaunch {
+  readonly requestId: string;
+  readonly target: {
+    readonly type: 'app';
+    readonly entry: { readonly appId: string; readonly viewId: string; readonly title: string };
+  };
+}
+
 type ReleaseAnswer =
   | { readonly status: 'available'; readonly release: OfferedRelease }
   | {
@@ -104,6 +113,8 @@ export class AppsService {
   readonly #operations: AppOperations;
   readonly #updates: NkappUpdateService;
   readonly #references = new Map<string, ReleaseReference>();
+  /** By the page of the window. */
+  readonly #launches = new Map<number, WindowLaunch & Pick<AppsHost, 'lifecycle'>>();
   readonly #changed = new Emitter();
 
   /** Fires when an application or an operation changes. */
@@ -342,6 +353,31 @@ export class AppsService {
     });
   }
 
+  /** Has a window show the view of an application. The page takes the launch when it has a place for it. */
+  open(pageId: number, appId: string): void {
+    const { lifecycle } = this.#requireReadyHost();
+    const record = this.#listVisible().find((item) => item.appId === appId);
+    if (!record) throw new AppsError('app-not-found');
+    const { launch, views, defaultView } = record;
+    const view = views.find(({ viewId }) => viewId === defaultView) ?? views[0];
+    if (launch.status !== 'ready' || !view) throw new AppsError('apps-unavailable');
+    const { viewId, title } = view;
+    const target = { type: 'app', entry: { appId, viewId, title } } as const;
+    this.#launches.set(pageId, { lifecycle, requestId: randomUUID(), target });
+  }
+
+  /** Returns what a window has to show, until its page says that it has done so. */
+  getWindowLaunch(pageId: number): WindowLaunch | undefined {
+    const launch = this.#launches.get(pageId);
+    if (!launch || launch.lifecycle !== this.#deps.readHost()?.lifecycle) return undefined;
+    const { requestId, target } = launch;
+    return { requestId, target };
+  }
+
+  acknowledgeWindowLaunch(pageId: number, requestId: string): void {
+    if (this.#launches.get(pageId)?.requestId === requestId) this.#launches.delete(pageId);
+  }
+
   getOperation: AppOperations['getOperation'] = (id) => this.#operations.getOperation(id);
   cancelOperation: AppOperations['cancelOperation'] = (id) => this.#operations.cancelOperation(id);
 
@@ -503,6 +539,7 @@ function toItem({
   operationId: _operationId,
   permissions: _permissions,
   views: _views,
+  defaultView: _defaultView,
   ...item
 }: InstalledAppRecord): InstalledAppItem {
   return item;

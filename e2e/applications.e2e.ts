@@ -1,0 +1,112 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { readSamplePackage } from '#main/lib/apps/test/packages.ts';
+import { meetPerson } from './meet-person.ts';
+import { TaskFiles } from './task-files.ts';
+
+const person = meetPerson();
+const { device } = person;
+
+const tool = (name: string) => `mcp__nk-builtin__Follow-ups__${name}`;
+
+/** Returns the view of the application beside the task. */
+const view = () => person.page.frameLocator('iframe[title="Follow-ups"]').frameLocator('iframe');
+
+/** Lets the agent look at the list for its answer, and returns what it saw. */
+async function askForList(answer: string): Promise<string> {
+  const input = { includeDone: true };
+  const look = { toolCalls: [{ name: tool('list_follow_ups'), input }] };
+  await device.control('answers', [look, { text: answer }]);
+  await person.say('How do things stand?');
+  await person.sees(answer);
+  const requests = await device.control('requests', { path: '/v1/messages' });
+  const last = JSON.stringify((requests as unknown[]).at(-1)).replaceAll('\\', '');
+  return /"today":.*?\]/.exec(last.slice(last.lastIndexOf('"tool_result"')))?.[0] ?? '';
+}
+
+it('shares the list of an installed application with its user, also after a restart', async () => {
+  const { page } = person;
+  await person.openView('Apps');
+  await person.button('Install Follow-ups').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Install' }).click();
+  await person.sees('“Follow-ups” is installed');
+
+  const items = [
+    { what: 'Send the offer', who: 'Ann' },
+    { what: 'Book the room', who: 'Ben' },
+  ];
+  await device.control('answers', [
+    { toolCalls: [{ name: tool('save_follow_ups'), input: { items } }] },
+    { text: 'Both are noted' },
+  ]);
+  await person.startTask('Ann sends the offer, Ben books the room. Remember that.');
+  await person.sees('Use “Change the follow-ups” in Follow-ups');
+  await person.button('Approve').click();
+  await person.sees('Both are noted');
+
+  await person.openView('Apps');
+  await person.button('Open Follow-ups').first().click();
+  await view().getByText('Book the room').waitFor();
+  await view().getByRole('checkbox').first().click();
+  const known = /"done":true,"what":"Send the offer".*"done":false,"what":"Book the room"/;
+  expect(await askForList('Ann has sent it')).toMatch(known);
+
+  await device.quit();
+  await device.startApplication();
+  await person.page.getByText('Ann sends the offer').first().click();
+  await person.sees('Ann has sent it');
+  expect(await askForList('Only Ben is left')).toMatch(known);
+  // The view comes back beside its task.
+  await view().getByText('Book the room').waitFor();
+});
+
+/** Offers an application in the market whose view shows CSV files. */
+async function offerTableReader(): Promise<void> {
+  const files = await readSamplePackage();
+  const manifest = JSON.parse(
+    String(files['manifest.json']).replaceAll('com.nuvikwork.follow-ups', 'com.example.tables'),
+  ) as { capabilities: { views: object[] } };
+  const [view] = manifest.capabilities.views;
+  const entrypoints = [{ type: 'file', extensions: ['.csv'] }];
+  manifest.capabilities.views = [{ ...view, title: 'Tables', entrypoints }];
+  const catalog = String(files['tool-catalog.json']);
+  const changed = {
+    ...files,
+    'manifest.json': JSON.stringify({ ...manifest, name: 'Tables', displayName: undefined }),
+    'tool-catalog.json': catalog.replace('com.nuvikwork.follow-ups', 'com.example.tables'),
+    'ui/view.js': `
+      await nuvikwork.ready;
+      const { name, content } = await nuvikwork.call('ui.file.read');
+      document.body.textContent = name + ' holds ' + atob(content);
+      await nuvikwork.call('ui.toast.show', { type: 'info', message: 'The table is there' });`,
+  };
+  for (const [name, content] of Object.entries(changed)) {
+    const file = path.join(device.servicesFolder, 'apps/tables', name);
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, content);
+  }
+}
+
+it('shows a file in an application, and again after a restart', async () => {
+  await offerTableReader();
+  await person.openView('Apps');
+  await person.button('Install Tables').click();
+  await person.page.getByRole('dialog').getByRole('button', { name: 'Install' }).click();
+  await person.sees('“Tables” is installed');
+
+  await device.control('answers', [{ text: 'There you are' }]);
+  await person.startTask('I have a table');
+  await person.sees('There you are');
+  await new TaskFiles(person).open('rooms.csv', 'room,seats');
+  await person.button('Open with').click();
+  await person.page.getByRole('menuitem', { name: 'Tables' }).click();
+  const table = () => person.page.frameLocator('iframe[title="rooms.csv"]').frameLocator('iframe');
+  await table().getByText('rooms.csv holds room,seats').waitFor();
+  await person.sees('Tables: The table is there');
+
+  await device.quit();
+  await device.startApplication();
+  await person.page.getByText('I have a table').first().click();
+  await expect.poll(() => table().locator('body').innerText()).toBe('rooms.csv holds room,seats');
+});

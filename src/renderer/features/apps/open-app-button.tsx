@@ -1,0 +1,31 @@
+import { useMutation } from '@tanstack/react-query';
+import { useOpenApp } from '#renderer/platform/app-views/window-launch.ts';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+import { appFailures } from './app-texts.ts';
+
+interface OpenAppButtonProps {
+  appId: string;
+  name: string;
+  isPrimary?: boolean;
+}
+
+/** Shows an application beside the task that the user was in. */
+export function OpenAppButton({ appId, name, isPrimary }: OpenAppButtonProps) {
+  const open = useMutation({
+    mutationFn: useOpenApp(),
+    onError: (error) => showErrorToast(error, appFailures),
+  });
+  return (
+    <Button
+      size={isPrimary ? 'normal' : 'small'}
+      kind={isPrimary ? 'primary' : 'secondary'}
+      isBusy={open.isPending}
+      aria-label={t('apps.openNamed', { name })}
+      onClick={() => open.mutate({ appId, name })}
+    >
+      {t('apps.open')}
+    </Button>
+  );
+}

@@ -1,0 +1,30 @@
+import { atom, useStore } from 'jotai';
+import { toast } from '../design/toast.tsx';
+import { usePageSession } from '../identity/page-context.ts';
+import { t } from '../locale/t.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '../workbench/commands.ts';
+import { mainNavigation } from '../workbench/main-navigation.ts';
+
+/** The task that this window has shown last. */
+export const latestTaskAtom = atom<string>();
+
+/** True while the main process holds a view for this window, which the next task takes. */
+export const hasLaunchAtom = atom(false);
+
+/** Returns a function that shows an application beside the latest task, or beside a new one. */
+export function useOpenApp(): (app: { appId: string; name: string }) => Promise<void> {
+  const { rpc } = usePageSession();
+  const store = useStore();
+  return async ({ appId, name }) => {
+    await rpc.apps.open.mutate({ appId });
+    const chatId = store.get(latestTaskAtom);
+    const chat = chatId === undefined ? null : await rpc.chats.get.query({ id: chatId });
+    store.set(hasLaunchAtom, true);
+    if (chat && !chat.deletedAt) {
+      mainNavigation.navigate({ type: 'chat', chatId: chat.id });
+      return;
+    }
+    await commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW);
+    toast.info(t('apps.open.newTask', { name }));
+  };
+}
