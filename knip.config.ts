@@ -29,6 +29,7 @@ export default {
     'src/main/lib/system/test/doomed-application.ts',
     'src/main/lib/host-tools/vm/test/rirod.mjs',
     'src/platform/confined-worker/test/worker-program.ts',
+    'src/renderer/platform/*/test/view-*-page.ts',
     'src/main/lib/agent-engines/acp/test/scripted-agent.mjs',
     'scripts/run.mjs',
     // The bench loads its chapters by name.

@@ -56,6 +56,8 @@ export type NavigationTarget =
   | { settingsTab: string }
   | { mainView: 'embedded-app'; embeddedAppId: string }
   | { mainView: string; shareId?: string; enterpriseInstallToken?: string }
+  /** Shows an installed application or, with a text in `use`, begins a task with it. */
+  | { mainView: 'office-apps'; tab?: string; id?: string; use?: string }
   | { feedback: true; prefillContent?: string };
 
 export interface NotificationClick {

@@ -1,5 +1,5 @@
 /** Why an application does not run here, although it is not damaged. Pages have a text for each. */
-const compatibilityReasons = [
+export const compatibilityReasons = [
   'RUNTIME_VERSION_UNSUPPORTED',
   'RUNTIME_MANIFEST_UNSUPPORTED',
   'RUNTIME_PLATFORM_UNSUPPORTED',

@@ -38,7 +38,7 @@ export interface InstalledAppItem {
   readonly presentation?: { readonly hidden?: boolean };
   readonly launch: AppLaunch;
   /** Set if the application comes from another source than the market, which then offers no updates for it. */
-  readonly installationSource?: { readonly provider: string };
+  readonly installationSource?: { readonly provider: string; readonly appId?: unknown };
 }
 
 /** "undecided" until the service has said whether the identity may use applications. */

@@ -1,3 +1,4 @@
+import { compatibilityReasons } from './compatibility.ts';
 import * as z from 'zod';
 import type { AuthorizationDiagnostic } from '../rpc/authorization-diagnostic.ts';
 
@@ -169,8 +170,7 @@ export const openPlatformErrorCodes = [
   'scope_metadata_unavailable',
   'http_error',
   // Why this version of the product cannot run an application.
-  'RUNTIME_VERSION_TOO_OLD',
-  'RUNTIME_FORMAT_UNSUPPORTED',
+  ...compatibilityReasons,
   // The platform's own codes.
   'invalid_request_body',
   'login_required',

@@ -23,6 +23,8 @@ export const APP_VIEW_PORT_OFFER = 'nuvikwork/app-view/port';
 export const APP_VIEW_METHODS = {
   /** View to page: `AppViewCall` gives `{ value }`. An error has the code of the failure in `data.code`. */
   invoke: 'nuvikwork/app-view/v1/invoke',
+  /** View to page: `{ title, icons }`, how the document wants to appear in its tab. */
+  present: 'nuvikwork/app-view/v1/present',
   /** Page to view: `{ event, payload }`, an event that the application has emitted. */
   event: 'nuvikwork/app-view/v1/event',
   /** Page to view: `{ callId, sequence, payload }`, the progress of a call. */
@@ -74,6 +76,8 @@ export interface InstalledAppEntry {
   /** False while the application cannot run. */
   readonly available: boolean;
   readonly presentation?: AppPresentation;
+  /** Set if the application has a place beside tasks, perhaps with a view. */
+  readonly workbench?: { readonly contributionId: 'main'; readonly viewId?: string };
   /** True for an application that serves a part of the product, and that users do not open by themselves. */
   readonly hostIntegration?: true;
   /** The views with an entry in the sidebar. */

@@ -25,6 +25,7 @@ import {
   createLogCapability,
   createTrackingCapability,
 } from './capabilities/worker-capabilities.ts';
+import { createConfigurationCapability } from './configuration/start.ts';
 import {
   APP_DATA_DIRECTORY,
   APP_INSTALLATION_DIRECTORY,
@@ -51,7 +52,9 @@ import { connectInstalledApps } from './market/connect-installed-apps.ts';
 import { getNkappAdmission, isNkappAdmissionEnabled } from './market/platform-gate.ts';
 import { assertRuntimeCompatibility } from './packages/lifecycle/compatibility.ts';
 import { AppPackageLifecycle } from './packages/lifecycle/package-lifecycle.ts';
-import { verifyPackageOrigin } from './packages/signatures/device-origin.ts';
+import { getOpenPlatform } from './open-platform/open-platform.ts';
+import { getDeviceSigningKeys, verifyPackageOrigin } from './packages/signatures/device-origin.ts';
+import { followRevocations } from './packages/signatures/follow-revocations.ts';
 import { resolveTrustLevel } from './packages/signatures/origin-verification.ts';
 import {
   managedSkillsRecordSchema,
@@ -61,6 +64,7 @@ import { AppPackageManager } from './packages/store/package-manager.ts';
 import type { AppHostOptions } from './runtime/app-host-process.ts';
 import { resolveAppRuntimeBootstrapPaths } from './runtime/bootstrap-paths.ts';
 import { resolveRuntimePolicy } from './runtime/placement/runtime-policy.ts';
+import { type AppSettings, connectAppSettings } from './settings/app-settings.ts';
 import { nkappInstalledDeskComponentCatalog, nkappSidebarCatalog } from './views/app-catalogs.ts';
 import { getAppViews, provideAppViewHost } from './views/app-views.ts';
 import { startFileViewers } from './views/files/file-viewer-runtime.ts';
@@ -116,7 +120,7 @@ async function openForIdentity(
   const clients = getMcpRuntime().pool.applications;
   const hostProcessOptions = findAppHostPrograms();
   const options = { scope, lease, clients, hostProcessOptions, access };
-  const { lifecycle } = await openApplications(options, ending);
+  const { lifecycle, packageStore } = await openApplications(options, ending);
   // The service may decide later whether the identity may use applications.
   const reconcile = (): void => {
     lifecycle.reconcile().catch((error: unknown) => {
@@ -124,6 +128,13 @@ async function openForIdentity(
     });
   };
   ending.add(admission.subscribe(reconcile));
+  ending.add(
+    followRevocations({ keys: getDeviceSigningKeys(), packageStore, onWithdrawn: reconcile, log }),
+  );
+  const verifyOrigin = verifyPackageOrigin;
+  ending.add(
+    getOpenPlatform().connectHost({ lifecycle, verifyOrigin, assertRuntimeCompatibility }),
+  );
 }
 
 function findAppHostPrograms(): AppHostOptions {
@@ -149,6 +160,16 @@ export async function openApplications(
   const { root } = lease;
   const dataDirectory = path.join(root, APP_DATA_DIRECTORY);
   const logs = new AppLogStore(dataDirectory);
+  let configuration: ReturnType<typeof createConfigurationCapability> | undefined;
+  ending.add(() => configuration?.dispose());
+  const serveConfiguration: AppCapability = (app, ...call) => {
+    configuration ??= createConfigurationCapability({
+      isCurrent: (installed) => host.service.isCurrent(installed),
+      readTrustLevel: ({ appId, originVerification }) =>
+        resolveTrustLevel(appId, originVerification),
+    });
+    return configuration.serve(app, ...call);
+  };
   const host = createAppHost({
     scope,
     dataDirectory,
@@ -160,7 +181,7 @@ export async function openApplications(
       threadCompatibleAppIds: AppProfile.policy.threadCompatibleNkappIds(),
     }),
     runtimeLogSink: new AppLogWriter(logs),
-    capabilities: createCapabilities(logs),
+    capabilities: createCapabilities(logs).set('configuration', serveConfiguration),
     listManagedSkills: ({ packageRoot, managedSkills }) =>
       resolveManagedSkillSources(packageRoot, managedSkillsRecordSchema.parse(managedSkills)),
     log,
@@ -176,9 +197,10 @@ export async function openApplications(
     assertRuntimeCompatibility,
   });
   const updateDirectory = path.join(root, APP_UPDATE_DIRECTORY);
-  const lifecycle: AppPackageLifecycle = new AppPackageLifecycle({
+  const lifecycle: AppPackageLifecycle<AppSettings> = new AppPackageLifecycle({
     packageStore,
     runtime: host.service,
+    settings: host.settings,
     logger: log,
     stateDirectory: path.join(root, APP_STATE_DIRECTORY),
     installedCatalog: nkappInstalledDeskComponentCatalog,
@@ -189,23 +211,21 @@ export async function openApplications(
     installStartupUpdates: async () =>
       (await updates?.applyStartupUpdates({
         directory: updateDirectory,
-        install: async (file, options) => {
-          const originVerification = await verifyPackageOrigin(file);
-          return packageStore.install(file, { ...options, originVerification });
-        },
+        install: (file, options) => packageStore.install(file, options),
       })) ?? [],
   });
   ending.add(() => lifecycle.stop('identity-left'));
-  ending.add(connectViews(host.service));
+  ending.add(connectViews(host.service, lease));
   ending.add(connectFileViewers(host.service));
   ending.add(connectInstalledApps({ lifecycle, packageStore, root, assertRuntimeCompatibility }));
+  ending.add(connectAppSettings(lifecycle));
   await lifecycle.initialize();
   if (updates) ending.add(updates.bind({ directory: updateDirectory }));
-  return { ...host, lifecycle };
+  return { ...host, lifecycle, packageStore };
 }
 
 /** Returns what every application may ask the host for, beside its own data. */
-function createCapabilities(logs: AppLogStore): ReadonlyMap<string, AppCapability> {
+function createCapabilities(logs: AppLogStore): Map<string, AppCapability> {
   const { dialogs, windows } = getShell();
   return new Map<string, AppCapability>([
     [
@@ -237,7 +257,7 @@ function createCapabilities(logs: AppLogStore): ReadonlyMap<string, AppCapabilit
 }
 
 /** Serves the views of the applications, and tells the windows which there are. */
-function connectViews(service: AppHostService): Dispose {
+function connectViews(service: AppHostService, lease: HostIdentityLease): Dispose {
   const views = getAppViews();
   let connected = new Map<string, InstalledApp>();
   const disposals = [
@@ -255,11 +275,16 @@ function connectViews(service: AppHostService): Dispose {
         const uiCapabilities = listUiIntrinsics(manifest, trustLevel, catalog);
         return { appVersion: manifest.version, trustLevel, uiCapabilities };
       },
-      async assertInstalledAppCanLaunch(appId, { signal, assertCurrent }) {
-        signal?.throwIfAborted();
+      async assertInstalledAppCanLaunch(appId, options) {
+        options.signal?.throwIfAborted();
         service.assertUserEntry(appId);
-        assertCurrent?.();
+        await runWithHostIdentityLease(lease, () =>
+          getOpenPlatform().launches.assertInstalledAppCanLaunch(appId, options),
+        );
+        options.assertCurrent?.();
       },
+      authorizationCodes: (document, message) =>
+        getOpenPlatform().answerDocument(document, message),
       assertAdmitted() {
         if (isNkappAdmissionEnabled()) return;
         const message = 'Applications are switched off for this account';

@@ -133,6 +133,27 @@ export function installViewKit(frame: Window, { methods, ...names }: Protocol): 
     frame.top?.postMessage({ type: names.ready }, '*');
   });
 
+  const present = (): void => {
+    const { title, head } = frame.document;
+    const icons = [...head.querySelectorAll<HTMLLinkElement>('link[rel~="icon"]')].map((link) => ({
+      src: link.href,
+      theme: /dark|light/.exec(link.media)?.[0],
+    }));
+    request(methods.present, { title, icons }).catch(() => undefined);
+  };
+  // Without a connection there is nobody to tell.
+  ready
+    .then(() => {
+      present();
+      new MutationObserver(present).observe(frame.document.head, {
+        subtree: true,
+        childList: true,
+        characterData: true,
+        attributes: true,
+      });
+    })
+    .catch(() => undefined);
+
   const kit = {
     ready,
     async call(command: string, input: object = {}, onProgress?: Listener): Promise<unknown> {

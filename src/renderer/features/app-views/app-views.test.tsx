@@ -38,10 +38,13 @@ const hidden = { ...app, appId: 'hidden', views: [{ ...view, title: 'Hidden' }] 
 
 async function renderTask() {
   onTestFinished(contributionRegistry.register(appViewsContribution));
+  const state = { app };
   const requests = new Emitter<object>();
   const openings: AppViewOpening[] = [];
   const answers: AppViewDisplayAnswer[] = [];
   const procedures = {
+    'nkapp.getInstalledDeskComponents': () => ({ status: 'ready', entries: [state.app] }),
+    'apps.listInstalled': () => ({ status: 'ready', items: [] }),
     *'nkapp.installedDeskComponents'() {
       yield { status: 'ready', entries: [app, { ...hidden, enabled: false }] };
     },
@@ -71,7 +74,7 @@ async function renderTask() {
       subChatId,
       projection: { appId: app.appId, entry: view, intent: { viewId: 'main', key: 'ann' } },
     });
-  return { user, openings, answers, request };
+  return { user, openings, answers, request, state };
 }
 
 test('offers the views of enabled applications, and says when one cannot be shown', async () => {
@@ -92,6 +95,21 @@ test('offers the views of enabled applications, and says when one cannot be show
   await user.keyboard('{Delete}');
   await waitFor(() => expect(screen.queryByRole('tab')).toBeNull());
   expect(document.querySelector('iframe')).toBeNull();
+});
+
+test('a view says that its application is switched off, and comes back with it', async () => {
+  const { user, openings, state } = await renderTask();
+  state.app = { ...app, enabled: false };
+  await user.click(screen.getByRole('button', { name: 'New tab' }));
+  await user.click(await screen.findByRole('menuitem', { name: 'Follow-ups' }));
+  await screen.findByText('This app is switched off');
+  const before = openings.length;
+  state.app = app;
+  window.dispatchEvent(new Event('visibilitychange'));
+  await waitFor(() => expect(openings).toHaveLength(before + 1));
+  await user.click(screen.getByRole('tab', { name: 'Follow-ups' }));
+  await user.keyboard('{Delete}');
+  await waitFor(() => expect(screen.queryByRole('tab')).toBeNull());
 });
 
 test('an application opens and closes its view beside the conversation that it serves', async () => {

@@ -1,5 +1,7 @@
 import { AppWindow } from 'lucide-react';
 import { lazy } from 'react';
+import { iconOfViewTab } from '#renderer/platform/app-views/view-title.ts';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { viewTabKind, viewTabsAtom } from './view-tabs.ts';
 
@@ -11,9 +13,10 @@ export const appViewsContribution: WorkbenchContribution = {
       kind: viewTabKind,
       title: 'panel.view',
       icon: AppWindow,
+      imageOf: iconOfViewTab,
       newTabs: viewTabsAtom,
       mayClose: async (tab, chatId) => (await import('./close-view.ts')).closeView(tab, chatId),
-      component: lazy(() => import('./view-tab.tsx')),
+      component: lazyWithTexts(() => import('./view-tab.tsx')),
       companion: lazy(() => import('./view-tabs-companion.ts')),
     },
   ],

@@ -1,15 +1,14 @@
 import { useAtomValue, useStore } from 'jotai';
-import { AppWindow, RotateCw } from 'lucide-react';
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { appViewProcedures } from '#renderer/platform/app-views/client.ts';
 import { viewFrames } from '#renderer/platform/app-views/view-frames.ts';
 import { ViewSession, type ViewState } from '#renderer/platform/app-views/view-session.ts';
+import { bindViewTitle } from '#renderer/platform/app-views/view-title.ts';
 import { ViewDrafts } from '#renderer/platform/composer/view-references.ts';
-import { showAppToasts } from '#renderer/platform/embedded-apps/app-toasts.ts';
-import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
-import { EmptyState } from '#renderer/platform/design/states.tsx';
+import { AppAlert } from '#renderer/platform/embedded-apps/feedback/app-alert.tsx';
+import { followAppFeedback } from '#renderer/platform/embedded-apps/feedback/app-feedback.ts';
 import { usePageServices, usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -17,6 +16,7 @@ import { resolvedThemeAtom } from '#renderer/platform/theme/theme.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
+import { ViewProblem } from './view-problem.tsx';
 import { openingOf, placeOf } from './view-tabs.ts';
 
 /** Shows a view of an application. The view outlives this component, until its tab is closed. */
@@ -45,7 +45,6 @@ export default function ViewTab({ chat, subChatId, tab, isActive }: PanelTabProp
           await rpc.appFiles.open.mutate({ ...request, isRestored: true });
         },
       }),
-      showToasts: ({ documentId, appName }) => showAppToasts(documentId, { rpc, appName }),
       opening: {
         ...intent,
         layoutId: place,
@@ -61,6 +60,9 @@ export default function ViewTab({ chat, subChatId, tab, isActive }: PanelTabProp
         // The composer is not there while the panel covers the conversation.
         commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS).catch(() => undefined);
       },
+      bindTitle: () => bindViewTitle(panel, { layoutScopeId: chat.id, tab }),
+      showFeedback: ({ documentId, appId, appName }, isVisible) =>
+        followAppFeedback(documentId, { rpc, app: { id: appId, name: appName }, isVisible }),
       reveal: () => panel.open(tab),
       surroundings: { theme, locale },
     });
@@ -88,7 +90,7 @@ export default function ViewTab({ chat, subChatId, tab, isActive }: PanelTabProp
   );
   useEffect(() => view?.setVisible(isActive), [view, isActive, state]);
 
-  const problem = isValid ? problems[state] : problems.failed;
+  const hasProblem = !isValid || state === 'failed' || state === 'stopped';
   return (
     <div className="relative flex min-h-0 flex-1 flex-col">
       {state === 'loading' && isValid && (
@@ -96,29 +98,15 @@ export default function ViewTab({ chat, subChatId, tab, isActive }: PanelTabProp
           <Spinner />
         </div>
       )}
-      {problem && (
-        <div role="alert" className="absolute inset-0 flex">
-          <EmptyState icon={AppWindow} title={t(problem.title)} text={t(problem.text)}>
-            {view && (
-              <Button icon={RotateCw} onClick={view.load}>
-                {t('common.retry')}
-              </Button>
-            )}
-          </EmptyState>
-        </div>
+      {hasProblem && (
+        <ViewProblem appId={opening?.appId} hasStopped={state === 'stopped'} onRetry={view?.load} />
       )}
       <div
         ref={slot}
         // A view reads its size while it starts, so its frame has to have one.
         className={classNames('flex min-h-0 flex-1 flex-col', state !== 'ready' && 'invisible')}
       />
+      {isActive && <AppAlert />}
     </div>
   );
 }
-
-const problems = {
-  loading: undefined,
-  ready: undefined,
-  stopped: { title: 'panel.view.stopped', text: 'panel.view.stopped.text' },
-  failed: { title: 'panel.view.unavailable', text: 'panel.view.unavailable.text' },
-} as const;

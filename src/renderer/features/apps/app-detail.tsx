@@ -22,6 +22,7 @@ import { useAppOperation } from './app-operations.ts';
 import { appFailures, describeUnavailable } from './app-texts.ts';
 import { LaunchNote } from './launch-note.tsx';
 import { OpenAppButton } from './open-app-button.tsx';
+import { AppSettingsSection } from './settings/app-settings-section.tsx';
 import { useRemoveApp, useSwitchApp } from './use-app-changes.tsx';
 import { useAppName } from './use-apps.ts';
 
@@ -108,6 +109,7 @@ export function AppDetailPage({ appId, onBack }: AppDetailPageProps) {
         text={market?.description ?? item?.summary ?? installed?.description}
       />
       {installed && <DetailSection title={t('apps.use.title')} text={t('apps.use.text')} />}
+      {installed && <AppSettingsSection appId={appId} />}
       {access && (
         <DetailSection title={t('apps.access')}>
           <AppAccessList access={access} />

@@ -65,7 +65,9 @@ export function AppMarket({ search, searchField, installed, onOpen }: AppMarketP
           >
             <AppInstallButton
               target={{ appId: id, name, iconUrl, publisher: publisher.name }}
-              installed={installed.find(({ appId }) => appId === id)}
+              installed={installed.find(
+                ({ appId, installationSource }) => appId === id || installationSource?.appId === id,
+              )}
               availability={fields.availability}
             />
           </MarketCard>

@@ -18,6 +18,7 @@ import { AppDetailPage } from './app-detail.tsx';
 import { AppMarket } from './app-market.tsx';
 import { appFailures } from './app-texts.ts';
 import { InstalledApps } from './installed-apps.tsx';
+import { OpenAppTarget } from './targets/open-app-target.tsx';
 import { useInstalledApps, useRevokedKeyNotices } from './use-apps.ts';
 import { useInstallLocalApp } from './use-app-changes.tsx';
 
@@ -34,7 +35,7 @@ const open = (id: string): void => {
 };
 
 /** Shows the applications of the market and the installed ones, or describes one of them. */
-export default function AppsView({ view: { id, tab } }: { view: MainView<'office-apps'> }) {
+export default function AppsView({ view: { id, tab, use } }: { view: MainView<'office-apps'> }) {
   const list = useInstalledApps();
   const [lastTab, setLastTab] = useState(tab);
   // The page of an application names no tab, and the lists behind it do not change.
@@ -65,6 +66,14 @@ export default function AppsView({ view: { id, tab } }: { view: MainView<'office
   const current = tabIds.find((each) => each === lastTab) ?? 'market';
   return (
     <ExtensionScreen kind="office-apps">
+      {id && use !== undefined && (
+        <OpenAppTarget
+          key={`${id} ${use}`}
+          appId={id}
+          prompt={use}
+          onDone={() => mainNavigation.navigate({ type: 'office-apps', id }, { replace: true })}
+        />
+      )}
       {id && (
         <AppDetailPage
           key={id}

@@ -22,6 +22,9 @@ export interface Consent {
   originVerification?: AppOrigin;
   installedVersion?: string;
   replacesOfficial?: boolean;
+  isBusy?: boolean;
+  /** Why the installation has failed, if the dialog stays open for another try. */
+  error?: string;
   onAgree: () => void;
   onClose: () => void;
 }
@@ -47,7 +50,8 @@ export function ConsentDialog({ consent }: { consent: Consent }) {
           : t('apps.install.replaces', { version: installedVersion })
       }
       action={consent.isUpdate ? t('market.update') : undefined}
-      isBusy={false}
+      isBusy={consent.isBusy ?? false}
+      error={consent.error}
       onInstall={consent.onAgree}
       onClose={consent.onClose}
     >

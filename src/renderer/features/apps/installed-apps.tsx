@@ -19,9 +19,12 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { CategoryBar } from '#renderer/platform/market/category-bar.tsx';
 import { MarketIcon } from '#renderer/platform/market/market-icon.tsx';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
-import { useAppOperation } from './app-operations.ts';
+import { useAppOperation, useAppOperations, useRefreshApps } from './app-operations.ts';
 import { LaunchNote } from './launch-note.tsx';
 import { OpenAppButton } from './open-app-button.tsx';
+import { BatchRemovalDialog } from './open-platform/batch-removal.tsx';
+import { useOpenPlatformFlow } from './open-platform/use-open-platform.tsx';
+import { WebApps } from './open-platform/web-apps.tsx';
 import {
   type AppSort,
   appSorts,
@@ -54,6 +57,7 @@ export function InstalledApps(props: InstalledAppsProps) {
   const { order, categories, assignments } = organisation;
   const [sort, setSort] = useState<AppSort>('own');
   const [chosen, setChosen] = useState(everything);
+  const [isRemoving, setIsRemoving] = useState(false);
   /** The application that goes into a new category. */
   const [filedAppId, setFiledAppId] = useState<string>();
   const category = categories.some(({ id }) => id === chosen) ? chosen : everything;
@@ -66,6 +70,7 @@ export function InstalledApps(props: InstalledAppsProps) {
     return (
       <>
         <DamagedApps />
+        <WebApps />
         {isLoading ? (
           <SkeletonLines label={t('apps.loading')} />
         ) : (
@@ -169,6 +174,15 @@ export function InstalledApps(props: InstalledAppsProps) {
           ))}
         </List>
       )}
+      <WebApps />
+      {items.filter(({ canUninstall }) => canUninstall).length > 1 && (
+        <Button kind="quiet" size="small" onClick={() => setIsRemoving(true)}>
+          {t('apps.batch')}
+        </Button>
+      )}
+      {isRemoving && (
+        <BatchRemoval items={items} nameOf={nameOf} onClose={() => setIsRemoving(false)} />
+      )}
       {categoryName !== undefined && (
         <Button kind="quiet" size="small" onClick={deleteCategory}>
           {t('apps.category.delete', { name: categoryName })}
@@ -192,6 +206,41 @@ export function InstalledApps(props: InstalledAppsProps) {
   );
 }
 
+interface BatchRemovalProps {
+  items: readonly Item[];
+  nameOf: (app: Item) => string;
+  onClose: () => void;
+}
+
+function BatchRemoval({ items, nameOf, onClose }: BatchRemovalProps) {
+  const { apps } = useRpc();
+  const operations = useAppOperations();
+  const refresh = useRefreshApps();
+  return (
+    <BatchRemovalDialog
+      onClose={() => {
+        onClose();
+        void refresh();
+      }}
+      apps={items
+        .filter(({ canUninstall }) => canUninstall)
+        .map((item) => {
+          const { appId, installationId, revision } = item;
+          const start = () => apps.uninstall.mutate({ appId, installationId, revision });
+          return {
+            key: appId,
+            name: nameOf(item),
+            management: {
+              identity: `${installationId} ${revision}`,
+              disabled: operations.read().get(appId)?.phase === 'running',
+              remove: async () => (await operations.run(appId, 'uninstall', start)) !== undefined,
+            },
+          };
+        })}
+    />
+  );
+}
+
 interface AppRowProps {
   app: Item;
   name: string;
@@ -206,8 +255,18 @@ function AppRow({ app, name, organise, onOpen }: AppRowProps) {
   const change = useSwitchApp(app, name);
   const update = useInstallApp();
   const removal = useRemoveApp();
+  const platform = useOpenPlatformFlow({ describePackage: () => null });
+  const platformId = app.installationSource?.appId;
   const entries: MenuEntry[] = [
     ...organise,
+    ...(typeof platformId === 'string'
+      ? [
+          {
+            label: t('openPlatform.withdraw'),
+            onSelect: () => platform.begin({ appId: platformId, name }, 'revoke'),
+          },
+        ]
+      : []),
     ...(app.canUninstall
       ? ([
           'separator',
@@ -249,6 +308,7 @@ function AppRow({ app, name, organise, onOpen }: AppRowProps) {
       />
       {update.dialog}
       {removal.dialog}
+      {platform.dialog}
     </ListRow>
   );
 }

@@ -12,13 +12,15 @@ import type {
   OfferedRelease,
   SelectedAppPackage,
 } from '#shared/apps/installed-apps.ts';
+import { AUTHORIZATION_REVOCATION_PENDING } from '#shared/apps/open-platform.ts';
 import type { LocalizedText } from '#shared/apps/structure.ts';
 import { OFFICE_APPS_EVENTS } from '#shared/tracking-events/markets.ts';
-import { findNewAccess } from './app-access.tsx';
+import { AppAccessList, findNewAccess } from './app-access.tsx';
 import { type AppOperationRecord, useAppOperations, useRefreshApps } from './app-operations.ts';
 import { appFailureText } from './app-texts.ts';
 import { type Consent, ConsentDialog } from './consent-dialog.tsx';
 import { useAppName } from './use-apps.ts';
+import { useOpenPlatformFlow } from './open-platform/use-open-platform.tsx';
 import { RemoveDialog } from './remove-dialog.tsx';
 
 interface Change {
@@ -48,7 +50,9 @@ export function useChangeApp(): (change: Change) => Promise<AppOperationRecord |
       const record = await operations.run(appId, operation, start);
       if (!record) return undefined;
       track({ ...event, event_type: OFFICE_APPS_EVENTS.ACTION_RESULT, result: 'success' });
-      if (record.warnings.length > 0) toast.warning(t('apps.postInstallWarning', { name }));
+      if (record.warnings.includes(AUTHORIZATION_REVOCATION_PENDING)) {
+        toast.warning(t('openPlatform.withdraw.pending'));
+      } else if (record.warnings.length > 0) toast.warning(t('apps.postInstallWarning', { name }));
       else toast.success(t(successTexts[operation], { name }));
       return record;
     } catch (error) {
@@ -87,6 +91,11 @@ interface Target {
 export function useInstallApp() {
   const { apps } = useRpc();
   const change = useChangeApp();
+  const refresh = useRefreshApps();
+  const platform = useOpenPlatformFlow({
+    describePackage: (manifest) => <AppAccessList access={describeAppAccess(manifest)} />,
+    onFinished: () => void refresh(),
+  });
   const [consent, setConsent] = useState<Consent>();
   const apply = (target: Target, operation: 'install' | 'update', release: OfferedRelease) => {
     const { packageRef } = release;
@@ -99,6 +108,11 @@ export function useInstallApp() {
     mutationFn: async ({ target, isUpdate }: { target: Target; isUpdate: boolean }) => {
       const { appId, name } = target;
       const answer = await apps.queryRelease.query({ appId });
+      // The market lists the applications of the open platform, and has no packages of them.
+      if (answer.status === 'unavailable' && answer.reason === 'not-found' && !isUpdate) {
+        platform.begin(target);
+        return;
+      }
       if (answer.status === 'unavailable') throw new Error(answer.reason);
       const { release } = answer;
       const access = describeAppAccess(release.nkappRawMeta);
@@ -127,10 +141,10 @@ export function useInstallApp() {
       toast.error(appFailureText(error, isUpdate ? 'update' : 'install')),
   });
   return {
-    isPending: find.isPending,
+    isPending: find.isPending || platform.isPending,
     start: (target: Target, { isUpdate }: { isUpdate: boolean }) =>
       find.mutate({ target, isUpdate }),
-    dialog: consent && <ConsentDialog consent={consent} />,
+    dialog: consent ? <ConsentDialog consent={consent} /> : platform.dialog,
   };
 }
 

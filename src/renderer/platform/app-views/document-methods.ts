@@ -131,8 +131,9 @@ type Serve = <Params>(method: string, handler: Handler<Params>, codec?: MethodCo
 
 function serveApplication(
   extend: Serve,
-  { invokeCommand, invokeCapability }: DocumentOwners,
+  { invokeCommand, invokeCapability, present }: DocumentOwners,
 ): void {
+  extend(APP_VIEW_METHODS.present, async (presentation) => present?.(presentation));
   if (invokeCommand) {
     extend<Record<string, unknown>>(APP_VIEW_METHODS.invoke, async (call, signal) => {
       const { callId, command, input } = call;

@@ -37,6 +37,8 @@ export interface DocumentOwners extends ConversationProduct {
   ) => Promise<unknown>;
   /** Calls a capability that only some applications have. */
   invokeCapability?: (call: CapabilityCall, signal: AbortSignal) => Promise<unknown>;
+  /** Shows the title and the icon of the document in its tab. */
+  present?: (presentation: unknown) => void;
   prefill?: (text: string, mode: PrefillMode, context: ViewContext) => Promise<void>;
   addAttachment?: (content: readonly AttachmentContent[], context: ViewContext) => Promise<void>;
   /** Returns whether the link was opened. */

@@ -28,6 +28,11 @@ import {
 import { StandardAppPortBroker } from './port-broker.ts';
 import { ViewAnnotations } from './view-annotations.ts';
 import type { ViewBinding } from './view-binding.ts';
+import {
+  type bindViewTitle,
+  deriveDocumentPresentation,
+  documentPresentationSchema,
+} from './view-title.ts';
 
 export interface ViewSurroundings {
   readonly theme: 'light' | 'dark';
@@ -42,12 +47,14 @@ interface Options {
   readonly title: string;
   /** Opens what the view shows, if that is not open yet. */
   readonly prepare?: () => Promise<void>;
-  /** Shows the toasts of a document until the returned function is called. */
-  readonly showToasts: (document: AppViewDocument) => Dispose;
   readonly procedures: AppViewProcedures;
   readonly drafts: ViewDrafts;
   readonly saveUpload: (subChatId: string) => SaveUpload;
   readonly focusComposer: () => void;
+  /** Shows the title and the icon of a document in its tab until the binding is disposed. */
+  readonly bindTitle: () => ReturnType<typeof bindViewTitle>;
+  /** Shows the toasts and alerts of a document until the returned function is called. */
+  readonly showFeedback: (document: AppViewDocument, isVisible: () => boolean) => Dispose;
   /** Brings the view's tab to the front. */
   readonly reveal: () => void;
   readonly surroundings: ViewSurroundings;
@@ -147,9 +154,10 @@ export class ViewSession {
   }
 
   #createDocument(grant: AppViewDocument): OpenDocument {
-    const { procedures, drafts, saveUpload, focusComposer } = this.#options;
+    const { procedures, drafts, saveUpload, focusComposer, showFeedback } = this.#options;
     const { documentId } = grant;
     const isCurrent = (): boolean => this.#document === opened && !this.#isReleased;
+    const title = this.#options.bindTitle();
     this.#sessions.register(grant, sessionOf(this.#conversation));
     const references = new ViewReferences({
       drafts,
@@ -166,6 +174,12 @@ export class ViewSession {
         references,
         annotations: new ViewAnnotations({ drafts, references }),
         confirmClose: () => this.#confirmClose(),
+        present: (value) => {
+          const { data } = documentPresentationSchema.safeParse(value);
+          const { theme } = this.#surroundings;
+          const appOrigin = grant.origin;
+          if (data) title.publish(deriveDocumentPresentation(data, { appOrigin, theme }));
+        },
         ...createComposerInput({
           drafts,
           references,
@@ -201,10 +215,11 @@ export class ViewSession {
       { documentId },
       { onData: (push) => broker.deliver(push), onError: report },
     );
-    const hideToasts = this.#options.showToasts(grant);
+    const stopFeedback = showFeedback(grant, () => this.#isVisible);
     const stopPushes = (): void => {
       subscription.unsubscribe();
-      hideToasts();
+      stopFeedback();
+      title.dispose();
     };
     const opened: OpenDocument = { grant, broker, stopPushes };
     return opened;

@@ -44,7 +44,8 @@ export function ConfirmHost() {
 }
 
 interface ConfirmDialogProps {
-  question: OpenQuestion;
+  /** Without an action, the dialog can only be closed. */
+  question: Omit<OpenQuestion, 'action'> & { action?: string };
   onOutsideClick?: () => void;
 }
 
@@ -76,9 +77,11 @@ export function ConfirmDialog({ question, onOutsideClick }: ConfirmDialogProps) 
             <AlertDialog.Cancel asChild>
               <Button>{cancel}</Button>
             </AlertDialog.Cancel>
-            <Button kind={isDangerous ? 'danger' : 'primary'} onClick={() => answer(true)}>
-              {action}
-            </Button>
+            {action !== undefined && (
+              <Button kind={isDangerous ? 'danger' : 'primary'} onClick={() => answer(true)}>
+                {action}
+              </Button>
+            )}
           </div>
         </AlertDialog.Content>
       </AlertDialog.Portal>

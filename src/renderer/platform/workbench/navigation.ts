@@ -34,8 +34,11 @@ export interface MainViews {
   skills: ExtensionPage & { shareId?: string; enterpriseInstallToken?: string };
   /** Lists the plugins on a tab, or describes one. A link to a shared plugin carries `shareId`. */
   plugins: ExtensionPage & { shareId?: string };
-  /** Lists the applications on a tab, "market" or "installed", or describes the one whose id is given. */
-  'office-apps': { tab?: string; id?: string };
+  /**
+   * Lists the applications on a tab, "market" or "installed", or describes the one whose id is given. With a text in
+   * `use`, which may be empty, a new task with that application begins.
+   */
+  'office-apps': { tab?: string; id?: string; use?: string };
 }
 
 /** Without an `id`, the page lists what the tab holds. */

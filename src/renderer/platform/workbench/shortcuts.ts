@@ -13,6 +13,10 @@ interface Deps {
 const openDialog =
   '[role=alertdialog][data-state=open], [role=dialog][data-state=open]:not([data-side]):not([data-keeps-shortcuts])';
 
+export function countOpenDialogs(): number {
+  return document.querySelectorAll(openDialog).length;
+}
+
 /**
  * Calls `handle` for each key that is pressed in the window and that nothing else has used. Under an open dialog no key
  * has an effect. The shell also reports the keys that are pressed in a frame; their target is the frame's element.

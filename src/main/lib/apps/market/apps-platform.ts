@@ -2,6 +2,7 @@ import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
+import { getOpenPlatform } from '../open-platform/open-platform.ts';
 import { type AppsHost, AppsService } from './apps-service.ts';
 import { getAppMarkets } from './market-sources.ts';
 import { getNkappAdmission } from './platform-gate.ts';
@@ -22,6 +23,7 @@ export function getAppsService(): AppsService {
     readSources: () => getAppMarkets().getMarketSources(),
     admission,
     readIdentityKey: () => getChatIdentityScope()?.identityKey ?? null,
+    revokeRemoved: (app) => getOpenPlatform().revokeRemoved(app),
     log: createCategoryLogger('Apps'),
   });
   service = created;

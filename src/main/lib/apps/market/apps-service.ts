@@ -54,6 +54,8 @@ interface Deps {
   readSources: () => MarketSources;
   admission: Pick<NkappAdmission, 'read'>;
   readIdentityKey: () => string | null;
+  /** Withdraws what the user has allowed an application that was removed. Returns the warnings. */
+  revokeRemoved?: (app: InstalledAppRecord) => Promise<readonly string[]>;
   log: Pick<CategoryLogger, 'warn'>;
   now?: () => number;
 }
@@ -327,7 +329,8 @@ export class AppsService {
       ...(record && { expectedInstallation: record }),
       removeData,
     });
-    return { removed: true, warnings: [] };
+    const warnings = record && (await this.#deps.revokeRemoved?.(record));
+    return { removed: true, warnings: warnings ?? [] };
   }
 
   switchApp(appId: string, isEnabled: boolean): { operationId: string } {

@@ -71,7 +71,7 @@ it.each([
     'nothing, for a later runtime',
     describe({ runtime: { minVersion: '9.0.0' } }),
     undefined,
-    blocked('RUNTIME_VERSION_TOO_OLD', 'install'),
+    blocked('RUNTIME_VERSION_UNSUPPORTED', 'install'),
   ],
 ])('decides what to do where %s is installed', (_what, detail, state, decision) => {
   const options = { origin, canReplace: true };

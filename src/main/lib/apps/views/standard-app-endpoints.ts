@@ -31,8 +31,14 @@ type AuthorizationMessage = Extract<AppViewMessage, { kind: `authorization-code$
 
 /** Signs the user in to the own service of an application. */
 export type AuthorizationCodes = (
-  owner: EndpointOwner,
-  documentId: string,
+  document: {
+    readonly documentId: string;
+    /** Names the page that has registered the document. */
+    readonly senderId: string;
+    readonly appId: string;
+    readonly isCurrent: () => boolean;
+    readonly release: Dispose;
+  },
   message: AuthorizationMessage,
 ) => Promise<unknown>;
 
@@ -204,7 +210,7 @@ export class StandardAppEndpoints {
   }
 
   async #run(endpoint: Endpoint, message: Exclude<AppViewMessage, { kind: 'release' }>) {
-    const { document, scope, owner } = endpoint;
+    const { document, scope } = endpoint;
     const { documentId, viewInstanceId } = document;
     const bridge = this.#deps.getBridge(scope);
     switch (message.kind) {
@@ -228,7 +234,7 @@ export class StandardAppEndpoints {
       case 'authorization-code-available':
       case 'authorization-code':
       case 'authorization-code-cancel':
-        return this.#authorize(owner, documentId, message);
+        return this.#authorize(endpoint, message);
     }
   }
 
@@ -278,15 +284,27 @@ export class StandardAppEndpoints {
     }
   }
 
-  async #authorize(
-    owner: EndpointOwner,
-    documentId: string,
-    message: AuthorizationMessage,
-  ): Promise<unknown> {
+  async #authorize(endpoint: Endpoint, message: AuthorizationMessage): Promise<unknown> {
+    const { owner, identity, scope } = endpoint;
+    const { documentId } = endpoint.document;
+    const isCurrent = (): boolean => {
+      try {
+        return this.#require(owner, identity, documentId) === endpoint;
+      } catch {
+        return false;
+      }
+    };
+    const document = {
+      documentId,
+      senderId: owner.documentId,
+      appId: scope.appId,
+      isCurrent,
+      release: () => this.release(documentId),
+    };
     const refusal =
       message.kind === 'authorization-code' ? { ok: false, code: 'TARGET_INVALID' } : false;
     try {
-      return (await this.#deps.getAuthorizationCodes()?.(owner, documentId, message)) ?? refusal;
+      return (await this.#deps.getAuthorizationCodes()?.(document, message)) ?? refusal;
     } catch {
       // A page never learns why.
       return refusal;

@@ -113,6 +113,10 @@ test('a view follows its page, calls commands and hears of events', async () => 
     { text: 'Draft a reminder', mode: 'append' },
   ]);
 
+  await view.evaluate(`document.title = 'March'`);
+  const last = 'view.presented.at(-1)';
+  await eventually(() => page.page.evaluate(last)).toEqual({ title: 'March', icons: [] });
+
   await view.evaluate(`nuvikwork.on('changed', (items) => { window.items = items; })`);
   const tell = `view.connection.requestExtension(methods.event, { event: 'changed', payload: [2] })`;
   expect(await page.page.evaluate(tell)).toEqual({ accepted: true });

@@ -56,6 +56,13 @@ describe('a deep link', () => {
     ['embedded-app/%E0', []],
     ['embedded-app/%61pp', navigate({ mainView: 'embedded-app', embeddedAppId: 'app' })],
     ['connectors', navigate({ mainView: 'connectors' })],
+    ['apps/open', navigate({ mainView: 'office-apps', tab: 'installed' })],
+    [
+      'apps/open?appId=com.example.list&prompt=Read%20@[file:x]',
+      navigate({ mainView: 'office-apps', id: 'com.example.list', use: 'Read @ [file:x]' }),
+    ],
+    ['apps/open?appId=../x', []],
+    ['apps/remove?appId=com.example.list', []],
     ['feedback', navigate({ feedback: true })],
     ['connector-browser?enable=true', connectorBrowser(true)],
     ['connector-browser?enable=TRUE', connectorBrowser(false)],

@@ -8,6 +8,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { settingsPageIds } from '#shared/settings-tab-manifest.ts';
 import { isEnterpriseShareId } from '#shared/skills/enterprise-share-id.ts';
 import type { WindowManager } from '../window-manager.ts';
+import { parseAppLaunchParameters } from './app-launch.ts';
 import type { PageMessage, PageMessages } from './page-messages.ts';
 
 /** Links to this host bring back the answer of Microsoft's sign-in page. */
@@ -73,6 +74,8 @@ export class DeeplinkRoutes {
       return this.#handleDeeplinkMainView(link.host, shareId || undefined);
     }
     switch (link.host) {
+      case 'apps':
+        return this.#handleAppLink(link);
       case 'connector-browser':
         return this.#handleDeeplinkConnectorBrowser(link);
       case 'settings':
@@ -155,6 +158,20 @@ export class DeeplinkRoutes {
       message: () => navigate({ mainView: 'embedded-app', embeddedAppId: route }),
       failureMessage: 'Failed to create main window for embedded-app deeplink',
       failureData: { route },
+    });
+  }
+
+  /** Opens a new task with an application. The page asks before it enables or installs anything. */
+  async #handleAppLink({ pathname, searchParams }: URL): Promise<void> {
+    const target = pathname === '/open' ? readAppTarget(searchParams) : undefined;
+    if (!target) {
+      this.#deps.log.warn('Invalid app deeplink', { path: pathname });
+      return;
+    }
+    await this.#deliver({
+      message: () => navigate({ mainView: 'office-apps', ...target }),
+      failureMessage: 'Failed to create main window for app deeplink',
+      workspaceOnly: true,
     });
   }
 
@@ -245,6 +262,19 @@ export class DeeplinkRoutes {
       this.#deps.messages.forget(window);
       this.#deps.log.debug('Cleaned up deeplink state for closed window', { windowId: window.id });
     });
+  }
+}
+
+function readAppTarget(
+  parameters: URLSearchParams,
+): { tab: string } | { id: string; use: string } | undefined {
+  if (parameters.size === 0) return { tab: 'installed' };
+  try {
+    const { appId, prompt = '' } = parseAppLaunchParameters(parameters);
+    // Only the user mentions skills and files.
+    return { id: appId, use: prompt.replaceAll('@[', '@ [') };
+  } catch {
+    return undefined;
   }
 }
 

@@ -30,8 +30,9 @@ export const openPlatformFailures: FailureTexts = {
   operation_in_progress: 'openPlatform.error.busy',
   package_changed: 'openPlatform.error.changed',
   package_unavailable: 'openPlatform.error.invalid',
-  RUNTIME_FORMAT_UNSUPPORTED: 'openPlatform.error.incompatible',
-  RUNTIME_VERSION_TOO_OLD: 'openPlatform.error.incompatible',
+  RUNTIME_MANIFEST_UNSUPPORTED: 'openPlatform.error.incompatible',
+  RUNTIME_PLATFORM_UNSUPPORTED: 'openPlatform.error.incompatible',
+  RUNTIME_VERSION_UNSUPPORTED: 'openPlatform.error.incompatible',
 };
 
 interface Options {

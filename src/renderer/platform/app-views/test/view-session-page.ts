@@ -46,6 +46,8 @@ async function showSession(grant: Pick<AppViewDocument, 'address' | 'origin'>) {
     saveUpload: () => () => Promise.reject(new Error('The test uploads nothing')),
     focusComposer: () => composer.focus(),
     reveal: () => undefined,
+    showFeedback: () => () => undefined,
+    bindTitle: () => ({ publish: () => undefined, dispose: () => undefined }),
     surroundings: { theme: 'light', locale: 'en' },
   });
   document.body.append(session.frame);

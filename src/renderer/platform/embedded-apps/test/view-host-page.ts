@@ -12,6 +12,7 @@ const anything = {
 async function showView(address: string, origin: string) {
   const frame = document.createElement('iframe');
   const received: unknown[] = [];
+  const presented: unknown[] = [];
   const ready = new Promise<Window>((resolve) => {
     addEventListener('message', ({ source, data }: MessageEvent<{ type?: string }>) => {
       const view = frame.contentWindow?.[0];
@@ -35,6 +36,10 @@ async function showView(address: string, origin: string) {
     received.push(params);
     return { value: { saved: true } };
   });
+  connection.setHandler(APP_VIEW_METHODS.present, (params) => {
+    presented.push(params);
+    return {};
+  });
   connection.setHandler(PREFILL_METHOD, (params) => {
     received.push(params);
     return {};
@@ -44,7 +49,7 @@ async function showView(address: string, origin: string) {
   await connection.connect(new MessagePortTransport(port1));
   view.postMessage({ type: APP_VIEW_PORT_OFFER, grant: {} }, origin, [port2]);
   await isReady;
-  return { connection, received };
+  return { connection, received, presented };
 }
 
 Object.assign(window, { showView, methods: APP_VIEW_METHODS });

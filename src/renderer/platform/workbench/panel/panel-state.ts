@@ -98,6 +98,9 @@ export function useTaskPanel(chatId: string) {
       open,
       openFile: (path: string, { name = fileNameOf(path) }: { name?: string } = {}) =>
         open({ kind: 'file', id: path, title: name }),
+      /** Returns the tab as it is now, or undefined if it is closed. */
+      find: (tab: PanelTab) =>
+        store.get(layoutAtom).tabs.find((other) => keyOfTab(other) === keyOfTab(tab)),
       /** Adds or replaces a tab without showing it. */
       put: (tab: PanelTab) => update((layout) => withQuietTab(layout, tab)),
       /** Closes a tab without asking, for example because its content is gone. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import * as z from 'zod';
+import type { AppAlertMessage } from '#shared/apps/alerts.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import {
   type AppToastChange,
@@ -18,10 +19,10 @@ const answerTimeoutMs = 10_000;
 const defaultDurationMs = 4000;
 const maxToastsOfView = 10;
 
-/** The place in a window that shows the toasts of one view. */
+/** The place in a window that shows the toasts and alerts of one view. */
 export interface FeedbackWindow {
   /** Throws `CAPABILITY_REVOKED` if the place has gone. */
-  send: (message: AppToastMessage) => void;
+  send: (message: AppToastMessage | AppAlertMessage) => void;
   observeGone: (listener: () => void) => Dispose;
 }
 
@@ -33,9 +34,9 @@ export class FeedbackWindows {
     webContentsId: number,
     routeId: string,
     signal: AbortSignal,
-  ): AsyncGenerator<AppToastMessage, void> {
+  ): AsyncGenerator<AppToastMessage | AppAlertMessage, void> {
     const key = JSON.stringify([webContentsId, routeId]);
-    const messages = new Emitter<AppToastMessage>();
+    const messages = new Emitter<AppToastMessage | AppAlertMessage>();
     const gone = new Emitter();
     const window: FeedbackWindow = {
       send(message) {

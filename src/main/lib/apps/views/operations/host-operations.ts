@@ -9,6 +9,7 @@ import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { getFileViewerRuntime } from '../files/file-viewer-runtime.ts';
+import { AppAlertService, createAlertOperation } from './app-alerts.ts';
 import { AppToastService, createToastOperations, FeedbackWindows } from './app-toasts.ts';
 import { AppTracking, createTrackingOperation } from './app-tracking.ts';
 import { createFileOperations, FileSaveOperation } from './view-files.ts';
@@ -17,6 +18,7 @@ import { type ViewCaller, ViewOperations } from './view-operations.ts';
 interface HostOperations {
   readonly operations: ViewOperations;
   readonly toasts: AppToastService;
+  readonly alerts: AppAlertService;
   readonly feedbackWindows: FeedbackWindows;
   readonly tracking: AppTracking;
 }
@@ -31,6 +33,7 @@ export function getHostOperations(): HostOperations {
 
 function createHostOperations(): HostOperations {
   const toasts = new AppToastService();
+  const alerts = new AppAlertService();
   const feedbackWindows = new FeedbackWindows();
   const tracking = new AppTracking({
     readIdentity,
@@ -50,10 +53,11 @@ function createHostOperations(): HostOperations {
   });
   const operations = new ViewOperations([
     ...createToastOperations(toasts, feedbackWindows),
+    createAlertOperation(alerts, feedbackWindows),
     createTrackingOperation(tracking),
     ...createFileOperations(files),
   ]);
-  return { operations, toasts, feedbackWindows, tracking };
+  return { operations, toasts, alerts, feedbackWindows, tracking };
 }
 
 function readIdentity(): string | undefined {

@@ -13,6 +13,7 @@ import { CodedError } from '#shared/errors.ts';
 import type { AppToastMessage } from '#shared/apps/toasts.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { AppAlertService, createAlertOperation } from './app-alerts.ts';
 import { AppToastService, createToastOperations, FeedbackWindows } from './app-toasts.ts';
 import { AppTracking, createTrackingOperation, trackViewOperation } from './app-tracking.ts';
 import { createFileOperations, FileSaveOperation } from './view-files.ts';
@@ -50,7 +51,7 @@ describe('toasts', () => {
     const show = (isAnswering = true) => {
       void (async () => {
         for await (const message of windows.watch(1, 'route', view.signal)) {
-          messages.push(message);
+          if (message.operation !== 'ui.alert.show') messages.push(message);
           if (isAnswering) toasts.answer(1, message.requestId, true);
         }
       })();
@@ -205,4 +206,30 @@ test.each([
     expected ? [expected] : [],
   );
   expect(names.includes('chat.getInfo')).toBe(manifestVersion === 2);
+});
+
+test('a view learns what the user has answered to its alert, or that nobody could ask', async () => {
+  const alerts = new AppAlertService();
+  const windows = new FeedbackWindows();
+  const operations = new ViewOperations([createAlertOperation(alerts, windows)]);
+  const view = new AbortController();
+  const caller = createCaller(operations, { signal: view.signal });
+  const ask = () => operations.invoke('ui.alert.show', caller, { message: 'Go on?' });
+  await expect(ask()).rejects.toMatchObject({ code: 'CAPABILITY_REVOKED' });
+  const page = new AbortController();
+  const messages = windows.watch(1, 'route', page.signal);
+  const next = async () => (await messages.next()).value!.requestId;
+  const first = next();
+  const answered = ask();
+  alerts.answer(2, await first, { ok: true, confirmed: false });
+  alerts.answer(1, await first, { ok: true, confirmed: true });
+  expect(await answered).toEqual({ confirmed: true });
+  const second = next();
+  const refused = ask();
+  const failure = { ok: false, code: 'DEADLINE_EXCEEDED', message: 'Too late' } as const;
+  alerts.answer(1, await second, failure);
+  await expect(refused).rejects.toMatchObject({ code: 'DEADLINE_EXCEEDED' });
+  const left = ask();
+  page.abort();
+  await expect(left).rejects.toThrow('Feedback window closed');
 });

@@ -1,0 +1,60 @@
+import { AppWindow, RotateCw } from 'lucide-react';
+import { useEffect, useEffectEvent, useRef } from 'react';
+import {
+  type AppUnavailableReason,
+  useAppModuleState,
+} from '#renderer/platform/app-views/module-state.ts';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { EmptyState } from '#renderer/platform/design/states.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+
+const texts = {
+  failed: { title: 'panel.view.unavailable', text: 'panel.view.unavailable.text' },
+  stopped: { title: 'panel.view.stopped', text: 'panel.view.stopped.text' },
+  'not-installed': { title: 'nkapps.notInstalled', text: 'nkapps.notInstalled.text' },
+  disabled: { title: 'nkapps.disabled', text: 'nkapps.disabled.text' },
+  incompatible: { title: 'nkapps.incompatible', text: 'nkapps.incompatible.text' },
+  'activation-failed': { title: 'nkapps.activationFailed', text: 'nkapps.activationFailed.text' },
+} as const;
+
+const isExplained = (reason: AppUnavailableReason): reason is keyof typeof texts & typeof reason =>
+  Object.hasOwn(texts, reason);
+
+interface ViewProblemProps {
+  appId: string | undefined;
+  /** True if the view was there, and its application has ended it. */
+  hasStopped: boolean;
+  onRetry: (() => void) | undefined;
+}
+
+/** Says why a view is not shown, and loads it as soon as its application can be used again. */
+export function ViewProblem({ appId, hasStopped, onRetry }: ViewProblemProps) {
+  const state = useAppModuleState(appId);
+  const wasUnavailable = useRef(false);
+  const recover = useEffectEvent(() => onRetry?.());
+  useEffect(() => {
+    if (state.type === 'unavailable') wasUnavailable.current = true;
+    if (state.type !== 'ready' || !wasUnavailable.current) return;
+    wasUnavailable.current = false;
+    recover();
+  }, [state.type]);
+  const reason = state.type === 'unavailable' && isExplained(state.reason) && state.reason;
+  const { title, text } = texts[reason || (hasStopped ? 'stopped' : 'failed')];
+  return (
+    <div role="alert" className="absolute inset-0 flex">
+      <EmptyState icon={AppWindow} title={t(title)} text={t(text)}>
+        {reason && appId !== undefined ? (
+          <Button onClick={() => mainNavigation.navigate({ type: 'office-apps', id: appId })}>
+            {t('nkapps.show')}
+          </Button>
+        ) : null}
+        {onRetry && (
+          <Button icon={RotateCw} onClick={onRetry}>
+            {t('common.retry')}
+          </Button>
+        )}
+      </EmptyState>
+    </div>
+  );
+}

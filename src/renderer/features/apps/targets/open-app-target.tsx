@@ -1,0 +1,146 @@
+import { useMutation } from '@tanstack/react-query';
+import { useEffect, useEffectEvent } from 'react';
+import { findDeskContribution } from '#renderer/platform/app-views/module-state.ts';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import { describeAppAccess } from '#shared/apps/access.ts';
+import { useAppOperations, useRefreshApps } from '../app-operations.ts';
+import { appFailureText } from '../app-texts.ts';
+import { ConsentDialog } from '../consent-dialog.tsx';
+import { useAppName } from '../use-apps.ts';
+import {
+  createNkappTargetProvider,
+  type NkappOperations,
+  nkappTargetType,
+  type OfferedApp,
+} from './nkapp-target.ts';
+import { type ConfirmationProps, TargetDialog } from './target-dialog.tsx';
+import { type AppTargetBinding, AppTargetResolver } from './target-resolver.ts';
+
+interface OpenAppTargetProps {
+  appId: string;
+  /** The text with which the task begins. The user sends it. */
+  prompt: string;
+  /** Called once there is nothing more to ask. */
+  onDone: () => void;
+}
+
+/** Opens a new task with an application, after the user has agreed to whatever that takes. */
+export function OpenAppTarget({ appId, prompt, onDone }: OpenAppTargetProps) {
+  const operations = useNkappOperations();
+  const resolution = useMutation({
+    mutationFn: () =>
+      new AppTargetResolver([createNkappTargetProvider(operations)]).resolve(
+        appId,
+        nkappTargetType,
+      ),
+  });
+  const preparation = useMutation({
+    meta: { showsFailure: true },
+    mutationFn: (target: AppTargetBinding) => target.prepare(),
+  });
+  // These callbacks are dropped if the user has gone elsewhere.
+  const open = (target: AppTargetBinding): void =>
+    preparation.mutate(target, {
+      onSuccess() {
+        onDone();
+        const text = prompt || t('apps.use.message', { name: target.displayName });
+        commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW, text).catch(showErrorToast);
+      },
+    });
+  const begin = useEffectEvent(() =>
+    resolution.mutate(undefined, {
+      onSuccess(found) {
+        // The page of the application says why it cannot be used.
+        if (found.type !== 'resolved') onDone();
+        else if (found.binding.preparation === 'ready') open(found.binding);
+      },
+    }),
+  );
+  useEffect(() => begin(), [appId]);
+
+  const found = resolution.data?.type === 'resolved' ? resolution.data.binding : undefined;
+  const binding = found?.preparation === 'ready' && !preparation.isError ? undefined : found;
+  return (
+    <TargetDialog
+      preparation={{
+        status: preparation.isPending
+          ? 'preparing'
+          : preparation.isError
+            ? 'preparation-failed'
+            : 'waiting',
+        binding,
+        ...(preparation.isError && { error: appFailureText(preparation.error) }),
+      }}
+      renderers={{ [nkappTargetType]: InstallConfirmation }}
+      onConfirm={() => binding && open(binding)}
+      onCancel={onDone}
+    />
+  );
+}
+
+function InstallConfirmation({
+  binding,
+  isPending,
+  error,
+  onConfirm,
+  onCancel,
+}: ConfirmationProps) {
+  const { appId, name, publisher, release } = binding.confirmation!.payload as OfferedApp;
+  const { version, sizeBytes, nkappRawMeta } = release;
+  return (
+    <ConsentDialog
+      consent={{
+        appId,
+        name,
+        title: t('apps.install.title', { name }),
+        publisher,
+        version,
+        sizeBytes,
+        access: describeAppAccess(nkappRawMeta),
+        isBusy: isPending,
+        error,
+        onAgree: onConfirm,
+        onClose: onCancel,
+      }}
+    />
+  );
+}
+
+function useNkappOperations(): NkappOperations {
+  const { apps, nkapp } = useRpc();
+  const operations = useAppOperations();
+  const refresh = useRefreshApps();
+  const nameOf = useAppName();
+  const run = async (...call: Parameters<typeof operations.run>): Promise<void> => {
+    try {
+      if (!(await operations.run(...call))) throw new Error('app-busy');
+    } finally {
+      await refresh();
+    }
+  };
+  return {
+    readCatalog: () => nkapp.getInstalledDeskComponents.query(),
+    nameOf,
+    async queryMarket(appId) {
+      const { market } = await apps.getDetail.query({ appId }).catch((error: Error) => {
+        if (error.message.includes('app-not-found')) return { market: undefined };
+        throw error;
+      });
+      return market && { name: market.item.name, publisher: market.item.publisher.name };
+    },
+    queryRelease: (appId) => apps.queryRelease.query({ appId }),
+    install: (appId, { packageRef }) =>
+      run(appId, 'install', () => apps.install.mutate({ appId, packageRef })),
+    enable: (appId) => run(appId, 'enable', () => apps.enable.mutate({ appId })),
+    async findDeskContribution(appId) {
+      const catalog = await nkapp.getInstalledDeskComponents.query();
+      const entry = catalog.entries.find((each) => each.appId === appId);
+      return (
+        entry && findDeskContribution({ ...entry, revision: entry.installationRevision }, catalog)
+      );
+    },
+  };
+}
