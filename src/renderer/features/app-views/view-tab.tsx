@@ -19,6 +19,9 @@ import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-typ
 import { ViewProblem } from './view-problem.tsx';
 import { openingOf, placeOf } from './view-tabs.ts';
 
+/** The tab of a file is found by the file's name, whatever the application calls its page. */
+const fixedTitle = { publish() {}, dispose() {} };
+
 /** Shows a view of an application. The view outlives this component, until its tab is closed. */
 export default function ViewTab({ chat, subChatId, tab, isActive }: PanelTabProps) {
   const { identity } = usePageServices();
@@ -60,7 +63,7 @@ export default function ViewTab({ chat, subChatId, tab, isActive }: PanelTabProp
         // The composer is not there while the panel covers the conversation.
         commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS).catch(() => undefined);
       },
-      bindTitle: () => bindViewTitle(panel, { layoutScopeId: chat.id, tab }),
+      bindTitle: () => (file ? fixedTitle : bindViewTitle(panel, { layoutScopeId: chat.id, tab })),
       showFeedback: ({ documentId, appId, appName }, isVisible) =>
         followAppFeedback(documentId, { rpc, app: { id: appId, name: appName }, isVisible }),
       reveal: () => panel.open(tab),
