@@ -8,6 +8,7 @@ import { unzipSync, zipSync } from 'fflate';
 import sharp from 'sharp';
 import { expect, it, onTestFinished } from 'vitest';
 import { ZipFile } from 'yazl';
+import { waitAtMost } from '#shared/async/deadline.ts';
 import { meetPerson } from './meet-person.ts';
 import {
   createBudget,
@@ -88,12 +89,16 @@ it('takes neither shortcuts nor files from a user who has clicked into a documen
   const place = { x: x + width / 2, y: y + height / 2 };
   const note = path.join(person.device.home, 'note.txt');
   writeFileSync(note, 'Call Ann');
+  // The browser never answers an event that arrives just when the frame lets go of the files.
   const drag = (type: 'dragEnter' | 'dragOver' | 'drop') =>
-    session.send('Input.dispatchDragEvent', {
-      type,
-      ...place,
-      data: { items: [], files: [note], dragOperationsMask: 1 },
-    });
+    waitAtMost(
+      2000,
+      session.send('Input.dispatchDragEvent', {
+        type,
+        ...place,
+        data: { items: [], files: [note], dragOperationsMask: 1 },
+      }),
+    );
   // The first event makes the frame let go of the files, which takes a moment.
   const isAttached = async (): Promise<boolean> => {
     for (const type of ['dragEnter', 'dragOver', 'drop'] as const) await drag(type);

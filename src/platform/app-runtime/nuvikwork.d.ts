@@ -17,6 +17,12 @@ declare namespace NuvikWork {
       /** Calls the listener after each change, whoever made it. */
       onChange<Value>(key: string, listener: (value: Value) => void): void;
     };
+    /** What the user has set for this application, by the keys that the manifest declares. */
+    readonly settings: {
+      read(): Promise<Readonly<Record<string, unknown>>>;
+      /** Calls the listener with all values after each change. */
+      onChange(listener: (values: Readonly<Record<string, unknown>>) => void): void;
+    };
     /** Sends an event of the contract to the open views. */
     emit(event: string, payload: unknown): Promise<unknown>;
     /** Returns the text of a file of the package, such as "resources/prices.json". */
