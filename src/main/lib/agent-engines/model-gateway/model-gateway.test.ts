@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { AuthError } from '#main/auth/auth-error.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { callModel } from '#platform/agent-sdk/call-model.ts';
 import { createTestEngines } from '../test/engines.ts';
 import { GatewayCredentials } from './gateway-credentials.ts';
+import { ModelGateway } from './model-gateway.ts';
 
 test('each conversation of each identity has one key, which no other server sees', async () => {
   const { account, gateway, network } = await createTestEngines();
@@ -42,6 +44,19 @@ test('a request whose sign-in turns out to have ended waits until the user is ba
   await expect.poll(() => account.manager.isAuthenticated()).toBe(false);
   await account.signInAs('local');
   expect(await headers).toMatchObject({ 'x-session-id': 'one' });
+});
+
+test('a request that failed with the old sign-in is repeated if the user is back already', async () => {
+  await createTestEngines();
+  const getKey = vi.fn<() => Promise<string>>(async () => 'new');
+  getKey.mockRejectedValueOnce(new AuthError('UNAUTHORIZED', 'Expired'));
+  const credentials = { getKey, peek: () => undefined, reject: () => false };
+  const gateway = new ModelGateway({ getOrigin: () => '', fetch, credentials });
+  const { auth } = gateway.connect({ scope: captureLocalIdentityScope(), sessionId: 'one' });
+  expect(await auth()).toMatchObject({ authorization: 'Bearer new' });
+  getKey.mockRejectedValue(new AuthError('UNAUTHORIZED', 'Expired'));
+  await expect(auth()).rejects.toMatchObject({ kind: 'authentication-required' });
+  expect(getKey).toHaveBeenCalledTimes(4);
 });
 
 test('issues no key after an identity switch', async () => {

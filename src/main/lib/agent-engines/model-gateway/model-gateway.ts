@@ -92,13 +92,15 @@ export class ModelGateway {
   }
 
   /** If the session turns out to have expired, waits until the user has signed in again. */
-  async #getKey(owner: CredentialOwner): Promise<string> {
+  async #getKey(owner: CredentialOwner, isRepeated = false): Promise<string> {
     await waitForChatIdentityScope(owner.scope);
     try {
       return await this.#deps.credentials.getKey(owner);
     } catch (error) {
-      if (!isIdentityPaused(owner.scope)) throw error;
-      return this.#getKey(owner);
+      if (isIdentityPaused(owner.scope)) return this.#getKey(owner);
+      // The user may have signed in again before the failure arrived.
+      if (isRepeated || !isSignedOut(error)) throw error;
+      return this.#getKey(owner, true);
     }
   }
 }
@@ -114,9 +116,11 @@ async function asModelFailure(error: unknown): Promise<unknown> {
   if (error instanceof ApiHttpError) {
     return failureOfResponse(error.status, JSON.stringify(error.payload));
   }
-  const isSignedOut =
-    error instanceof LocalIdentityError ||
-    (error instanceof AuthError && error.code === 'UNAUTHORIZED');
-  if (!isSignedOut) return error;
+  if (!isSignedOut(error)) return error;
   return new ModelFailure('authentication-required', error.code, { cause: error });
+}
+
+function isSignedOut(error: unknown): error is LocalIdentityError | AuthError {
+  if (error instanceof LocalIdentityError) return true;
+  return error instanceof AuthError && error.code === 'UNAUTHORIZED';
 }
