@@ -69,6 +69,8 @@ interface OpenDocument {
 }
 
 const loadTimeoutMs = 30_000;
+const maxRepetitions = 2;
+const repetitionDelayMs = 500;
 const closeTimeoutMs = 10_000;
 /** A document that reloads itself sooner would go on for ever. */
 const shortestLifeMs = 2000;
@@ -94,6 +96,7 @@ export class ViewSession {
   #document: OpenDocument | undefined;
   /** Each load makes the earlier ones void. */
   #load = 0;
+  #repetitions = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isVisible = false;
   /** True if the user has given the view the focus, which it can also take by itself. */
@@ -122,15 +125,34 @@ export class ViewSession {
 
   /** Loads the view, also again after a failure. */
   readonly load = (): void => {
+    this.#repetitions = 0;
+    this.#begin();
+  };
+
+  #begin(): void {
     this.#load += 1;
+    const load = this.#load;
     this.#setState('loading');
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.#setState('failed'), loadTimeoutMs);
-    this.#open(this.#load).catch((error: unknown) => {
+    this.#open(load).catch((error: unknown) => {
       report(error);
       this.#setState('failed');
     });
-  };
+  }
+
+  /** Tries again by itself at first: right after a start, the application may change while its view connects. */
+  #failToConnect(load: number, error: unknown): void {
+    report(error);
+    if (load !== this.#load || this.#isReleased) return;
+    if (this.#repetitions >= maxRepetitions) {
+      this.#setState('failed');
+      return;
+    }
+    this.#repetitions += 1;
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.#begin(), repetitionDelayMs);
+  }
 
   async #open(load: number): Promise<void> {
     const { opening, procedures, prepare } = this.#options;
@@ -261,10 +283,8 @@ export class ViewSession {
     if (!enclosing || !source || !isRecord(data)) return;
     // The view itself stands in the enclosing page, and posts to the window.
     if (source === enclosing[0] && data.type === APP_VIEW_READY) {
-      this.#offerPort(enclosing[0]).catch((error: unknown) => {
-        report(error);
-        this.#setState('failed');
-      });
+      const load = this.#load;
+      this.#offerPort(enclosing[0]).catch((error: unknown) => this.#failToConnect(load, error));
     }
     if (source === enclosing && data.namespace === PAGE_CLIENT_NAMESPACE) {
       void answerPageClient(data, {

@@ -15,9 +15,11 @@ async function renderPanel(type: Partial<PanelTabType> = {}) {
   const panelTabs = [{ ...fileTab, ...type }];
   onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', panelTabs }));
   let panel: ReturnType<typeof useTaskPanel> | undefined;
+  // The panel of a task keeps its tabs, also from other tests.
+  const id = crypto.randomUUID();
   const Screen = () => {
-    panel = useTaskPanel('chat');
-    return <Panel chat={{ id: 'chat' } as ChatRecord} subChatId="sub" canMaximize />;
+    panel = useTaskPanel(id);
+    return <Panel chat={{ id } as ChatRecord} subChatId="sub" canMaximize />;
   };
   const { user } = await renderScreen(<Screen />);
   act(() => ['/a.md', '/b.md', '/c.md'].forEach((path) => panel!.openFile(path)));
