@@ -99,7 +99,8 @@ export class ModelGateway {
     } catch (error) {
       if (isIdentityPaused(owner.scope)) return this.#getKey(owner);
       // The user may have signed in again before the failure arrived.
-      if (isRepeated || !isSignedOut(error)) throw error;
+      const isRefused = error instanceof ApiHttpError && error.status === 401;
+      if (isRepeated || !(isRefused || isSignedOut(error))) throw error;
       return this.#getKey(owner, true);
     }
   }
