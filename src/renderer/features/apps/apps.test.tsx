@@ -115,6 +115,11 @@ it('says what an application may do before it installs it, and why it failed', a
   expect(install.mock.calls[0]?.[0]).toEqual({ appId: app.appId, packageRef });
 
   error = undefined;
+  // The first attempt has ended only now.
+  await waitFor(() => {
+    expect(screen.queryByRole('dialog')).toBeNull();
+    expect(button.getAttribute('aria-busy')).toBeNull();
+  });
   await user.click(button);
   await user.click(
     within(await screen.findByRole('dialog')).getByRole('button', { name: 'Install' }),

@@ -5,10 +5,12 @@ import { MarkBar } from './mark-bar.tsx';
 import { useMark } from './use-mark.ts';
 
 const target = { kind: 'text', referenceSpace: 'rendered-text', quote: 'Dear Ada' } as const;
+// Comments are kept by conversation and path, also those of other tests.
+const subChatId = crypto.randomUUID();
 const add = vi.fn<(place: object, comment: string) => void>();
 
 function MarkedFile() {
-  const mark = useMark({ subChatId: 'talk', path: '/letter.md', name: 'letter.md' });
+  const mark = useMark({ subChatId, path: '/letter.md', name: 'letter.md' });
   return (
     <>
       <button type="button" onClick={() => mark.followSelection(target)}>
