@@ -31,22 +31,6 @@ export default defineConfig({
           ...shared,
           name: 'pages',
           include: ['src/{renderer,page-bridge}/**/*.test.{ts,tsx}'],
-          exclude: ['src/renderer/features/apps/**'],
-          environment: 'happy-dom',
-          // A click on a link must not take the window away from the tests that follow.
-          environmentOptions: {
-            happyDOM: { settings: { navigation: { disableMainFrameNavigation: true } } },
-          },
-          setupFiles: [...shared.setupFiles, 'src/renderer/test/setup.ts'],
-        },
-      },
-      {
-        test: {
-          ...shared,
-          name: 'pages-apps',
-          include: ['src/renderer/features/apps/**/*.test.{ts,tsx}'],
-          // They wait for toasts, which do not appear after some of the other files.
-          isolate: true,
           environment: 'happy-dom',
           // A click on a link must not take the window away from the tests that follow.
           environmentOptions: {

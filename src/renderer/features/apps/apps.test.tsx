@@ -1,6 +1,5 @@
 import { fireEvent, screen, waitFor, within } from '@testing-library/react';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { ToastHost } from '#renderer/platform/design/toast.tsx';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
@@ -79,12 +78,7 @@ function createProcedures(
   };
 }
 
-const view = (tab: string) => (
-  <>
-    <AppsView view={{ type: 'office-apps', tab }} />
-    <ToastHost />
-  </>
-);
+const view = (tab: string) => <AppsView view={{ type: 'office-apps', tab }} />;
 
 beforeEach(() => {
   window.location.hash = '';

@@ -166,6 +166,7 @@ it('approves no card that has only just appeared', async () => {
     'agent.respond': respond,
   });
   await screen.findByRole('alertdialog', { name: 'touch' });
+  await waitFor(() => expect(document.activeElement?.tagName).toBe('TEXTAREA'));
   const now = vi.spyOn(performance, 'now');
   now.mockReturnValue(performance.now() + 1000);
   await user.keyboard('{Control>}{Enter}{/Control}');

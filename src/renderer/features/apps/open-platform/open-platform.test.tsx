@@ -1,6 +1,5 @@
 import { screen, waitFor, within } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
-import { ToastHost } from '#renderer/platform/design/toast.tsx';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type {
@@ -197,7 +196,6 @@ function Screen() {
       <button onClick={() => flow.begin(target)}>Install</button>
       <button onClick={() => flow.begin(target, 'revoke')}>Revoke</button>
       {flow.dialog}
-      <ToastHost />
     </>
   );
 }
@@ -231,19 +229,13 @@ it('shows what the application asks for, and a package that has to be checked', 
 it('lists web applications, and says if their access could not be withdrawn', async () => {
   const app = { appId: 'wiki', name: 'Wiki', url: 'https://wiki.example/start', revision: '1' };
   const removed: unknown[] = [];
-  const { user } = await renderScreen(
-    <>
-      <WebApps />
-      <ToastHost />
-    </>,
-    {
-      'openPlatformApps.listWeb': () => (removed.length > 0 ? [] : [app]),
-      'openPlatformApps.removeWeb': (input) => {
-        removed.push(input);
-        return { warnings: ['authorization-revocation-pending'] };
-      },
+  const { user } = await renderScreen(<WebApps />, {
+    'openPlatformApps.listWeb': () => (removed.length > 0 ? [] : [app]),
+    'openPlatformApps.removeWeb': (input) => {
+      removed.push(input);
+      return { warnings: ['authorization-revocation-pending'] };
     },
-  );
+  });
   await screen.findByText('wiki.example');
   await user.click(screen.getByText('Remove'));
   await user.click(within(await screen.findByRole('alertdialog')).getByText('Remove'));
@@ -297,12 +289,7 @@ it('removes several applications, except those that have changed since they were
   removed.length = 0;
   const onClose = vi.fn<() => void>();
   const apps = [manage('One'), manage('Two'), manage('Part', { disabled: true })];
-  const { user } = await renderScreen(
-    <>
-      <BatchRemovalDialog apps={apps} onClose={onClose} />
-      <ToastHost />
-    </>,
-  );
+  const { user } = await renderScreen(<BatchRemovalDialog apps={apps} onClose={onClose} />);
   expect(screen.getByLabelText<HTMLInputElement>('Part').disabled).toBe(true);
   await user.click(screen.getByLabelText('Two'));
   await user.click(screen.getByText('Remove 1 app'));
