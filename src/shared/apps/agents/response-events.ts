@@ -56,6 +56,13 @@ export const agentResponseErrorCodes = [
   'INTERNAL_ERROR',
 ] as const;
 
+/** Why a response failed, or one of its tool calls. */
+export interface AgentResponseError {
+  readonly code: (typeof agentResponseErrorCodes)[number];
+  readonly message: string;
+  readonly param?: string;
+}
+
 export const agentResponseIncompleteReasons = [
   'max_output_limit',
   'context_limit',
