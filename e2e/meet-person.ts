@@ -40,7 +40,8 @@ export function meetPerson({ isSignedIn = true, hasTestAccounts = true } = {}): 
     const files = `dist/failed/${task.name.replaceAll(/\W+/g, '-')}`;
     device.keepLogs(files);
     await person.page.screenshot({ path: `${files}.png` });
-    console.log(`What was on the screen, beside the logs: ${files}.png`);
+    const text = await person.page.locator('body').innerText();
+    console.log(`What was on the screen, in ${files}.png beside the logs:\n${text.slice(0, 2000)}`);
   });
   afterAll(() => device.dispose());
   return person;

@@ -28,9 +28,13 @@ export function expectScreenOf(person: Person) {
       await check(page, `${name}-${colorScheme}`);
     }
     if (isPopup) return;
+    const sidebar = page.getByRole('navigation', { name: 'Sidebar' });
+    const hasSidebar = await sidebar.isVisible();
     await page.setViewportSize(narrow);
     await check(page, `${name}-narrow`);
     await page.setViewportSize(wide);
+    // When the sidebar returns, everything moves, also away from below the next click.
+    if (hasSidebar) await sidebar.waitFor();
   };
 }
 
