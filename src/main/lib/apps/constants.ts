@@ -59,6 +59,15 @@ export const agentHostTools: readonly string[] = [
   'WebSearch',
 ];
 
+/** What an agent of an application may hold, whether the manifest or the application's code describes it. */
+export const agentLimits = {
+  tools: 256,
+  skills: 64,
+  subagents: 64,
+  descriptionLength: 2048,
+  instructionsLength: 65_536,
+} as const;
+
 /** The first runtime that applies the content policy of a view. */
 export const VIEW_SECURITY_MIN_RUNTIME = '1.0.0-beta.4';
 /** The first runtime that admits WebAssembly in views. */

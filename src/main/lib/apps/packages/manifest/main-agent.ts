@@ -2,7 +2,7 @@ import { normalizeHostSkillsPolicy } from '#shared/apps/descriptors/host-records
 import type { AppMainAgent, AppSubagent } from '#shared/apps/manifest.ts';
 import { isAppVersion } from '#shared/apps/versions.ts';
 import { isDeclarationIdentifier } from '#shared/apps/structure.ts';
-import { agentHostTools } from '../../constants.ts';
+import { agentHostTools, agentLimits } from '../../constants.ts';
 import {
   checkStructure,
   manifestError,
@@ -15,8 +15,6 @@ import {
 
 const skillParent = 'resources/agent/';
 const maxDirectoryLength = 512;
-const maxDescriptionLength = 2048;
-const maxSubagents = 64;
 
 /** Returns the agent that a manifest of format 2 declares. */
 export function normalizeMainAgent(
@@ -35,7 +33,7 @@ export function normalizeMainAgent(
     normalizeHostSkillsPolicy(agent.hostSkills),
   );
   const { subagents = [] } = agent;
-  if (!Array.isArray(subagents) || subagents.length > maxSubagents) {
+  if (!Array.isArray(subagents) || subagents.length > agentLimits.subagents) {
     throw manifestError(`${field}.subagents 必须是有界数组。`, `${field}.subagents`);
   }
   return Object.freeze({
@@ -69,7 +67,7 @@ function normalizeSubagent(
     ...readAgentFiles(subagent, field, packageFiles),
     description: requireManifestText(
       subagent.description,
-      maxDescriptionLength,
+      agentLimits.descriptionLength,
       `${field}.description`,
     ),
     hostTools: normalizeAgentHostTools(subagent.hostTools, `${field}.hostTools`),
