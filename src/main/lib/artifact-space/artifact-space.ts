@@ -8,6 +8,7 @@ import { getRemoteFileCache } from '#main/lib/files/remote-cache/remote-file-cac
 import { createTrash } from '#main/lib/host-tools/safe-delete/trash.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { isFlickoWorkspaceEnabled } from '#main/lib/remote-config/gates/flicko-workspace.ts';
+import { LazyService } from '#main/lib/system/lifecycle/lazy-service.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -17,7 +18,6 @@ import { type ArtifactScope, captureArtifactScope } from './cloud/artifact-scope
 import type { CloudFileDeps } from './cloud/cloud-files.ts';
 import { FlickoCreations } from './cloud/creations.ts';
 import { ArtifactDownloads } from './cloud/downloads.ts';
-import type { ListPages } from './cloud/page-lookup.ts';
 import { ArtifactPresetService } from './cloud/presets.ts';
 import { ArtifactSharing } from './cloud/sharing.ts';
 import {
@@ -36,28 +36,11 @@ import { ArtifactSpaceUploadService } from './uploads/upload-jobs.ts';
 /** A chunk takes longer than other requests on a slow connection. */
 const uploadTimeoutMs = 5 * 60_000;
 
-let space: ReturnType<typeof createArtifactSpace> | undefined;
-let pageSource: ListPages | undefined;
+const space = new LazyService(createArtifactSpace);
 
 /** Returns the services of the artifact space. */
-export function getArtifactSpace() {
-  if (!space) {
-    space = createArtifactSpace();
-    space.artifactSpaceService.setPageSource(pageSource);
-  }
-  return space;
-}
-
-/** Returns the services if somebody has used them. */
-export function findArtifactSpace() {
-  return space;
-}
-
-/** Lets published pages appear in the space. Without a source, operations on pages are refused. */
-export function setPageSource(listPages: ListPages | undefined): void {
-  pageSource = listPages;
-  space?.artifactSpaceService.setPageSource(listPages);
-}
+export const getArtifactSpace = space.get;
+export const followArtifactSpace = space.follow;
 
 function createArtifactSpace() {
   const changes = new Emitter<{ reason: 'local' | 'cloud' | 'uploads' }>();

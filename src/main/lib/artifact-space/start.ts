@@ -4,7 +4,7 @@ import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { getActiveTrackingTransport } from '#main/lib/observability/tracking-transport.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
-import { findArtifactSpace, getArtifactSpace } from './artifact-space.ts';
+import { followArtifactSpace, getArtifactSpace } from './artifact-space.ts';
 import { startLocalArtifactIndexRuntime } from './local/index-runtime.ts';
 import { ArtifactMetrics } from './metrics/artifact-metrics.ts';
 import { getArtifactMetricsGate, registerArtifactMetricsFeature } from './metrics/metrics-gate.ts';
@@ -12,12 +12,12 @@ import { getArtifactMetricsGate, registerArtifactMetricsFeature } from './metric
 /** Indexes and counts the artifacts of turns until disposed. */
 export function startArtifactSpace(): Dispose {
   const disposals = [
-    startLocalArtifactIndexRuntime({
-      getIndex: () => getArtifactSpace().index,
-      findIndex: () => findArtifactSpace()?.index,
+    startLocalArtifactIndexRuntime(() => getArtifactSpace().index),
+    followArtifactSpace(({ index, uploadJobs }) => {
+      const stop = getAuthManagerV2().onAuthContextChanged(() => index.invalidateStale());
+      return () => disposeAll([stop, () => index.dispose(), () => uploadJobs.dispose()]);
     }),
     ...startMetrics(),
-    () => findArtifactSpace()?.uploadJobs.dispose(),
   ];
   return () => disposeAll(disposals);
 }

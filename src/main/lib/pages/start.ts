@@ -1,6 +1,6 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { getOpenApiBaseUrl } from '#main/auth/api/base-urls.ts';
-import { setPageSource } from '#main/lib/artifact-space/artifact-space.ts';
+import { followArtifactSpace } from '#main/lib/artifact-space/artifact-space.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { getNuvikWorkClientHeaders } from '#main/lib/config/product-api/api-config.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
@@ -85,16 +85,20 @@ export function startPages(): Dispose {
   const pages = getPages();
   const registry = BuiltinToolRegistry.getInstance();
   pages.policy.follow(enterpriseWebPublishing.get());
-  const followProfile = (): void =>
-    setPageSource(isCapabilityOpen() ? () => listPagesAsArtifacts(pages) : undefined);
-  followProfile();
   const disposals = [
-    AppProfile.onRuntimeChange(followProfile),
+    followArtifactSpace(({ artifactSpaceService }) => {
+      const followProfile = (): void =>
+        artifactSpaceService.setPageSource(
+          isCapabilityOpen() ? () => listPagesAsArtifacts(pages) : undefined,
+        );
+      followProfile();
+      const stop = AppProfile.onRuntimeChange(followProfile);
+      return () => disposeAll([stop, () => artifactSpaceService.setPageSource(undefined)]);
+    }),
     exposeFeatureFlag(pagesFlag, {
       get: isCapabilityOpen,
       onChange: AppProfile.onRuntimeChange,
     }),
-    () => setPageSource(undefined),
     enterpriseWebPublishing.onChange((state) => {
       const wasAllowed = pages.policy.getCurrentState().publishAllowed;
       pages.policy.follow(state);

@@ -1,4 +1,3 @@
-import { AsyncResource } from 'node:async_hooks';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import {
   getModelCatalogService,
@@ -21,6 +20,7 @@ import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { getActiveTrackingTransport } from '#main/lib/observability/tracking-transport.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
+import { LazyService } from '#main/lib/system/lifecycle/lazy-service.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { buildValues } from '#shared/build-values.ts';
 import type { AgreedAccess } from '#shared/chat-session/turn-policy.ts';
@@ -46,42 +46,32 @@ const ownKeyModelsGate = defineGate({
 });
 
 const log = createCategoryLogger('Cron');
-let scheduledTasks:
-  | {
-      cronScheduler: CronScheduler;
-      cronService: CronService;
-      /** What the runs in progress may do unasked, by the conversation. */
-      runAccess: ReadonlyMap<string, AgreedAccess>;
-    }
-  | undefined;
 
-let startScheduler: (() => void) | undefined;
+interface ScheduledTasks {
+  cronScheduler: CronScheduler;
+  cronService: CronService;
+  /** What the runs in progress may do unasked, by the conversation. */
+  runAccess: ReadonlyMap<string, AgreedAccess>;
+}
+
+const scheduledTasks = new LazyService<ScheduledTasks>(createScheduledTasks);
 
 /** Returns the services of scheduled tasks. Their first use starts the scheduler. */
-export function getScheduledTasks(): NonNullable<typeof scheduledTasks> {
-  if (!scheduledTasks) {
-    scheduledTasks = createScheduledTasks();
-    startScheduler?.();
-  }
-  return scheduledTasks;
-}
+export const getScheduledTasks = scheduledTasks.get;
 
 /** Lets the scheduler run from its first use on, until disposed. */
 export function enableScheduler(): Dispose {
-  // The scheduler outlives the call that starts it, so it must not inherit the caller's identity.
-  startScheduler = AsyncResource.bind(() => {
-    scheduledTasks?.cronService.registerModeAdmission();
-    scheduledTasks?.cronScheduler.start();
+  return scheduledTasks.follow(({ cronScheduler, cronService }) => {
+    cronService.registerModeAdmission();
+    cronScheduler.start();
+    return () => {
+      cronScheduler.stop();
+      cronService.unregisterModeAdmission();
+    };
   });
-  startScheduler();
-  return () => {
-    startScheduler = undefined;
-    scheduledTasks?.cronScheduler.stop();
-    scheduledTasks?.cronService.unregisterModeAdmission();
-  };
 }
 
-function createScheduledTasks(): NonNullable<typeof scheduledTasks> {
+function createScheduledTasks(): ScheduledTasks {
   const { submitter, sessions } = getChatSessions();
   const track = trackingService.track.bind(trackingService);
   const common = { now: Date.now, track, log };
