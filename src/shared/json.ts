@@ -29,6 +29,26 @@ export function readDataEntry(value: object, key: string): { value: unknown } | 
   return property?.enumerable && 'value' in property ? { value: property.value } : undefined;
 }
 
+/** V8 keeps longer strings apart from the others, which makes them slow to allocate. */
+const chunkLength = 16 * 1024;
+
+/** Yields the JSON text of a string, or "null", in pieces that each encode at most `length` characters. */
+export function* jsonStringChunks(value: string | null, length = chunkLength): Generator<string> {
+  if (value === null) {
+    yield 'null';
+    return;
+  }
+  yield '"';
+  for (let start = 0; start < value.length;) {
+    let end = Math.min(start + length, value.length);
+    // The halves of a split surrogate pair would be escaped separately.
+    if (value.codePointAt(end - 1)! > 0xffff) end -= 1;
+    yield JSON.stringify(value.slice(start, end)).slice(1, -1);
+    start = end;
+  }
+  yield '"';
+}
+
 /** Returns a text without surrounding white space. Any other value gives an empty text. */
 export function toTrimmedText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';

@@ -1,7 +1,8 @@
 import { createHash, type Hash } from 'node:crypto';
 import { types } from 'node:util';
+import { jsonStringChunks } from '#shared/json.ts';
 
-const STRING_CHARS = 16 * 1024;
+const minChunkLength = 16 * 1024;
 
 /** Returns the SHA-256 of the value's compact JSON text. Unlike in `canonicalJsonDigest`, key order counts. */
 export function jsonDigest(value: unknown): string {
@@ -20,28 +21,11 @@ export function* jsonChunks(value: unknown): Generator<string> {
   let chunk = '';
   for (const token of valueTokens(root, new Set())) {
     chunk += token;
-    if (chunk.length < STRING_CHARS) continue;
+    if (chunk.length < minChunkLength) continue;
     yield chunk;
     chunk = '';
   }
   if (chunk) yield chunk;
-}
-
-/** Yields the JSON text of a string, or "null", in pieces. */
-export function* jsonStringChunks(value: string | null): Generator<string> {
-  if (value === null) {
-    yield 'null';
-    return;
-  }
-  yield '"';
-  for (let start = 0; start < value.length;) {
-    let end = Math.min(start + STRING_CHARS, value.length);
-    // The halves of a split surrogate pair would be escaped separately.
-    if (value.codePointAt(end - 1)! > 0xffff) end -= 1;
-    yield JSON.stringify(value.slice(start, end)).slice(1, -1);
-    start = end;
-  }
-  yield '"';
 }
 
 function* valueTokens(value: unknown, ancestors: Set<object>): Generator<string> {

@@ -110,7 +110,7 @@ test('a message that a full disk has refused is written with the next one', asyn
     await this.write(String(text).slice(0, 9));
     throw new Error('ENOSPC');
   });
-  // Long texts are written in pieces of 64 KiB, and the first one ends in the middle of the emoji.
+  // Long texts are written in pieces of 64 KiB, and the first one would end in the middle of the emoji.
   const two = `${'a'.repeat(64 * 1024 - 1)}😀 "${'é\n'.repeat(64 * 1024)}`;
   await expect(say(two)).rejects.toThrow('ENOSPC');
   await say('three');

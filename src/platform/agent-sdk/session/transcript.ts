@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { constants, type FileHandle, mkdir, open, readFile, truncate } from 'node:fs/promises';
 import path from 'node:path';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
-import { isRecord, parseJson } from '#shared/json.ts';
+import { isRecord, jsonStringChunks, parseJson } from '#shared/json.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import type { ConversationMessage } from '../model/request.ts';
 import type { AnswerMessage, Conversation } from './conversation.ts';
@@ -173,7 +173,7 @@ function toLine(record: object): LineSegment[] {
     longTexts.push(value);
     return mark;
   });
-  return `${json}\n`.split(mark).flatMap((segment, index) => {
+  return `${json}\n`.split(`"${mark}"`).flatMap((segment, index) => {
     const longText = longTexts[index];
     return longText === undefined ? [segment] : [segment, { longText }];
   });
@@ -181,14 +181,7 @@ function toLine(record: object): LineSegment[] {
 
 function* encodeSegments(segments: readonly LineSegment[]): Generator<string> {
   for (const segment of segments) {
-    if (typeof segment === 'string') {
-      yield segment;
-      continue;
-    }
-    const { longText } = segment;
-    for (let start = 0; start < longText.length; start += maxPieceLength) {
-      // JSON escapes both halves of a character that is cut in two, and parsing joins them again.
-      yield JSON.stringify(longText.slice(start, start + maxPieceLength)).slice(1, -1);
-    }
+    if (typeof segment === 'string') yield segment;
+    else yield* jsonStringChunks(segment.longText, maxPieceLength);
   }
 }

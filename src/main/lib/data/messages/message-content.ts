@@ -1,3 +1,4 @@
+import { jsonStringChunks } from '#shared/json.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { listSearchableTexts } from '#shared/messages/searchable-text.ts';
 import { prepared } from '../db/database.ts';
@@ -8,8 +9,6 @@ import { prepared } from '../db/database.ts';
 type Field = 'parts' | 'searchable_text';
 
 const pieceLength = 32 * 1024;
-/** Longer strings would be slow to allocate, because V8 keeps them apart from the others. */
-const encodedLength = 16 * 1024;
 /** A text of more pieces leaves the row. Rewriting a shorter one with each save costs little. */
 const maxPiecesInRow = 32;
 /** A cut may move back this far, so that it does not divide a word. */
@@ -202,12 +201,9 @@ function* toJson(parts: readonly MessagePart[]): Generator<string> {
       continue;
     }
     const { text, ...fields } = part;
-    yield '{"text":"';
-    for (let start = 0; start < text.length; start += encodedLength) {
-      // JSON escapes both halves of a character that is cut in two, and parsing joins them again.
-      yield JSON.stringify(text.slice(start, start + encodedLength)).slice(1, -1);
-    }
-    yield `",${JSON.stringify(fields).slice(1)}`;
+    yield '{"text":';
+    yield* jsonStringChunks(text);
+    yield `,${JSON.stringify(fields).slice(1)}`;
   }
   yield separator === '[' ? '[]' : ']';
 }
