@@ -1,5 +1,6 @@
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { AccessPolicy } from '#shared/im-channels/channels.ts';
 import { IM_CHANNEL_EVENTS } from '#shared/tracking-events/im-channels.ts';
 import { isMaskedSecret, maskSecret } from '../../framework/configuration/config-facet.ts';
@@ -25,8 +26,11 @@ interface Deps {
     saveConfig(channelId: string, config: ChannelConfig): Promise<void>;
     saveConfigOnly(channelId: string, config: ChannelConfig): Promise<void>;
   };
-  /** Whether the channel keeps running when a change leaves its connection as it is. */
-  keepsConnection?: boolean;
+  /**
+   * Returns the identity that owns the settings, or undefined where all accounts share them. An identity's channel
+   * restarts with every change.
+   */
+  captureOwner: () => LocalIdentityScope | undefined;
 }
 
 /** Reads and stores the settings of the Feishu and Lark channels. */
@@ -54,7 +58,7 @@ export class FeishuChannelConfigurationService {
     input: FeishuConfigInput,
     authMethod: 'manual' | 'qr' = 'manual',
   ): Promise<{ success: true }> {
-    const { channelManager, keepsConnection = false } = this.#deps;
+    const { channelManager, captureOwner } = this.#deps;
     const event = { channel_id: channelId, auth_method: authMethod };
     const stored = channelManager.getConfig(channelId);
     try {
@@ -69,7 +73,7 @@ export class FeishuChannelConfigurationService {
         stored.appId === config.appId &&
         stored.appSecret === appSecret &&
         stored.enabled === config.enabled;
-      if (isSameConnection && keepsConnection) {
+      if (isSameConnection && !captureOwner()) {
         await channelManager.saveConfigOnly(channelId, config);
       } else {
         await channelManager.saveConfig(channelId, config);

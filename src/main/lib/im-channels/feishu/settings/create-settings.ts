@@ -1,3 +1,4 @@
+import { captureDataOwner, getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ChannelRegistrations } from '../../framework/configuration/registrations.ts';
 import type { ChannelManager } from '../../framework/runtime/channel-manager.ts';
 import { FeishuChannelConfigurationService } from './channel-configuration-service.ts';
@@ -15,7 +16,10 @@ export function createFeishuSettings({
   settings: FeishuChannelConfigurationService;
   registration: FeishuRegistration;
 } {
-  const settings = new FeishuChannelConfigurationService({ channelManager });
+  const settings = new FeishuChannelConfigurationService({
+    channelManager,
+    captureOwner: () => captureDataOwner(getChatIdentityScope()),
+  });
   const client = new FeishuRegistrationClient();
   return { settings, registration: new FeishuRegistration({ client, settings, registrations }) };
 }

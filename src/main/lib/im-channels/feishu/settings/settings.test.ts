@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { testIdentityScope } from '#test/identity.ts';
 import type { ChannelConfig } from '../../framework/plugins/channel-plugin.ts';
 import { feishuAddressesAt } from '../api/addresses.ts';
 import { FeishuStandIn } from '../test/feishu-stand-in.ts';
@@ -9,9 +10,9 @@ import { FeishuRegistrationClient } from './registration-client.ts';
 let stored: ChannelConfig | undefined;
 let restarts: number;
 
-const createService = (keepsConnection = false): FeishuChannelConfigurationService =>
+const createService = (isShared = false): FeishuChannelConfigurationService =>
   new FeishuChannelConfigurationService({
-    keepsConnection,
+    captureOwner: () => (isShared ? undefined : testIdentityScope()),
     channelManager: {
       getConfig: () => stored,
       async saveConfig(_channelId, config) {
