@@ -7,7 +7,6 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
-import { errorMessage } from '#shared/errors.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { canSearchWeb, getAgentServices } from './agent-services/agent-services.ts';
 import { PackageCache } from './environment-packages/package-cache.ts';
@@ -92,13 +91,8 @@ function createTools(files: UserSkillFiles): BuiltinTool[] {
   ];
 }
 
-/** Offers the widget tools until disposed. If they fail to load, the agent works without them. */
+/** Offers the widget tools until disposed. */
 export function initWidgetTools(): Dispose {
-  try {
-    registerWidgetTools();
-    return unregisterWidgetTools;
-  } catch (error) {
-    log.error('Widget tools registration failed', { error: errorMessage(error) });
-    return () => {};
-  }
+  registerWidgetTools();
+  return unregisterWidgetTools;
 }

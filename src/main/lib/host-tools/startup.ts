@@ -47,6 +47,10 @@ export const startupTasks: StartupTask[] = [
     phase: 'turn',
     wokenBy: 'call: a turn',
     after: ['agentTools'],
+    messages: {
+      started: 'Widget tools registered',
+      failed: 'Widget tools registration failed',
+    },
     start: async () => (await import('./start-tools.ts')).initWidgetTools(),
   },
   {
