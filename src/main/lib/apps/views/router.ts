@@ -1,12 +1,6 @@
 import * as z from 'zod';
-import {
-  nkappInstalledDeskComponentCatalog,
-  nkappSidebarCatalog,
-  waitForInstalledApps,
-  type AppCatalog,
-} from '#main/lib/apps/views/app-catalogs.ts';
-import { getAppViews } from '#main/lib/apps/views/app-views.ts';
-import { inputBoxRequests, viewRequests } from '#main/lib/apps/views/page-requests.ts';
+import { identityProcedure, router } from '#main/rpc/trpc.ts';
+import type { Sender } from '#platform/shell/api.ts';
 import {
   type AppCatalogSnapshot,
   type AppInputBoxRequest,
@@ -18,8 +12,14 @@ import {
 import { disposeAll } from '#shared/async/disposable.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { CodedError } from '#shared/errors.ts';
-import type { Sender } from '#platform/shell/api.ts';
-import { identityProcedure, router } from './trpc.ts';
+import {
+  type AppCatalog,
+  nkappInstalledDeskComponentCatalog,
+  nkappSidebarCatalog,
+  waitForInstalledApps,
+} from './app-catalogs.ts';
+import { getAppViews } from './app-views.ts';
+import { inputBoxRequests, viewRequests } from './page-requests.ts';
 
 const id = z.string().min(1).max(256);
 const conversation = z.object({ chatId: id, subChatId: id });
