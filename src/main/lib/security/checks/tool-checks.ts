@@ -6,13 +6,14 @@ import {
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
+import { isPlainRecord } from '#shared/json.ts';
 import {
   mentionsSurrogate,
   type ResultDecision,
   type SensitiveCheck,
 } from '#shared/security/sensitive-checks.ts';
 import type { SensitiveCredentialVault } from '../vault/credential-vault.ts';
-import { isPlainObject, listStrings, withFilePathsOf } from '../vault/replace-strings.ts';
+import { listStrings, withFilePathsOf } from '../vault/replace-strings.ts';
 import { toScanText } from './findings.ts';
 import type { Inspection, SensitiveInspector } from './inspector.ts';
 import { assertInertSecrets } from './shell-secrets.ts';
@@ -190,7 +191,7 @@ function describeError(error: unknown): string {
 function listReadableTexts(value: unknown): string[] {
   if (typeof value === 'string') return [value];
   if (Array.isArray(value)) return value.flatMap(listReadableTexts);
-  if (!isPlainObject(value) || value.type === 'image' || value.type === 'audio') return [];
+  if (!isPlainRecord(value) || value.type === 'image' || value.type === 'audio') return [];
   return Object.entries(value).flatMap(([key, member]) =>
     // A key such as "password" marks its value as a secret.
     typeof member === 'string' && !member.includes('\n')

@@ -1,4 +1,4 @@
-import { isPlainObject } from '../vault/replace-strings.ts';
+import { isPlainRecord } from '#shared/json.ts';
 
 const notice = 'Sensitive tool result withheld. Do not retrieve it again without user permission.';
 const keptTypes = new Set(['text', 'file', 'directory']);
@@ -20,7 +20,7 @@ function withhold(value: unknown, key: string): unknown {
     return key === 'content'
       ? [{ type: 'text', text: notice }]
       : value.map((item) => withhold(item, ''));
-  if (!isPlainObject(value)) return value;
+  if (!isPlainRecord(value)) return value;
   return Object.fromEntries(
     Object.entries(value).map(([name, member], index) => [
       keptKeys.has(name) ? name : `withheld_${index}`,

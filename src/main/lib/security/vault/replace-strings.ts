@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { isPlainRecord } from '#shared/json.ts';
 
 export type Replacement = readonly [from: string, to: string];
 
@@ -47,19 +48,13 @@ export function createReplacer(pairs: readonly Replacement[]): (text: string) =>
   };
 }
 
-export function isPlainObject(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== 'object' || value === null) return false;
-  const prototype: unknown = Object.getPrototypeOf(value);
-  return prototype === Object.prototype || prototype === null;
-}
-
 /** Returns a copy of the value with `map` applied to every string and every key. */
 export function mapSensitiveStrings<Value>(value: Value, map: (text: string) => string): Value {
   const walk = (item: unknown, depth: number): unknown => {
     if (depth > maxDepth) throw new Error('Sensitive payload nesting exceeded');
     if (typeof item === 'string') return map(item);
     if (Array.isArray(item)) return item.map((element) => walk(element, depth + 1));
-    if (!isPlainObject(item)) return item;
+    if (!isPlainRecord(item)) return item;
     return Object.fromEntries(
       Object.entries(item).map(([key, member]) => [map(key), walk(member, depth + 1)]),
     );
@@ -76,7 +71,7 @@ export function withFilePathsOf<Value>(original: Value, changed: Value): Value {
     if (Array.isArray(from) && Array.isArray(to)) {
       return to.map((item, index) => walk(from[index], item));
     }
-    if (!isPlainObject(from) || !isPlainObject(to)) return to;
+    if (!isPlainRecord(from) || !isPlainRecord(to)) return to;
     const members = Object.entries(from);
     return Object.fromEntries(
       Object.entries(to).map(([key, member], index) => {

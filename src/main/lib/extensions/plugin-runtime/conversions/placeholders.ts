@@ -1,6 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { isPlainRecord } from '#shared/json.ts';
 import { ensureOwnedPath } from '../owned-paths.ts';
 
 /** The variable under which converted plugins refer to their own folder. */
@@ -114,10 +115,4 @@ function mapTexts<Value>(
 
 function isObject(value: unknown): value is object {
   return typeof value === 'object' && value !== null;
-}
-
-function isPlainRecord(value: unknown): value is object {
-  if (!isObject(value)) return false;
-  const prototype: unknown = Object.getPrototypeOf(value);
-  return prototype === Object.prototype || prototype === null;
 }

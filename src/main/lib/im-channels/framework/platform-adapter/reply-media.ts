@@ -1,8 +1,6 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import { sha256OfFile } from '#main/lib/system/digest.ts';
 import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
 import type { Artifact } from '#shared/messages/assistant-parts.ts';
 import type { ChannelMessageCapabilities } from '../plugins/channel-plugin.ts';
@@ -74,9 +72,7 @@ export async function fileIdentity(
     const realPath = await realpath(source.path);
     if (allowedRealPaths && !allowedRealPaths.has(realPath)) return undefined;
     if (!(await stat(realPath)).isFile()) return undefined;
-    const digest = createHash('sha256');
-    await pipeline(createReadStream(realPath), digest);
-    return { realPath, key: JSON.stringify([realPath, digest.digest('hex')]) };
+    return { realPath, key: JSON.stringify([realPath, await sha256OfFile(realPath)]) };
   } catch {
     return undefined;
   }
