@@ -56,23 +56,15 @@ async function registerOnLinux(deps: Deps): Promise<void> {
 
 async function registerOnWindows(deps: Deps): Promise<void> {
   const { scheme, command } = deps;
-  const key = `HKCU\\Software\\Classes\\${scheme}`;
+  const packageType = `${scheme}.Nkapp`;
   const open = [...command, '%1'].map((part) => `"${part}"`).join(' ');
-  await run(deps, 'reg.exe', ['add', key, '/ve', '/d', `URL:${NON_CHINESE_DISPLAY_NAME}`, '/f']);
-  await run(deps, 'reg.exe', ['add', key, '/v', 'URL Protocol', '/d', '', '/f']);
-  await run(deps, 'reg.exe', ['add', `${key}\\shell\\open\\command`, '/ve', '/d', open, '/f']);
-  // Packages open with the application, too.
-  const packages = `${key}.Nkapp`;
-  const packageType = [
-    'add',
-    'HKCU\\Software\\Classes\\.nkapp',
-    '/ve',
-    '/d',
-    `${scheme}.Nkapp`,
-    '/f',
-  ];
-  await run(deps, 'reg.exe', ['add', `${packages}\\shell\\open\\command`, '/ve', '/d', open, '/f']);
-  await run(deps, 'reg.exe', packageType);
+  const add = (key: string, ...value: string[]): Promise<void> =>
+    run(deps, 'reg.exe', ['add', `HKCU\\Software\\Classes\\${key}`, ...value, '/f']);
+  await add(scheme, '/ve', '/d', `URL:${NON_CHINESE_DISPLAY_NAME}`);
+  await add(scheme, '/v', 'URL Protocol', '/d', '');
+  await add(`${scheme}\\shell\\open\\command`, '/ve', '/d', open);
+  await add(`${packageType}\\shell\\open\\command`, '/ve', '/d', open);
+  await add('.nkapp', '/ve', '/d', packageType);
 }
 
 async function run({ runProgram, log }: Deps, program: string, args: string[]): Promise<void> {
