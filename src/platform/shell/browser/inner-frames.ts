@@ -29,7 +29,7 @@ interface FrameEvent {
  * Removes from the inner pages that we serve what no content policy forbids: WebRTC connects to any server, and system
  * notifications would bear our name.
  */
-const removeUnruledFeatures = `if (!origin.startsWith('https:')) {
+const removeUnrestrictedFeatures = `if (!origin.startsWith('https:')) {
   delete globalThis.RTCPeerConnection;
   delete globalThis.webkitRTCPeerConnection;
   delete globalThis.Notification;
@@ -100,7 +100,7 @@ export class InnerFrames {
       this.follow(sessionId),
       this.#pipe.send(
         'Page.addScriptToEvaluateOnNewDocument',
-        { source: removeUnruledFeatures, runImmediately: true },
+        { source: removeUnrestrictedFeatures, runImmediately: true },
         sessionId,
       ),
       // Without it the browser does not deliver the calls of a binding.

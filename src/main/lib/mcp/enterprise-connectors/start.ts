@@ -78,14 +78,11 @@ export function startEnterpriseConnectors(): Dispose {
       },
     }),
     markets.register('enterpriseMarket', {
-      listConnectorMarketServers: (query) =>
-        getEnterpriseServices().marketplace.connectors.listConnectorMarketServers(
-          query,
-          undefined,
-          {
-            allowSupersededConnectorResult: true,
-          },
-        ),
+      listConnectorMarketServers(query) {
+        const { connectors } = getEnterpriseServices().marketplace;
+        const options = { allowSupersededConnectorResult: true };
+        return connectors.listConnectorMarketServers(query, undefined, options);
+      },
       getConnectorMarketServers: readEnterpriseConnector,
     }),
     followIdentity({
