@@ -183,6 +183,8 @@ export class ShellApplication implements ShellApp {
     const { server, site, memory } = this.#deps;
     // The browser takes longest to start, so nothing else loads before its launch.
     const prepared = this.launched.then(() => site.prepare());
+    // Its failure counts once the browser has started.
+    prepared.catch(() => {});
     try {
       await server.listen(memory.read().port);
       memory.savePort(server.port);
