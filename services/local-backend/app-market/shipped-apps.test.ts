@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { findShippedPackages } from '../extension-market/package-store.ts';
 
 interface Service {
@@ -48,4 +48,24 @@ test('the expenses count a receipt once and add up exactly', async () => {
     expenses: [{ what: 'Coffee' }],
     notClaimed: { byTrip: [{ trip: 'Oslo', total: { EUR: 0.2 } }], withoutReceipt: 0 },
   });
+});
+
+test('the follow-ups count a promise once, and say what was not saved', async () => {
+  vi.stubEnv('TZ', 'Pacific/Kiritimati');
+  vi.useFakeTimers({ now: Date.parse('2026-03-01T20:00:00Z'), toFake: ['Date'] });
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    vi.useRealTimers();
+  });
+  const { save_follow_ups: save, list_follow_ups: list } = await loadTools('follow-ups');
+  const figures = { what: 'Send the figures', who: 'Ann' };
+  const unknown = { id: 'gone', what: 'Book the room' };
+  expect(await save!({ items: [figures, unknown, { done: true }] })).toEqual({
+    saved: 1,
+    notSaved: [unknown, { done: true }],
+    open: 1,
+  });
+  expect(await save!({ items: [{ ...figures, who: 'ann' }] })).toEqual({ saved: 1, open: 1 });
+  // It is already the next day where the user is.
+  expect(await list!({})).toMatchObject({ today: '2026-03-02', items: [{ who: 'ann' }] });
 });
