@@ -194,6 +194,10 @@ function showForm(expense) {
   const field = (name, value, label, more) =>
     element('input', { name, value, placeholder: label, ariaLabel: label, title: label, ...more });
   const trips = new Set(expenses.map((one) => one.trip).filter(Boolean));
+  const shownAmount = new Intl.NumberFormat(language, {
+    maximumFractionDigits: 3,
+    useGrouping: false,
+  }).format(amount);
   const close = () => {
     editing = undefined;
     form.remove();
@@ -209,14 +213,7 @@ function showForm(expense) {
     { className: 'edit', autocomplete: 'off' },
     field('what', what, t.what, { className: 'wide', required: true, maxLength: 200 }),
     field('date', date, t.date, { type: 'date', required: true }),
-    field(
-      'amount',
-      new Intl.NumberFormat(language, { maximumFractionDigits: 3, useGrouping: false }).format(
-        amount,
-      ),
-      t.amount,
-      { inputMode: 'decimal', required: true },
-    ),
+    field('amount', shownAmount, t.amount, { inputMode: 'decimal', required: true }),
     element('select', { name: 'currency', ariaLabel: t.currency }, ...currencySelect(currency)),
     element(
       'select',
@@ -274,7 +271,8 @@ function showForm(expense) {
   form.onkeydown = ({ key }) => key === 'Escape' && close();
   form.onsubmit = async (event) => {
     event.preventDefault();
-    const value = amountOf(form);
+    // "12.345" dinars would be read as thousands.
+    const value = form.elements.amount.value === shownAmount ? amount : amountOf(form);
     if (value === undefined) return;
     const values = { id, ...Object.fromEntries(new FormData(form)), amount: value };
     editing = undefined;
