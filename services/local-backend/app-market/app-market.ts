@@ -14,7 +14,6 @@ import { parseJson } from '#shared/json.ts';
 import { OPEN_PLATFORM_NKAPP_JWKS_PATH } from '#shared/profile/manifest/nkapp-runtime.ts';
 import { featureOrigins } from '#shared/profile/origins.ts';
 import { HttpError, json, type Reply, type Route, zipArchive } from '../core/call.ts';
-import { findShippedPackages } from '../extension-market/package-store.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import { type AppRelease, AppReleases } from './app-releases.ts';
 import { AppSigningKeys } from './signing-keys.ts';
@@ -29,9 +28,7 @@ export interface PlatformListings {
 interface Options {
   accounts: Pick<Accounts, 'route'>;
   folder: string;
-  /** Holds the applications that come with the product. */
-  shippedApps?: string;
-  readPlatform?: () => PlatformListings;
+  readPlatform: () => PlatformListings;
 }
 
 const origins = [featureOrigins.appUpdates];
@@ -52,13 +49,11 @@ export class AppMarket {
   readonly releases: AppReleases;
   readonly #readPlatform: () => PlatformListings;
 
-  constructor({ accounts, folder, ...options }: Options) {
-    const { shippedApps = findShippedPackages('apps') } = options;
-    const { readPlatform = () => ({ items: [], packageIds: [] }) } = options;
+  constructor({ accounts, folder, readPlatform }: Options) {
     this.#accounts = accounts;
     this.#readPlatform = readPlatform;
     this.keys = new AppSigningKeys(folder);
-    this.releases = new AppReleases({ folder, shipped: shippedApps, keys: this.keys });
+    this.releases = new AppReleases({ folder, keys: this.keys });
   }
 
   get routes(): Route[] {

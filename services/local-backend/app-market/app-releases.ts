@@ -5,7 +5,11 @@ import { compareRuntimeVersions, isAppVersion } from '#shared/apps/versions.ts';
 import { parseJson } from '#shared/json.ts';
 import { StateFile } from '../core/state-file.ts';
 import { digestOf, readText } from '../extension-market/package-files.ts';
-import { type MarketPackage, PackageStore } from '../extension-market/package-store.ts';
+import {
+  findShippedPackages,
+  type MarketPackage,
+  PackageStore,
+} from '../extension-market/package-store.ts';
 import { addComment, type AppSigningKeys, isUnsigned } from './signing-keys.ts';
 
 const version = z.string().refine(isAppVersion);
@@ -68,11 +72,10 @@ export class AppReleases {
   readonly #signed: StateFile<SignedRelease[]>;
   readonly #contents = new WeakMap<MarketPackage, { contents?: Contents }>();
 
-  constructor(options: { folder: string; shipped: string; keys: AppSigningKeys }) {
-    const { folder, shipped, keys } = options;
+  constructor({ folder, keys }: { folder: string; keys: AppSigningKeys }) {
     this.#keys = keys;
     // Both folders hold their packages in "apps".
-    this.#packages = new PackageStore([folder, path.dirname(shipped)]);
+    this.#packages = new PackageStore([folder, path.dirname(findShippedPackages('apps'))]);
     this.#signed = new StateFile({
       file: path.join(folder, 'app-releases.json'),
       schema: z.array(signedSchema),

@@ -53,12 +53,10 @@ export class AppSigningKeys {
     return keys.some(({ kid, status }) => status === 'active' && comment.includes(`:${kid}:`));
   }
 
-  /** Revokes the key, or all keys. The next signature is made with a new one. */
-  revoke(revoked?: string): void {
+  /** Revokes all keys. The next signature is made with a new one. */
+  revoke(): void {
     this.#state.update(({ keys }) => ({
-      keys: keys.map((key) =>
-        revoked === undefined || key.kid === revoked ? { ...key, status: 'revoked' } : key,
-      ),
+      keys: keys.map((key) => ({ ...key, status: 'revoked' })),
     }));
   }
 
