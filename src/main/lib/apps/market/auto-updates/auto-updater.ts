@@ -4,7 +4,7 @@ import { linkedAbort, untilAborted } from '#shared/async/abort.ts';
 import { CodedError, errorCode, errorName } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { InstalledPackage } from '../../packages/management/package-lifecycle-port.ts';
+import type { InstallationRecord } from '../../packages/store/installation-record.ts';
 import type { AppPackageDownloader, AppRelease, AppReleaseSource } from '../marketplace-source.ts';
 import type { AutoUpdateSnapshot } from '../update-policy.ts';
 
@@ -48,7 +48,7 @@ export type CapturedContext = AutoUpdateContext & { readonly policy: AutoUpdateS
 
 /** The version that an update replaces. */
 export type UpdateBaseline = Pick<
-  InstalledPackage,
+  InstallationRecord,
   'appId' | 'installationId' | 'operationId' | 'version' | 'archiveSha256'
 >;
 
@@ -90,7 +90,6 @@ const defaultLimits: AutoUpdateLimits = {
 export type RunPhase = 'startup' | 'periodic';
 
 interface Run {
-  readonly phase: RunPhase;
   readonly trace: Record<string, unknown> & { readonly startedAt: number };
   readonly ended: Promise<void>;
 }
@@ -235,7 +234,7 @@ export class AppAutoUpdater {
     const ended = Promise.resolve()
       .then(() => this.#execute(phase, task, budgetMs))
       .finally(() => (this.#run = undefined));
-    this.#run = { phase, trace, ended };
+    this.#run = { trace, ended };
     return ended;
   }
 

@@ -5,8 +5,8 @@ import { sha256Hex } from '#main/lib/system/digest.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { readSamplePackage, writePackage } from '../../test/packages.ts';
 import { TestInstalledApps } from '../../test/installed-apps.ts';
-import type { InstallCandidate } from '../../packages/management/package-lifecycle-port.ts';
 import type { OriginVerification } from '../../packages/signatures/origin-verification.ts';
+import type { InstallCandidate } from '../../packages/store/package-manager.ts';
 import type { AppReleaseResult } from '../marketplace-source.ts';
 import { AppAutoUpdater, type AutoUpdateLimits } from './auto-updater.ts';
 import { AppUpdateGroup, type AutoUpdateTarget } from './update-group.ts';
@@ -18,7 +18,7 @@ async function createGroup(limits: Partial<AutoUpdateLimits> = {}, sourceId = 'm
   const files = await readSamplePackage();
   const manifest = JSON.parse(String(files['manifest.json'])) as Record<string, unknown>;
   const first = await writePackage(files);
-  await apps.install(first, { conflictStrategy: 'abort' } as never);
+  await apps.install(first);
   const nkappRawMeta = { ...manifest, version: '1.1.0' };
   const archive = readFileSync(
     await writePackage({ ...files, 'manifest.json': JSON.stringify(nkappRawMeta) }),
@@ -95,7 +95,7 @@ async function createGroup(limits: Partial<AutoUpdateLimits> = {}, sourceId = 'm
         beforeCommit(candidate);
         assertCurrent();
       };
-      return apps.install(file, { conflictStrategy: 'replace', beforeCommit: check } as never);
+      return apps.install(file, { beforeCommit: check });
     },
   };
   const readVersion = () => apps.managementSnapshot.items[0]?.version;
@@ -176,7 +176,7 @@ it('drops a download that was changed, or whose application was', async () => {
   expect(await start()).toEqual([]);
   await group.download(directory);
   const same = await writePackage(await readSamplePackage());
-  await apps.install(same, { conflictStrategy: 'replace' } as never);
+  await apps.install(same);
   expect(await start()).toEqual([]);
   expect(readVersion()).toBe('1.0.0');
   expect(state.decisions.at(-1)).toBe('app-failed installation-changed');
@@ -240,6 +240,21 @@ it('leaves the updates of other sources alone, but no old files', async () => {
   utimesSync(leftover, 0, 0);
   await group.download(directory);
   expect(readdirSync(directory)).toEqual(names);
+});
+
+it('stops for good when it is disposed during a download', async () => {
+  const { group, directory, state } = await createGroup({ initialDelayMs: 1000 });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const stop = group.bind({ directory });
+  vi.advanceTimersByTime(1100);
+  await Promise.resolve();
+  stop();
+  // Joins the run that has begun.
+  await group.download(directory);
+  await new Promise(setImmediate);
+  expect(state.decisions).toEqual(['app-failed context-changed']);
+  expect(vi.getTimerCount()).toBe(0);
 });
 
 it('refuses limits that make no sense', async () => {

@@ -11,8 +11,8 @@ import { CodedError } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import type { PackageInspection } from '../../packages/inspect.ts';
 import { readStableFile } from '../../packages/management/local-archives.ts';
-import type { InstallCandidate } from '../../packages/management/package-lifecycle-port.ts';
 import type { OriginVerification } from '../../packages/signatures/origin-verification.ts';
+import type { InstallCandidate } from '../../packages/store/package-manager.ts';
 import {
   type AppAutoUpdater,
   AutoUpdateDecisionError,
@@ -93,16 +93,18 @@ export class AppUpdateGroup {
     const { updater, random = Math.random } = this.#deps;
     const { initialDelayMs, intervalMs } = updater.limits;
     let timer: NodeJS.Timeout;
+    let isBound = true;
     const schedule = (delay: number): void => {
       // Not all devices ask the source at the same time.
       timer = setTimeout(() => void run(), delay * (1 + random() / 10)).unref();
     };
     const run = async (): Promise<void> => {
       await this.download(directory);
-      schedule(intervalMs);
+      if (isBound) schedule(intervalMs);
     };
     schedule(initialDelayMs);
     return () => {
+      isBound = false;
       clearTimeout(timer);
       updater.advanceEpoch();
     };
