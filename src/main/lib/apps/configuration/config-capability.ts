@@ -171,6 +171,8 @@ export class AppConfigObservationCapability {
     this.#streams.set(stream.id, stream);
     try {
       for (const item of items) {
+        // The current values may be too much for one stream.
+        if (stream.closed) break;
         const lease = this.#acquire(caller, item.namespace);
         stream.releases.push(lease.release);
         const listener: Listener = {

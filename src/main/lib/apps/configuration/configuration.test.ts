@@ -25,6 +25,7 @@ function createClient() {
     isConfirmed: () => isConfirmed,
     onFetched: fetched.on,
     onFetchError: failed.on,
+    isFollowed: () => fetched.hasListeners,
     watch: () => {},
     answer(next: Record<string, unknown>) {
       isConfirmed = true;
@@ -129,7 +130,7 @@ it('gives the current state first if asked, and goes on with the next account', 
 });
 
 it('refuses requests that it cannot serve, and streams of others', async () => {
-  const { capability } = start();
+  const { capability, client, open } = start();
   const item = { listenerId: 'a', namespace, key: 'a' };
   const many = Array.from({ length: 65 }, (_, index) => ({ ...item, listenerId: `${index}` }));
   const requests: [string, unknown, string][] = [
@@ -144,6 +145,10 @@ it('refuses requests that it cannot serve, and streams of others', async () => {
   for (const [operation, payload, reason] of requests) {
     await expect(capability.invoke(caller, operation, payload)).rejects.toThrow(reason);
   }
+  client.answer({ a: 'x'.repeat(1024 * 1024), b: 1 });
+  await expect(open(true)).rejects.toThrow('queue_full');
+  expect(client.isFollowed()).toBe(false);
+
   const request = { emitCurrent: false, items: [item] };
   const stream = await capability.invoke(caller, 'open', request);
   const other = { ...caller, installationId: 'second' };
