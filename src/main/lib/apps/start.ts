@@ -208,6 +208,7 @@ export async function openApplications(
     access: access.read,
     assertInstalledAccess: access.assertInstalled,
     waitForAuthorization: (signal) => waitForNkappIdentity(lease, signal),
+    isPlatformEnabled: isNkappAdmissionEnabled,
     installStartupUpdates: async () =>
       (await updates?.applyStartupUpdates({
         directory: updateDirectory,

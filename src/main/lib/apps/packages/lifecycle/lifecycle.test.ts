@@ -7,6 +7,7 @@ import { CodedError } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { DELETION_MARK_FILE } from '../../constants.ts';
 import { type PackageFiles, readSamplePackage, writePackage } from '../../test/packages.ts';
 import { AppPackageManager } from '../store/package-manager.ts';
 import type { InstalledAppHost } from './app-host-port.ts';
@@ -267,6 +268,14 @@ it('refuses what must not happen, before anything is stopped', async () => {
   await lifecycle.stop('quit');
   expect(takeCalls()).toEqual(['stop quit', 'forget']);
   await expect(lifecycle.enable(appId)).rejects.toThrow('lifecycle has already stopped');
+});
+
+it.each([true, false])('marks old versions only where applications are on: %s', async (isOn) => {
+  const { lifecycle } = start(undefined, { isPlatformEnabled: () => isOn });
+  const { record } = await lifecycle.install(await packSample());
+  await lifecycle.uninstall(appId);
+  await lifecycle.stop('quit');
+  expect(existsSync(path.join(record.packageRoot, DELETION_MARK_FILE))).toBe(isOn);
 });
 
 it('tells whether a failure means that the application does not fit', () => {

@@ -66,6 +66,7 @@ interface LifecycleOptions<Settings> {
   readonly builtinAppIds?: ReadonlySet<string>;
   /** Waits while the sign-in of the identity is paused. */
   readonly waitForAuthorization?: (signal?: AbortSignal) => Promise<void>;
+  /** Old versions are deleted only while applications are switched on. */
   readonly isPlatformEnabled?: () => boolean;
   readonly prepareInstallOrigin?: (
     inspect: (verification: OriginVerification) => Promise<PackageInspection>,
@@ -121,7 +122,6 @@ export class AppPackageLifecycle<Settings = unknown> {
   readonly #end = new AbortController();
   /** Applications that the host knows, in the order in which it learnt of them. */
   readonly #projectedAppIds = new Set<string>();
-  readonly #activatedAppIds = new Set<string>();
   readonly #launchFailures = new Map<string, LaunchFailure>();
   #initialization: Promise<StartupReport> | undefined;
   #catalogPreparation: Promise<CatalogPreparation> | undefined;
@@ -516,10 +516,7 @@ export class AppPackageLifecycle<Settings = unknown> {
     const { appId } = record;
     await this.#discoverInstalled(record, signal);
     this.#projectedAppIds.add(appId);
-    if (isStartedEagerly(record)) {
-      await this.#runtime.ensureInstalled(record);
-      this.#activatedAppIds.add(appId);
-    }
+    if (isStartedEagerly(record)) await this.#runtime.ensureInstalled(record);
     this.#launchFailures.delete(appId);
   }
 
@@ -634,7 +631,6 @@ export class AppPackageLifecycle<Settings = unknown> {
       await this.#runtime.quiesceInstalled(appId, { revokeQueuedInputs: true });
       this.#publisher.markUnavailable(appId);
       await this.#runtime.stopInstalled(appId, reason);
-      this.#activatedAppIds.delete(appId);
     } catch (error) {
       await this.#restoreCurrentInstallation(appId);
       throw error;
@@ -650,7 +646,6 @@ export class AppPackageLifecycle<Settings = unknown> {
   async #abandon({ appId }: InstallationRecord, reason: string): Promise<void> {
     try {
       await this.#runtime.stopInstalled(appId, reason);
-      this.#activatedAppIds.delete(appId);
       await this.#forget(appId);
     } catch (error) {
       this.#log.warn('Failed to clean up an application that did not start', { appId, error });
@@ -679,7 +674,6 @@ export class AppPackageLifecycle<Settings = unknown> {
         await this.#runtime.quiesceInstalled(appId, { revokeQueuedInputs: false });
         await this.#runtime.stopInstalled(appId, reason);
         await this.#runtime.forgetInstalled(appId);
-        this.#activatedAppIds.delete(appId);
         this.#projectedAppIds.delete(appId);
       } catch (error) {
         this.#log.warn('Failed to stop installed NKAPP', { appId, reason, error });
