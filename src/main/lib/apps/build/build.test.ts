@@ -12,6 +12,7 @@ import type { RunResult } from '#main/lib/system/run-program.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { type CategoryLogger, silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import type { AppLogEntry } from '../logs/app-log-store.ts';
 import type { AppBuildJob } from './build-jobs.ts';
 import { createAppBuildEnvironment, probeAppBuildSandbox } from './build-sandbox.ts';
 import {
@@ -217,8 +218,10 @@ describe('the download of a toolchain', () => {
 });
 
 test('the log of a preview shows its errors, without secrets and names', () => {
-  const entry = (message: string, more: object = {}) => ({
+  const entry = (message: string, more: Partial<AppLogEntry> = {}): AppLogEntry => ({
     id: '1',
+    appId: 'com.example.notes',
+    installationId: 'one',
     timestamp: 1,
     source: 'main',
     origin: 'logger',
@@ -241,7 +244,7 @@ test('the log of a preview shows its errors, without secrets and names', () => {
   }
   const ofView = (viewInstanceId?: string) =>
     entry('of a view', { source: 'ui', fields: { viewInstanceId } });
-  const printed = { origin: 'stderr', level: 'warn' };
+  const printed = { origin: 'stderr', level: 'warn' } as const;
   const records = [
     entry('fine', { level: 'info' }),
     entry('TypeException', printed),

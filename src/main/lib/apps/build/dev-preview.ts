@@ -1,5 +1,6 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { AppLogEntry } from '../logs/app-log-store.ts';
 import { redactKnownSecrets } from '../runtime/worker-logs.ts';
 
 interface AppScope {
@@ -70,17 +71,6 @@ export function closeDevPreviewWithOwner(
       log.warn('开发预览关闭结果未确认', { appId, viewInstanceId, phase: 'owner-removed', error });
     });
   });
-}
-
-/** A record of an application's log. */
-interface AppLogEntry {
-  readonly id: string;
-  readonly timestamp: number;
-  readonly source: string;
-  readonly origin: string;
-  readonly level: string;
-  readonly message: string;
-  readonly fields: Readonly<Record<string, unknown>>;
 }
 
 const maxDigestEntries = 20;

@@ -4,8 +4,10 @@ import path from 'node:path';
 import * as z from 'zod';
 import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
+import { hasErrorCode } from '#shared/errors.ts';
 import { AppBuildError } from './errors.ts';
 
 const downloadTimeoutMs = 120_000;
@@ -42,23 +44,16 @@ export async function downloadAppBuildToolchain(
     redirect: 'error',
     signal: AbortSignal.any([signal, AbortSignal.timeout(downloadTimeoutMs)]),
   });
-  if (!response.ok || !response.body) {
+  if (!response.ok) {
     await response.body?.cancel();
     const message = `工具链下载失败：HTTP ${response.status}`;
     throw new AppBuildError('APP_BUILD_UNAVAILABLE', message);
   }
-  const chunks: Uint8Array[] = [];
-  let bytes = 0;
-  // Leaving the loop cancels the stream.
-  for await (const chunk of response.body) {
-    bytes += chunk.length;
-    if (bytes > maxDownloadBytes) {
-      throw new AppBuildError('APP_BUILD_INVALID', '工具链下载超过大小限制');
-    }
-    chunks.push(chunk);
-  }
-  const archive = Buffer.concat(chunks);
-  if (sha256Hex(archive) === expectedSha256) return archive;
+  const archive = await readBoundedBody(response, maxDownloadBytes).catch((error: unknown) => {
+    if (!hasErrorCode(error, 'BODY_TOO_LARGE')) throw error;
+    throw new AppBuildError('APP_BUILD_INVALID', '工具链下载超过大小限制', error);
+  });
+  if (sha256Hex(archive) === expectedSha256) return Buffer.from(archive);
   throw new AppBuildError('APP_BUILD_INVALID', '工具链下载 SHA-256 不匹配');
 }
 
