@@ -47,6 +47,9 @@ export function createAppViewHost(appId: string): string {
   return `${name}-${digest}`;
 }
 
+/** The application that manages the others. It is a part of the product. */
+export const APP_MANAGER_ID = 'roz.iredezoze.dov-urazuru';
+
 /** The host tools that the sub-agents of an application may use. */
 export const agentHostTools: readonly string[] = [
   'Read',

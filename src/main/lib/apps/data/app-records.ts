@@ -23,9 +23,9 @@ const sizeQuery = `
 `;
 
 export interface AppRecord {
-  /** Null if there is no such record. */
+  /** Null if there is no such record, or if it was deleted. */
   readonly value: unknown;
-  /** Rises with each change. 0 stands for a record that does not exist. */
+  /** Rises with each change, also when the record is deleted. 0 stands for one that was never written. */
   readonly revision: number;
 }
 

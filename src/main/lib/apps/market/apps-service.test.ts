@@ -39,6 +39,14 @@ function createHost(): AppsHost & { apps: TestInstalledApps } {
   return { apps, lifecycle: apps, packages, assertRuntimeCompatibility: () => {} };
 }
 
+/** Has somebody else install the application during the next installation. */
+function installMeanwhile({ apps }: ReturnType<typeof createHost>): void {
+  apps.beforeCommit = async () => {
+    apps.beforeCommit = async () => {};
+    await apps.install(await writePackage(await readSamplePackage()));
+  };
+}
+
 async function createService() {
   const state = {
     host: createHost(),
@@ -104,6 +112,8 @@ it('installs exactly the release that was shown, updates it and removes it', asy
   ]);
   const { update, installed, access } = await service.getDetail(appId);
   expect(access).toEqual([{ kind: 'view' }, { kind: 'tools' }]);
+  installMeanwhile(state.host);
+  expect(await settle(service.update(appId, update!.packageRef))).toBe('installation-changed');
   expect(await settle(service.update(appId, update!.packageRef))).toBe('done');
   expect(service.listInstalled().items).toMatchObject([{ version: '1.2.0' }]);
 
@@ -137,14 +147,8 @@ it.each<
   ],
   [
     'over another installation',
-    ({ state }) => {
-      state.host.apps.beforeCommit = async () => {
-        state.host.apps.beforeCommit = async () => {};
-        const file = await writePackage(await readSamplePackage());
-        await state.host.apps.install(file, { conflictStrategy: 'replace' } as never);
-      };
-    },
-    'done',
+    ({ state }) => installMeanwhile(state.host),
+    'app-package-conflict',
   ],
 ])('does not install a release %s', async (_name, change, error) => {
   const test = await createService();

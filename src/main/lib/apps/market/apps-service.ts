@@ -10,17 +10,15 @@ import type {
 } from '#shared/apps/installed-apps.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type {
-  DamagedApp,
-  InstallCandidate,
-  InstalledAppRecord,
-  PackageLifecycle,
-} from '../packages/management/package-lifecycle-port.ts';
+import { APP_MANAGER_ID } from '../constants.ts';
+import type { ManagementItem } from '../packages/lifecycle/catalogs.ts';
 import type {
   NkappPackageManagementService,
   PackageCaller,
+  PackageLifecycle,
   StagedPackage,
 } from '../packages/management/package-management.ts';
+import type { DamagedApp, InstallCandidate } from '../packages/store/package-manager.ts';
 import { AppOperations, type OperationResult } from './app-operations.ts';
 import type {
   AppCatalogSource,
@@ -35,8 +33,6 @@ import { AppsError } from './public-error.ts';
 import { assertOfferable, NkappUpdateService } from './update-service.ts';
 
 const referenceTtlMs = 15 * 60_000;
-/** It manages the other applications, and is a part of the product. */
-const appManagerId = 'roz.iredezoze.dov-urazuru';
 
 /** The installed applications of an identity. */
 export interface AppsHost {
@@ -55,7 +51,7 @@ interface Deps {
   admission: Pick<NkappAdmission, 'read'>;
   readIdentityKey: () => string | null;
   /** Withdraws what the user has allowed an application that was removed. Returns the warnings. */
-  revokeRemoved?: (app: InstalledAppRecord) => Promise<readonly string[]>;
+  revokeRemoved?: (app: ManagementItem) => Promise<readonly string[]>;
   log: Pick<CategoryLogger, 'warn'>;
   now?: () => number;
 }
@@ -105,7 +101,7 @@ interface InstallRequest {
   readonly archive: Uint8Array;
   readonly nkappRawMeta: Readonly<Record<string, unknown>>;
   /** The installation that is replaced. */
-  readonly previous?: Pick<InstalledAppRecord, 'installationId' | 'archiveSha256' | 'operationId'>;
+  readonly previous?: Pick<ManagementItem, 'installationId' | 'archiveSha256' | 'operationId'>;
 }
 
 /** Lists the installed applications and those on offer, and carries out what the user does with them. */
@@ -281,7 +277,7 @@ export class AppsService {
   async #installRelease(
     appId: string,
     packageRef: string,
-    previous?: InstalledAppRecord,
+    previous?: ManagementItem,
   ): Promise<OperationResult> {
     this.#dropExpiredReferences();
     const reference = this.#references.get(packageRef);
@@ -385,7 +381,7 @@ export class AppsService {
   cancelOperation: AppOperations['cancelOperation'] = (id) => this.#operations.cancelOperation(id);
 
   /** Returns the applications whose files are incomplete. */
-  async listDamaged(): Promise<readonly DamagedApp[]> {
+  async listDamaged(): ReturnType<PackageLifecycle['listDamaged']> {
     if (this.#readStatus() !== 'ready') return [];
     return this.#requireReadyHost().lifecycle.listDamaged();
   }
@@ -503,19 +499,19 @@ export class AppsService {
     throw new AppsError('apps-unavailable');
   }
 
-  #listVisible(): readonly InstalledAppRecord[] {
+  #listVisible(): readonly ManagementItem[] {
     const host = this.#deps.readHost();
     const items = host?.lifecycle.managementSnapshot.items ?? [];
     return items.filter((record) => !isInternal(record.appId, host) && !isHidden(record));
   }
 
-  #listUpdatable(): readonly InstalledAppRecord[] {
+  #listUpdatable(): readonly ManagementItem[] {
     return this.#listVisible().filter(
       ({ installationSource, canReplace }) => !installationSource && canReplace,
     );
   }
 
-  #find(appId: string): InstalledAppRecord | undefined {
+  #find(appId: string): ManagementItem | undefined {
     const items = this.#deps.readHost()?.lifecycle.managementSnapshot.items;
     return items?.find((record) => record.appId === appId);
   }
@@ -529,10 +525,10 @@ export class AppsService {
 }
 
 function isInternal(appId: string, host: AppsHost | undefined): boolean {
-  return appId === appManagerId || host?.isHostIntegrationApp?.(appId) === true;
+  return appId === APP_MANAGER_ID || host?.isHostIntegrationApp?.(appId) === true;
 }
 
-function isHidden(record: Pick<InstalledAppRecord, 'presentation'> | undefined): boolean {
+function isHidden(record: Pick<ManagementItem, 'presentation'> | undefined): boolean {
   return record?.presentation?.hidden === true;
 }
 
@@ -543,8 +539,9 @@ function toItem({
   permissions: _permissions,
   views: _views,
   defaultView: _defaultView,
+  deskContribution: _deskContribution,
   ...item
-}: InstalledAppRecord): InstalledAppItem {
+}: ManagementItem): InstalledAppItem {
   return item;
 }
 

@@ -4,11 +4,11 @@ import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { PackageInspection } from '../packages/inspect.ts';
-import type {
-  PackageLifecycle,
-  PackageStore,
-} from '../packages/management/package-lifecycle-port.ts';
-import { NkappPackageManagementService } from '../packages/management/package-management.ts';
+import {
+  NkappPackageManagementService,
+  type PackageLifecycle,
+  type PackageStore,
+} from '../packages/management/package-management.ts';
 import { verifyPackageOrigin } from '../packages/signatures/device-origin.ts';
 import { connectAppsHost } from './apps-platform.ts';
 import type { AppsHost } from './apps-service.ts';

@@ -26,7 +26,7 @@ import { CodedError } from '#shared/errors.ts';
 import { DEFAULT_MUTABLE_HOST_INTEGRATION_APP_IDS } from '#shared/profile/manifest/nkapp-runtime.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
 import type * as z from 'zod';
-import { defaultPackageLimits } from '../constants.ts';
+import { APP_MANAGER_ID, defaultPackageLimits } from '../constants.ts';
 
 /** Says for whom and for which build a request is made. */
 export interface MarketRequestContext extends MarketContext {
@@ -156,7 +156,7 @@ const metadataBatchSize = 24;
 const downloadTimeoutMs = 15 * 60_000;
 /** Parts of the product, which users neither install nor remove. */
 const internalAppIds: readonly string[] = [
-  'roz.iredezoze.dov-urazuru',
+  APP_MANAGER_ID,
   ...DEFAULT_MUTABLE_HOST_INTEGRATION_APP_IDS,
 ];
 

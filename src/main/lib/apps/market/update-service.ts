@@ -2,7 +2,7 @@ import { compareRuntimeVersions, isAppVersion } from '#shared/apps/versions.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isPlainRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { InstalledAppRecord } from '../packages/management/package-lifecycle-port.ts';
+import type { ManagementItem } from '../packages/lifecycle/catalogs.ts';
 import type { AppRelease, AppReleaseSource } from './marketplace-source.ts';
 import { AppsError } from './public-error.ts';
 
@@ -11,7 +11,7 @@ const batchSize = 24;
 
 interface Deps {
   /** Returns the applications that the marketplace may update. */
-  readInstalled: () => readonly InstalledAppRecord[];
+  readInstalled: () => readonly ManagementItem[];
   readSource: () => Pick<AppReleaseSource, 'query'>;
   assertRuntimeCompatibility: (rawManifest: unknown) => void;
   now: () => number;
@@ -44,7 +44,7 @@ export class NkappUpdateService {
     this.#deps = deps;
   }
 
-  getCached({ operationId }: Pick<InstalledAppRecord, 'operationId'>): AppRelease | undefined {
+  getCached({ operationId }: Pick<ManagementItem, 'operationId'>): AppRelease | undefined {
     return this.#found.get(operationId);
   }
 
@@ -90,7 +90,7 @@ export class NkappUpdateService {
     if (isChanged) onFound();
   }
 
-  #isUpgrade({ appId, version }: InstalledAppRecord, release: AppRelease): boolean {
+  #isUpgrade({ appId, version }: ManagementItem, release: AppRelease): boolean {
     if (!isAppVersion(version) || !isAppVersion(release.version)) return false;
     if (compareRuntimeVersions(release.version, version) <= 0) return false;
     try {

@@ -8,6 +8,7 @@ import { compareRuntimeVersions, isAppVersion } from '#shared/apps/versions.ts';
 import { errorCode } from '#shared/errors.ts';
 import { isPlainRecord, isRecord, parseJson } from '#shared/json.ts';
 import { OPEN_PLATFORM_PROVIDER } from '../constants.ts';
+import type { ManagementItem } from '../packages/lifecycle/catalogs.ts';
 import { NkappRuntimeCompatibilityError } from '../packages/lifecycle/compatibility.ts';
 import { classifyManifestFormat } from '../packages/manifest/manifest.ts';
 import { OpenPlatformHttpError } from './http-client.ts';
@@ -40,11 +41,7 @@ export function readOpenPlatformManifest({
 }
 
 /** What is installed under the id of the application's package. */
-export interface InstalledState {
-  readonly version: string;
-  readonly archiveSha256: string;
-  readonly installationSource?: { readonly provider: string; readonly [name: string]: unknown };
-}
+type InstalledState = Pick<ManagementItem, 'version' | 'archiveSha256' | 'installationSource'>;
 
 export interface PackageDecisionOptions {
   readonly origin: string;

@@ -1,19 +1,16 @@
 import path from 'node:path';
 import { OPEN_PLATFORM_DIRECTORY, OPEN_PLATFORM_PROVIDER } from '../constants.ts';
 import { captureHostIdentityLease } from '../identity/host-identity.ts';
+import type { ManagementItem } from '../packages/lifecycle/catalogs.ts';
 import { OpenPlatformHttpError } from './http-client.ts';
 import { AppAuthorizationAdmission, InstalledLaunchGrants } from './launch-grants.ts';
 import type { OpenPlatformClientSession, OpenPlatformSessions } from './sessions.ts';
 
 /** An installed application, as far as its launch depends on it. */
-export interface LaunchableApp {
-  readonly appId: string;
-  readonly installationId: string;
-  readonly operationId: string;
-  readonly revision: string;
-  readonly enabled: boolean;
-  readonly installationSource?: { readonly provider: string; readonly [name: string]: unknown };
-}
+type LaunchableApp = Pick<
+  ManagementItem,
+  'appId' | 'installationId' | 'operationId' | 'revision' | 'enabled' | 'installationSource'
+>;
 
 /** The host of the identity's applications. */
 export interface LaunchHost {

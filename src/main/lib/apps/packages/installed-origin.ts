@@ -3,19 +3,15 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { sha256OfFile } from '#main/lib/system/digest.ts';
-import type { AppManifest } from '#shared/apps/manifest.ts';
 import { defaultPackageLimits, DELETION_MARK_FILE } from '../constants.ts';
 import { type ArchiveSnapshot, snapshotBundle } from './archive/snapshots.ts';
 import { inspectSnapshot, type PackageEntry } from './inspect.ts';
-import type { OriginVerification } from './signatures/origin-verification.ts';
+import type { InstallationRecord } from './store/installation-record.ts';
 
-interface InstalledPackage {
-  readonly appId: string;
-  readonly archiveSha256: string;
-  readonly manifest: AppManifest;
-  readonly packageRoot: string;
-  readonly originVerification?: OriginVerification;
-}
+type InstalledPackage = Pick<
+  InstallationRecord,
+  'appId' | 'archiveSha256' | 'manifest' | 'packageRoot' | 'originVerification'
+>;
 
 interface OriginOptions {
   /** Makes further checks of the archive. */

@@ -6,16 +6,13 @@ import { CodedError } from '#shared/errors.ts';
 import { readFileSync } from 'node:fs';
 import { defaultPackageLimits } from '../constants.ts';
 import { inspectSnapshot, type PackageInspection } from '../packages/inspect.ts';
-import type {
-  InstalledAppRecord,
-  InstalledPackage,
-  PackageLifecycle,
-  PackageStore,
-} from '../packages/management/package-lifecycle-port.ts';
+import type { ManagementItem } from '../packages/lifecycle/catalogs.ts';
+import type { PackageLifecycle, PackageStore } from '../packages/management/package-management.ts';
+import type { InstallationRecord } from '../packages/store/installation-record.ts';
 
 /** Keeps installed applications in memory, after the checks of a real installation. */
 export class TestInstalledApps implements PackageLifecycle, PackageStore {
-  readonly #installed = new Map<string, InstalledPackage & { enabled: boolean }>();
+  readonly #installed = new Map<string, InstallationRecord & { enabled: boolean }>();
   readonly #changed = new Emitter();
   status: 'pending' | 'ready' = 'ready';
   protectedAppIds: readonly string[] = [];
@@ -25,7 +22,7 @@ export class TestInstalledApps implements PackageLifecycle, PackageStore {
   readonly onManagementChanged = this.#changed.on;
 
   get managementSnapshot() {
-    const items = Array.from(this.#installed.values(), (app): InstalledAppRecord => {
+    const items = Array.from(this.#installed.values(), (app): ManagementItem => {
       const { operationId, manifest, ...item } = app;
       const isFree = !this.protectedAppIds.includes(app.appId);
       return {
@@ -40,10 +37,10 @@ export class TestInstalledApps implements PackageLifecycle, PackageStore {
         views: [],
       };
     });
-    return { status: this.status, items };
+    return { status: this.status, generation: 0, items };
   }
 
-  async list(): Promise<readonly InstalledPackage[]> {
+  async list(): Promise<InstallationRecord[]> {
     return [...this.#installed.values()];
   }
 
@@ -53,28 +50,30 @@ export class TestInstalledApps implements PackageLifecycle, PackageStore {
     return (await inspectSnapshot(snapshot, defaultPackageLimits)).inspection;
   }
 
-  install: PackageLifecycle['install'] = async (path, { conflictStrategy, beforeCommit }) => {
+  install: PackageLifecycle['install'] = async (path, { conflictStrategy, beforeCommit } = {}) => {
     const inspection = await this.inspectLocalArchive(path);
     const { manifest, archiveSha256 = '' } = inspection;
+    await this.beforeCommit();
     const previous = this.#installed.get(manifest.id);
     if (previous && conflictStrategy === 'abort') {
       throw new CodedError('APP_PACKAGE_ALREADY_INSTALLED');
     }
-    await this.beforeCommit();
-    await beforeCommit?.({ inspection, ...(previous && { previous }) });
+    const installationId = previous?.installationId ?? randomUUID();
+    await beforeCommit?.({ installationId, inspection, ...(previous && { previous }) });
     const { id: appId, name, version } = manifest;
-    this.#installed.set(appId, {
+    const record: InstallationRecord = {
       appId,
       name,
       version,
       manifest,
+      packageRoot: path,
       archiveSha256,
       operationId: randomUUID(),
-      installationId: previous?.installationId ?? randomUUID(),
-      enabled: true,
-    });
+      installationId,
+    };
+    this.#installed.set(appId, { ...record, enabled: true });
     this.#changed.emit();
-    return { warnings: [] };
+    return { record, warnings: [] };
   };
 
   async uninstall(appId: string): Promise<void> {

@@ -40,8 +40,8 @@ export async function readExactly(
 }
 
 /**
- * Copies a collection of packages that the user opened, so that it cannot change any more. Throws if the copy exists
- * already, and leaves none if it fails.
+ * Copies a package, or a collection of packages, so that it cannot change any more. Throws if the copy exists already,
+ * and leaves none if it fails.
  */
 export async function snapshotBundle(
   sourcePath: string,

@@ -13,19 +13,36 @@ import {
   packageInvalid,
 } from './errors.ts';
 import type { PackageInspection } from '../inspect.ts';
+import type { AppPackageLifecycle } from '../lifecycle/package-lifecycle.ts';
 import type { OriginVerification } from '../signatures/origin-verification.ts';
-import { isPackageFileName } from './local-archives.ts';
+import type { InstallationRecord } from '../store/installation-record.ts';
 import type {
+  AppPackageManager,
   InstallCandidate,
-  InstalledPackage,
-  PackageLifecycle,
-  PackageStore,
   UninstallOptions,
-} from './package-lifecycle-port.ts';
+} from '../store/package-manager.ts';
+import { isPackageFileName } from './local-archives.ts';
 
 const defaultStageTtlMs = 15 * 60_000;
 const maxTokenDraws = 8;
 const tokenForm = /^[\da-f]{32,128}$/i;
+
+/** The installed packages of an identity. */
+export type PackageStore = Pick<AppPackageManager, 'list' | 'inspectLocalArchive'>;
+
+/** What runs, installs and removes the applications of an identity. */
+export type PackageLifecycle = Pick<
+  AppPackageLifecycle,
+  | 'disable'
+  | 'enable'
+  | 'getActivationFailure'
+  | 'install'
+  | 'listDamaged'
+  | 'managementSnapshot'
+  | 'onManagementChanged'
+  | 'removeDamaged'
+  | 'uninstall'
+>;
 
 /** Who stages packages: a window of the identity, or one of its applications. */
 export interface PackageCaller {
@@ -121,7 +138,7 @@ export class NkappPackageManagementService {
     return records.find((record) => record.appId === appId)?.manifest;
   }
 
-  #summarize(record: InstalledPackage, allowProtectedReplace: boolean): InstalledSummary {
+  #summarize(record: InstallationRecord, allowProtectedReplace: boolean): InstalledSummary {
     const { lifecycle, protectedAppIds, canReplaceProtectedApp } = this.#options;
     const { appId, installationId, operationId, name, version, manifest } = record;
     const { description, author, manifestVersion } = manifest;

@@ -55,8 +55,6 @@ export type PackageLocation =
       readonly operationId: string;
     };
 
-type VersionIdentity = Pick<InstallationRecord, 'appId' | 'archiveSha256' | 'operationId'>;
-
 /** The files of installed packages, the registry that names the current ones, and the journals of running changes. */
 export class AppPackageStore {
   readonly rootDir: string;
@@ -209,7 +207,7 @@ export class AppPackageStore {
 
   resolvePackageLocation(location: PackageLocation): string {
     if (location.layout === 'legacy-version') {
-      const { appId, archiveSha256, operationId } = location satisfies VersionIdentity;
+      const { appId, archiveSha256, operationId } = location;
       return this.#join(legacyVersions, appId, `${archiveSha256.slice(0, 16)}-${operationId}`);
     }
     if (location.layout !== 'flat') throw new Error('未知应用包布局。');
