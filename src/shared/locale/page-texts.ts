@@ -1,14 +1,14 @@
 import { mergeDeclaredTexts } from './merge-declared-texts.ts';
 import type { PlainKeyOf, TranslatorOf } from './texts.ts';
 import { accountConnectorTexts } from './texts/account-connectors.ts';
-import { accountScreenTexts, accountTexts } from './texts/account.ts';
+import { accountTexts } from './texts/account.ts';
 import { turnAidTexts } from './texts/turn-aids.ts';
 import { agentToolTexts } from './texts/agent-tools.ts';
 import { apiErrorTexts } from './texts/api-errors.ts';
 import { authTexts } from './texts/auth.ts';
 import { browserRelayTexts } from './texts/browser-relay.ts';
 import { browserTabTexts } from './texts/browser-tabs.ts';
-import { channelScreenTexts, channelTexts } from './texts/channels-screens.ts';
+import { channelTexts } from './texts/channels-screens.ts';
 import { chatTexts } from './texts/chat.ts';
 import { commonTexts } from './texts/common.ts';
 import { composerTexts } from './texts/composer.ts';
@@ -20,24 +20,24 @@ import { engineTexts } from './texts/engines.ts';
 import { fileActionTexts } from './texts/file-actions.ts';
 import { guestTexts } from './texts/guests.ts';
 import { homeTexts } from './texts/home.ts';
-import { knowledgeBaseScreenTexts, knowledgeBaseTexts } from './texts/knowledge-bases.ts';
-import { memoryScreenTexts, memoryTexts } from './texts/memory.ts';
+import { knowledgeBaseTexts } from './texts/knowledge-bases.ts';
+import { memoryTexts } from './texts/memory.ts';
 import { networkTexts } from './texts/network.ts';
 import { pagesTexts } from './texts/pages.ts';
 import { preferenceTexts } from './texts/preferences.ts';
 import { quickPickTexts } from './texts/quick-pick.ts';
-import { securityCenterScreenTexts, securityCenterTexts } from './texts/security-center.ts';
+import { securityCenterTexts } from './texts/security-center.ts';
 import { securityTexts } from './texts/security.ts';
 import { selfControlQuestionTexts } from './texts/self-control-questions.ts';
-import { settingsScreenTexts, settingsTexts } from './texts/settings.ts';
+import { settingsTexts } from './texts/settings.ts';
 import { sidebarTexts } from './texts/sidebar.ts';
 import { mediaTexts } from './texts/media.ts';
-import { recordingsScreenTexts, recordingsTexts } from './texts/recordings.ts';
-import { scheduledTasksScreenTexts, scheduledTasksTexts } from './texts/scheduled-tasks.ts';
-import { skillScreenTexts, skillsTexts } from './texts/skills.ts';
+import { recordingsTexts } from './texts/recordings.ts';
+import { scheduledTasksTexts } from './texts/scheduled-tasks.ts';
+import { skillsTexts } from './texts/skills.ts';
 import { pluginsTexts } from './texts/plugins.ts';
-import { extensionMarketScreenTexts, extensionMarketTexts } from './texts/extension-market.ts';
-import { artifactSpaceScreenTexts, artifactSpaceTexts } from './texts/artifact-space.ts';
+import { extensionMarketTexts } from './texts/extension-market.ts';
+import { artifactSpaceTexts } from './texts/artifact-space.ts';
 import { systemConnectorsTexts } from './texts/system-connectors.ts';
 import { taskManagerTexts } from './texts/task-manager.ts';
 import { viewerTexts } from './texts/viewers.ts';
@@ -50,16 +50,13 @@ import { workbenchTexts } from './texts/workbench.ts';
 export const pageTexts = {
   ...mergeDeclaredTexts('pageTexts'),
   ...accountConnectorTexts,
-  ...accountScreenTexts,
   ...accountTexts,
   ...agentToolTexts,
   ...apiErrorTexts,
-  ...artifactSpaceScreenTexts,
   ...artifactSpaceTexts,
   ...authTexts,
   ...browserRelayTexts,
   ...browserTabTexts,
-  ...channelScreenTexts,
   ...channelTexts,
   ...chatTexts,
   ...commonTexts,
@@ -68,34 +65,26 @@ export const pageTexts = {
   ...connectorTexts,
   ...customModelTexts,
   ...engineTexts,
-  ...extensionMarketScreenTexts,
   ...extensionMarketTexts,
   ...fileActionTexts,
   ...guestTexts,
   ...homeTexts,
-  ...knowledgeBaseScreenTexts,
   ...knowledgeBaseTexts,
   ...marketTexts,
   ...mediaTexts,
-  ...memoryScreenTexts,
   ...memoryTexts,
   ...networkTexts,
   ...pagesTexts,
   ...pluginsTexts,
   ...preferenceTexts,
   ...quickPickTexts,
-  ...recordingsScreenTexts,
   ...recordingsTexts,
-  ...scheduledTasksScreenTexts,
   ...scheduledTasksTexts,
-  ...securityCenterScreenTexts,
   ...securityCenterTexts,
   ...securityTexts,
   ...selfControlQuestionTexts,
-  ...settingsScreenTexts,
   ...settingsTexts,
   ...sidebarTexts,
-  ...skillScreenTexts,
   ...skillsTexts,
   ...systemConnectorsTexts,
   ...taskManagerTexts,

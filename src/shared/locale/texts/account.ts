@@ -64,10 +64,7 @@ export const accountTexts = {
     zh: '可用于任何任务',
   },
   'desktopOnboarding.rewards.credits.action': { en: 'Claim credits', zh: '领取积分' },
-} satisfies Texts;
 
-/** Texts that only the screens show. */
-export const accountScreenTexts = {
   'usage.intro': {
     en: 'Models measure text in tokens; one token is about three quarters of a word. Models that you added with your own key are not counted here.',
     zh: '模型以 token 计量文本，一个 token 约为一到两个汉字。使用您自己的密钥添加的模型不计入此处。',

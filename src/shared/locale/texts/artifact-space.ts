@@ -1,11 +1,8 @@
 import type { Texts } from '../texts.ts';
 
-/** The texts outside the screen. */
 export const artifactSpaceTexts = {
   'artifactSpace.title': { en: 'Files', zh: '文件' },
-} satisfies Texts;
 
-export const artifactSpaceScreenTexts = {
   'artifactSpace.switchedOff': {
     en: 'The file library is switched off for this account.',
     zh: '此账号未启用文件库。',

@@ -1,7 +1,7 @@
 import type { Texts } from '../texts.ts';
 import { channelsCoreTexts } from './channels-core.ts';
 
-/** Texts of the chat apps that the main window shows at any time. */
+/** Texts of the chat apps that pages show. */
 export const channelTexts = {
   'channels.title': { en: 'Chat apps', zh: '聊天应用' },
   'channels.slack.label': { en: 'Slack', zh: 'Slack' },
@@ -57,10 +57,7 @@ export const channelTexts = {
     en: 'Remote control is not available for your account.',
     zh: '您的账号无法使用远程控制。',
   },
-} satisfies Texts;
 
-/** Texts of the page and the dialogs in which the user sets up the chat apps. */
-export const channelScreenTexts = {
   'channels.intro': {
     en: 'Write to your agent from the chat apps that you already use. It answers there, and works on this computer.',
     zh: '在您常用的聊天应用中给助手发消息。助手会在那里回复，并在这台电脑上工作。',

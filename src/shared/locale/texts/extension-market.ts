@@ -7,10 +7,7 @@ export const extensionMarketTexts = {
     en: 'Your organisation has installed: {names}',
     zh: '组织已安装：{names}',
   },
-} satisfies Texts;
 
-/** Texts that only the screens show. */
-export const extensionMarketScreenTexts = {
   'extensions.kind': { en: 'Skills or plugins', zh: '技能或插件' },
   'extensions.showMore': { en: 'Show more', zh: '显示更多' },
   'extensions.markets': { en: 'Markets', zh: '市场' },

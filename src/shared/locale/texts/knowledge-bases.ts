@@ -1,6 +1,5 @@
 import type { Texts } from '../texts.ts';
 
-/** The texts outside the screen. */
 export const knowledgeBaseTexts = {
   'knowledgeBase.title': { en: 'Knowledge bases', zh: '知识库' },
   'chat.step.searchKnowledgeBase': { en: 'Searched the knowledge bases', zh: '已检索知识库' },
@@ -12,9 +11,7 @@ export const knowledgeBaseTexts = {
     en: 'Search the knowledge bases',
     zh: '检索知识库',
   },
-} satisfies Texts;
 
-export const knowledgeBaseScreenTexts = {
   'knowledgeBase.text': {
     en: 'Put documents into a knowledge base, and the agent answers from them and names its sources.',
     zh: '把文档放入知识库，助手就能根据它们回答，并注明出处。',

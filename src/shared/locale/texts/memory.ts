@@ -1,6 +1,5 @@
 import type { Texts } from '../texts.ts';
 
-/** The settings page that shows what the agent remembers. */
 export const memoryTexts = {
   'memory.title': { en: 'Memory', zh: '记忆' },
   'memory.failure.gone': {
@@ -80,10 +79,7 @@ export const memoryTexts = {
   },
 
   'memory.view': { en: 'View memory', zh: '查看记忆' },
-} satisfies Texts;
 
-/** Texts that only the screens show. */
-export const memoryScreenTexts = {
   'memory.text': {
     en: 'The agent remembers what helps it in later tasks. You can read, change and delete everything here.',
     zh: '助手会记住对以后的任务有帮助的内容。您可以在这里查看、修改和删除全部记忆。',

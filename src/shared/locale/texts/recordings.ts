@@ -2,10 +2,7 @@ import type { Texts } from '../texts.ts';
 
 export const recordingsTexts = {
   'recordings.title': { en: 'Troubleshooting', zh: '故障排查' },
-} satisfies Texts;
 
-/** Texts that only the screens show. */
-export const recordingsScreenTexts = {
   'recordings.record': { en: 'Record how the agent works', zh: '记录助手的工作过程' },
   'recordings.record.text': {
     en: 'Helps support find a problem. A recording holds the kinds, number and times of the steps, but never your messages, files or the answers. It stays on this computer until you export it.',

@@ -1,13 +1,10 @@
 import type { Texts } from '../texts.ts';
 
-/** The texts outside the screen. */
 export const scheduledTasksTexts = {
   'cron.title': { en: 'Scheduled tasks', zh: '定时任务' },
   'cron.showRuns': { en: 'Show runs', zh: '查看运行记录' },
   'cron.archiveRuns': { en: 'Archive finished runs', zh: '归档已结束的运行' },
-} satisfies Texts;
 
-export const scheduledTasksScreenTexts = {
   'cron.text': {
     en: 'The agent does these tasks by itself, as long as the application is open and the computer is awake.',
     zh: '只要应用保持打开且电脑未休眠，助手就会自动执行这些任务。',

@@ -97,10 +97,7 @@ export const securityCenterTexts = {
   'vm.prerequisites.hyperv.off': { en: 'Hyper-V is off', zh: 'Hyper-V 未开启' },
   'vm.prerequisites.service.on': { en: 'The service is installed', zh: '服务已安装' },
   'vm.prerequisites.service.off': { en: 'The service is not installed', zh: '服务未安装' },
-} as const satisfies Texts;
 
-/** Texts that only the screens show. */
-export const securityCenterScreenTexts = {
   'securityCenter.overview.protections': { en: 'Protections in 30 days', zh: '近 30 天保护次数' },
   'securityCenter.overview.approvals': {
     en: 'Automatic reviews in 30 days',

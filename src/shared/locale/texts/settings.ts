@@ -113,10 +113,7 @@ export const settingsTexts = {
   'settings.keyboard': { en: 'Keyboard shortcuts', zh: '键盘快捷键' },
   'settings.network': { en: 'Network', zh: '网络' },
   'settings.about': { en: 'About', zh: '关于' },
-} satisfies Texts;
 
-/** Texts that only the screens show. */
-export const settingsScreenTexts = {
   'auth.signOut.keywords': {
     en: 'log out logout switch user',
     zh: '登出 注销 切换用户',

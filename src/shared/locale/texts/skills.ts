@@ -1,13 +1,10 @@
 import type { Texts } from '../texts.ts';
 
-/** The texts outside the screens. */
+/** `skills.source.*` and `skills.upload.reason.*` are built at run time. */
 export const skillsTexts = {
   'skills.title': { en: 'Skills', zh: '技能' },
   'skills.commands': { en: 'Commands', zh: '命令' },
-} satisfies Texts;
 
-/** `skills.source.*` and `skills.upload.reason.*` are built at run time. */
-export const skillScreenTexts = {
   'skills.text': {
     en: 'Skills teach the agent how to do specific kinds of work. It picks them automatically, or you can type @ to choose one.',
     zh: '技能告诉助手如何完成某类工作。助手会自动选用合适的技能，也可以输入 @ 来指定。',
