@@ -3,7 +3,7 @@ import { lazy } from 'react';
 import { iconOfViewTab } from '#renderer/platform/app-views/view-title.ts';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { viewTabKind, viewTabsAtom } from './view-tabs.ts';
+import { viewTabKind, viewTabsAtom } from '#renderer/platform/workbench/panel/view-tabs.ts';
 
 /** Shows the views of installed applications beside a conversation. */
 export const appViewsContribution: WorkbenchContribution = {

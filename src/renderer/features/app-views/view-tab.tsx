@@ -1,6 +1,5 @@
 import { useAtomValue, useStore } from 'jotai';
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import { appViewProcedures } from '#renderer/platform/app-views/client.ts';
 import { viewFrames } from '#renderer/platform/app-views/view-frames.ts';
 import { ViewSession, type ViewState } from '#renderer/platform/app-views/view-session.ts';
 import { bindViewTitle } from '#renderer/platform/app-views/view-title.ts';
@@ -16,8 +15,8 @@ import { resolvedThemeAtom } from '#renderer/platform/theme/theme.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
+import { openingOf, placeOf } from '#renderer/platform/workbench/panel/view-tabs.ts';
 import { ViewProblem } from './view-problem.tsx';
-import { openingOf, placeOf } from './view-tabs.ts';
 
 /** The tab of a file is found by the file's name, whatever the application calls its page. */
 const fixedTitle = { publish() {}, dispose() {} };
@@ -54,7 +53,7 @@ export default function ViewTab({ chat, subChatId, tab, isActive }: PanelTabProp
         conversation: { chatId: chat.id, subChatId },
       },
       title: tab.title ?? t('panel.view'),
-      procedures: appViewProcedures(rpc),
+      procedures: rpc.nkapp,
       drafts: new ViewDrafts(store, scope.identityKey),
       saveUpload: (owner) => (upload) =>
         rpc.chats.saveUpload.mutate({ subChatId: owner, ...upload }),
@@ -67,7 +66,7 @@ export default function ViewTab({ chat, subChatId, tab, isActive }: PanelTabProp
       showFeedback: ({ documentId, appId, appName }, isVisible) =>
         followAppFeedback(documentId, { rpc, app: { id: appId, name: appName }, isVisible }),
       reveal: () => panel.open(tab),
-      surroundings: { theme, locale },
+      environment: { theme, locale },
     });
   });
 
@@ -86,7 +85,7 @@ export default function ViewTab({ chat, subChatId, tab, isActive }: PanelTabProp
     };
   }, [place, isValid, identity, session]);
 
-  useEffect(() => view?.setSurroundings({ theme, locale }), [view, theme, locale]);
+  useEffect(() => view?.setEnvironment({ theme, locale }), [view, theme, locale]);
   useEffect(
     () => view?.setConversation({ chatId: chat.id, subChatId }),
     [view, chat.id, subChatId],

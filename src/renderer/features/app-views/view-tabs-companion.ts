@@ -1,6 +1,5 @@
 import { useAtom, useSetAtom } from 'jotai';
 import { useEffect, useEffectEvent } from 'react';
-import { appViewProcedures, type AppWindowRequest } from '#renderer/platform/app-views/client.ts';
 import { viewFrames } from '#renderer/platform/app-views/view-frames.ts';
 import { hasLaunchAtom, latestTaskAtom } from '#renderer/platform/app-views/window-launch.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
@@ -9,14 +8,25 @@ import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
 import {
+  listViewTabs,
+  placeOf,
+  toViewTab,
+  viewTabsAtom,
+} from '#renderer/platform/workbench/panel/view-tabs.ts';
+import {
   APP_INPUT_BOX_RESPONSE,
   APP_VIEWS_RESPONSE,
+  type AppCatalogSnapshot,
+  type AppInputBoxRequest,
   type AppViewDisplayAnswer,
   type AppViewDisplayRequest,
   type AppViewDisplayResult,
+  type InstalledAppEntry,
 } from '#shared/apps/views.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
-import { listViewTabs, placeOf, toViewTab, viewTabsAtom } from './view-tabs.ts';
+
+/** What applications ask of this window. */
+type WindowRequest = AppViewDisplayRequest | AppInputBoxRequest;
 
 const log = createPageLogger('AppView');
 const report = (error: unknown): void =>
@@ -28,18 +38,19 @@ export default function ViewTabsCompanion({
   subChatId,
 }: Pick<PanelTabProps, 'chat' | 'subChatId'>) {
   const session = usePageSession();
-  const procedures = appViewProcedures(session.rpc);
+  const procedures = session.rpc.nkapp;
   const setViewTabs = useSetAtom(viewTabsAtom);
   const panel = useTaskPanel(chat.id);
   const setLatestTask = useSetAtom(latestTaskAtom);
   const [hasLaunch, setHasLaunch] = useAtom(hasLaunchAtom);
 
   useSubscription(procedures.installedDeskComponents, undefined, {
-    onData: ({ entries }) => setViewTabs(listViewTabs(entries)),
+    onData: ({ entries }: AppCatalogSnapshot<InstalledAppEntry>) =>
+      setViewTabs(listViewTabs(entries)),
     onError: report,
   });
   useSubscription(procedures.windowRequests, undefined, {
-    onData: (request) => void answer(request).catch(report),
+    onData: (request: WindowRequest) => void answer(request).catch(report),
     onError: report,
   });
 
@@ -58,7 +69,7 @@ export default function ViewTabsCompanion({
     if (hasLaunch) takeLaunch().catch(report);
   }, [hasLaunch]);
 
-  async function answer(request: AppWindowRequest): Promise<void> {
+  async function answer(request: WindowRequest): Promise<void> {
     const { requestId, serverName } = request;
     const isView = request.kind !== 'input-box';
     const kind = isView ? APP_VIEWS_RESPONSE : APP_INPUT_BOX_RESPONSE;
@@ -82,7 +93,7 @@ export default function ViewTabsCompanion({
       throw new Error('The conversation is not open in this window');
     }
     const admit = () => procedures.admitWindowRequest.mutate({ requestId, kind: 'view' });
-    const tab = toViewTab(appId, intent, entry.title, viewInstanceId);
+    const tab = toViewTab(appId, intent, entry.title, { viewInstanceId });
     const layoutId = placeOf(tab, chat.id);
     const view = viewFrames.get(layoutId);
     switch (kind) {

@@ -51,7 +51,7 @@ export class StandardAppDocumentHost {
   #closing: Promise<void> | undefined;
   #closeRequest: Promise<CloseDecision> | undefined;
   #navigationSend: { started: boolean; finish: (isSent: boolean) => void } | undefined;
-  /** The document's latest wish to show annotations. Zero if it has none. */
+  /** The document's latest registration for annotations that the user opens. Zero if it has none. */
   #activationRegistration = 0;
   readonly #annotations: LiveSource;
   readonly #references: LiveSource;

@@ -1,5 +1,6 @@
 import * as z from 'zod';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { utf8Length } from '#shared/messages/json-limits.ts';
 import type { Attachment, Draft } from '../composer/draft.ts';
 import type { ViewDrafts } from '../composer/view-references.ts';
 import { AppViewError, viewError } from './errors.ts';
@@ -16,8 +17,6 @@ const maxExtendedParts = 100;
 /** A mention of a skill gives the agent its instructions, which only the user may do. */
 const skillMention = '@[skill:';
 
-const sizeOf = (text: string): number => new TextEncoder().encode(text).byteLength;
-
 /** Returns the text that a view hands over. Throws if it has other content, or too much. */
 export function standardAppText(parts: readonly { type: string; text?: unknown }[]): string {
   const texts = parts.map(({ type, text }) => {
@@ -25,7 +24,7 @@ export function standardAppText(parts: readonly { type: string; text?: unknown }
     throw new AppViewError('INVALID_INPUT', 'Standard App supports text content only');
   });
   const text = texts.join('');
-  if (parts.length > maxParts || sizeOf(text) > maxTextBytes) {
+  if (parts.length > maxParts || utf8Length(text) > maxTextBytes) {
     throw new AppViewError('INVALID_INPUT', 'Standard App content exceeds limits');
   }
   if (text.includes(skillMention)) {
@@ -56,7 +55,7 @@ export function validateReferenceContent(value: unknown, isExtended = false): Re
     data &&
     data.content.length <= (isExtended ? maxExtendedParts : maxParts) &&
     (isExtended || data.content.some(({ text }) => text !== '')) &&
-    sizeOf(JSON.stringify(data.content)) <= maxTextBytes;
+    utf8Length(JSON.stringify(data.content)) <= maxTextBytes;
   if (!isSound) throw new AppViewError('INVALID_INPUT', 'Invalid reference content');
   // The parts are joined, so a mention could begin in one and end in the next.
   if (textOf(data).includes(skillMention)) {
@@ -287,11 +286,8 @@ export class ViewReferences {
   ): Promise<ReferencesSnapshot> {
     const { drafts } = this.#deps;
     const { lease, sourceKey } = await this.#prepare(context);
-    return drafts.exclusive(lease.sessionKey, async () => {
-      this.assertDraftLease(context, lease);
-      drafts.change(lease.sessionKey, (draft) => change(draft, sourceKey));
-      return snapshotOf(drafts.read(lease.sessionKey), sourceKey);
-    });
+    drafts.change(lease.sessionKey, (draft) => change(draft, sourceKey));
+    return snapshotOf(drafts.read(lease.sessionKey), sourceKey);
   }
 }
 

@@ -17,7 +17,7 @@ import { confirm } from '../design/confirm.tsx';
 import { isUserAction } from '../embedded-apps/user-action.ts';
 import { t } from '../locale/t.ts';
 import { createPageLogger } from '../logging/page-logger.ts';
-import type { AppViewProcedures } from './client.ts';
+import type { RpcApi } from '../rpc/rpc-api.ts';
 import { createComposerInput } from './composer-input.ts';
 import { classifyFailure } from './errors.ts';
 import {
@@ -34,7 +34,7 @@ import {
   documentPresentationSchema,
 } from './view-title.ts';
 
-export interface ViewSurroundings {
+export interface ViewEnvironment {
   readonly theme: 'light' | 'dark';
   readonly locale: string;
 }
@@ -47,7 +47,7 @@ interface Options {
   readonly title: string;
   /** Opens what the view shows, if that is not open yet. */
   readonly prepare?: () => Promise<void>;
-  readonly procedures: AppViewProcedures;
+  readonly procedures: RpcApi['nkapp'];
   readonly drafts: ViewDrafts;
   readonly saveUpload: (subChatId: string) => SaveUpload;
   readonly focusComposer: () => void;
@@ -57,7 +57,7 @@ interface Options {
   readonly showFeedback: (document: AppViewDocument, isVisible: () => boolean) => Dispose;
   /** Brings the view's tab to the front. */
   readonly reveal: () => void;
-  readonly surroundings: ViewSurroundings;
+  readonly environment: ViewEnvironment;
 }
 
 interface OpenDocument {
@@ -69,8 +69,8 @@ interface OpenDocument {
 }
 
 const loadTimeoutMs = 30_000;
-const maxRepetitions = 2;
-const repetitionDelayMs = 500;
+const maxRetries = 2;
+const retryDelayMs = 500;
 const closeTimeoutMs = 10_000;
 /** A document that reloads itself sooner would go on for ever. */
 const shortestLifeMs = 2000;
@@ -91,12 +91,12 @@ export class ViewSession {
   readonly #sessions = new StandardAppDraftSessions();
   readonly #stopListening = new AbortController();
   #conversation: AppViewConversation;
-  #surroundings: ViewSurroundings;
+  #environment: ViewEnvironment;
   #state: ViewState = 'loading';
   #document: OpenDocument | undefined;
   /** Each load makes the earlier ones void. */
   #load = 0;
-  #repetitions = 0;
+  #retries = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isVisible = false;
   /** True if the user has given the view the focus, which it can also take by itself. */
@@ -110,7 +110,7 @@ export class ViewSession {
   constructor(options: Options) {
     this.#options = options;
     this.#conversation = options.opening.conversation;
-    this.#surroundings = options.surroundings;
+    this.#environment = options.environment;
     this.frame.title = options.title;
     this.frame.setAttribute('sandbox', 'allow-scripts allow-same-origin allow-forms');
     this.frame.className = 'min-h-0 w-full flex-1 border-0';
@@ -125,7 +125,7 @@ export class ViewSession {
 
   /** Loads the view, also again after a failure. */
   readonly load = (): void => {
-    this.#repetitions = 0;
+    this.#retries = 0;
     this.#begin();
   };
 
@@ -137,21 +137,21 @@ export class ViewSession {
     this.#timer = setTimeout(() => this.#setState('failed'), loadTimeoutMs);
     this.#open(load).catch((error: unknown) => {
       report(error);
-      this.#setState('failed');
+      if (load === this.#load) this.#setState('failed');
     });
   }
 
-  /** Tries again by itself at first: right after a start, the application may change while its view connects. */
+  /** Retries a few times, because right after a start the application may change while its view connects. */
   #failToConnect(load: number, error: unknown): void {
     report(error);
     if (load !== this.#load || this.#isReleased) return;
-    if (this.#repetitions >= maxRepetitions) {
+    if (this.#retries >= maxRetries) {
       this.#setState('failed');
       return;
     }
-    this.#repetitions += 1;
+    this.#retries += 1;
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => this.#begin(), repetitionDelayMs);
+    this.#timer = setTimeout(() => this.#begin(), retryDelayMs);
   }
 
   async #open(load: number): Promise<void> {
@@ -190,7 +190,7 @@ export class ViewSession {
     const broker: StandardAppPortBroker = new StandardAppPortBroker({
       grant,
       binding: toBinding(grant),
-      hostContext: { ...this.#surroundings, platform: 'desktop' },
+      hostContext: { ...this.#environment, platform: 'desktop' },
       owners: {
         captureBinding: () => toBinding(opened.grant),
         references,
@@ -198,7 +198,7 @@ export class ViewSession {
         confirmClose: () => this.#confirmClose(),
         present: (value) => {
           const { data } = documentPresentationSchema.safeParse(value);
-          const { theme } = this.#surroundings;
+          const { theme } = this.#environment;
           const appOrigin = grant.origin;
           if (data) title.publish(deriveDocumentPresentation(data, { appOrigin, theme }));
         },
@@ -314,16 +314,16 @@ export class ViewSession {
   }
 
   #tellColorScheme(): void {
-    const message = { theme: { 'color-scheme': this.#surroundings.theme } };
+    const message = { theme: { 'color-scheme': this.#environment.theme } };
     if (this.frame.src) this.frame.contentWindow?.postMessage(message, this.#enclosingOrigin());
   }
 
-  setSurroundings(surroundings: ViewSurroundings): void {
-    const { theme, locale } = this.#surroundings;
-    if (theme === surroundings.theme && locale === surroundings.locale) return;
-    this.#surroundings = surroundings;
+  setEnvironment(environment: ViewEnvironment): void {
+    const { theme, locale } = this.#environment;
+    if (theme === environment.theme && locale === environment.locale) return;
+    this.#environment = environment;
     this.#tellColorScheme();
-    this.#document?.broker.host.updateHostContext({ ...surroundings }).catch(report);
+    this.#document?.broker.host.updateHostContext({ ...environment }).catch(report);
   }
 
   /** Lets the view do what it may do only while the user sees it. */

@@ -1,5 +1,4 @@
 import { atom, type createStore } from 'jotai';
-import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { PreviewReference } from '../annotations/reference.ts';
 import { type Attachment, type Draft, draftAtom } from './draft.ts';
@@ -40,7 +39,6 @@ export const annotationOpenerAtom = atom((get) => {
 export class ViewDrafts {
   readonly #store: Store;
   readonly #owner: string;
-  readonly #mutex = new KeyedMutex();
 
   constructor(store: Store, owner: string) {
     this.#store = store;
@@ -56,11 +54,6 @@ export class ViewDrafts {
       ...change(before),
       userMessageId: undefined,
     }));
-  }
-
-  /** Runs the work while no other view changes the draft. */
-  exclusive<Result>(name: string, work: () => Promise<Result>): Promise<Result> {
-    return this.#mutex.run(name, work);
   }
 
   subscribe(name: string, listener: () => void): Dispose {

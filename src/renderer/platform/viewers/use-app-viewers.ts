@@ -6,15 +6,13 @@ import { fileNameOf } from '#shared/files/file-name.ts';
 import type { FailureTexts } from '../design/failure-text.ts';
 import type { MenuEntry } from '../design/menu.tsx';
 import { showErrorToast } from '../design/toast.tsx';
-import { usePageSession } from '../identity/page-context.ts';
+import { useRpc } from '../identity/page-context.ts';
 import { contributionRegistry } from '../workbench/contributions.ts';
 import { mainNavigation } from '../workbench/main-navigation.ts';
 import { useMainView } from '../workbench/navigation.ts';
 import { useTaskPanel } from '../workbench/panel/panel-state.ts';
+import { placeOf, toViewTab, viewTabKind } from '../workbench/panel/view-tabs.ts';
 import { fileFailures } from './use-file-actions.ts';
-
-/** The tabs that show views of applications. */
-const viewTabKind = 'app-view';
 
 type FileView = Extract<AppViewerCandidate, { target: 'nkapp-view' }>;
 
@@ -31,32 +29,31 @@ export function useAppViewerEntries(
   { subChatId, path }: ConversationFile,
   isMenuOpen: boolean,
 ): MenuEntry[] {
-  const { rpc, scope } = usePageSession();
+  const { appFiles, mcp } = useRpc();
   const view = useMainView(mainNavigation);
   const chatId = view.type === 'chat' ? view.chatId : '';
   const panel = useTaskPanel(chatId);
   const canShow = chatId !== '' && contributionRegistry.list('panelTabs').some(isViewTab);
   const { data } = useQuery({
-    queryKey: [scope.activationId, 'app-viewers'],
+    ...mcp.getFileViewerCatalog.queryOptions(),
     enabled: isMenuOpen && canShow,
-    queryFn: ({ signal }) => rpc.mcp.getFileViewerCatalog.query(undefined, { signal }),
   });
 
   const open = async (candidate: FileView): Promise<void> => {
     const operationId = crypto.randomUUID();
     const { appId, viewId } = candidate;
-    const id = [appId, viewId, operationId].join('/');
-    const name = fileNameOf(path);
-    await rpc.appFiles.open.mutate({
+    const intent = { viewId, key: operationId };
+    // With the candidate and the path, the tab can open the file again after a restart.
+    const file = { subChatId, path, candidate };
+    const tab = toViewTab(appId, intent, fileNameOf(path), { file });
+    await appFiles.open.mutate({
       operationId,
       // The tab's view looks for its mount under this name.
-      contentInstanceId: `panel:${chatId}:${id}`,
+      contentInstanceId: placeOf(tab, chatId),
       candidate,
       file: { subChatId, path },
     });
-    // With the candidate and the path, the tab can open the file again after a restart.
-    const data = { appId, viewId, key: operationId, file: { subChatId, path, candidate } };
-    panel.open({ kind: viewTabKind, id, title: name, data });
+    panel.open(tab);
   };
 
   if (!canShow || !data) return [];

@@ -2,7 +2,7 @@ import { createStore } from 'jotai';
 import type { AppViewDocument } from '#shared/apps/views.ts';
 import { ViewDrafts } from '../../composer/view-references.ts';
 import { draftInTask } from '../../composer/draft.ts';
-import type { AppViewProcedures } from '../client.ts';
+import type { RpcApi } from '../../rpc/rpc-api.ts';
 import { ViewSession } from '../view-session.ts';
 
 /** Shows a view beside a composer that the user writes in. Its test reads `calls` and `readDraft`. */
@@ -41,14 +41,14 @@ async function showSession(grant: Pick<AppViewDocument, 'address' | 'origin'>) {
   const session = new ViewSession({
     opening: { appId: 'app', viewId: 'view', layoutId: 'layout', conversation },
     title: 'View',
-    procedures: procedures as unknown as AppViewProcedures,
+    procedures: procedures as unknown as RpcApi['nkapp'],
     drafts,
     saveUpload: () => () => Promise.reject(new Error('The test uploads nothing')),
     focusComposer: () => composer.focus(),
     reveal: () => undefined,
     showFeedback: () => () => undefined,
     bindTitle: () => ({ publish: () => undefined, dispose: () => undefined }),
-    surroundings: { theme: 'light', locale: 'en' },
+    environment: { theme: 'light', locale: 'en' },
   });
   document.body.append(session.frame);
   session.setVisible(true);

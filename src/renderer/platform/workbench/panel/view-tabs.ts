@@ -1,10 +1,11 @@
 import { atom } from 'jotai';
 import * as z from 'zod/mini';
-import type { PanelTab } from '#renderer/platform/workbench/panel/panel-types.ts';
 import type { AppViewerCandidate } from '#shared/files/file-viewers.ts';
 import { isRecord } from '#shared/json.ts';
 import type { AppViewIntent, InstalledAppEntry } from '#shared/apps/views.ts';
+import type { PanelTab } from './panel-types.ts';
 
+/** The kind of the tabs that show views of applications. */
 export const viewTabKind = 'app-view';
 
 /** The tabs for the views of the installed applications. */
@@ -26,7 +27,9 @@ const openingSchema = z.object({
   ),
 });
 
-export function openingOf({ data }: PanelTab): z.infer<typeof openingSchema> | undefined {
+type ViewOpening = z.infer<typeof openingSchema>;
+
+export function openingOf({ data }: PanelTab): ViewOpening | undefined {
   return z.safeParse(openingSchema, data).data;
 }
 
@@ -35,7 +38,7 @@ export function toViewTab(
   appId: string,
   { viewId, input, key }: AppViewIntent,
   title: string,
-  viewInstanceId?: string,
+  { viewInstanceId, file }: Pick<ViewOpening, 'viewInstanceId' | 'file'> = {},
 ): PanelTab {
   return {
     kind: viewTabKind,
@@ -47,6 +50,7 @@ export function toViewTab(
       ...(input !== undefined && { input }),
       ...(key !== undefined && { key }),
       ...(viewInstanceId !== undefined && { viewInstanceId }),
+      ...(file && { file }),
     },
   };
 }
