@@ -1,6 +1,5 @@
 import { failureText, type FailureTexts } from '#renderer/platform/design/failure-text.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { LabelKey } from '#shared/locale/page-texts.ts';
 import type { AppOperationType } from '#shared/apps/installed-apps.ts';
 
 /** Explains why an application could not be shown, installed, changed or removed. */
@@ -52,13 +51,6 @@ interface Availability {
   compatibilityReason?: string;
 }
 
-const incompatible: Readonly<Record<string, { label: LabelKey; description: LabelKey }>> = {
-  RUNTIME_PLATFORM_UNSUPPORTED: {
-    label: 'apps.incompatible.platformShort',
-    description: 'apps.incompatible.platform',
-  },
-};
-
 /** Explains why an application of the market cannot be installed. Returns undefined if it can. */
 export function describeUnavailable(availability: Availability): Unavailable | undefined {
   const { status, reasonCode, compatibilityReason } = availability;
@@ -74,15 +66,10 @@ export function describeUnavailable(availability: Availability): Unavailable | u
   return { label: t(label), description: t(description) };
 }
 
-export function describeIncompatible(reason: string | undefined): {
-  label: LabelKey;
-  description: LabelKey;
-} {
-  const known = Object.hasOwn(incompatible, reason ?? '') ? incompatible[reason ?? ''] : undefined;
-  return (
-    known ?? {
-      label: 'apps.incompatible.versionShort',
-      description: 'apps.incompatible.version',
-    }
-  );
+export function describeIncompatible(reason: string | undefined) {
+  const cause = reason === 'RUNTIME_PLATFORM_UNSUPPORTED' ? 'platform' : 'version';
+  return {
+    label: `apps.incompatible.${cause}Short`,
+    description: `apps.incompatible.${cause}`,
+  } as const;
 }

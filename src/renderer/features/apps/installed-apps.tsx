@@ -29,6 +29,7 @@ import {
   type AppSort,
   appSorts,
   arrangeApps,
+  maxCategoryNameLength,
   moveBeside,
   useAppOrganisation,
 } from './organisation.ts';
@@ -318,8 +319,6 @@ interface NewCategoryDialogProps {
   onClose: () => void;
 }
 
-const maxNameLength = 64;
-
 function NewCategoryDialog({ onCreate, onClose }: NewCategoryDialogProps) {
   const [name, setName] = useState('');
   return (
@@ -334,7 +333,7 @@ function NewCategoryDialog({ onCreate, onClose }: NewCategoryDialogProps) {
       <TextField
         label={t('apps.category.name')}
         value={name}
-        maxLength={maxNameLength}
+        maxLength={maxCategoryNameLength}
         onChange={(event) => setName(event.target.value)}
       />
     </FormDialog>

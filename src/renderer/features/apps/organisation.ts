@@ -7,7 +7,7 @@ import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
 
 const maxKeyLength = 512;
 const maxIdLength = 128;
-const maxNameLength = 64;
+export const maxCategoryNameLength = 64;
 
 /** How the user has arranged the installed applications. */
 export interface AppOrganisation {
@@ -33,7 +33,7 @@ export function parseOrganisation(value: unknown): AppOrganisation {
       id.length > 0 &&
       id.length <= maxIdLength &&
       trimmed.length > 0 &&
-      trimmed.length <= maxNameLength;
+      trimmed.length <= maxCategoryNameLength;
     if (isValid && !kept.has(id)) kept.set(id, trimmed);
   }
   const assigned = Object.entries(isRecord(assignments) ? assignments : {}).filter(

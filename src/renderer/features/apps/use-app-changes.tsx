@@ -166,14 +166,14 @@ export function useInstallLocalApp({ onInstalled }: { onInstalled: () => void })
     if (isTaking.current || selected) return;
     isTaking.current = true;
     try {
-      for (let isRefused = true; isRefused;) {
+      let isSelected = false;
+      while (!isSelected) {
         const path = await apps.takeOpenedPackage.mutate();
-        isRefused =
-          path !== null &&
-          (await select.mutateAsync(path).then(
-            () => false,
-            () => true,
-          ));
+        if (path === null) return;
+        isSelected = await select.mutateAsync(path).then(
+          () => true,
+          () => false,
+        );
       }
     } catch (error) {
       toast.error(appFailureText(error));

@@ -13,7 +13,7 @@ import { openPlatformFailures } from './use-open-platform.tsx';
 export function WebApps() {
   const { openPlatformApps } = useRpc();
   // Without the open platform there are none.
-  const list = useQuery({ ...openPlatformApps.listWeb.queryOptions(), retry: false });
+  const list = useQuery(openPlatformApps.listWeb.queryOptions());
   const remove = useMutation({
     meta: { showsFailure: true },
     mutationFn: ({ appId, revision }: WebAppRegistration) =>
