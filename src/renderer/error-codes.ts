@@ -3,20 +3,20 @@ import type { PreviewReferenceErrorCode } from './platform/annotations/annotatio
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
     renderer:
+      | PreviewReferenceErrorCode
       | 'APP_CHANNEL_CLOSED'
       | 'BINDING_REFRESH_FAILED'
       | 'COMMAND_UNKNOWN'
       | 'IDENTITY_REQUIRED'
+      | 'KNOWLEDGE_UPLOAD_FAILED'
       | 'REMOTE_CONTROL_UNAVAILABLE'
       | 'encode'
       | 'fetch'
       | 'metadata-mismatch'
-      | 'too-large'
-      | 'unsupported'
-      | PreviewReferenceErrorCode
-      | 'KNOWLEDGE_UPLOAD_FAILED'
       | 'source-unavailable'
       | 'stale-target'
-      | 'target-unavailable';
+      | 'target-unavailable'
+      | 'too-large'
+      | 'unsupported';
   }
 }

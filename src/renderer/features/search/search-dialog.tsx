@@ -163,11 +163,13 @@ function EntryRow({ id, entry, query, isActive, onPoint, onChoose }: EntryRowPro
       {!isPart && <Icon size={16} className="text-muted" aria-hidden />}
       <span className="min-w-0 flex-1 truncate">
         <Highlighted text={title} query={query} />
-        {keywords && ' '}
         {keywords && query && (
-          <span className="ml-1 text-small text-muted">
-            <Highlighted text={keywords} query={query} />
-          </span>
+          <>
+            {' '}
+            <span className="ml-1 text-small text-muted">
+              <Highlighted text={keywords} query={query} />
+            </span>
+          </>
         )}
       </span>
       {date && <span className="shrink-0 text-small text-muted">{formatDay(date)}</span>}
