@@ -1,5 +1,11 @@
 import type { LocalizedText } from './structure.ts';
 
+/** Names an installation of an application. Updates keep it. */
+export interface AppScope {
+  readonly appId: string;
+  readonly installationId: string;
+}
+
 /** Who has made a package, as far as its signature tells. */
 export interface AppOrigin {
   readonly origin: 'official' | 'unofficial';

@@ -94,7 +94,7 @@ export interface InstalledAppView {
   readonly entrypoints?: readonly FileEntrypoint[];
 }
 
-/** "unsupported" where this edition has no applications. */
+/** "unsupported" where applications cannot run. */
 export interface AppCatalogSnapshot<Entry> {
   readonly status: 'pending' | 'ready' | 'unsupported';
   readonly entries: readonly Entry[];
@@ -145,6 +145,14 @@ export interface AppViewDocument {
   /** The conversation beside the view, if there is one. */
   readonly conversation: AppViewConversation | null;
   readonly bindingRevision: number;
+}
+
+/** The document that is attached to a mounted view, and the page that shows it. */
+export interface ViewOrigin {
+  readonly mountId: string;
+  readonly routeId: string;
+  readonly bindingId: string;
+  readonly webContentsId: number;
 }
 
 export interface AppViewConversation {

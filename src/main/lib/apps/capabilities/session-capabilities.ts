@@ -1,12 +1,11 @@
 import * as z from 'zod';
 import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CapabilityContext } from '../runtime/app-runtime.ts';
 import { unknownOperation, type WorkerCapability } from './worker-capabilities.ts';
 
-interface ReminderOwner {
-  readonly appId: string;
-  readonly installationId: string;
+interface ReminderOwner extends AppScope {
   /** Names the installed version. */
   readonly packageOperationId: string;
 }
@@ -69,9 +68,7 @@ interface ScheduledTask {
   readonly [field: string]: unknown;
 }
 
-interface TaskCaller {
-  readonly appId: string;
-  readonly installationId: string;
+interface TaskCaller extends AppScope {
   /** Throws once the application may no longer manage its tasks. */
   readonly assertCurrent: () => void;
 }
@@ -138,7 +135,7 @@ export function createScheduledTaskCapability({ tasks, ...deps }: ScheduleDeps):
 }
 
 function captureScheduledTaskInvocation(
-  { appId, installationId }: { appId: string; installationId: string },
+  { appId, installationId }: AppScope,
   { runtimeEntity, signal, deadlineAt }: CapabilityContext,
   { readIdentity, findInstallationId, now = Date.now }: Omit<ScheduleDeps, 'tasks'>,
 ): TaskCaller {

@@ -2,17 +2,13 @@ import * as z from 'zod';
 import { sanitizeFileName } from '#main/lib/app-connectors/worker-kit/file-names.ts';
 import type { Dialogs, ShellWindow } from '#platform/shell/api.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { AppTrustLevel } from '#shared/apps/permissions.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { isRecord } from '#shared/json.ts';
 import type { AppLogStore } from '../logs/app-log-store.ts';
 import type { CapabilityContext } from '../runtime/app-runtime.ts';
 import type { AppTracking } from '../views/operations/app-tracking.ts';
-
-interface AppScope {
-  readonly appId: string;
-  readonly installationId: string;
-}
 
 /** Serves one capability, such as "logs", to the workers of applications. */
 export type WorkerCapability = (

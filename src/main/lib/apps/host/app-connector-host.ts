@@ -12,6 +12,7 @@ import type { ApplicationClients } from '#main/lib/mcp/servers/application-clien
 import { classifyConnectorDiagnosticFailure } from '#main/lib/mcp/servers/connector-failure.ts';
 import type { PoolClient } from '#main/lib/mcp/servers/pool-client.ts';
 import { McpConnectorPreparationError } from '#main/lib/mcp/servers/preparation.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -41,14 +42,9 @@ export interface AppConnectorResources {
   isAvailable: (resource: AppConnectorResource) => boolean;
 }
 
-interface RuntimeScope {
-  readonly appId: string;
-  readonly installationId: string;
-}
-
 interface RuntimeRecord {
   readonly ownerId: string;
-  readonly scope: RuntimeScope;
+  readonly scope: AppScope;
 }
 
 interface ServerRecord extends RuntimeRecord {
@@ -189,7 +185,7 @@ export class AppConnectorHost {
   }
 
   /** Takes note of a running application. Connectors of another run of it are revoked. */
-  startOwner(ownerId: string, scope: RuntimeScope): void {
+  startOwner(ownerId: string, scope: AppScope): void {
     this.#runtimes.set(scope.appId, { ownerId, scope });
     for (const [name, server] of this.#servers) {
       if (server.scope.appId === scope.appId && server.ownerId !== ownerId) {
@@ -220,7 +216,7 @@ export class AppConnectorHost {
   }
 
   /** Withdraws the servers that have ended with their worker. */
-  invalidateService({ appId }: RuntimeScope): void {
+  invalidateService({ appId }: AppScope): void {
     for (const [name, server] of this.#servers) {
       if (server.scope.appId !== appId) continue;
       this.#servers.delete(name);
@@ -362,7 +358,7 @@ export class AppConnectorHost {
 
 /** Returns the connector of each service that has an MCP server of its own. */
 export function toAppConnectorResource(
-  { appId, installationId, name }: RuntimeScope & { readonly name: string },
+  { appId, installationId, name }: AppScope & { readonly name: string },
   serviceId = APP_SERVICE_ID,
 ): AppConnectorResource {
   return {

@@ -13,6 +13,7 @@ import {
   readExactRecord,
   type SessionReference,
 } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { isDisplayText } from '#shared/apps/structure.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CapabilityContext } from '../runtime/app-runtime.ts';
@@ -20,11 +21,6 @@ import type { CapabilityContext } from '../runtime/app-runtime.ts';
 const maxSessionIdLength = 256;
 
 type AssertCurrent = () => void;
-
-interface InstallationScope {
-  readonly appId: string;
-  readonly installationId: string;
-}
 
 /** Which conversation belongs to which session of an application. */
 export interface SessionHostBindings {
@@ -158,7 +154,7 @@ export function assertSdkCallerEntity({
 /** Says which code has registered an agent. */
 export interface AgentRegistrationOrigin {
   readonly worker: WorkerIdentity;
-  readonly runtimeOrigin: InstallationScope & {
+  readonly runtimeOrigin: AppScope & {
     readonly packageOperationId: string;
     readonly runtimeEntity: RuntimeEntityIdentity;
   };
@@ -192,7 +188,7 @@ export function createAgentRegistrationOrigin(
 export interface DeskBindingResolver {
   /** Returns the active binding of the conversation's task. */
   findActiveBinding: (subChatId: string) => { readonly chatId: string } | undefined;
-  resolveExecution: (binding: { readonly chatId: string }) => Promise<InstallationScope>;
+  resolveExecution: (binding: { readonly chatId: string }) => Promise<AppScope>;
   findSession: (chatId: string) => SessionReference | undefined;
 }
 
@@ -204,14 +200,14 @@ interface TrustedCaller {
 
 /** Returns the session of a caller that is known only by its conversation, or undefined for any other caller. */
 export async function resolveTrustedDeskSession(
-  scope: InstallationScope,
+  scope: AppScope,
   { chat, session, viewOrigin }: TrustedCaller,
   resolver: DeskBindingResolver,
 ): Promise<SessionReference | undefined> {
   if (!chat || session || viewOrigin !== undefined) return undefined;
   const binding = resolver.findActiveBinding(chat.id);
   if (!binding) throw forbidden('The trusted Chat is not an active Desk Component binding');
-  let execution: InstallationScope;
+  let execution: AppScope;
   try {
     execution = await resolver.resolveExecution(binding);
   } catch (error) {
@@ -330,7 +326,7 @@ export function assertA2uiTrust(
     packageRevision,
     findChatBinding,
   }: {
-    readonly scope: InstallationScope;
+    readonly scope: AppScope;
     readonly packageRevision?: string;
     readonly findChatBinding: (
       subChatId: string,

@@ -1,8 +1,9 @@
 import { getSubChatRecord } from '#main/lib/data/chats/page-records.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { ChatWorkspace } from '#shared/apps/descriptors/host-records.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { AppToolCatalog } from '#shared/apps/tool-catalog.ts';
-import type { AppViewConversation, AppViewDisplayResult } from '#shared/apps/views.ts';
+import type { AppViewConversation, AppViewDisplayResult, ViewOrigin } from '#shared/apps/views.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { AppViewLocation } from '#shared/embedded-apps/app-view-url.ts';
 import { isPlainRecord } from '#shared/json.ts';
@@ -34,12 +35,7 @@ import {
   NkappViewMountService,
   type SessionViewPort,
 } from './view-mount-service.ts';
-import {
-  type AppScope,
-  capabilityError,
-  NkappViewMountRegistry,
-  type ViewOrigin,
-} from './view-mounts.ts';
+import { capabilityError, NkappViewMountRegistry } from './view-mounts.ts';
 import { ViewUiBridge } from './view-ui-bridge.ts';
 
 /** The running applications, as far as their views need them. */

@@ -1,7 +1,7 @@
 import { isSameSession, type SessionReference } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import {
-  type AppScope,
   capabilityError,
   type NkappViewMountRegistry,
   type ViewMountRecord,

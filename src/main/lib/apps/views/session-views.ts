@@ -1,4 +1,5 @@
 import type { SessionReference } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { AppSidebarEntry, InstalledAppEntry } from '#shared/apps/views.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -10,8 +11,7 @@ import {
 } from './app-catalogs.ts';
 import type { NativeViews, NativeViewSource } from './native-views.ts';
 import { inputBoxRequests, type SendOptions } from './page-requests.ts';
-import type { AppScope, ViewRequest } from './view-mounts.ts';
-import { capabilityError } from './view-mounts.ts';
+import { capabilityError, type ViewRequest } from './view-mounts.ts';
 
 type Check = () => void;
 const noCheck: Check = () => undefined;

@@ -3,6 +3,7 @@ import { observeViewEventOwner } from '#main/lib/desktop/activation/view-event-o
 import { toFrameAddress } from '#main/lib/files/viewing/enclosing-page.ts';
 import type { Sender } from '#platform/shell/api.ts';
 import { toFailureEnvelope } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import {
   APP_VIEW_SCHEME,
   type AppViewBinding,
@@ -21,7 +22,7 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import { createAppViewHost } from '../constants.ts';
 import { startNkappConnectionStage } from './view-diagnostics.ts';
 import type { NkappViewMountService } from './view-mount-service.ts';
-import { type AppScope, capabilityError, type NkappViewMountRegistry } from './view-mounts.ts';
+import { capabilityError, type NkappViewMountRegistry } from './view-mounts.ts';
 import type { UiRoute, ViewUiBridge } from './view-ui-bridge.ts';
 
 /** The page that has registered a document. */

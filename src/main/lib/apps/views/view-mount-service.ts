@@ -1,6 +1,6 @@
-import type { SessionReference } from '#shared/apps/errors.ts';
-import { isSameSession } from '#shared/apps/errors.ts';
 import { isGeneratedJsonValue } from '#shared/apps/descriptors/schema-descriptors.ts';
+import { isSameSession, type SessionReference } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { isDeclarationIdentifier, isDisplayText } from '#shared/apps/structure.ts';
 import {
   type AppViewContainer,
@@ -12,18 +12,17 @@ import {
   createAppViewContainerId,
   type InstalledAppEntry,
   type InstalledAppView,
+  type ViewOrigin,
 } from '#shared/apps/views.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import { isPlainRecord } from '#shared/json.ts';
 import { registerNkappPresentationDiagnostic } from './view-diagnostics.ts';
 import {
-  type AppScope,
   capabilityError,
   type NkappViewMountRegistry,
   type OpenRequest,
   sessionViewContainerKey,
   type ViewMountRecord,
-  type ViewOrigin,
   type ViewRequest,
   waitForPresentationRelease,
 } from './view-mounts.ts';

@@ -4,29 +4,18 @@ import {
   type AgentCapabilityErrorCode,
   type SessionReference,
 } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type {
   AppViewContainer,
   AppViewContentOwner,
   AppViewIntent,
   AppViewPresentation,
+  ViewOrigin,
 } from '#shared/apps/views.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { canonicalJson } from '#shared/json.ts';
-
-export interface AppScope {
-  readonly appId: string;
-  readonly installationId: string;
-}
-
-/** The document that is attached to a mount. */
-export interface ViewOrigin {
-  readonly mountId: string;
-  readonly routeId: string;
-  readonly bindingId: string;
-  readonly webContentsId: number;
-}
 
 export interface ViewMountContext {
   readonly viewInstanceId: string;

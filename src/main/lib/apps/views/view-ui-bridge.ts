@@ -2,6 +2,7 @@ import type { InvokeOptions } from '../runtime/app-runtime.ts';
 import { AppRuntimeError, type HostErrorCode, toFailureEnvelope } from '#shared/apps/errors.ts';
 import type { ChatWorkspace } from '#shared/apps/descriptors/host-records.ts';
 import { isBoundedIdentifier } from '#shared/apps/descriptors/identifiers.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { AppContract } from '#shared/apps/tool-catalog.ts';
 import type {
   AppViewCloseReason,
@@ -10,6 +11,7 @@ import type {
   AppViewClosePhase,
   AppViewInvokeReply,
   AppViewPush,
+  ViewOrigin,
 } from '#shared/apps/views.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
@@ -17,7 +19,6 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorName, hasErrorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
-import type { AppScope, ViewOrigin } from './view-mounts.ts';
 
 interface MainSession {
   readonly id: string;

@@ -3,15 +3,13 @@ import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { FileOpenBindingService } from '#main/lib/files/opening/file-open-binding-service.ts';
-import { Emitter } from '#shared/async/emitter.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { NkappViewMountRegistry } from '../view-mounts.ts';
 import { FileOpenHandoffService } from './file-open-handoffs.ts';
 import {
   type FileViewCandidate,
   type FileViewRequest,
   NkappFileViewerService,
-  type ViewLifecycleEvent,
-  type ViewMounts,
 } from './file-viewers.ts';
 
 const scope = { appId: 'app', installationId: 'installation' };
@@ -31,38 +29,6 @@ const candidate: FileViewCandidate = {
   identityGeneration: 1,
 };
 
-/** Keeps mounts as the registry of views does. */
-function createMounts() {
-  const lifecycle = new Emitter<ViewLifecycleEvent>();
-  const mounts = new Map<string, ReturnType<ViewMounts['create']>>();
-  const remove = (mount: ReturnType<ViewMounts['create']>): void => {
-    const { viewInstanceId: mountId } = mount.context;
-    if (mounts.delete(mountId)) lifecycle.emit({ kind: 'removed', scope, mountId });
-  };
-  const registry: ViewMounts = {
-    create({ container }) {
-      const mount = { container, context: { viewInstanceId: `mount-${mounts.size + 1}` } };
-      mounts.set(mount.context.viewInstanceId, mount);
-      return mount;
-    },
-    bindLayout() {},
-    claimWindow() {},
-    get(_scope, mountId) {
-      const mount = mounts.get(mountId);
-      if (!mount) throw new Error('The View mount is closed');
-      return mount;
-    },
-    requireCurrent(_scope, { mountId, bindingId }) {
-      if (!mounts.has(mountId) || bindingId !== 'binding') throw new Error('The document changed');
-      return { assertCurrent() {} };
-    },
-    close: remove,
-    discard: remove,
-    subscribeLifecycle: lifecycle.on,
-  };
-  return { registry, mounts, lifecycle };
-}
-
 function setUp() {
   const folder = temporaryDirectory();
   const filePath = path.join(folder, 'table.csv');
@@ -74,11 +40,15 @@ function setUp() {
     phases: [] as string[],
     opened: [] as string[],
   };
-  const mounts = createMounts();
+  const registry = new NkappViewMountRegistry({
+    assertAdmitted() {},
+    isViewAvailable: () => true,
+    observeWindowClosed: () => () => {},
+  });
   const published: unknown[] = [];
   const handoffs = new FileOpenHandoffService();
   const viewers = new NkappFileViewerService({
-    registry: mounts.registry,
+    registry,
     createContainerId: ({ viewId }) => viewId,
     project: (_scope, mountId) => mountId,
     handoffs,
@@ -119,16 +89,18 @@ function setUp() {
       source: { chatId: 'chat', subChatId: 'sub', executionEnv: 'local' },
       ...change,
     });
-  const attach = (mountId: string) => {
-    const origin = { mountId, routeId: mountId, bindingId: 'binding', webContentsId: 1 };
-    mounts.lifecycle.emit({ kind: 'attached', scope, mountId, origin });
-    return origin;
-  };
+  const attach = (mountId: string) =>
+    registry.attach(scope, candidate.viewId, {
+      mountId,
+      routeId: mountId,
+      bindingId: 'binding',
+      webContentsId: 1,
+    });
   return {
     folder,
     filePath,
     state,
-    mounts: mounts.mounts,
+    listMounts: () => registry.list(scope),
     published,
     viewers,
     handoffs,
@@ -138,7 +110,7 @@ function setUp() {
 }
 
 test('a view reads the file that was opened in it, and no other application does', async () => {
-  const { filePath, state, mounts, published, viewers, open, attach } = setUp();
+  const { filePath, state, listMounts, published, viewers, open, attach } = setUp();
   const { viewInstanceId, metadata } = await open('one');
   expect(metadata).toEqual({ name: 'table.csv', mimeType: 'text/csv', sizeBytes: 3 });
   const origin = attach(viewInstanceId);
@@ -148,14 +120,14 @@ test('a view reads the file that was opened in it, and no other application does
     'File View is unavailable',
   );
   expect(() => viewers.captureMainFile(scope, { ...origin, bindingId: 'old' })).toThrow(
-    'The document changed',
+    'The View document has changed',
   );
   expect(viewers.cancel(1, { operationId: 'one', contentInstanceId: 'other' })).toEqual({
     changed: false,
   });
   state.installed = false;
   viewers.revokeUnavailable();
-  expect(mounts.size).toBe(0);
+  expect(listMounts()).toEqual([]);
   expect(() => viewers.captureMainFile(scope, origin)).toThrow('File View is unavailable');
 });
 
@@ -182,7 +154,7 @@ test('an artifact is authorised again for each use', async () => {
 });
 
 test('a file that its view still has to save opens elsewhere only through that view', async () => {
-  const { filePath, state, viewers, open, attach, mounts, handoffs } = setUp();
+  const { filePath, state, viewers, open, attach, listMounts, handoffs } = setUp();
   await viewers.assertUnhandedExternalOpen(filePath);
   const { viewInstanceId: mountId } = await open('one');
   attach(mountId);
@@ -198,7 +170,7 @@ test('a file that its view still has to save opens elsewhere only through that v
     });
   state.prepareOutcome = 'blocked';
   expect(await handOver('first')).toMatchObject({ state: 'failed', code: 'FILE_VIEW_BUSY' });
-  expect([mounts.size, state.opened]).toEqual([1, []]);
+  expect([listMounts().length, state.opened]).toEqual([1, []]);
 
   const second = await open('two');
   await expect(handOver('second')).rejects.toThrow('additional or changed owner');
@@ -208,7 +180,7 @@ test('a file that its view still has to save opens elsewhere only through that v
   state.prepareOutcome = 'prepared';
   const target = { identifier: 'writer' };
   expect(await viewers.handOverFile(filePath, target)).toEqual({ success: true });
-  expect([mounts.size, state.opened]).toEqual([0, [filePath]]);
+  expect([listMounts().length, state.opened]).toEqual([0, [filePath]]);
   expect(state.phases).toEqual(['prepare', 'cancel', 'prepare', 'commit']);
   expect(() => handoffs.confirmOwnerRemoved(2, mountId)).toThrow('HANDOFF_REMOVAL_UNCONFIRMED');
   handoffs.confirmOwnerRemoved(1, mountId);
@@ -225,11 +197,11 @@ test('a file with a second name cannot be handed over, but other programs may op
 });
 
 test('a preparation can be cancelled, and leaves nothing behind', async () => {
-  const { viewers, open, mounts } = setUp();
+  const { viewers, open, listMounts } = setUp();
   const opening = open('one');
   expect(viewers.cancel(1, { operationId: 'one', contentInstanceId: 'tab-one' })).toEqual({
     changed: true,
   });
   await expect(opening).rejects.toThrow('File View preparation cancelled');
-  expect(mounts.size).toBe(0);
+  expect(listMounts()).toEqual([]);
 });

@@ -11,10 +11,13 @@ import {
 } from '#main/lib/files/opening/file-open-source.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { SessionReference } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
+import type { ViewOrigin } from '#shared/apps/views.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { OpenResult, OpenTarget } from '#shared/files/file-actions.ts';
 import type { AppViewerCandidate } from '#shared/files/file-viewers.ts';
+import type { NkappViewMountRegistry, ViewLifecycleEvent } from '../view-mounts.ts';
 import {
   assertNkappFileSize,
   prepareTrackingFailure,
@@ -37,57 +40,6 @@ const closeTimeoutMs = 60_000;
 const log = createCategoryLogger('AppFileViews');
 
 export type FileViewCandidate = Extract<AppViewerCandidate, { target: 'nkapp-view' }>;
-
-interface AppScope {
-  readonly appId: string;
-  readonly installationId: string;
-}
-
-/** The document that is attached to a mount. */
-export interface FileViewOrigin {
-  readonly mountId: string;
-  readonly routeId: string;
-  readonly bindingId: string;
-  readonly webContentsId: number;
-}
-
-interface ViewMount {
-  readonly container:
-    | { readonly kind: 'application'; readonly id: string }
-    | { readonly kind: 'session'; readonly session: SessionReference };
-  readonly context: { readonly viewInstanceId: string; readonly session?: SessionReference };
-}
-
-export interface ViewLifecycleEvent {
-  readonly kind: 'attached' | 'detached' | 'removed';
-  readonly scope: AppScope;
-  readonly mountId: string;
-  readonly origin?: FileViewOrigin;
-}
-
-/** The mounted views of all applications. */
-export interface ViewMounts {
-  create: (request: {
-    readonly viewId: string;
-    readonly key: string;
-    readonly scope: AppScope;
-    readonly container: { readonly kind: 'application'; readonly id: string };
-    readonly installationRevision: string;
-    readonly runtimeRevision: string;
-    readonly contentOwner: { readonly type: 'file'; readonly [field: string]: unknown };
-  }) => ViewMount;
-  /** Names the tab or slot. Opening the view there gives the same mount. */
-  bindLayout(mount: ViewMount, layoutId: string): void;
-  claimWindow: (scope: AppScope, mountId: string, windowId: number) => void;
-  get: (scope: AppScope, mountId: string) => ViewMount;
-  requireCurrent: (
-    scope: AppScope,
-    origin: FileViewOrigin,
-  ) => { readonly assertCurrent: () => void };
-  close(mount: ViewMount): void;
-  discard(mount: ViewMount): void;
-  subscribeLifecycle: (listener: (event: ViewLifecycleEvent) => void) => Dispose;
-}
 
 export interface FileViewRequest {
   readonly operationId: string;
@@ -114,7 +66,7 @@ interface FileViewRecord extends PendingView {
   readonly authorization?: FileAuthorization;
   readonly assertIdentityCurrent: () => void;
   readonly resource: FileResource;
-  origin?: FileViewOrigin;
+  origin?: ViewOrigin;
   originToken?: string;
   attachmentTimer?: NodeJS.Timeout;
   unobserve: Dispose;
@@ -155,7 +107,7 @@ interface ViewClosePhaseRequest {
 
 /** What the application platform and the window offer to views of files. */
 export interface FileViewerDeps {
-  readonly registry: ViewMounts;
+  readonly registry: NkappViewMountRegistry;
   /** Returns what the workbench needs to know about a mount. */
   readonly project: (scope: AppScope, mountId: string) => unknown;
   /** Returns the id of the container that a view has for itself. */
@@ -175,17 +127,17 @@ export interface FileViewerDeps {
   readonly currentSession?: (session: SessionReference) => SessionReference | undefined;
   /** Tells a view which file it shows. */
   readonly publishMetadata: (
-    origin: FileViewOrigin,
+    origin: ViewOrigin,
     metadata: FileResourceMetadata,
   ) => void | Promise<void>;
   /** Tells a document a phase of its close. A view that has nothing to save is prepared at once. */
   readonly closeView: (
     scope: AppScope,
-    origin: FileViewOrigin,
+    origin: ViewOrigin,
     request: ViewClosePhaseRequest,
   ) => Promise<ViewCloseReport>;
   /** Asks how the close of a document stands. */
-  readonly observeClose: (scope: AppScope, origin: FileViewOrigin) => Promise<ViewCloseReport>;
+  readonly observeClose: (scope: AppScope, origin: ViewOrigin) => Promise<ViewCloseReport>;
   readonly openFile: (
     identity: FileIdentity,
     target: OpenTarget,
@@ -356,10 +308,7 @@ export class NkappFileViewerService {
   }
 
   /** Returns the file that a view shows. Throws if the file has to be authorised for each use. */
-  captureMainFile(
-    caller: AppScope,
-    origin: FileViewOrigin,
-  ): Readonly<{ path: string; name: string }> {
+  captureMainFile(caller: AppScope, origin: ViewOrigin): Readonly<{ path: string; name: string }> {
     const record = this.#requireCaller(caller, origin);
     if (record.authorization) {
       throw new FileOpenResourceError(
@@ -372,7 +321,7 @@ export class NkappFileViewerService {
 
   async captureMainFileForInvocation(
     caller: AppScope,
-    origin: FileViewOrigin,
+    origin: ViewOrigin,
   ): Promise<Readonly<{ path: string; name: string }>> {
     const record = this.#requireCaller(caller, origin);
     if (record.authorization) {
@@ -382,7 +331,7 @@ export class NkappFileViewerService {
     return describeFile(record);
   }
 
-  #requireCaller({ appId, installationId }: AppScope, origin: FileViewOrigin): FileViewRecord {
+  #requireCaller({ appId, installationId }: AppScope, origin: ViewOrigin): FileViewRecord {
     const record = this.#byMount.get(origin.mountId);
     if (record?.scope.appId !== appId || record.scope.installationId !== installationId) {
       throw new FileOpenResourceError('INVALID_BINDING', 'File View is unavailable');
@@ -493,7 +442,7 @@ export class NkappFileViewerService {
     return views.filter((_, index) => matches[index]);
   }
 
-  /** Does the same for whichever view holds a file. Returns nothing if none has to save it first. */
+  /** Hands over a file whose view the caller does not know. Returns nothing if no view has to save it first. */
   async handOverFile(file: string, target: OpenTarget): Promise<OpenResult | undefined> {
     const views = [...this.#records.values()].filter(mustSaveFirst);
     if (views.length === 0) return undefined;
@@ -602,7 +551,7 @@ export class NkappFileViewerService {
   /** Returns where the file of a view is now, for reading or writing it. Throws `FILE_TOO_LARGE` above its limit. */
   async resolveMainFile(
     caller: AppScope,
-    origin: FileViewOrigin,
+    origin: ViewOrigin,
   ): Promise<{ name: string; realPath: string }> {
     const record = this.#requireCaller(caller, origin);
     const { metadata, identity } = await this.#inspect(record, record.controller.signal, () => {
@@ -612,7 +561,8 @@ export class NkappFileViewerService {
     return { name: metadata.name, realPath: identity.realPath };
   }
 
-  onLifecycle({ kind, scope, mountId, origin }: ViewLifecycleEvent): void {
+  onLifecycle(event: ViewLifecycleEvent): void {
+    const { kind, scope, mountId } = event;
     const record = this.#byMount.get(mountId);
     if (record?.scope.appId !== scope.appId) return;
     if (record.scope.installationId !== scope.installationId) return;
@@ -622,7 +572,7 @@ export class NkappFileViewerService {
       return;
     }
     this.#ownerRevision += 1;
-    record.origin = kind === 'attached' ? origin : undefined;
+    record.origin = event.kind === 'attached' ? event.origin : undefined;
     record.originToken = record.origin && randomUUID();
     if (!record.origin) return;
     clearTimeout(record.attachmentTimer);

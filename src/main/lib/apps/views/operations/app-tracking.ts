@@ -3,6 +3,7 @@ import * as z from 'zod';
 import { isSameSecret } from '#main/lib/system/digest.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { defineViewOperation, type ViewCaller, type ViewOperation } from './view-operations.ts';
 
 const log = createCategoryLogger('AppTracking');
@@ -10,11 +11,6 @@ const log = createCategoryLogger('AppTracking');
 export const trackViewOperation = 'internal.analytics.track';
 
 type DropReason = 'IDENTITY_CHANGED' | 'INVALID_INPUT' | 'DISPATCH_FAILED';
-
-interface AppScope {
-  readonly appId: string;
-  readonly installationId: string;
-}
 
 const name = z.string().regex(/^[A-Za-z][\w.-]{0,127}$/);
 const propertyValue = z.union([z.string().max(1024), z.number(), z.boolean(), z.null()]);

@@ -4,6 +4,7 @@ import {
   type HostCapability,
   hostCapabilityName,
 } from '#shared/apps/descriptors/runtime-features.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { AppManifest } from '#shared/apps/manifest.ts';
 import {
   appPermissions,
@@ -11,23 +12,19 @@ import {
   isExposedTo,
   legacyChatPermissions,
 } from '#shared/apps/permissions.ts';
+import type { ViewOrigin } from '#shared/apps/views.ts';
 import { normalizeApplicationPermissions } from '../../packages/manifest/capabilities.ts';
 
 /** The document of a view that asks the host for something. */
 export interface ViewCaller {
-  readonly scope: { readonly appId: string; readonly installationId: string };
+  readonly scope: AppScope;
   readonly appVersion: string;
   readonly trustLevel: AppTrustLevel;
   /** What the view may call, as `listUiIntrinsics` returns it. */
   readonly uiCapabilities: readonly string[];
   readonly identityGeneration: number;
   readonly routingSessionId: string;
-  readonly origin: {
-    readonly mountId: string;
-    readonly routeId: string;
-    readonly bindingId: string;
-    readonly webContentsId: number;
-  };
+  readonly origin: ViewOrigin;
   /** Throws once the document is no longer the current one. */
   readonly assertCurrent: () => void;
   readonly signal: AbortSignal;
