@@ -63,6 +63,7 @@ describe.runIf(obstacle === undefined)('the runtime host', () => {
     await eventually(() => logs.length).toBe(2);
     await eventually(() => output).toEqual(['printed\n', 'printed\n']);
     expect(logs[0]).toMatchObject({ appId: 'one', message: 'started', workerRole: 'service' });
+    expect(logs[0]?.fields).toMatchObject({ password: '[REDACTED]', count: 1 });
   });
 
   test('a failed or killed application leaves nothing behind and can start again', async () => {

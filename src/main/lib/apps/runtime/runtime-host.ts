@@ -8,6 +8,7 @@ import type {
   WorkerSnapshot,
 } from '#platform/app-runtime/protocol.ts';
 import { AppRuntimeError } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { AppHostProcess, type AppHostOptions, type DebuggerSession } from './app-host-process.ts';
@@ -15,7 +16,11 @@ import type { AppRuntime, CapabilityHandler, InvokeOptions } from './app-runtime
 import type { WorkerCapacityLimits, WorkerCapacitySnapshot } from './placement/worker-capacity.ts';
 import type { PlacementPolicy, WorkerRequest } from './placement/worker-placement.ts';
 import type { WorkerEvent } from './worker-events.ts';
-import { parseAppWorkerLogRecord, type WorkerLogRecord } from './worker-logs.ts';
+import {
+  parseAppWorkerLogRecord,
+  truncateWorkerLogFields,
+  type WorkerLogRecord,
+} from './worker-logs.ts';
 
 const maxListedWorkers = 16;
 
@@ -23,7 +28,7 @@ type Diagnostics = Readonly<Record<string, unknown>>;
 
 /** What runs for one installation. Two equal plans can share a runtime. */
 export interface RuntimePlan {
-  readonly scope: { readonly appId: string; readonly installationId: string };
+  readonly scope: AppScope;
   readonly workers: readonly WorkerRequest[];
 }
 
@@ -432,7 +437,9 @@ export class AppRuntimeHost<Input> {
       });
       return;
     }
-    this.#writeLog(ownerId, plan, () => this.#options.runtimeLogSink?.write(record));
+    const fields = record.fields && truncateWorkerLogFields(record.fields);
+    const bounded = { ...record, ...(fields && { fields }) };
+    this.#writeLog(ownerId, plan, () => this.#options.runtimeLogSink?.write(bounded));
   }
 
   /** Runs after the current task, so that a slow log never delays a worker's other messages. */
