@@ -245,7 +245,9 @@ export class HostedRuntime {
     if (this.#workers.get(workerId) === worker) this.#workers.delete(workerId);
     this.#connection.onWorkersChanged();
     this.#report('worker.exit', worker, { ...worker.identity, code, signal });
-    if (this.#state !== 'running' || !worker.isReady) return;
+    // One that ends while others still start is replaced too.
+    const isEnding = this.#state === 'stopping' || this.#state === 'stopped';
+    if (isEnding || !worker.isReady) return;
     const now = Date.now();
     const recent = (this.#restarts.get(workerId) ?? []).filter((at) => now - at < restartPeriodMs);
     this.#restarts.set(workerId, [...recent, now]);

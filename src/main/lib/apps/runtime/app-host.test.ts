@@ -106,6 +106,34 @@ describe.runIf(obstacle === undefined)('an App Host', () => {
     expect(await call('greet', { name: 'Cy' })).toBe('Hello Cy');
   });
 
+  test('a worker that ends while another one still starts is started again', async () => {
+    const { host, placement } = await startHost();
+    const write = (file: string, text: string) =>
+      writeFileSync(path.join(placement.packageRoot, file), text);
+    write(
+      'service.mjs',
+      `nuvikwork.data.read('isFirst').then((isFirst) => {
+        if (isFirst) setTimeout(() => process.exit(1), 50);
+      });
+      export const tools = { greet: () => 'Hello' };`,
+    );
+    write('slow.mjs', 'await new Promise((resolve) => setTimeout(resolve, 1000));');
+    let reads = 0;
+    const runtime = host.createRuntime({
+      runtimeId: 'runtime',
+      capabilityHandler: () => ({ value: (reads += 1) === 1, revision: 0 }),
+    });
+    const { serviceId: _serviceId, ...main } = placement;
+    await runtime.startPlaced([
+      placement,
+      { ...main, workerId: 'one:main', role: 'app', file: 'slow.mjs' },
+    ]);
+    const target = { kind: 'service', serviceId: 'service' } as const;
+    const greet = () => runtime.invoke(target, 'runtime.tool.invoke', { name: 'greet' });
+    await eventually(() => greet().catch(() => undefined)).toBe('Hello');
+    expect(reads).toBe(2);
+  });
+
   test('an application that cannot start says why, and leaves nothing behind', async () => {
     const { host, placement } = await startHost();
     writeFileSync(path.join(placement.packageRoot, 'service.mjs'), 'throw new Error("No licence")');
