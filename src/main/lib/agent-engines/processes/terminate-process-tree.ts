@@ -69,7 +69,8 @@ function signalTree(pid: number, { isWindows }: EnginePlatform, forced: boolean)
   else killProcessTree(pid, forced ? 'SIGKILL' : 'SIGTERM');
 }
 
-async function waitForProcessTreeExit(
+/** Returns false if the processes are still there after the time. */
+export async function waitForProcessTreeExit(
   pid: number,
   platform: EnginePlatform,
   timeoutMs: number,

@@ -1,9 +1,11 @@
-import { setTimeout as delay } from 'node:timers/promises';
+import {
+  isProcessTreeAlive,
+  waitForProcessTreeExit,
+} from '#main/lib/agent-engines/processes/terminate-process-tree.ts';
 import { type RunResult, runProgram } from '#main/lib/system/run-program.ts';
-import { taskkillArguments } from '#platform/system/process-tree.ts';
+import { killProcessTree, taskkillArguments } from '#platform/system/process-tree.ts';
 import { errorCode } from '#shared/errors.ts';
 
-const pollMs = 25;
 const maxErrorTextLength = 2048;
 /** The exit code of taskkill for a process that does not exist. */
 const processNotFound = 128;
@@ -53,13 +55,14 @@ export async function terminateProcessTree(
       return true;
     return runProcessTreeCommand(pid, true, confirmationTimeoutMs, options);
   }
-  if (!isGroupAlive(pid)) return true;
+  const unix = { isWindows: false };
+  if (!isProcessTreeAlive(pid, unix)) return true;
   if (!force) {
-    signalGroup(pid, 'SIGTERM');
-    if (await vanishes(pid, gracefulTimeoutMs)) return true;
+    killProcessTree(pid, 'SIGTERM');
+    if (await waitForProcessTreeExit(pid, unix, gracefulTimeoutMs)) return true;
   }
-  signalGroup(pid, 'SIGKILL');
-  return vanishes(pid, confirmationTimeoutMs);
+  killProcessTree(pid);
+  return waitForProcessTreeExit(pid, unix, confirmationTimeoutMs);
 }
 
 async function runProcessTreeCommand(
@@ -98,26 +101,4 @@ function describeResult({ exitCode, timedOut, stderr }: RunResult): Partial<Tree
     stderrTruncated: stderrBytes > maxErrorTextLength,
     stderrSummary: stderr.slice(0, maxErrorTextLength),
   };
-}
-
-function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
-  try {
-    process.kill(-group, signal);
-    return true;
-  } catch (error) {
-    return errorCode(error) === 'EPERM';
-  }
-}
-
-function isGroupAlive(group: number): boolean {
-  return signalGroup(group, 0);
-}
-
-async function vanishes(group: number, timeoutMs: number): Promise<boolean> {
-  const end = Date.now() + timeoutMs;
-  while (isGroupAlive(group)) {
-    if (Date.now() >= end) return false;
-    await delay(pollMs);
-  }
-  return true;
 }
