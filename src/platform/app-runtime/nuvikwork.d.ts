@@ -98,6 +98,19 @@ declare namespace NuvikWork {
     readonly tools?: Readonly<Record<string, Handler>>;
     /** Runs once after the installation if the tool catalog declares it. */
     readonly onInstall?: Handler;
+    /**
+     * Takes part in the closing of views if the tool catalog has `"viewCloseLifecycle": "prepare-commit-v1"`. Each step
+     * gets `{ viewId, operationId, reason, deadlineAt }`. The reason is "external-open" if another program is to open the
+     * view's file, else "user-close".
+     */
+    readonly viewClose?: {
+      /** Saves what is not saved yet. Returning `{ blocked: true }` keeps the view open. */
+      readonly prepare: Handler;
+      /** The view closes now. */
+      readonly commit: Handler;
+      /** The view stays open after all. */
+      readonly cancel: Handler;
+    };
   }
 }
 
