@@ -2,7 +2,6 @@ import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'nod
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { createAppServerName } from '#main/lib/apps/constants.ts';
-import type { AppEvent } from '#main/lib/apps/host/app-host-service.ts';
 import { startTestHost } from '#main/lib/apps/host/test/installed-sample.ts';
 import { AppPackageManager } from '#main/lib/apps/packages/store/package-manager.ts';
 import { type PackageFiles, readSamplePackage } from '#main/lib/apps/test/packages.ts';
@@ -126,9 +125,10 @@ test.runIf((await findConfinementObstacle()) === undefined)(
       logger: silentLogger,
     });
     const { record } = await packages.install(file);
-    const { host, callTool } = await startTestHost();
-    const events: AppEvent[] = [];
-    host.onAppEvent((event) => events.push(event));
+    const events: unknown[] = [];
+    const { host, callTool } = await startTestHost({
+      takeViewEvent: (event) => events.push(event),
+    });
     await host.discoverInstalled(record);
     const call = async (name: string, input = {}) =>
       (await callTool(createAppServerName(manifest.id), name, input)).structuredContent;
@@ -136,6 +136,8 @@ test.runIf((await findConfinementObstacle()) === undefined)(
     expect(await call('add_decision', decision)).toEqual({ count: 1 });
     expect(await call('list_decisions')).toEqual({ decisions: [decision] });
     await eventually(() => events).toMatchObject([{ event: 'changed', payload: [decision] }]);
+    const { contract } = host.findComponent(manifest.id)!.description;
+    expect(contract?.events.map(({ name }) => name)).toEqual(['changed']);
     const command = { name: 'load', input: {} };
     const load = host.invokeInstalled(
       manifest.id,

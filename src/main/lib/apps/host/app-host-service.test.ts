@@ -14,7 +14,6 @@ import {
   createInstalledOwnerId,
 } from '../constants.ts';
 import { readSamplePackage } from '../test/packages.ts';
-import type { AppEvent } from './app-host-service.ts';
 import { sampleAppId as appId, startTestHost, unpackSample } from './test/installed-sample.ts';
 
 const obstacle = await findConfinementObstacle();
@@ -109,9 +108,10 @@ describe.runIf(obstacle === undefined)('an installed application', () => {
   });
 
   test('it stops, is replaced and goes without losing its data', async () => {
-    const { host, app, call, getSnapshot, runtime, scope } = await startHost();
-    const events: AppEvent[] = [];
-    host.onAppEvent((event) => events.push(event));
+    const events: unknown[] = [];
+    const { host, app, call, getSnapshot, runtime, scope } = await startHost({
+      takeViewEvent: (event) => events.push(event),
+    });
     await call('save_follow_ups', { items: [promise] });
     await eventually(() => events).toMatchObject([{ event: 'changed', payload: [promise] }]);
     const { workerPids } = getSnapshot()!;
@@ -177,7 +177,8 @@ describe.runIf(obstacle === undefined)('an installed application', () => {
   });
 
   test('its views get their files from the installed version only', async () => {
-    const { host, app } = await startHost();
+    const trackingIdentityProof = 'a'.repeat(64);
+    const { host, app } = await startHost({ createTrackingProof: () => trackingIdentityProof });
     const location = {
       appHost: 'com-nuvikwork-follow-ups',
       viewId: 'list',
@@ -191,6 +192,7 @@ describe.runIf(obstacle === undefined)('an installed application', () => {
       'text/html',
       'text/css',
     ]);
+    expect(await host.readViewResource(location)).toMatchObject({ trackingIdentityProof });
     const refused = [
       { installationRevision: 'old' },
       { routeId: 'x'.repeat(257) },

@@ -52,12 +52,6 @@ interface InstalledEntry {
   idleTimer?: NodeJS.Timeout;
 }
 
-export interface AppEvent {
-  readonly app: InstalledApp;
-  readonly event: string;
-  readonly payload: unknown;
-}
-
 export interface AppWorkerEvent {
   readonly app: InstalledApp | undefined;
   readonly event: WorkerEvent;
@@ -84,6 +78,8 @@ export interface AppHostDeps {
   readonly capabilities?: ReadonlyMap<string, AppCapability>;
   readonly agents?: AppAgentParticipant;
   readonly tracking?: Pick<TrackingService, 'trackEvent'>;
+  /** Returns what the usage events of an application's views have to carry, if it may report any. */
+  readonly createTrackingProof?: (app: InstalledApp) => string | undefined;
   /** Returns where the skills lie that the package of an application brings. */
   readonly listManagedSkills?: (app: InstalledApp) => readonly SkillSource[];
   readonly runtimeLogSink?: AppLogSink;
@@ -104,7 +100,6 @@ export class AppHostService {
   readonly #initializing = new Map<string, { app: InstalledApp; signal?: AbortSignal }>();
   readonly #lifecycle = new KeyedMutex();
   readonly #source: InstalledAppRuntimeSource;
-  readonly #appEvents = new Emitter<AppEvent>();
   readonly #workerEvents = new Emitter<AppWorkerEvent>();
   readonly #runtimeChanges = new Emitter<RuntimeChange>();
   readonly #changed = new Emitter();
@@ -118,8 +113,6 @@ export class AppHostService {
     identityGeneration: nextIdentityGeneration++,
   });
 
-  /** Fires when an application sends an event to its views. */
-  readonly onAppEvent = this.#appEvents.on;
   /** Fires when a worker starts or ends. */
   readonly onWorkerEvent = this.#workerEvents.on;
   /** Fires when the code of an application has started, and when it has ended. */
@@ -492,7 +485,7 @@ export class AppHostService {
     resourcePath,
     installationRevision,
     routeId,
-  }: AppViewLocation): Promise<ViewFile | undefined> => {
+  }: AppViewLocation): Promise<(ViewFile & { trackingIdentityProof?: string }) | undefined> => {
     const findOnly = (): InstalledApp | undefined => {
       const matching = [...this.#installed.values()].filter(
         ({ app }) => this.#deps.viewHost(app.appId) === appHost,
@@ -512,7 +505,9 @@ export class AppHostService {
     const file = await component?.readViewResource(viewId, resourcePath);
     const isUnchanged =
       findOnly() === app && this.#installed.get(app.appId)?.component === component;
-    return isUnchanged ? file : undefined;
+    if (!file || !isUnchanged) return undefined;
+    if (resourcePath !== 'index.html') return file;
+    return { ...file, trackingIdentityProof: this.#deps.createTrackingProof?.(app) };
   };
 
   getOrCreateController(): AppRuntimeHost<InstalledApp> {
@@ -536,7 +531,6 @@ export class AppHostService {
           'data',
           ({ appId }, operation, payload) => this.#openRecords(appId).handle(operation, payload),
         ],
-        ['views', this.#emitToViews],
         ...capabilities,
       ]),
       onRuntimeChanged: (change) => this.#runtimeChanges.emit(change),
@@ -555,17 +549,6 @@ export class AppHostService {
       log,
     });
   }
-
-  readonly #emitToViews: AppCapability = (app, operation, payload) => {
-    const { event, payload: value } = (payload ?? {}) as { event?: unknown; payload?: unknown };
-    const { contract } = this.#installed.get(app.appId)?.component.description ?? {};
-    if (operation !== 'emit' || !contract?.events.some(({ name }) => name === event)) {
-      const message = 'The contract of the application has no such event';
-      throw new AgentCapabilityError('INVALID_REQUEST', message, { param: 'event' });
-    }
-    this.#appEvents.emit({ app, event: String(event), payload: value ?? null });
-    return null;
-  };
 
   #openRecords(appId: string): AppRecords {
     this.#assertAccepting();

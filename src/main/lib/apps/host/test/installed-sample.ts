@@ -38,7 +38,12 @@ export async function unpackSample(
 }
 
 /** Starts the host of applications for the signed-in identity of a real tool gateway. */
-export async function startTestHost(options: Pick<AppHostDeps, 'idleMs'> = {}) {
+export async function startTestHost({
+  takeViewEvent = () => {},
+  ...options
+}: Pick<AppHostDeps, 'idleMs' | 'createTrackingProof'> & {
+  takeViewEvent?: (event: unknown) => void;
+} = {}) {
   const gateway = await startTestRuntime();
   const { hostOptions } = await createTestApplication('');
   const host = createAppHost({
@@ -47,6 +52,9 @@ export async function startTestHost(options: Pick<AppHostDeps, 'idleMs'> = {}) {
     clients: gateway.runtime.pool.applications,
     hostProcessOptions: hostOptions,
     viewHost: (id) => id.replaceAll('.', '-'),
+    capabilities: new Map([
+      ['views', (_app: unknown, _operation: string, event: unknown) => takeViewEvent(event)],
+    ]),
     log: silentLogger,
     ...options,
   });
