@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { chmodSync, copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import path from 'node:path';
 import { build } from 'rolldown';
 import { describe, expect, onTestFinished, test } from 'vitest';
@@ -63,6 +65,7 @@ describe.runIf(obstacle === undefined).for([
     ['runsPrograms', 'ERR_ACCESS_DENIED'],
     ['startsThreads', 'ERR_ACCESS_DENIED'],
     ['loadsMachineCode', 'ERR_DLOPEN_DISABLED'],
+    ['opensDebugger', 'ERR_ACCESS_DENIED'],
     ['sendsTooMuch', 'MESSAGE_TOO_LARGE'],
     ['fillsHeap', 'WORKER_EXITED'],
     ['neverReturns', 'WORKER_EXITED'],
@@ -79,6 +82,11 @@ describe.runIf(obstacle === undefined).for([
   test.runIf(canRun)('neither servers, sockets nor processes can be reached', async () => {
     const port = await startServer((_request, response) => response.end('secret'));
     await expect(attack('reachesLoopback', { port })).rejects.toThrow('fetch failed');
+    const socket = path.join(temporaryDirectory(), 'socket');
+    const server = createServer().listen(socket);
+    onTestFinished(() => void server.close());
+    await once(server, 'listening');
+    await expect(attack('reachesSockets', { socket })).rejects.toMatchObject({ code: 'ENOENT' });
     const victim = spawn('sleep', ['60']);
     onTestFinished(() => void victim.kill());
     await expect(attack('endsOthers', { pid: victim.pid })).rejects.toMatchObject({
