@@ -38,8 +38,8 @@ export interface ConfinedWorker {
 
 /**
  * Runs foreign code with no files but its folder, no network, no other processes and bounded memory. It ends with this
- * process, and when it breaks the protocol. Throws `CONFINEMENT_UNAVAILABLE` where the system offers no sandbox:
- * there is no weaker way to run such code.
+ * process, and when it breaks the protocol. Where the system offers no sandbox, it fails: there is no weaker way to run
+ * such code. `findConfinementObstacle` says why.
  */
 export async function startConfinedWorker(options: ConfinedWorkerOptions): Promise<ConfinedWorker> {
   const { memoryMb = 512, pulseMs = 10_000, bubblewrap = systemBubblewrap } = options;

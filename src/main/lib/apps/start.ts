@@ -9,6 +9,7 @@ import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import type { ApplicationClients } from '#main/lib/mcp/servers/application-clients.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
+import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { createAppViewContainerId } from '#shared/apps/views.ts';
 import {
@@ -70,6 +71,7 @@ import { getAppViews, provideAppViewHost } from './views/app-views.ts';
 import { startFileViewers } from './views/files/file-viewer-runtime.ts';
 import { getHostOperations } from './views/operations/host-operations.ts';
 import { listUiIntrinsics } from './views/operations/view-operations.ts';
+import { startNkappConnectionStage } from './views/view-diagnostics.ts';
 
 const log = createCategoryLogger('Applications');
 
@@ -109,10 +111,16 @@ async function openForIdentity(
   lease: HostIdentityLease,
   ending: DisposableStore,
 ): Promise<void> {
+  const obstacle = await findConfinementObstacle();
+  if (obstacle !== undefined) {
+    log.warn('Applications cannot run on this computer', { obstacle });
+    nkappInstalledDeskComponentCatalog.markUnsupported();
+    nkappSidebarCatalog.markUnsupported();
+  }
   const admission = getNkappAdmission();
   const access = nkappAccessForIdentity(lease, {
     readRule: (appId) => AppProfile.policy.nkappAccess()?.[appId],
-    frameworkEnabled: () => admission.read().state === 'enabled',
+    frameworkEnabled: () => obstacle === undefined && admission.read().state === 'enabled',
     userAppsEnabled: () => admission.read().userAppsEnabled,
     isHostIntegrationApp: () => false,
     assertHostIntegrationInstallation() {},
@@ -180,6 +188,10 @@ export async function openApplications(
       composition: AppProfile.policy.nkappRuntimeComposition(),
       threadCompatibleAppIds: AppProfile.policy.threadCompatibleNkappIds(),
     }),
+    createTrackingProof: (app) => {
+      const trustLevel = resolveTrustLevel(app.appId, app.originVerification);
+      return trustLevel === 'public' ? undefined : getHostOperations().tracking.createProof(app);
+    },
     runtimeLogSink: new AppLogWriter(logs),
     capabilities: createCapabilities(logs).set('configuration', serveConfiguration),
     listManagedSkills: ({ packageRoot, managedSkills }) =>
@@ -337,6 +349,7 @@ function connectFileViewers(service: AppHostService): Dispose {
       observeClose: async (scope, { mountId, routeId }) =>
         views.requireBridge(scope).requireCloseResult(mountId, routeId),
       subscribeAdmission: getNkappAdmission().subscribe,
+      startStage: startNkappConnectionStage,
     }),
     addFileViewerSource(fileViewers.getCatalog),
   ];

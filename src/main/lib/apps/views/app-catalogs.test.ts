@@ -49,7 +49,8 @@ test('waits a minute for the catalog', async () => {
 });
 
 test('an unsupported catalog stays so, and a failing listener disturbs nobody', () => {
-  const [catalog, unsupported] = [new AppCatalog<string>(), new AppCatalog<string>('unsupported')];
+  const [catalog, unsupported] = [new AppCatalog<string>(), new AppCatalog<string>()];
+  unsupported.markUnsupported();
   const heard: string[] = [];
   for (const each of [catalog, unsupported]) {
     each.subscribe(() => {

@@ -9,19 +9,13 @@ import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
 
-type Status = AppCatalogSnapshot<unknown>['status'];
-
 /** A list that is published as a whole, and is unknown until then. */
 export class AppCatalog<Entry> {
   readonly #changed = new Emitter<AppCatalogSnapshot<Entry>>((error) => {
     createCategoryLogger('Apps').warn('A listener of the applications has failed', { error });
   });
-  #snapshot: AppCatalogSnapshot<Entry>;
+  #snapshot: AppCatalogSnapshot<Entry> = Object.freeze({ status: 'pending', entries: [] });
   readonly subscribe = this.#changed.on;
-
-  constructor(status: Status = 'pending') {
-    this.#snapshot = Object.freeze({ status, entries: [] });
-  }
 
   read(): AppCatalogSnapshot<Entry> {
     return this.#snapshot;
@@ -35,6 +29,12 @@ export class AppCatalog<Entry> {
 
   markPending(): void {
     this.publish([], 'pending');
+  }
+
+  /** Says for good that applications cannot run on this computer. */
+  markUnsupported(): void {
+    this.#snapshot = Object.freeze({ status: 'unsupported', entries: [] });
+    this.#changed.emit(this.#snapshot);
   }
 }
 

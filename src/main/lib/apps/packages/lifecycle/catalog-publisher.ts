@@ -97,7 +97,9 @@ export class CatalogPublisher {
     this.#publishManagement('pending', items.map(toPendingItem));
   }
 
-  #publishManagement(status: 'pending' | 'ready', items: readonly ManagementItem[]): void {
+  #publishManagement(prepared: 'pending' | 'ready', items: readonly ManagementItem[]): void {
+    const isSupported = this.#options.installedCatalog.read().status !== 'unsupported';
+    const status = isSupported ? prepared : 'unsupported';
     const generation = this.#management.generation + 1;
     this.#management = Object.freeze({ status, generation, items: Object.freeze([...items]) });
     this.#changed.emit();

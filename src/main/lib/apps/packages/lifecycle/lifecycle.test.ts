@@ -10,7 +10,9 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { DELETION_MARK_FILE } from '../../constants.ts';
 import { type PackageFiles, readSamplePackage, writePackage } from '../../test/packages.ts';
 import { AppPackageManager } from '../store/package-manager.ts';
+import { AppCatalog } from '../../views/app-catalogs.ts';
 import type { InstalledAppHost } from './app-host-port.ts';
+import type { InstalledCatalogEntry } from './catalogs.ts';
 import { assertRuntimeCompatibility, describeLaunchFailure } from './compatibility.ts';
 import { AppPackageLifecycle } from './package-lifecycle.ts';
 
@@ -102,6 +104,14 @@ it('starts an installed application again, unless the user has disabled it', asy
   await third.lifecycle.uninstall(appId);
   expect(third.lifecycle.managementSnapshot.items).toEqual([]);
   await eventually(() => existsSync(record.packageRoot)).toBe(false);
+});
+
+it('says where applications cannot run', async () => {
+  const installedCatalog = new AppCatalog<InstalledCatalogEntry>();
+  installedCatalog.markUnsupported();
+  const { lifecycle } = start(undefined, { installedCatalog });
+  await lifecycle.initialize();
+  expect(lifecycle.managementSnapshot.status).toBe('unsupported');
 });
 
 it('puts the previous version back if an update does not start', async () => {
