@@ -119,6 +119,30 @@ test("after a crash the inputs of schedules run ahead of the user's paused ones"
   expect(questions[1]?.id).toBe(scheduled.inputId);
 });
 
+test('an input for the running turn never gets a turn of its own, not even after a crash', async () => {
+  const before = await createTestChat();
+  const join = () => submit(before, { source: 'nkapp', whenBusy: 'join' });
+  expect(await (await join()).outcome).toEqual({ type: 'input.discarded' });
+  for (const isCrash of [false, true]) {
+    const { begun, end } = arrangeLongTurn(before, ['Done.']);
+    await before.submit('Mine');
+    await begun();
+    // It may not join either, because the user has asked for this turn.
+    const { outcome } = await join();
+    if (isCrash) break;
+    end();
+    expect(await outcome).toEqual({ type: 'input.discarded' });
+    await before.idle();
+  }
+  const chat = await before.crash();
+  onTestFinished(chat.start(chat.account.manager));
+  const readQueue = () => chat.asUser(() => chat.queue.getQueueState('sub-chat').items);
+  expect(readQueue()).toHaveLength(1);
+  chat.asUser(() => chat.queue.resumeUnattendedInputs());
+  await eventually(readQueue).toEqual([]);
+  expect(JSON.stringify(chat.messages())).not.toContain('Report');
+});
+
 test('the answer to a background command belongs to the caller that started the command', async () => {
   const chat = await createTestChat();
   const { command, end } = holdCommand();

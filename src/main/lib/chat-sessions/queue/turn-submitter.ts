@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { runningTurnPolicy } from '#main/lib/data/turn-inputs/steering-admission.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
@@ -28,8 +29,11 @@ export interface TurnRequest extends Partial<Pick<TurnInputParams, OptionalField
   prompt: string;
   /** JSON data that says where the request came from, such as a channel id. The turn carries it unchanged. */
   callerContext?: Record<string, unknown>;
-  /** "queue" (the default) waits in the durable queue, "steer" also tries to join the running turn. */
-  whenBusy?: 'queue' | 'steer' | 'reject';
+  /**
+   * "queue" (the default) waits in the durable queue, and "steer" also tries to join the running turn. "join" does only
+   * that: the input is discarded if no turn is running or if it ends without the input.
+   */
+  whenBusy?: 'queue' | 'steer' | 'join' | 'reject';
 }
 
 export interface SubmittedTurn {
@@ -69,7 +73,8 @@ export function createTurnSubmitter({ sessions, queue, inputs, outcomes }: Deps)
     const { queued } = await sessions.submitPersistentInput(params, {
       requestDigest: durableMessageRequestDigest(params),
       source: request.source,
-      mode: request.whenBusy === 'steer' ? 'steer' : 'followup',
+      mode: request.whenBusy === 'steer' || request.whenBusy === 'join' ? 'steer' : 'followup',
+      ...(request.whenBusy === 'join' && { deliveryPolicy: runningTurnPolicy }),
     });
     const state = inputs.getSubmission(userMessageId)?.state;
     const isWaiting = state === 'queued' || state === 'steering' || state === 'steer_failed';

@@ -66,6 +66,8 @@ interface PersistentSubmission {
   source: TurnInputSource;
   /** Overrides the conversation's follow-up mode for this input. */
   mode?: 'followup' | 'steer';
+  /** See the column of the same name. */
+  deliveryPolicy?: string;
   /** Runs right before the input is stored. If it throws, nothing is stored. */
   beforeCommit?: () => void;
 }
@@ -172,14 +174,14 @@ export class ChatSessionService {
   /** Stores the input in the queue and starts it if nothing is ahead of it. A repeated submission counts once. */
   async submitPersistentInput(
     input: TurnInputParams,
-    { requestDigest, source, mode, beforeCommit }: PersistentSubmission,
+    { requestDigest, source, mode, deliveryPolicy, beforeCommit }: PersistentSubmission,
   ): Promise<SubmittedMessage> {
     const { inputs, dispatcher } = this.#deps;
     const params = this.acceptTurnInput(input, source);
     const { subChatId, userMessageId } = params;
     return this.#submitSerially(params, async () => {
       beforeCommit?.();
-      inputs.submit({ params, requestDigest, source });
+      inputs.submit({ params, requestDigest, source, deliveryPolicy });
       dispatcher.processNextInQueue(subChatId);
       dispatcher.broadcastQueueState(subChatId);
       const queued = inputs.getSubmission(userMessageId)?.state === 'queued';

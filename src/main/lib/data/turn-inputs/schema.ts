@@ -20,7 +20,10 @@ export const agentTurnInputs = sqliteTable(
     version: integer('version').notNull().default(1),
     position: integer('position').notNull(),
     source: text('source').$type<TurnInputSource>().notNull(),
-    /** Only "session-default" inputs may join a running turn. */
+    /**
+     * "session-default" inputs may join the running turn or get their own, and "running-turn" inputs are discarded if
+     * that turn ends without them. All others only get their own.
+     */
     deliveryPolicy: text('delivery_policy').notNull().default('session-default'),
     /** The running turn that the input is being steered into. */
     targetTurnId: text('target_turn_id'),

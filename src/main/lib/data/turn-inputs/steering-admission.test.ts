@@ -14,6 +14,7 @@ const free: SteeringFacts = {
 
 test.each<[string | undefined, Partial<SteeringFacts>]>([
   [undefined, {}],
+  [undefined, { source: 'nkapp', deliveryPolicy: 'running-turn' }],
   ['feature_disabled', { featureEnabled: false, source: 'im' }],
   ['source_queue_only', { source: 'im', intent: 'default' }],
   ['source_queue_only', { deliveryPolicy: 'own-turn' }],

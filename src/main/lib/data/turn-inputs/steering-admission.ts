@@ -34,6 +34,10 @@ type SteeringBlockReason =
   | 'interaction_pending'
   | 'control_command_idle_only';
 
+/** The delivery policy of inputs that are of no use once the running turn has ended. */
+export const runningTurnPolicy = 'running-turn';
+
+const steerablePolicies: readonly string[] = ['session-default', runningTurnPolicy];
 const steeringSources: readonly TurnInputSource[] = ['desktop', 'nkapp'];
 const remoteSources: readonly (TurnInputSource | undefined)[] = [
   'im',
@@ -46,7 +50,7 @@ export function getTurnInputSteeringBlockReason(
   facts: SteeringFacts,
 ): SteeringBlockReason | undefined {
   const isQueueOnly =
-    !steeringSources.includes(facts.source) || facts.deliveryPolicy !== 'session-default';
+    !steeringSources.includes(facts.source) || !steerablePolicies.includes(facts.deliveryPolicy);
   const isRemote = facts.remoteControlAttached || remoteSources.includes(facts.currentSource);
   const reasons: [SteeringBlockReason, boolean | undefined][] = [
     ['feature_disabled', !facts.featureEnabled],

@@ -26,6 +26,7 @@ import {
 import { recoverInterruptedTransitions } from './recovery.ts';
 import { agentTurnInputs } from './schema.ts';
 import { resolveTurnInputReorderUpdates } from './reorder.ts';
+import { runningTurnPolicy } from './steering-admission.ts';
 import { steerQueuedInput } from './steering.ts';
 import { consumeStoppedFirstTurn } from './stopped-first-turns.ts';
 import {
@@ -148,12 +149,13 @@ export class TurnInputRepository {
 
   /**
    * Claims the first input to start its turn. It never skips an input that is being edited or that `canStart` holds
-   * back, and takes a paused one only on resume. End the claim with `markConsumed`, `markStartFailed` or
+   * back, and takes a paused one only on resume. Inputs for the turn that has just ended are discarded. End the claim with `markConsumed`, `markStartFailed` or
    * `releaseStarting`.
    */
   claimNext(subChatId: string, canStart?: StartGate): TurnInputQueueItem | null {
     return identityTransaction(() => {
       assertSubChatIdentityAccess(subChatId);
+      this.#discardSteersOfEndedTurn(subChatId);
       const waiting = listVisibleInputs(subChatId);
       const isResuming = readQueueRecord(subChatId).queuePause?.resumingMessageId !== undefined;
       // The inputs behind a resumed one stay paused until it has started.
@@ -387,6 +389,17 @@ export class TurnInputRepository {
     );
     if (!waits || inputs.some((row) => this.#isHeld(row))) return isRecovered;
     return this.pauseForFailedTurn(subChatId);
+  }
+
+  #discardSteersOfEndedTurn(subChatId: string): void {
+    const late = listVisibleInputs(subChatId).filter(
+      ({ deliveryPolicy, state }) =>
+        deliveryPolicy === runningTurnPolicy && EDITABLE_QUEUE_STATES.includes(state),
+    );
+    if (late.length === 0) return;
+    for (const row of late) finishTurnInput(row, 'removed');
+    bumpQueueVersion(subChatId);
+    clearPauseIfQueueEmpty(subChatId);
   }
 
   #pause(subChatId: string, pause: Parameters<typeof pauseQueue>[1], holdsAll = false): boolean {
