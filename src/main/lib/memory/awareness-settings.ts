@@ -1,6 +1,4 @@
-import * as z from 'zod';
 import { captureLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { defineChatField } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { identitySettingKey } from '#main/lib/data/settings/setting-keys.ts';
 import { readStoredSetting, writeStoredSetting } from '#main/lib/data/settings/settings.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -22,13 +20,6 @@ const storedNames: Record<keyof AwarenessSettings, string> = {
   memoryMaintenanceMode: 'memoryMaintenanceMode',
 };
 const settingNames = awarenessSettingsSchema.keyof().options;
-
-/** Applications may switch memory off for the tasks in which their agents run. */
-export const awarenessDisabled = defineChatField({
-  name: 'awarenessDisabled',
-  schema: z.boolean(),
-  sync: false,
-});
 
 const changes = new Emitter<AwarenessSettings>();
 

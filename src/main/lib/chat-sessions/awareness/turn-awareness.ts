@@ -1,11 +1,9 @@
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { awarenessDisabled } from '#main/lib/data/chats/core/chat-fields.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import {
-  awarenessDisabled,
-  isAwarenessEffectivelyEnabled,
-} from '#main/lib/memory/awareness-settings.ts';
+import { isAwarenessEffectivelyEnabled } from '#main/lib/memory/awareness-settings.ts';
 import type { ReflectionScheduler } from '#main/lib/memory/reflection/reflection-scheduler.ts';
 import {
   buildHostAwarenessReminder,

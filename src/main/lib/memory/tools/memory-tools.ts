@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { InProcessTool } from '#main/lib/agent-engines/hidden-turns/utility-tool-server.ts';
+import { awarenessDisabled } from '#main/lib/data/chats/core/chat-fields.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { checkChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
@@ -13,7 +14,7 @@ import {
 } from '#main/lib/host-tools/registry/tool-results.ts';
 import { getMemoryDisplayNameFromPath } from '#shared/memory/memory-files.ts';
 import { MEMORY_WRITE_TOOL_NAME } from '#shared/memory/memory-records.ts';
-import { awarenessDisabled, isAwarenessEffectivelyEnabled } from '../awareness-settings.ts';
+import { isAwarenessEffectivelyEnabled } from '../awareness-settings.ts';
 import type { AwarenessMutationLease } from '../mutation-lock.ts';
 import { handleMemorySearch, readMemory } from './memory-read.ts';
 import { handleMemoryWrite } from './memory-write.ts';

@@ -18,8 +18,16 @@ export const isCronChat = defineChatField({
 /** The application whose agent works in the chat. Such a chat is not a task of the user. */
 export const agentExecutionOwner = defineChatField({
   name: 'agentExecutionOwner',
-  schema: z.unknown(),
+  // Unchecked, because a chat with an invalid owner must not pass for a task of the user.
+  schema: z.custom<{ appId?: unknown; agent?: unknown; appSessionId?: unknown }>(),
   sync: true,
+});
+
+/** Applications may switch memory off for the tasks in which their agents run. */
+export const awarenessDisabled = defineChatField({
+  name: 'awarenessDisabled',
+  schema: z.boolean(),
+  sync: false,
 });
 
 /** The automation rule that has started the task. */
