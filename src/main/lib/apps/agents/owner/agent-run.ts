@@ -47,7 +47,8 @@ export interface OwnerCommand {
 
 interface RunPayloads {
   'run.started': { readonly startedAt: string };
-  'run.input_submitted': { readonly input: readonly AgentInputItem[] };
+  /** The agent got a message. `input` is everything that the run has been told so far. */
+  'run.input_submitted': { readonly messageId: string; readonly input: readonly AgentInputItem[] };
   'run.output_text.done': { readonly itemId?: string; readonly text: string };
   /** The whole output so far. */
   'run.output_item.done': { readonly output: readonly AgentOutputItem[] };
