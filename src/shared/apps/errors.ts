@@ -51,10 +51,14 @@ export class AgentCapabilityError extends CodedError {
   /** The request parameter that caused the failure. */
   readonly param?: string;
 
-  constructor(code: AgentCapabilityErrorCode, message: string, { param }: { param?: string } = {}) {
+  constructor(
+    code: AgentCapabilityErrorCode,
+    message: string,
+    { param, details }: { param?: string; details?: Readonly<Record<string, unknown>> } = {},
+  ) {
     super(code, {
       message,
-      details: { kind: 'agent_capability', reason: code, ...(param && { param }) },
+      details: { kind: 'agent_capability', reason: code, ...(param && { param }), ...details },
     });
     if (param !== undefined) this.param = param;
   }
