@@ -1,0 +1,597 @@
+import type Database from 'better-sqlite3';
+import {
+  isAgentResponseEvent,
+  type ReplayableAgentEvent,
+} from '#shared/apps/agents/response-events.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import { NUVIKWORK_RUNTIME_VERSION } from '#shared/apps/versions.ts';
+import { CodedError } from '#shared/errors.ts';
+import {
+  type AgentResponse,
+  type AgentResponseScope,
+  agentResponseSchema,
+  agentResponseStatuses,
+  createAgentResponseOptionsFingerprint,
+  decodeAgentResponseListCursor,
+  encodeAgentResponseListCursor,
+  isTerminalStatus,
+} from '../response-model.ts';
+import {
+  agentIdOf,
+  type JournalEntry,
+  parseJournalEvent,
+  parseResponseJson,
+  readJournal,
+  readResponseRow,
+  responseColumns,
+  type ResponseRow,
+  saveResponseInput,
+  type StoredResponse,
+  type StoredResponseRow,
+  writeResponseJson,
+} from './response-rows.ts';
+import type { ProjectedRunEvent } from './run-events.ts';
+
+export interface AgentDatabases {
+  /** Returns the database of an application, and creates it first if necessary. */
+  forApp: (appId: string) => Database.Database;
+  /** Returns the databases that are open, by application. */
+  opened: () => ReadonlyMap<string, Database.Database>;
+}
+
+interface Limits {
+  readonly maxReplayableEventsPerResponse: number;
+  readonly maxReplayableBytesPerResponse: number;
+}
+
+const defaultLimits: Limits = {
+  maxReplayableEventsPerResponse: 20_000,
+  maxReplayableBytesPerResponse: 32 * 1024 * 1024,
+};
+
+interface Loaded extends StoredResponse {
+  response: AgentResponse;
+  readonly entries: JournalEntry[];
+  bytes: number;
+  readonly sourceEventIds: Set<string>;
+  /** True while new events cannot be read or stored. */
+  isUnavailable: boolean;
+  isEvicted: boolean;
+  /** Rises with each change. */
+  version: number;
+  readonly waiters: Set<() => void>;
+}
+
+/** An accepted request, so that its repetition gets the same response. */
+export interface Admission {
+  readonly idempotencyKey: string;
+  readonly requestDigest: string;
+}
+
+interface NewResponse extends StoredResponse {
+  readonly admission: Admission;
+}
+
+export interface ResponsePage {
+  readonly data: readonly AgentResponse[];
+  readonly hasMore: boolean;
+  readonly nextCursor?: string;
+}
+
+export interface InteractionReceipt {
+  readonly interactionId: string;
+  readonly answerDigest: string;
+}
+
+/**
+ * The responses of applications' agents with their events. A response is read from its database when it is first used
+ * and is then served from memory, until it has ended and nobody reads it.
+ */
+export class ResponseAdmissionRepository {
+  readonly #forApp: AgentDatabases['forApp'];
+  readonly #limits: Limits;
+  readonly #now: () => number;
+  readonly #loaded = new Map<string, Loaded>();
+
+  constructor(
+    { forApp }: Pick<AgentDatabases, 'forApp'>,
+    { limits = defaultLimits, now = Date.now }: { limits?: Limits; now?: () => number } = {},
+  ) {
+    this.#forApp = forApp;
+    this.#limits = limits;
+    this.#now = now;
+  }
+
+  /**
+   * Stores a new response with its first event and its admission, all or nothing. `alongside` joins the transaction.
+   */
+  create({ scope, target, response, admission }: NewResponse, alongside?: () => void): void {
+    const database = this.#forApp(scope.appId);
+    const created: ReplayableAgentEvent = {
+      delivery: 'replayable',
+      responseId: response.id,
+      sequenceNumber: 1,
+      createdAt: response.createdAt,
+      type: 'response.created',
+      payload: { response },
+    };
+    const entry = toEntry(created, null);
+    const createdAt = Date.parse(response.createdAt);
+    const row: ResponseRow = {
+      id: response.id,
+      app_id: scope.appId,
+      scope_kind: scope.kind,
+      resource_scope_key: scope.key,
+      runtime_instance_id: scope.runtimeInstanceId,
+      principal_type: scope.principalType,
+      principal_id: scope.principalId,
+      agent_id: agentIdOf(scope),
+      app_session_id: scope.appSessionId,
+      owner_cwd: target.cwd,
+      status: response.status,
+      latest_sequence_number: response.latestSequenceNumber,
+      response_json: writeResponseJson(response),
+      created_at: createdAt,
+      completed_at: null,
+      updated_at: createdAt,
+      chat_id: target.chatId,
+      sub_chat_id: target.subChatId,
+    };
+    const columns = Object.keys(row);
+    database
+      .transaction(() => {
+        const names = columns.map((column) => `@${column}`).join(', ');
+        database
+          .prepare(`INSERT INTO agent_responses (${columns.join(', ')}) VALUES (${names})`)
+          .run(row);
+        saveResponseInput(database, response);
+        insertEvents(database, response.id, [entry]);
+        database
+          .prepare(
+            `INSERT INTO agent_session_admissions (idempotency_key, scope_key, response_id, request_digest)
+             VALUES (?, ?, ?, ?)`,
+          )
+          .run(admission.idempotencyKey, scope.key, response.id, admission.requestDigest);
+        alongside?.();
+      })
+      .immediate();
+    this.#install({ scope, target, response }, [entry]);
+  }
+
+  retrieveAcceptedAdmission(
+    appId: string,
+    idempotencyKey: string,
+  ): { response: AgentResponse; requestDigest: string; optionsFingerprint: string } | undefined {
+    const admission = this.#forApp(appId)
+      .prepare<[string], { responseId: string; requestDigest: string }>(
+        `SELECT response_id AS responseId, request_digest AS requestDigest
+         FROM agent_session_admissions WHERE idempotency_key = ?`,
+      )
+      .get(idempotencyKey);
+    if (!admission) return undefined;
+    const stored = this.find(appId, admission.responseId);
+    if (!stored) {
+      const message = 'Accepted Response source parameters are unavailable';
+      throw new AgentCapabilityError('STORAGE_CORRUPTED', message);
+    }
+    const { context, contentRefs } = stored.response;
+    return {
+      response: stored.response,
+      requestDigest: admission.requestDigest,
+      optionsFingerprint: createAgentResponseOptionsFingerprint(context, contentRefs),
+    };
+  }
+
+  /** Returns a response in its current state. Throws `STORAGE_CORRUPTED` if it is damaged. */
+  find(appId: string, responseId: string): StoredResponse | undefined {
+    const loaded = this.#loaded.get(responseId);
+    if (loaded) return loaded.scope.appId === appId ? loaded : undefined;
+    const row = this.#forApp(appId)
+      .prepare<[string], StoredResponseRow>(
+        `SELECT ${responseColumns} FROM agent_responses WHERE id = ? AND scope_kind = 'app_session'`,
+      )
+      .get(responseId);
+    return row && readResponseRow(row);
+  }
+
+  /** Reads a response with its events into memory. Throws `STORAGE_CORRUPTED` if one of them is damaged. */
+  ensureLoaded(appId: string, responseId: string): StoredResponse {
+    return this.#require(appId, responseId);
+  }
+
+  /** Returns the first event after the given number, if there is one yet. */
+  readNext(
+    appId: string,
+    responseId: string,
+    afterSequence: number,
+  ): { event: ReplayableAgentEvent | undefined; version: number; terminal: boolean } {
+    const loaded = this.#require(appId, responseId);
+    const { latestSequenceNumber } = loaded.response;
+    const oldest = loaded.entries[0]?.sequenceNumber ?? latestSequenceNumber + 1;
+    if (afterSequence < oldest - 1) {
+      const message = 'response event cursor has expired';
+      throw new AgentCapabilityError('EVENT_CURSOR_EXPIRED', message, {
+        details: { oldestAvailableSequenceNumber: oldest, latestSequenceNumber },
+      });
+    }
+    // The numbers have no gaps.
+    const next = loaded.entries[afterSequence + 1 - oldest];
+    if (!next && loaded.isUnavailable) {
+      const message = 'agent reliable event source is unavailable';
+      throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message, {
+        details: { responseId },
+      });
+    }
+    return {
+      event: next && parseJournalEvent(responseId, next),
+      version: loaded.version,
+      terminal: isTerminalStatus(loaded.response.status),
+    };
+  }
+
+  /** Resolves as soon as the response has another version than the given one. */
+  async waitForChange(
+    appId: string,
+    responseId: string,
+    version: number,
+    signal: AbortSignal,
+  ): Promise<'changed' | 'aborted'> {
+    const loaded = this.#require(appId, responseId);
+    if (loaded.version !== version) return 'changed';
+    if (!signal.aborted) await nextChange(loaded, signal);
+    return loaded.version === version && !loaded.isEvicted ? 'aborted' : 'changed';
+  }
+
+  /** Resolves once the event of the run is stored, or cannot be any more. */
+  async waitForSourceEvent(
+    appId: string,
+    responseId: string,
+    sourceEventId: string,
+    signal: AbortSignal,
+  ): Promise<'journaled' | 'unavailable' | 'aborted'> {
+    const loaded = this.#require(appId, responseId);
+    for (;;) {
+      if (loaded.sourceEventIds.has(sourceEventId)) return 'journaled';
+      const isOver = isTerminalStatus(loaded.response.status) || loaded.isEvicted;
+      if (isOver || loaded.isUnavailable) return 'unavailable';
+      if (signal.aborted) return 'aborted';
+      await nextChange(loaded, signal);
+    }
+  }
+
+  hasSourceEvent(appId: string, responseId: string, sourceEventId: string): boolean {
+    return this.#require(appId, responseId).sourceEventIds.has(sourceEventId);
+  }
+
+  isTerminal(appId: string, responseId: string): boolean {
+    return isTerminalStatus(this.#require(appId, responseId).response.status);
+  }
+
+  /**
+   * Stores what an event of the run has changed, and deletes the oldest events beyond the limits. `alongside` joins the
+   * transaction.
+   */
+  append(
+    appId: string,
+    sourceEventId: string,
+    { response, events, forkCheckpoint }: ProjectedRunEvent,
+    alongside?: () => void,
+  ): void {
+    const loaded = this.#require(appId, response.id);
+    const expected = loaded.response.latestSequenceNumber;
+    const added = events.map((event) => toEntry(event, sourceEventId));
+    assertBatch(response, events, loaded.response);
+    const dropped = this.#countExpired(loaded, added);
+    const database = this.#forApp(appId);
+    const updatedAt = this.#now();
+    database
+      .transaction(() => {
+        const { changes } = database
+          .prepare(
+            `UPDATE agent_responses SET status = ?, latest_sequence_number = ?, response_json = ?, completed_at = ?,
+               updated_at = ?
+             WHERE id = ? AND latest_sequence_number = ?`,
+          )
+          .run(
+            response.status,
+            response.latestSequenceNumber,
+            writeResponseJson(response, forkCheckpoint === undefined ? {} : { forkCheckpoint }),
+            response.completedAt ? Date.parse(response.completedAt) : null,
+            updatedAt,
+            response.id,
+            expected,
+          );
+        if (changes !== 1) {
+          // What is stored holds, and is read again.
+          this.evictRecord(response.id);
+          throw new Error(`Agent Response has changed elsewhere: ${response.id}`);
+        }
+        if (response.input !== loaded.response.input) saveResponseInput(database, response);
+        insertEvents(database, response.id, added);
+        if (dropped > 0) {
+          const kept = loaded.entries.length + added.length - dropped;
+          database
+            .prepare(
+              'DELETE FROM agent_response_events WHERE response_id = ? AND sequence_number BETWEEN 1 AND ?',
+            )
+            .run(response.id, response.latestSequenceNumber - kept);
+        }
+        alongside?.();
+      })
+      .immediate();
+    loaded.response = response;
+    loaded.entries.push(...added);
+    for (const { bytes } of loaded.entries.splice(0, dropped)) loaded.bytes -= bytes;
+    for (const { bytes } of added) loaded.bytes += bytes;
+    loaded.sourceEventIds.add(sourceEventId);
+    loaded.isUnavailable = false;
+    announce(loaded);
+  }
+
+  /** Replaces the input of a response that has not started. */
+  updateQueuedInput(appId: string, responseId: string, input: AgentResponse['input']): void {
+    const loaded = this.#require(appId, responseId);
+    if (loaded.response.status !== 'queued') throw new Error('Agent Response has started');
+    const response = agentResponseSchema.parse({ ...loaded.response, input });
+    saveResponseInput(this.#forApp(appId), response);
+    loaded.response = response;
+    announce(loaded);
+  }
+
+  /** Stores the order in which responses wait. Later ones come after them. */
+  saveQueueOrder(appId: string, responseIds: readonly string[]): void {
+    const database = this.#forApp(appId);
+    const update = database.prepare(
+      `UPDATE agent_responses SET response_json = json_set(response_json, '$.queuePosition', ?) WHERE id = ?`,
+    );
+    database
+      .transaction(() => responseIds.forEach((id, position) => update.run(position, id)))
+      .immediate();
+  }
+
+  /** Has waiting readers look again. */
+  notifyChange(responseId: string): void {
+    const loaded = this.#loaded.get(responseId);
+    if (loaded) announce(loaded);
+  }
+
+  /** Says that new events cannot be read or stored at the moment. The next stored one ends this. */
+  markUnavailable(responseId: string): void {
+    const loaded = this.#loaded.get(responseId);
+    if (!loaded) return;
+    loaded.isUnavailable = true;
+    announce(loaded);
+  }
+
+  /** Returns the responses that have not ended: the running ones, and then those that wait in their order. */
+  listNonterminalResponseIds(appId: string): string[] {
+    return this.#forApp(appId)
+      .prepare<[], string>(
+        `SELECT id FROM agent_responses
+         WHERE scope_kind = 'app_session' AND status NOT IN (${terminalStatusList})
+         ORDER BY status = 'queued', response_json ->> '$.queuePosition' NULLS LAST, created_at, rowid`,
+      )
+      .pluck()
+      .all();
+  }
+
+  /** Returns a page of a session's responses. Throws a plain error if the cursor is not one of ours. */
+  listAppSession(
+    { appId, appSessionId }: Pick<AgentResponseScope, 'appId' | 'appSessionId'>,
+    {
+      order = 'desc',
+      startingAfter,
+      limit,
+    }: { order?: 'asc' | 'desc'; startingAfter?: string; limit: number },
+  ): ResponsePage {
+    const [direction, sign] = order === 'asc' ? ['ASC', '>'] : ['DESC', '<'];
+    const after =
+      startingAfter === undefined ? undefined : decodeAgentResponseListCursor(startingAfter);
+    const rows = this.#forApp(appId)
+      .prepare<unknown[], StoredResponseRow>(
+        `SELECT ${responseColumns} FROM agent_responses
+         WHERE app_session_id = ? AND scope_kind = 'app_session'
+           ${after ? `AND (created_at, id) ${sign} (?, ?)` : ''}
+         ORDER BY created_at ${direction}, id ${direction} LIMIT ?`,
+      )
+      .all(appSessionId, ...(after ? [Date.parse(after.createdAt), after.id] : []), limit + 1);
+    const hasMore = rows.length > limit;
+    const page = rows.slice(0, limit);
+    const last = page.at(-1);
+    const cursor = last && { id: last.id, createdAt: new Date(last.created_at).toISOString() };
+    return {
+      data: page.flatMap(readListed),
+      hasMore,
+      ...(hasMore && cursor && { nextCursor: encodeAgentResponseListCursor(cursor) }),
+    };
+  }
+
+  /** Returns the answer that was accepted under a client response id. */
+  getInteractionReceipt(
+    appId: string,
+    responseId: string,
+    clientResponseId: string,
+  ): InteractionReceipt | undefined {
+    return this.#forApp(appId)
+      .prepare<[string, string], InteractionReceipt>(
+        `SELECT interaction_id AS interactionId, answer_digest AS answerDigest
+         FROM agent_response_answers WHERE response_id = ? AND client_response_id = ?`,
+      )
+      .get(responseId, clientResponseId);
+  }
+
+  saveInteractionReceipt(
+    appId: string,
+    responseId: string,
+    clientResponseId: string,
+    { interactionId, answerDigest }: InteractionReceipt,
+  ): void {
+    this.#forApp(appId)
+      .prepare(
+        `INSERT OR IGNORE INTO agent_response_answers
+           (response_id, client_response_id, interaction_id, answer_digest)
+         VALUES (?, ?, ?, ?)`,
+      )
+      .run(responseId, clientResponseId, interactionId, answerDigest);
+  }
+
+  /** Keeps a damaged response apart, so that it neither runs nor blocks its session. */
+  setAside(appId: string, responseId: string): void {
+    this.evictRecord(responseId);
+    this.#forApp(appId)
+      .prepare(`UPDATE agent_responses SET scope_kind = 'damaged' WHERE id = ?`)
+      .run(responseId);
+  }
+
+  /** Forgets a response that has ended, unless somebody waits for it. It can be read again. */
+  release(responseId: string): void {
+    const loaded = this.#loaded.get(responseId);
+    if (!loaded || loaded.waiters.size > 0) return;
+    if (isTerminalStatus(loaded.response.status)) this.#loaded.delete(responseId);
+  }
+
+  evictRecord(responseId: string): void {
+    const loaded = this.#loaded.get(responseId);
+    if (!loaded) return;
+    this.#loaded.delete(responseId);
+    loaded.isEvicted = true;
+    announce(loaded);
+  }
+
+  reset(): void {
+    for (const responseId of Array.from(this.#loaded.keys())) this.evictRecord(responseId);
+  }
+
+  #require(appId: string, responseId: string): Loaded {
+    const stored = this.find(appId, responseId);
+    if (!stored) {
+      const message = 'Agent Response was not found';
+      throw new AgentCapabilityError('RESPONSE_NOT_FOUND', message, { param: 'responseId' });
+    }
+    const loaded = this.#loaded.get(responseId);
+    return loaded ?? this.#install(stored, readJournal(this.#forApp(appId), stored.response));
+  }
+
+  #install(stored: StoredResponse, entries: JournalEntry[]): Loaded {
+    const sourceEventIds = new Set<string>();
+    let size = 0;
+    for (const { bytes, sourceEventId } of entries) {
+      size += bytes;
+      if (sourceEventId !== null) sourceEventIds.add(sourceEventId);
+    }
+    const loaded: Loaded = {
+      ...stored,
+      entries,
+      bytes: size,
+      sourceEventIds,
+      isUnavailable: false,
+      isEvicted: false,
+      version: 1,
+      waiters: new Set(),
+    };
+    this.#loaded.set(stored.response.id, loaded);
+    return loaded;
+  }
+
+  /** Returns how many of the oldest events exceed the limits. The newest one always stays. */
+  #countExpired({ entries, bytes }: Loaded, added: readonly JournalEntry[]): number {
+    const { maxReplayableEventsPerResponse, maxReplayableBytesPerResponse } = this.#limits;
+    let count = entries.length + added.length;
+    let size = added.reduce((sum, entry) => sum + entry.bytes, bytes);
+    let dropped = 0;
+    while (
+      count > 1 &&
+      (count > maxReplayableEventsPerResponse || size > maxReplayableBytesPerResponse)
+    ) {
+      const oldest = entries[dropped] ?? added[dropped - entries.length]!;
+      size -= oldest.bytes;
+      count -= 1;
+      dropped += 1;
+    }
+    return dropped;
+  }
+}
+
+/** A damaged response is left out, so that the others stay readable. */
+function readListed(row: StoredResponseRow): AgentResponse[] {
+  try {
+    return [parseResponseJson(row).response];
+  } catch {
+    return [];
+  }
+}
+
+/** The states in which a response has ended, for a query. */
+export const terminalStatusList = agentResponseStatuses
+  .filter(isTerminalStatus)
+  .map((status) => `'${status}'`)
+  .join(', ');
+
+function toEntry(event: ReplayableAgentEvent, sourceEventId: string | null): JournalEntry {
+  const json = JSON.stringify(event);
+  return {
+    sequenceNumber: event.sequenceNumber,
+    sourceEventId,
+    json,
+    bytes: Buffer.byteLength(json),
+  };
+}
+
+function insertEvents(
+  database: Database.Database,
+  responseId: string,
+  entries: readonly JournalEntry[],
+): void {
+  const insert = database.prepare(
+    `INSERT INTO agent_response_events (response_id, sequence_number, source_event_id, event_json, bytes)
+     VALUES (?, ?, ?, ?, ?)`,
+  );
+  for (const { sequenceNumber, sourceEventId, json, bytes } of entries) {
+    insert.run(responseId, sequenceNumber, sourceEventId, json, bytes);
+  }
+}
+
+/** Thrown for what the owner of a run reports in a form that nobody could read. */
+export class InvalidRunEventError extends CodedError {
+  constructor(message: string) {
+    super('INTERNAL_ERROR', { message });
+  }
+}
+
+function assertBatch(
+  response: AgentResponse,
+  events: readonly ReplayableAgentEvent[],
+  { latestSequenceNumber: expected, input }: AgentResponse,
+): void {
+  // An input can hold whole files, so that it is checked only when it changes.
+  const changed = response.input === input ? { ...response, input: [] } : response;
+  const isResponseValid =
+    agentResponseSchema.safeParse(changed).success &&
+    response.latestSequenceNumber === expected + events.length;
+  if (!isResponseValid) throw new InvalidRunEventError('Invalid Agent Response projected batch');
+  const areEventsValid = events.every(
+    (event, index) =>
+      event.responseId === response.id &&
+      event.sequenceNumber === expected + index + 1 &&
+      isAgentResponseEvent(JSON.parse(JSON.stringify(event)), NUVIKWORK_RUNTIME_VERSION),
+  );
+  if (areEventsValid) return;
+  throw new InvalidRunEventError('Invalid Agent Response projected event sequence');
+}
+
+function announce(loaded: Loaded): void {
+  loaded.version += 1;
+  for (const wake of Array.from(loaded.waiters)) wake();
+}
+
+function nextChange({ waiters }: Loaded, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const finish = (): void => {
+      waiters.delete(finish);
+      signal.removeEventListener('abort', finish);
+      resolve();
+    };
+    waiters.add(finish);
+    signal.addEventListener('abort', finish, { once: true });
+  });
+}

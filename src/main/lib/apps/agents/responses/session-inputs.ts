@@ -1,0 +1,496 @@
+import { randomUUID } from 'node:crypto';
+import type Database from 'better-sqlite3';
+import * as z from 'zod';
+import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
+import { AgentCapabilityError, type AgentCapabilityErrorCode } from '#shared/apps/errors.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { parseJson } from '#shared/json.ts';
+import {
+  type AgentInputItem,
+  agentInputItemSchema,
+  type AgentResponseScope,
+  assertAgentInputContext,
+  decodeAgentResponseListCursor,
+  encodeAgentResponseListCursor,
+  parseAgentResponseScope,
+} from '../response-model.ts';
+import type { AgentDatabases } from './response-store.ts';
+import type { AgentSessionKey } from './session-queue.ts';
+
+const sessionInputSchema = z.strictObject({
+  inputId: z.string(),
+  clientRequestId: z.string(),
+  mode: z.enum(['steer', 'followup']),
+  input: z.array(agentInputItemSchema),
+  context: z.unknown().optional(),
+  status: z.enum(['pending', 'submitted', 'failed', 'removed']),
+  error: z.strictObject({ code: z.string(), message: z.string() }).optional(),
+  revision: z.int().min(1),
+  responseId: z.string().optional(),
+  createdAt: z.string(),
+  updatedAt: z.string(),
+});
+
+/** What was sent to a session while its agent may be busy. */
+export type SessionInput = z.infer<typeof sessionInputSchema>;
+
+const storedInputSchema = z.strictObject({
+  value: sessionInputSchema,
+  requestDigest: z.string(),
+  /** Names the lifetime of the service that hands the input over. */
+  ownerEpoch: z.string(),
+  scopeKey: z.string(),
+  /** True for guidance that the agent has not read yet. */
+  isUnread: z.boolean().optional(),
+});
+type StoredInput = z.infer<typeof storedInputSchema>;
+
+export interface SessionInputRequest {
+  readonly clientRequestId: string;
+  readonly mode: SessionInput['mode'];
+  readonly input: readonly AgentInputItem[];
+  readonly context?: unknown;
+}
+
+export interface SessionInputPage {
+  readonly data: readonly SessionInput[];
+  readonly hasMore: boolean;
+  readonly nextCursor?: string;
+}
+
+interface Deps {
+  readonly forApp: AgentDatabases['forApp'];
+  /** Hands an input over to a response. It must not if the signal has fired. */
+  readonly dispatch: (
+    scope: AgentResponseScope,
+    input: SessionInput,
+    signal: AbortSignal,
+  ) => Promise<void>;
+  readonly onChange: (session: AgentSessionKey) => void;
+  readonly onError: (error: unknown) => void;
+  /** Returns the current time, later with each call, so that inputs keep their order. */
+  readonly nextTime: () => string;
+}
+
+const maxListed = 100;
+
+/** Keeps what is sent to sessions until a response has taken it. */
+export class SessionInputService {
+  readonly #deps: Deps;
+  readonly #tasks = new Map<string, { controller: AbortController; promise: Promise<void> }>();
+  #ownerEpoch: string = randomUUID();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Accepts an input, or returns the one that was accepted under the same client request id. */
+  create(scope: AgentResponseScope, request: SessionInputRequest): SessionInput {
+    const accepted = this.#transaction(scope.appId, (database) => {
+      const known = this.#findRequest(database, scope, request);
+      if (known) return { input: known, isNew: false };
+      const time = this.#deps.nextTime();
+      const input = sessionInputSchema.parse({
+        ...request,
+        inputId: randomUUID(),
+        status: 'pending',
+        revision: 1,
+        createdAt: time,
+        updatedAt: time,
+      });
+      const record: StoredInput = {
+        value: input,
+        requestDigest: digestOf(request),
+        ownerEpoch: this.#ownerEpoch,
+        scopeKey: scope.key,
+      };
+      database
+        .prepare(
+          `INSERT INTO agent_session_inputs
+             (input_id, scope_key, client_request_id, status, response_id, created_at, record_json)
+           VALUES (?, ?, ?, ?, NULL, ?, ?)`,
+        )
+        .run(
+          input.inputId,
+          scope.appSessionId,
+          input.clientRequestId,
+          input.status,
+          input.createdAt,
+          JSON.stringify(record),
+        );
+      return { input, isNew: true };
+    });
+    if (accepted.isNew) {
+      this.#deps.onChange(scope);
+      this.#start(scope, accepted.input);
+    }
+    return accepted.input;
+  }
+
+  retrieveAcceptedRequest(
+    scope: AgentResponseScope,
+    request: SessionInputRequest,
+  ): SessionInput | undefined {
+    return this.#findRequest(this.#deps.forApp(scope.appId), scope, request);
+  }
+
+  get(session: AgentSessionKey, inputId: string): SessionInput {
+    return this.#read(this.#deps.forApp(session.appId), session, inputId).value;
+  }
+
+  /** Returns the inputs that wait or have failed, the oldest first. */
+  listOpen({ appId, appSessionId }: AgentSessionKey): SessionInput[] {
+    return readAll(
+      this.#deps.forApp(appId),
+      `scope_key = ? AND status IN ('pending', 'failed') ORDER BY created_at, input_id`,
+      appSessionId,
+    ).map(({ value }) => value);
+  }
+
+  hasPendingInput({ appId, appSessionId }: AgentSessionKey): boolean {
+    const query = `SELECT 1 FROM agent_session_inputs WHERE scope_key = ? AND status = 'pending' LIMIT 1`;
+    return this.#deps.forApp(appId).prepare(query).get(appSessionId) !== undefined;
+  }
+
+  /** Hands a failed input over once more. */
+  retry(session: AgentSessionKey, inputId: string, expectedRevision: number): SessionInput {
+    assertRevision(expectedRevision);
+    const { value, scopeKey } = this.#change(session, inputId, (record) => {
+      if (record.value.status !== 'failed') {
+        const message = 'Only failed inputs can be retried';
+        throw new AgentCapabilityError('INVALID_REQUEST', message);
+      }
+      assertCurrentRevision(record.value, expectedRevision);
+      const { error: _error, responseId: _responseId, ...rest } = record.value;
+      const next = { ...rest, status: 'pending', revision: expectedRevision + 1 } as const;
+      return { ...record, ownerEpoch: this.#ownerEpoch, value: next };
+    });
+    this.#start(parseAgentResponseScope(scopeKey), value);
+    return value;
+  }
+
+  /** Marks an input as failed, if it still waits. */
+  fail(session: AgentSessionKey, inputId: string, error: unknown): void {
+    this.#change(session, inputId, (record) => {
+      if (record.value.status !== 'pending') return record;
+      const code: AgentCapabilityErrorCode =
+        error instanceof AgentCapabilityError ? error.code : 'INTERNAL_ERROR';
+      const failure = { code, message: errorMessage(error) };
+      return { ...record, value: { ...record.value, status: 'failed', error: failure } };
+    });
+  }
+
+  /** Replaces what a waiting input says. */
+  update(
+    session: AgentSessionKey,
+    inputId: string,
+    { expectedRevision, input }: { expectedRevision: number; input: AgentInputItem[] },
+  ): SessionInput {
+    const { value, scopeKey } = this.#change(session, inputId, (record) => {
+      assertPending(record.value, expectedRevision);
+      return { ...record, value: { ...record.value, input, revision: expectedRevision + 1 } };
+    });
+    // Without a response, its old version is just being handed over.
+    if (value.responseId === undefined) this.#start(parseAgentResponseScope(scopeKey), value);
+    return value;
+  }
+
+  /** Removes an input, and returns the response that waited to answer it. Removing it again returns the same. */
+  remove(
+    session: AgentSessionKey,
+    { inputId, expectedRevision }: { inputId: string; expectedRevision: number },
+  ): string | undefined {
+    assertRevision(expectedRevision);
+    const { value } = this.#change(session, inputId, (record) => {
+      if (record.value.status === 'removed' && record.value.revision === expectedRevision) {
+        return record;
+      }
+      if (record.value.status !== 'failed') assertPending(record.value, expectedRevision);
+      assertCurrentRevision(record.value, expectedRevision);
+      return { ...record, value: { ...record.value, status: 'removed' } };
+    });
+    this.#tasks.get(inputId)?.controller.abort();
+    return value.responseId;
+  }
+
+  /** Makes a waiting input guidance for the running response, in place of a request of its own. */
+  turnIntoSteer(session: AgentSessionKey, inputId: string, expectedRevision: number): void {
+    this.#change(session, inputId, (record) => {
+      assertPending(record.value, expectedRevision);
+      const { responseId: _responseId, ...rest } = record.value;
+      return { ...record, value: { ...rest, mode: 'steer' } };
+    });
+  }
+
+  /** Notes which response will answer a waiting input. Throws if the input has changed in the meantime. */
+  assignResponse(session: AgentSessionKey, input: SessionInput, responseId: string): void {
+    this.#change(session, input.inputId, (record) => {
+      assertPending(record.value, input.revision);
+      if (record.value.responseId !== undefined) {
+        throw new AgentCapabilityError('INPUT_NOT_PENDING', 'Session input has a response already');
+      }
+      return { ...record, value: { ...record.value, responseId } };
+    });
+  }
+
+  /** Notes that a response has taken its input, which can no longer be changed. */
+  submitResponse(session: AgentSessionKey, responseId: string): void {
+    for (const inputId of this.#listOf(session, responseId)) {
+      this.#change(session, inputId, (record) =>
+        record.value.status === 'pending'
+          ? { ...record, value: { ...record.value, status: 'submitted' } }
+          : record,
+      );
+    }
+  }
+
+  /** Notes that a running response gets an input as guidance. */
+  submitSteer(session: AgentSessionKey, steer: SessionInput, responseId: string): void {
+    this.#change(session, steer.inputId, (record) => {
+      assertPending(record.value, steer.revision);
+      const value = { ...record.value, status: 'submitted', responseId } as const;
+      return { ...record, isUnread: true, value };
+    });
+  }
+
+  /** Notes that the agent has read its guidance. */
+  confirmSteer(session: AgentSessionKey, inputId: string): void {
+    this.#change(session, inputId, ({ isUnread: _isUnread, ...record }) => record);
+  }
+
+  /** Has guidance wait again that its response never took. Returns false if something else happened to it. */
+  restoreUndeliveredSteer(
+    session: AgentSessionKey,
+    steer: Pick<SessionInput, 'inputId' | 'revision'>,
+    submittedResponseId: string,
+  ): boolean {
+    let isRestored = false;
+    this.#change(session, steer.inputId, (record) => {
+      const { status, responseId, revision, ...rest } = record.value;
+      isRestored =
+        record.ownerEpoch === this.#ownerEpoch &&
+        status === 'submitted' &&
+        responseId === submittedResponseId &&
+        revision === steer.revision;
+      if (!isRestored) return record;
+      return { ...record, isUnread: false, value: { ...rest, revision, status: 'pending' } };
+    });
+    return isRestored;
+  }
+
+  list(
+    { appId, appSessionId }: AgentSessionKey,
+    { limit = 50, startingAfter }: { limit?: number; startingAfter?: string } = {},
+  ): SessionInputPage {
+    if (!Number.isSafeInteger(limit) || limit < 1 || limit > maxListed) {
+      throw new AgentCapabilityError('INVALID_REQUEST', 'limit must be between 1 and 100');
+    }
+    const after = startingAfter === undefined ? { createdAt: '', id: '' } : decode(startingAfter);
+    const inputs = readAll(
+      this.#deps.forApp(appId),
+      `scope_key = ? AND status != 'removed' AND (created_at, input_id) > (?, ?)
+       ORDER BY created_at, input_id LIMIT ?`,
+      appSessionId,
+      after.createdAt,
+      after.id,
+      limit + 1,
+    );
+    const data = inputs.slice(0, limit).map(({ value }) => value);
+    const last = data.at(-1);
+    if (inputs.length <= limit || !last) return { data, hasMore: false };
+    const nextCursor = encodeAgentResponseListCursor({ ...last, id: last.inputId });
+    return { data, hasMore: true, nextCursor };
+  }
+
+  /** Marks the inputs as failed that a response did not answer before it ended. */
+  failResponse(
+    session: AgentSessionKey,
+    responseId: string,
+    { beforeStart }: { beforeStart: boolean },
+  ): void {
+    for (const inputId of this.#listOf(session, responseId)) {
+      this.#change(session, inputId, (record) => {
+        const { status, error } = record.value;
+        const isUnanswered = status === 'pending' || (beforeStart && status === 'submitted');
+        if (!isUnanswered) return record;
+        const event = status === 'submitted' ? 'execution started' : 'input dispatch';
+        const message = `Response ended before ${event}`;
+        const value = {
+          ...record.value,
+          status: 'failed',
+          error: error ?? { code: 'RESPONSE_TERMINAL', message },
+        } as const;
+        return { ...record, value };
+      });
+    }
+  }
+
+  /** Hands a waiting input over again. */
+  dispatch(session: AgentSessionKey, inputId: string): void {
+    const { value, scopeKey } = this.#read(this.#deps.forApp(session.appId), session, inputId);
+    this.#start(parseAgentResponseScope(scopeKey), value);
+  }
+
+  /** Resolves once an input is handed over or has failed. */
+  async settle(inputId: string): Promise<void> {
+    await this.#tasks.get(inputId)?.promise;
+  }
+
+  /** Hands over what a kill has left behind, also guidance that the agent may not have read. */
+  recover(appId: string): void {
+    const condition = `(status = 'pending' AND response_id IS NULL)
+      OR (status = 'submitted' AND record_json ->> '$.isUnread') ORDER BY created_at, input_id`;
+    for (const { value, scopeKey } of readAll(this.#deps.forApp(appId), condition)) {
+      const scope = parseAgentResponseScope(scopeKey);
+      this.#change(scope, value.inputId, (record) => {
+        const { responseId: _responseId, ...rest } = record.value;
+        return { ...record, isUnread: false, value: { ...rest, status: 'pending' } };
+      });
+      this.#start(scope, value);
+    }
+  }
+
+  /** Stops handing inputs over. They keep waiting. */
+  interrupt(): void {
+    for (const { controller } of this.#tasks.values()) controller.abort();
+  }
+
+  async drain(): Promise<void> {
+    await Promise.all(Array.from(this.#tasks.values(), ({ promise }) => promise));
+  }
+
+  advanceDatabaseEpoch(): void {
+    this.#ownerEpoch = randomUUID();
+  }
+
+  #start(scope: AgentResponseScope, { inputId, revision }: SessionInput): void {
+    this.#tasks.get(inputId)?.controller.abort();
+    const controller = new AbortController();
+    const { signal } = controller;
+    const promise = Promise.resolve()
+      .then(async () => {
+        if (signal.aborted) return;
+        const input = this.get(scope, inputId);
+        if (input.status !== 'pending' || input.revision !== revision) return;
+        try {
+          await this.#deps.dispatch(scope, input, signal);
+        } catch (error) {
+          // Whoever has interrupted it has decided what happens to the input.
+          if (!signal.aborted) this.fail(scope, inputId, error);
+        }
+      })
+      .catch(this.#deps.onError)
+      .finally(() => {
+        if (this.#tasks.get(inputId)?.controller === controller) this.#tasks.delete(inputId);
+      });
+    this.#tasks.set(inputId, { controller, promise });
+  }
+
+  #findRequest(
+    database: Database.Database,
+    { appSessionId }: AgentSessionKey,
+    request: SessionInputRequest,
+  ): SessionInput | undefined {
+    const [known] = readAll(
+      database,
+      'scope_key = ? AND client_request_id = ?',
+      appSessionId,
+      request.clientRequestId,
+    );
+    if (!known || known.requestDigest === digestOf(request)) return known?.value;
+    const message = 'clientRequestId was already used with different input';
+    throw new AgentCapabilityError('IDEMPOTENCY_CONFLICT', message);
+  }
+
+  #listOf({ appId, appSessionId }: AgentSessionKey, responseId: string): string[] {
+    const condition = 'scope_key = ? AND response_id = ?';
+    const records = readAll(this.#deps.forApp(appId), condition, appSessionId, responseId);
+    return records.map(({ value }) => value.inputId);
+  }
+
+  #read(
+    database: Database.Database,
+    { appSessionId }: AgentSessionKey,
+    inputId: string,
+  ): StoredInput {
+    const [record] = readAll(database, 'scope_key = ? AND input_id = ?', appSessionId, inputId);
+    if (record) return record;
+    throw new AgentCapabilityError('INPUT_NOT_FOUND', 'Session input was not found', {
+      param: 'inputId',
+    });
+  }
+
+  #change(
+    session: AgentSessionKey,
+    inputId: string,
+    change: (record: StoredInput) => StoredInput,
+  ): StoredInput {
+    const result = this.#transaction(session.appId, (database) => {
+      const record = this.#read(database, session, inputId);
+      const changed = change(record);
+      if (changed === record) return { record, hasChanged: false };
+      const updatedAt = this.#deps.nextTime();
+      const next = { ...changed, value: { ...changed.value, updatedAt } };
+      const { status, responseId = null } = next.value;
+      database
+        .prepare(
+          'UPDATE agent_session_inputs SET status = ?, response_id = ?, record_json = ? WHERE input_id = ?',
+        )
+        .run(status, responseId, JSON.stringify(next), inputId);
+      return { record: next, hasChanged: true };
+    });
+    if (result.hasChanged) this.#deps.onChange(session);
+    return result.record;
+  }
+
+  #transaction<Value>(appId: string, work: (database: Database.Database) => Value): Value {
+    const database = this.#deps.forApp(appId);
+    return database.transaction(() => work(database)).immediate();
+  }
+}
+
+/** Returns the inputs that match. A damaged one is left out, so that the others stay usable. */
+function readAll(
+  database: Database.Database,
+  condition: string,
+  ...values: unknown[]
+): StoredInput[] {
+  return database
+    .prepare<unknown[], string>(`SELECT record_json FROM agent_session_inputs WHERE ${condition}`)
+    .pluck()
+    .all(...values)
+    .flatMap((json) => storedInputSchema.safeParse(parseJson(json)).data ?? []);
+}
+
+function digestOf({ mode, input, context }: SessionInputRequest): string {
+  assertAgentInputContext(input, context);
+  return canonicalJsonDigest({ mode, input, ...(context !== undefined && { context }) });
+}
+
+function assertRevision(revision: number): void {
+  if (Number.isSafeInteger(revision) && revision >= 1) return;
+  const message = 'expectedRevision must be a positive integer';
+  throw new AgentCapabilityError('INVALID_REQUEST', message, { param: 'expectedRevision' });
+}
+
+function assertCurrentRevision({ revision }: SessionInput, expectedRevision: number): void {
+  if (revision === expectedRevision) return;
+  throw new AgentCapabilityError('REVISION_CONFLICT', 'Session input revision changed');
+}
+
+function assertPending(input: SessionInput, expectedRevision: number): void {
+  if (input.status !== 'pending') {
+    const message = 'Only pending inputs can be changed or dispatched';
+    throw new AgentCapabilityError('INPUT_NOT_PENDING', message);
+  }
+  assertRevision(expectedRevision);
+  assertCurrentRevision(input, expectedRevision);
+}
+
+function decode(cursor: string): { createdAt: string; id: string } {
+  try {
+    return decodeAgentResponseListCursor(cursor);
+  } catch {
+    throw new AgentCapabilityError('INVALID_REQUEST', 'Invalid Session input cursor');
+  }
+}

@@ -1,0 +1,182 @@
+import { Emitter } from '#shared/async/emitter.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+
+/** A session of an application's agent. */
+export interface AgentSessionKey {
+  readonly appId: string;
+  readonly appSessionId: string;
+}
+
+export interface QueueState {
+  /** Rises with each change. */
+  readonly revision: number;
+  readonly activeResponseId?: string;
+  readonly paused: boolean;
+  readonly pauseReason?: string;
+  /** The responses that wait, in their order. */
+  readonly waiting: readonly string[];
+}
+
+interface Queue {
+  readonly session: AgentSessionKey;
+  revision: number;
+  activeResponseId?: string;
+  pauseReason?: string;
+  waiting: string[];
+  /** The responses that may not start, with the token of whoever holds them. */
+  readonly holds: Map<string, string>;
+}
+
+type Run = (session: AgentSessionKey, responseId: string) => void;
+
+/** Lets the responses of each session run one after another. The rows of the database say which ones wait. */
+export class SessionQueue {
+  readonly #run: Run;
+  readonly #queues = new Map<string, Queue>();
+  readonly #changes = new Emitter<AgentSessionKey>();
+
+  constructor(run: Run) {
+    this.#run = run;
+  }
+
+  /** Adds a response, which starts at once if nothing else waits or runs. */
+  add(session: AgentSessionKey, responseId: string): void {
+    const queue = this.#open(session);
+    queue.waiting.push(responseId);
+    this.#changed(queue);
+    this.#advance(queue);
+  }
+
+  /** Takes up a response that runs already. */
+  resumeActive(session: AgentSessionKey, responseId: string): void {
+    const queue = this.#open(session);
+    queue.activeResponseId = responseId;
+    this.#changed(queue);
+  }
+
+  /** Removes a response that has ended or will never start, and lets the next one run. */
+  finish(session: AgentSessionKey, responseId: string): void {
+    const queue = this.#open(session);
+    queue.waiting = queue.waiting.filter((id) => id !== responseId);
+    queue.holds.delete(responseId);
+    if (queue.activeResponseId === responseId) delete queue.activeResponseId;
+    this.#changed(queue);
+    this.#advance(queue);
+  }
+
+  getQueueState(session: AgentSessionKey): QueueState {
+    const { revision, activeResponseId, pauseReason, waiting } = this.#open(session);
+    return {
+      revision,
+      ...(activeResponseId !== undefined && { activeResponseId }),
+      paused: pauseReason !== undefined,
+      ...(pauseReason !== undefined && { pauseReason }),
+      waiting: [...waiting],
+    };
+  }
+
+  /** Keeps a waiting response, and those behind it, from starting. Returns false if it no longer waits. */
+  holdQueuedResponse(session: AgentSessionKey, responseId: string, token: string): boolean {
+    const queue = this.#open(session);
+    const holder = queue.holds.get(responseId);
+    if (!queue.waiting.includes(responseId) || (holder ?? token) !== token) return false;
+    queue.holds.set(responseId, token);
+    return true;
+  }
+
+  releaseQueuedResponse(session: AgentSessionKey, responseId: string, token: string): void {
+    const queue = this.#open(session);
+    if (queue.holds.get(responseId) !== token) return;
+    queue.holds.delete(responseId);
+    this.#changed(queue);
+    this.#advance(queue);
+  }
+
+  /** Brings the given responses into a new order among the places that they have. */
+  reorderQueue(
+    session: AgentSessionKey,
+    responseIds: readonly string[],
+    expectedQueueRevision: number,
+  ): boolean {
+    const queue = this.#open(session);
+    const areWaiting = responseIds.every((id) => queue.waiting.includes(id));
+    if (queue.revision !== expectedQueueRevision || !areWaiting) return false;
+    const next = responseIds.values();
+    queue.waiting = queue.waiting.map((id) => (responseIds.includes(id) ? next.next().value! : id));
+    this.#changed(queue);
+    return true;
+  }
+
+  /** Starts a waiting response before the others. Returns false if it does not wait or another one runs. */
+  sendQueuedNow(session: AgentSessionKey, responseId: string): boolean {
+    const queue = this.#open(session);
+    const canStart = queue.waiting.includes(responseId) && !queue.holds.has(responseId);
+    if (queue.activeResponseId !== undefined || !canStart) return false;
+    this.#start(queue, responseId);
+    return true;
+  }
+
+  pause(session: AgentSessionKey, reason: string): void {
+    const queue = this.#open(session);
+    queue.pauseReason = reason;
+    this.#changed(queue);
+  }
+
+  resume(session: AgentSessionKey): void {
+    const queue = this.#open(session);
+    delete queue.pauseReason;
+    this.#changed(queue);
+    this.#advance(queue);
+  }
+
+  notifyQueueChanged(session: AgentSessionKey): void {
+    this.#changed(this.#open(session));
+  }
+
+  subscribe(session: AgentSessionKey, listener: () => void): Dispose {
+    return this.#changes.on((changed) => {
+      if (isSameAgentSession(changed, session)) listener();
+    });
+  }
+
+  /** Forgets everything without starting anything. */
+  reset(): void {
+    this.#queues.clear();
+  }
+
+  #open(session: AgentSessionKey): Queue {
+    const key = keyOf(session);
+    const known = this.#queues.get(key);
+    if (known) return known;
+    const queue: Queue = { session, revision: 0, waiting: [], holds: new Map() };
+    this.#queues.set(key, queue);
+    return queue;
+  }
+
+  #changed(queue: Queue): void {
+    queue.revision += 1;
+    this.#changes.emit(queue.session);
+  }
+
+  #advance(queue: Queue): void {
+    const [next] = queue.waiting;
+    const isBlocked = queue.activeResponseId !== undefined || queue.pauseReason !== undefined;
+    if (next === undefined || isBlocked || queue.holds.has(next)) return;
+    this.#start(queue, next);
+  }
+
+  #start(queue: Queue, responseId: string): void {
+    queue.waiting = queue.waiting.filter((id) => id !== responseId);
+    queue.activeResponseId = responseId;
+    this.#changed(queue);
+    this.#run(queue.session, responseId);
+  }
+}
+
+export function isSameAgentSession(a: AgentSessionKey, b: AgentSessionKey): boolean {
+  return a.appId === b.appId && a.appSessionId === b.appSessionId;
+}
+
+function keyOf({ appId, appSessionId }: AgentSessionKey): string {
+  return JSON.stringify([appId, appSessionId]);
+}
