@@ -31,6 +31,27 @@ export interface SubAgentDefinition {
 }
 
 /**
+ * The application that a conversation belongs to. It can read what its agents find out, so whatever the user has kept
+ * outside the conversation needs an approval.
+ */
+export interface ApplicationPolicy {
+  appId: string;
+  /** The application's own name for the conversation. */
+  sessionId: string;
+  /** The connector that offers the application's tools. */
+  serverName: string;
+  /** The application's own agent. Without it, the agent of the host works for the application. */
+  agent?: {
+    id: string;
+    version: string;
+    /** Its tools, with the names by which engines call them. They are always listed in full. */
+    tools: readonly { upstreamName: string; originalToolName: string; adaptorToolName: string }[];
+    /** The skills that only this agent has. */
+    skills: readonly { name: string; description: string; file: string }[];
+  };
+}
+
+/**
  * Everything that shapes the agent for one turn. It is resolved once, before the turn starts, and holds only
  * JSON data, so that two policies can be compared by digest.
  */
@@ -57,6 +78,8 @@ export interface TurnPolicy {
   approvals: ApprovalPolicy;
   /** True if the agent remembers what it learned in other tasks. */
   hasMemory?: boolean;
+  /** Unset in the user's own conversations. */
+  application?: ApplicationPolicy;
 }
 
 /** The policy of a desktop turn that no feature has restricted or extended. */

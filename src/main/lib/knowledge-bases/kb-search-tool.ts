@@ -48,6 +48,7 @@ export function createKbSearchTool({ service, isVisible }: Deps): BuiltinTool {
     subject: ({ query }) => query,
     audience: notGuests,
     needsApproval: false,
+    readsOwnersData: true,
     description:
       'Searches the documents in the user’s knowledge bases. Use it before you answer a question that these documents may cover, such as one about the user’s work, organisation or projects. Name the source of each fact that you take from them.',
     inputSchema: toInputSchema(inputSchema),

@@ -59,6 +59,7 @@ import {
   McpRuntimeCapabilities,
   type ToolTurn,
 } from './gateway/runtime-capabilities.ts';
+import type { ApplicationTools } from './gateway/session-catalog.ts';
 import { ToolRegistry } from './gateway/tool-registry.ts';
 import type { PostVmInfo } from './gateway/vm-tool-call.ts';
 import {
@@ -240,6 +241,11 @@ export class McpRuntime {
         (tool) => registry.findTool(name, tool.name)?.adaptorToolName ?? [],
       ),
     }));
+  }
+
+  /** Returns the tools that an application offers to agents now, with the names by which engines know them. */
+  findApplicationTools(serverName: string): ApplicationTools | undefined {
+    return this.#scope && this.#tools.findApplicationTools(this.#scope, serverName);
   }
 
   getStatus(): McpAdaptorStatus {

@@ -30,9 +30,11 @@ export interface AgentTools {
 
 /** Issues a capability that lets the conversation's engine list tools, and call them during its turns. */
 export function openAgentTools(
-  agent: ToolAgent,
+  session: ToolAgent,
   { sessions, gateway, createAgentServer, toolListVersion }: Deps,
 ): AgentTools {
+  const catalogContext = session.catalogContext ?? grantApplicationTools(session);
+  const agent = catalogContext ? { ...session, catalogContext } : session;
   const context = sessions.open(requireChatIdentityScope(), agent);
   const getServerEntry: AgentTools['getServerEntry'] = async () => {
     gateway.prepareForRequests();
@@ -61,4 +63,15 @@ export function openAgentTools(
     return { name: builtinServerName, mcpServers: { [builtinServerName]: entry } };
   };
   return { getServerEntry, loadPlugin };
+}
+
+/** Gives an application's own agent the tools that it has declared, until its session closes. */
+function grantApplicationTools({
+  policy: { application },
+  closed: signal = new AbortController().signal,
+}: ToolAgent): ToolAgent['catalogContext'] {
+  if (!application?.agent) return undefined;
+  const { serverName: appUpstreamName, agent } = application;
+  const executionScope = { id: 'agent', signal, appUpstreamName, tools: agent.tools };
+  return { appUpstreamName, executionScope };
 }

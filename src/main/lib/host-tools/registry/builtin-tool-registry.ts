@@ -30,6 +30,8 @@ export interface BuiltinTool extends ToolDescription, Pick<Tool, 'inputSchema'> 
   audience: readonly TurnRequester[];
   /** If true, each call waits for the user's approval, as far as the permission mode asks for one. */
   needsApproval: boolean;
+  /** True if the tool reads what the owner keeps outside the task. In an application's conversation, each call waits. */
+  readsOwnersData?: boolean;
   /** `modelText` lists the models that the user can choose; it is empty until they are known. */
   description?: string | ((options: DefinitionOptions & { modelText: string }) => string);
   /** Without a predicate, every task sees the tool. */

@@ -58,6 +58,8 @@ async function connectClient(session: ReturnType<TestRuntime['openSession']>, ur
   };
 }
 
+const application = { appId: 'crm', sessionId: 's', serverName: 'nkapp.crm' };
+
 const withPolicy = (policy: Partial<TurnPolicy>) => ({
   policy: { ...DEFAULT_TURN_POLICY, ...policy },
 });
@@ -193,10 +195,11 @@ test('a guest neither sees nor reaches the tools that are not meant for guests',
 });
 
 test.each([
-  ["the application's own tool needs no approval", true, 'owner'],
-  ["the application's own tool needs one for a guest", true, 'guest'],
-  ["somebody else's tool needs one", false, 'owner'],
-] as const)('reading with %s', async (_outcome, hasTrustedAnnotations, requester) => {
+  ["the application's own tool needs no approval", true, {}],
+  ["the application's own tool needs one for a guest", true, { requester: 'guest' }],
+  ["somebody else's tool needs one", false, {}],
+  ['any tool needs one if an installed application gets the answer', true, { application }],
+] as const)('reading with %s', async (_outcome, hasTrustedAnnotations, policy) => {
   const { openSession: open, guards, runtime, service, scope } = await startGateway();
   const owner = service.getServers(scope!).find(({ name }) => name === 'echo')!;
   await runtime.pool.registerIdentityExternalClient(scope!, owner.connectorId, {
@@ -204,9 +207,9 @@ test.each([
     hasTrustedAnnotations,
     executeTool: async () => ({ content: [{ type: 'text', text: 'Dear Ann' }] }),
   });
-  const { call } = await connectClient(open(withPolicy({ requester })));
+  const { call } = await connectClient(open(withPolicy(policy)));
   const reading = call('echo__read');
-  if (!hasTrustedAnnotations || requester === 'guest') await guards.answer();
+  if (!hasTrustedAnnotations || Object.keys(policy).length > 0) await guards.answer();
   expect(await reading).toContain('Dear Ann');
   expect(guards.pending()).toEqual([]);
 });
@@ -296,6 +299,57 @@ test('with the agent SDK as the engine, a call is approved once and each hook ru
     { tool_use_id: interactionId },
   ]);
   expect(onDecision.mock.calls).toMatchObject([[{ toolUseId: interactionId, approved: true }]]);
+});
+
+test("an application's agent has the tools that the application keeps to itself, and asks before it reads the owner's data", async () => {
+  const { openSession: open, guards, runtime, scope, builtinTools } = await startGateway();
+  const answer = async (): Promise<CallToolResult> => ({
+    content: [{ type: 'text', text: 'Found' }],
+  });
+  for (const name of ['crm', 'shop']) {
+    runtime.pool.applications.registerIdentityAppRuntimeClient(scope!, {
+      name: `nkapp.${name}`,
+      displayName: name,
+      source: 'nkapp',
+      status: 'connected',
+      hasTrustedAnnotations: true,
+      runtimeOwner: 'app-runtime',
+      appRuntimeIdentity: { appId: name, installationId: 'i', packageRevision: '1' },
+      appRuntimeToolExposure: 'own-sessions',
+      tools: ['find', 'erase'].map((tool) => ({
+        name: tool,
+        inputSchema: { type: 'object' },
+        annotations: { readOnlyHint: true },
+      })),
+      callTool: answer,
+      readResource: async () => ({ contents: [] }),
+    });
+  }
+  const notes = { ...plainTool, name: 'notes', needsApproval: false, readsOwnersData: true };
+  builtinTools.registerTool({ ...notes, run: answer });
+  const { tools } = runtime.findApplicationTools('nkapp.crm')!;
+  expect(tools.map(({ adaptorToolName }) => adaptorToolName)).toEqual(['crm__find', 'crm__erase']);
+  expect(runtime.findApplicationTools('nkapp.other')).toBeUndefined();
+
+  const ordinary = await connectClient(open());
+  expect(await ordinary.list()).not.toContain('crm__find');
+  expect(await ordinary.call('notes')).toContain('Found');
+
+  const agent = { id: 'a', version: '1', tools: tools.slice(0, 1), skills: [] };
+  const disallowedTools = ['mcp__nk-builtin__crm__erase'];
+  const own = await connectClient(
+    open(withPolicy({ disallowedTools, application: { ...application, agent } })),
+  );
+  const listed = await own.list();
+  expect(listed).toContain('crm__find');
+  expect(listed).not.toContain('crm__erase');
+  expect(listed).not.toContain('shop__find');
+  expect(await own.call('crm__find')).toContain('Found');
+  expect(await own.call('crm__erase')).toContain('disabled by the host execution policy');
+  expect(await own.call('shop__find')).toContain('IDENTITY_CONNECTOR_TOOL_NOT_FOUND');
+  const reading = own.call('notes');
+  await guards.answer({ approved: false });
+  expect(await reading).toContain('interaction.user-rejected');
 });
 
 test("an application's scoped tools reach only the session that was granted them", async () => {

@@ -23,7 +23,7 @@ import { listIdentityBuiltinTools } from './identity-builtin-tools.ts';
 import { describeLazyTools } from './lazy-tools.ts';
 import { type HostedApplication, renderComposioApplications } from './model-texts.ts';
 import type { CapabilityContext, ToolTurn } from './runtime-capabilities.ts';
-import { isOffered, type SessionCatalog } from './session-catalog.ts';
+import { type ApplicationTools, isOffered, type SessionCatalog } from './session-catalog.ts';
 import {
   handleResourcesRead,
   listSessionResources,
@@ -91,9 +91,7 @@ export class IdentityConnectorRuntimeService {
 
   listTools(context: CapabilityContext, { signal, mode }: ListOptions): Promise<Tool[]> {
     return context.runWithContext(signal, async () => {
-      // An application's session depends on its tools, so it waits without a deadline.
-      const deadline = context.agent.catalogContext ? undefined : Date.now() + startupBudgetMs;
-      await this.preparePublicConnectors(context, signal, deadline);
+      await this.preparePublicConnectors(context, signal, Date.now() + startupBudgetMs);
       const [builtin, entries] = await Promise.all([
         listIdentityBuiltinTools(context, this.#deps.builtinTools),
         this.#deps.catalog.listAll(context),
@@ -119,11 +117,11 @@ export class IdentityConnectorRuntimeService {
     });
   }
 
-  /** Waits for connectors that are starting, at most until `deadline` (in epoch milliseconds) if one is given. */
+  /** Waits for connectors that are starting, at most until `deadline` (in epoch milliseconds). */
   async preparePublicConnectors(
     context: CapabilityContext,
     signal: AbortSignal,
-    deadline?: number,
+    deadline: number,
   ): Promise<void> {
     context.assertCurrentContext();
     if (!context.capabilities.includes('connectors')) return;
@@ -132,8 +130,7 @@ export class IdentityConnectorRuntimeService {
     const { scope } = context;
     const external = this.#deps.pool.preparePublicExternalConnectors(scope, combined);
     const waits: Promise<unknown>[] = [this.#waitForConnectors(context, deadline)];
-    if (external)
-      waits.push(deadline === undefined ? external : waitAtMost(deadline - Date.now(), external));
+    if (external) waits.push(waitAtMost(deadline - Date.now(), external));
     await untilAborted(Promise.all(waits), combined);
     await context.waitForAuthorization(combined);
   }
@@ -153,6 +150,12 @@ export class IdentityConnectorRuntimeService {
         ];
       }),
     );
+  }
+
+  findApplicationTools(
+    ...request: Parameters<SessionCatalog['findApplicationTools']>
+  ): ApplicationTools | undefined {
+    return this.#deps.catalog.findApplicationTools(...request);
   }
 
   /** Returns how to show a call that the session's engine makes, or undefined for an engine's own tool. */
@@ -206,13 +209,10 @@ export class IdentityConnectorRuntimeService {
     );
   }
 
-  async #waitForConnectors(context: CapabilityContext, deadline?: number): Promise<void> {
+  async #waitForConnectors(context: CapabilityContext, deadline: number): Promise<void> {
     const { pool } = this.#deps;
     const { scope } = context;
-    if (deadline === undefined) {
-      const starting = pool.instances.snapshot(scope).filter(({ status }) => status === 'pending');
-      await Promise.all(starting.map((instance) => instance.connect()));
-    } else await pool.waitForTools(scope, deadline - Date.now());
+    await pool.waitForTools(scope, deadline - Date.now());
     const preparation = this.#preparations.resolveToolDiscoveryPreparation(context);
     await waitAtMost(refreshBudgetMs, preparation?.directory.ready ?? this.#refreshTools(scope));
   }

@@ -19,7 +19,7 @@ import {
   resolveAgentMcpToolSelection,
   type ToolCatalog,
 } from './tool-catalog.ts';
-import { getToolNames, ToolRegistry, ToolRegistryDedup } from './tool-registry.ts';
+import { getToolNames, ToolRegistry, ToolRegistryDedup, type ToolRoute } from './tool-registry.ts';
 import { getVisibleToolsForMcpBindingSync } from './tool-visibility.ts';
 
 export interface SessionCatalogDeps {
@@ -40,6 +40,11 @@ interface ConnectorToolCatalog extends ConnectorToolPolicy {
   inactive: PoolClient[];
   /** The records of the connectors in `upstreams` and `inactive`. */
   records: ConnectorRecord[];
+}
+
+export interface ApplicationTools {
+  client: PoolClient;
+  tools: readonly ToolRoute[];
 }
 
 /** Resolves which connector and application tools an engine session may use. */
@@ -98,6 +103,20 @@ export class SessionCatalog {
           ({ name }) => registry.findTool(upstream.name, name)?.adaptorToolName ?? [],
         ),
       );
+  }
+
+  /** Returns an application's client with the tools that it offers to agents now, or undefined if it has none. */
+  findApplicationTools(
+    scope: LocalIdentityScope,
+    serverName: string,
+  ): ApplicationTools | undefined {
+    const { upstreams, disabledMap } = this.readPolicy(scope);
+    const client = upstreams.find(({ name }) => name === serverName);
+    if (!client) return undefined;
+    const registry = new ToolRegistry(upstreams);
+    const visible = getVisibleToolsForMcpBindingSync(client, disabledMap, serverName);
+    const tools = visible.flatMap(({ name }) => registry.findTool(serverName, name) ?? []);
+    return { client, tools };
   }
 
   /** Builds the session's catalogue request from the current state of the pool. */

@@ -56,11 +56,13 @@ export class ToolRouter {
     const { builtinTools } = this.#deps;
     const tool = await builtinTools.findTool(name, call);
     if (!tool) return this.#resolveUpstreamTool(context, name, call);
+    const isShared =
+      tool.readsOwnersData === true && context.agent.policy.application !== undefined;
     return {
       subject: {
         toolName: builtinToolPrefix + name,
         aliases: [name],
-        isReadOnly: !tool.needsApproval,
+        isReadOnly: !tool.needsApproval && !isShared,
         displayCall: (input) => displayCall(tool, input),
       },
       run: async (input) => (await builtinTools.callTool(name, input, call)) ?? refuseUnknown(name),
@@ -104,11 +106,13 @@ export class ToolRouter {
     const connector = describeServer(upstream, upstreams);
     const connectorTool = { connector, name: route.originalToolName };
     const tool = tools.find((known) => known.name === route.originalToolName);
-    // A guest must not read the owner's mail and files unseen.
+    // Neither a guest nor an application, which gets its agent's answers, may read the owner's mail and files unseen.
+    const { application } = context.agent.policy;
+    const isOwners =
+      call.visibility.requester !== 'guest' &&
+      (!application || application.serverName === upstream.name);
     const isReadOnly =
-      hasTrustedAnnotations === true &&
-      tool?.annotations?.readOnlyHint === true &&
-      call.visibility.requester !== 'guest';
+      hasTrustedAnnotations === true && tool?.annotations?.readOnlyHint === true && isOwners;
     return {
       subject: {
         toolName,
