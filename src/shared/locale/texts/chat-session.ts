@@ -30,6 +30,14 @@ export const chatSessionTexts = {
     en: 'The agent program that this task uses is not available on this computer. Start a new task to continue.',
     zh: '此任务使用的智能体程序在这台电脑上不可用。请新建任务以继续。',
   },
+  'chatSession.applicationUnavailable': {
+    en: 'This conversation belongs to an application that cannot answer now. Check that the application and the skills that it uses are switched on, then send the message again.',
+    zh: '此对话属于某个应用，而该应用目前无法回答。请确认该应用及其使用的技能均已启用，然后重新发送消息。',
+  },
+  'chatSession.mentionUnavailable': {
+    en: 'The message mentions a skill, plugin or agent that cannot be used in this conversation. Remove the mention, then send the message again.',
+    zh: '消息中提到的技能、插件或智能体无法在此对话中使用。请移除后重新发送消息。',
+  },
   'chatSession.pluginSkillUnavailable': {
     en: 'The message mentions a skill whose plugin is switched off or no longer installed. Switch the plugin on, or send the message without the skill.',
     zh: '消息中提到的技能所属的插件已停用或已移除。请启用该插件，或去掉该技能后重新发送。',

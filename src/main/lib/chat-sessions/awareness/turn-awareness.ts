@@ -82,8 +82,9 @@ function mayRemember(
   policy: TurnPolicy,
   { chatId, source }: Pick<RunningTurn, 'chatId' | 'source'>,
 ): boolean {
-  // A registered agent has its own persona.
+  // A registered agent has its own persona, and an application may not learn what the agent knows of the user.
   if (policy.exclusiveSubAgents || policy.systemPromptTemplateOverride) return false;
+  if (policy.application) return false;
   if (foreignSources.has(source) || !isAwarenessEffectivelyEnabled()) return false;
   return !awarenessDisabled.read(getChatRow(chatId));
 }

@@ -1,5 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
+import { agentExecutionOwner } from '#main/lib/data/chats/core/chat-fields.ts';
 import { readNativeManagement } from '#main/lib/data/chats/managed-conversations.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -9,7 +11,17 @@ import { Contributions } from '../contributions.ts';
 interface PolicyRequest {
   chatId: string;
   subChatId: string;
+  /** The application run that the turn belongs to, if an application has asked for it. */
+  ownerRunId?: string | undefined;
 }
+
+/** What the owner of a conversation decides about its turns. What they may do without asking stays with the user. */
+export type ManagedPolicy = Partial<
+  Omit<
+    TurnPolicy,
+    'requester' | 'boundToIm' | 'hooksRevision' | 'executionEnvironment' | 'approvals'
+  >
+>;
 
 interface ExecutionConstraints {
   /** Throws if the constraints no longer hold. Call it before acting on them. */
@@ -19,7 +31,7 @@ interface ExecutionConstraints {
 
 /** Registered by a feature that owns conversations. It returns undefined for those of other owners. */
 interface ManagedPolicyContribution {
-  resolvePolicy: (request: PolicyRequest) => Promise<Partial<TurnPolicy> | undefined>;
+  resolvePolicy: (request: PolicyRequest) => Promise<ManagedPolicy | undefined>;
   resolveExecutionConstraints?: (request: PolicyRequest) => ExecutionConstraints | undefined;
 }
 
@@ -32,9 +44,7 @@ export class ManagedConversationPolicies {
   }
 
   /** Returns undefined if the conversation is not managed. */
-  async resolveConversationAgentPolicy(
-    request: PolicyRequest,
-  ): Promise<Partial<TurnPolicy> | undefined> {
+  async resolveConversationAgentPolicy(request: PolicyRequest): Promise<ManagedPolicy | undefined> {
     if (!findRequested(request)) return undefined;
     for (const { resolvePolicy } of this.#contributions.all) {
       const policy = await resolvePolicy(request);
@@ -65,10 +75,30 @@ export class ManagedConversationPolicies {
   }
 }
 
+/** Returns the policy with the owner's decisions, which can add restrictions but lift none. */
+export function applyManagedPolicy(policy: TurnPolicy, managed: ManagedPolicy): TurnPolicy {
+  const { systemPromptAppend = [], disallowedTools = [], allowedTools, skills } = managed;
+  return {
+    ...policy,
+    ...managed,
+    systemPromptAppend: [...policy.systemPromptAppend, ...systemPromptAppend],
+    disallowedTools: [...policy.disallowedTools, ...disallowedTools],
+    ...(allowedTools && { allowedTools: restrict(allowedTools, policy.allowedTools) }),
+    ...(skills && { skills: restrict(skills, policy.skills) }),
+  };
+}
+
+function restrict(names: readonly string[], allowed: readonly string[] | undefined): string[] {
+  return names.filter((name) => allowed?.includes(name) ?? true);
+}
+
 function findManagedConversation(subChatId: string) {
   const chatId = findChatIdOfSubChat(subChatId);
-  const management = chatId ? readNativeManagement(chatId) : undefined;
-  return management?.subChatId === subChatId ? { chatId, management } : undefined;
+  if (!chatId) return undefined;
+  const management = readNativeManagement(chatId);
+  const owner = agentExecutionOwner.read(getChatRow(chatId));
+  const isManaged = owner !== undefined || management?.subChatId === subChatId;
+  return isManaged ? { chatId, management, owner } : undefined;
 }
 
 function findRequested({ chatId, subChatId }: PolicyRequest) {

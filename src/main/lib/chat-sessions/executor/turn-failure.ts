@@ -8,6 +8,7 @@ import { InitializationRetryExhaustedError } from '#main/lib/agent-engines/main-
 import { readTerminalEngineFailure } from '#main/lib/agent-engines/failures/engine-failure-error.ts';
 import { decodeZezeziziRuntimeFailure } from '#main/lib/agent-engines/failures/sdk-failures.ts';
 import { t } from '#main/lib/desktop/language.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import {
   INITIALIZATION_NETWORK_ERROR_CODE,
@@ -43,6 +44,11 @@ export function describeTurnFailure(error: unknown, options: ApiErrorOptions = {
   }
   if (hasErrorCode(error, 'PLUGIN_SKILL_UNAVAILABLE')) {
     return { type: 'error', errorText: t('chatSession.pluginSkillUnavailable') };
+  }
+  if (error instanceof AgentCapabilityError) {
+    const isRefusedMention = error.code === 'INVALID_INPUT';
+    const reason = isRefusedMention ? 'mentionUnavailable' : 'applicationUnavailable';
+    return { type: 'error', errorText: t(`chatSession.${reason}`) };
   }
   if (hasErrorCode(error, 'RUNTIME_LIMIT_REACHED', 'ACTIVE_TURN_LIMIT_REACHED')) {
     return { type: 'error', errorText: t('chatSession.tooManyEngines') };

@@ -9,6 +9,7 @@ import {
 import {
   type AllowedSkills,
   assertMainSessionSkillNames,
+  notDeclared,
   resolveMainSessionSkillReference,
 } from '#main/lib/extensions/skill-references/skill-references.ts';
 import {
@@ -16,16 +17,21 @@ import {
   getSkillService,
 } from '#main/lib/extensions/skill-management/skill-service.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { extractStructuredSteerRuntimeMentions } from '#shared/messages/runtime-mentions.ts';
 import { neutralizeHostTags } from '../prompt/host-tags.ts';
 
-/** Returns the input with its skill mentions under their runtime names. Throws if the policy forbids one. */
+/**
+ * Returns the input with its skill mentions under their runtime names. Throws if the policy forbids one, or a sub-agent that
+ * the input mentions.
+ */
 export async function resolveTurnSkillMentions(
   params: TurnInputParams,
-  policy: Pick<TurnPolicy, 'skills'>,
+  policy: Pick<TurnPolicy, 'skills' | 'subAgents' | 'exclusiveSubAgents'>,
 ): Promise<TurnInputParams> {
   const { userMessageParts: parts = [], runtimeReminders = [] } = params;
+  if (policy.exclusiveSubAgents) assertSubAgentMentions(parts, policy.subAgents);
   const selected = readMentions(parts);
   if (selected.skillNames.length + selected.pluginFolderNames.length === 0) return params;
   const allowed = policy.skills ?? 'all';
@@ -50,6 +56,16 @@ export async function resolveTurnSkillMentions(
   return { ...params, userMessageParts, runtimeReminders: [...runtimeReminders, ...hints] };
 }
 
+function assertSubAgentMentions(
+  parts: readonly UserMessagePart[],
+  subAgents: TurnPolicy['subAgents'],
+): void {
+  const undeclared = findMentionTokens(readMentioningText(parts)).find(
+    ({ kind, body }) => kind === 'agent' && !Object.hasOwn(subAgents, body),
+  );
+  if (undeclared) throw notDeclared('Subagent', undeclared.body);
+}
+
 /** Maps the names of the organisation's skills to those that engines know. */
 async function findOrganizationSkills(
   names: readonly string[],
@@ -63,10 +79,13 @@ async function findOrganizationSkills(
   }
 }
 
-/** Literal text is never a mention, even if it looks like one. */
 function readMentions(parts: readonly UserMessagePart[]) {
-  const texts = parts.map((part) => (part.type === 'text' && !part.literal ? part.text : ''));
-  return extractStructuredSteerRuntimeMentions(texts.join('\n'));
+  return extractStructuredSteerRuntimeMentions(readMentioningText(parts));
+}
+
+/** Literal text is never a mention, even if it looks like one. */
+function readMentioningText(parts: readonly UserMessagePart[]): string {
+  return parts.map((part) => (part.type === 'text' && !part.literal ? part.text : '')).join('\n');
 }
 
 /** Returns the mapping of the application skill's names for the skills that are installed now. */

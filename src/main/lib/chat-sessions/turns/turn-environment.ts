@@ -4,6 +4,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { buildAgentsOption, listAgentNames } from '../sub-agents/agent-files.ts';
 import type { TurnExtensions } from './turn-extensions.ts';
+import { applyManagedPolicy } from '../environment/managed-policies.ts';
 import { getModeSystemPromptSourceController } from '../environment/mode-system-prompt.ts';
 import { resolveExecutionPolicyEnvironment } from '../environment/policy-environment.ts';
 import {
@@ -17,8 +18,12 @@ const log = createCategoryLogger('TurnEnvironment');
 /** Adds what the chat's kind, mode, owner and origin bring to its turns. Call it after the shell has been chosen. */
 export function registerTurnEnvironment(extensions: TurnExtensions): void {
   const { policies, scopes, plugins, prepareHooks, managedPolicies } = extensions;
-  policies.register(async (policy, { chatId, subChatId }) => {
-    const managed = await managedPolicies.resolveConversationAgentPolicy({ chatId, subChatId });
+  policies.register(async (policy, { chatId, subChatId, ownerRunId }) => {
+    const managed = await managedPolicies.resolveConversationAgentPolicy({
+      chatId,
+      subChatId,
+      ownerRunId,
+    });
     const { chatType, skipVm } = resolveExecutionPolicyEnvironment(
       {
         chatId,
@@ -28,7 +33,7 @@ export function registerTurnEnvironment(extensions: TurnExtensions): void {
       },
       extensions.workbenchPackages.all[0],
     );
-    const resolved = { ...policy, ...managed, chatType };
+    const resolved = { ...applyManagedPolicy(policy, managed ?? {}), chatType };
     const isOnHost = skipVm && resolved.executionEnvironment === 'vm';
     return isOnHost ? { ...resolved, executionEnvironment: 'local' } : resolved;
   });
