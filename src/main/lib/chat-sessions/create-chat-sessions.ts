@@ -239,7 +239,7 @@ function createExecution(
 ): Pick<ChatSessions, 'engines' | 'executor' | 'replays'> {
   const { windows, workspaces, approvePrompt, checkPrompt, apiErrors, log } = deps;
   const { routes, tracking, projection, prechecks, completions, debug } = deps;
-  const { consumers, plugins } = extensions;
+  const { consumers, plugins, sessionHooks } = extensions;
   const turnPlugins = deps.pluginRuntime && new TurnPlugins({ runtime: deps.pluginRuntime, log });
   if (turnPlugins) {
     extensions.scopes.register(turnPlugins.scope);
@@ -254,6 +254,7 @@ function createExecution(
     buildAgentOptions: deps.buildAgentOptions,
     workspaces,
     plugins,
+    sessionHooks,
     getRunningTurn: (subChatId) => sessions.getRunningTurn(subChatId),
     getDeferredToolNames: deps.getDeferredToolNames,
     apiErrors,

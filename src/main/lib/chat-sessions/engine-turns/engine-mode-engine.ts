@@ -261,9 +261,11 @@ export class EngineModeEngine implements TurnEngine {
 /** Expands a plugin's command, unless the engine does so itself. */
 function expandCommand(
   message: SdkUserMessage,
-  { plugins, commandBinding }: EngineSessionRequest,
+  { turn, plugins, commandBinding }: EngineSessionRequest,
 ): SdkUserMessage {
   if (plugins?.preparation.commandTransport !== 'host-compiled') return message;
+  // An application's text must not run one of the user's commands.
+  if (turn.policy.application) return message;
   return rewriteUserText(message, (said) => plugins.compileCommand(said, commandBinding));
 }
 

@@ -256,7 +256,9 @@ function listPluginAgents({ plugins, turn }: Launch): Record<string, AgentDefini
   return Object.assign({}, ...plugins.contributions.plugins.map(({ agents }) => agents));
 }
 
-function toEnginePlugins({ plugins }: Launch): EnginePlugins | undefined {
+function toEnginePlugins({ plugins, turn }: Launch): EnginePlugins | undefined {
+  // The engine would offer all commands and skills of the user's plugins to the application.
+  if (turn.policy.application) return undefined;
   const { launchPlan } = plugins?.preparation ?? {};
   return launchPlan && { launchPlan, filesRevision: plugins?.filesRevision ?? null };
 }

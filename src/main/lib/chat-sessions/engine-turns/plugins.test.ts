@@ -61,6 +61,18 @@ describe.for(['dovri-cli', 'opencode', 'codex', 'vudivadaz'] as const)(
       // Some engines start a new session for the new skill, and are told what was said.
       expect(chat.lastRequest()).toContain('Greet the customer');
     });
+
+    test("an application's text runs none of the user's commands", async (context) => {
+      const { runtime, pluginsDir } = createTestPluginRuntime();
+      writeFiles(path.join(pluginsDir, 'kit'), kitFiles);
+      const chat = await createEngineChat(harness, context, undefined, runtime);
+      const application = { appId: 'crm', sessionId: 's', serverName: 'nkapp.crm' };
+      chat.extensions.policies.register((policy) => ({ ...policy, application }));
+      chat.arrange([{ text: 'Done.' }]);
+      await chat.ask('/kit:cmd Ada');
+      expect(chat.lastRequest()).toContain('/kit:cmd Ada');
+      expect(chat.lastRequest()).not.toContain('Greet the customer');
+    });
   },
 );
 

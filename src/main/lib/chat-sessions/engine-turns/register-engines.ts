@@ -56,6 +56,7 @@ async function createEngine({ extensions, sessions }: Chat, deps: Deps): Promise
     sidecar: new McpToolResultSidecar(),
     contextBudget: new SessionContextBudgetService({ log }),
     plugins: extensions.plugins,
+    sessionHooks: extensions.sessionHooks,
     getRunningTurn: (subChatId) => sessions.getRunningTurn(subChatId),
   });
 }

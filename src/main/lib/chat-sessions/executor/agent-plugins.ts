@@ -1,4 +1,6 @@
 import { beginStartupResourcePreparation } from '#main/lib/agent-engines/engine-startup/startup-resources.ts';
+import type { HookFactoryOutput } from '#main/lib/permissions/hooks/plan/hook-factory.ts';
+import { hookEvents } from '#main/lib/permissions/hooks/plan/sdk-conversion.ts';
 import type { PluginSet } from '#platform/agent-sdk/options.ts';
 import { type BoundLogger, conversationLogger } from '#shared/bound-logger.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
@@ -7,12 +9,18 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { Contributions } from '../contributions.ts';
 import { PluginHooks } from '../hooks/plugin-hooks.ts';
 import { buildMainSessionSubagentOptions } from '../sub-agents/subagent-options.ts';
-import type { AgentSession, PluginContributor, PluginLoader } from '../turns/turn-extensions.ts';
+import type {
+  AgentSession,
+  PluginContributor,
+  PluginLoader,
+  SessionHooks,
+} from '../turns/turn-extensions.ts';
 import type { AgentOptions } from './agent-options.ts';
 
 export interface AgentOptionsDeps {
   buildAgentOptions: (session: AgentSession) => AgentOptions;
   plugins: Pick<Contributions<PluginContributor>, 'all'>;
+  sessionHooks: Pick<Contributions<SessionHooks>, 'all'>;
   log: CategoryLogger;
 }
 
@@ -20,7 +28,9 @@ export interface AgentOptionsDeps {
 export function resolveAgentOptions(session: AgentSession, deps: AgentOptionsDeps): AgentOptions {
   const built = deps.buildAgentOptions(session);
   const pluginHooks = new PluginHooks({ ...session, canUseTool: built.canUseTool, log: deps.log });
-  const options = { ...built, hooks: pluginHooks.addTo(built.hooks) };
+  const contributedHooks = deps.sessionHooks.all.map((create) => create(session));
+  const hooks = pluginHooks.addTo(joinHooks([...contributedHooks, built.hooks ?? {}]));
+  const options = { ...built, hooks };
   const contributed = deps.plugins.all.map((contribute) => contribute(session));
   const loaders = options.loadPlugins ? [options.loadPlugins, ...contributed] : contributed;
   const log = conversationLogger(deps.log, session.subChatId);
@@ -38,6 +48,11 @@ export function resolveAgentOptions(session: AgentSession, deps: AgentOptionsDep
   session.closed.addEventListener('abort', () => resources.release());
   const prepared = [resources.pluginRuntime];
   return applyTurnPolicy(options, session.policy, () => prepared.pop() ?? load());
+}
+
+function joinHooks(sources: readonly HookFactoryOutput[]): HookFactoryOutput {
+  const joined = hookEvents.map(([name]) => [name, sources.flatMap((hooks) => hooks[name] ?? [])]);
+  return Object.fromEntries(joined);
 }
 
 /** Merges the plugins of all loaders. One that fails is counted in `errorCount` and does not affect the others. */
@@ -88,6 +103,8 @@ function applyTurnPolicy(
       const selected = plugins.map((plugin) => ({
         ...plugin,
         agents: policy.exclusiveSubAgents ? undefined : plugin.agents,
+        // An application's text must not run one of the user's commands.
+        commands: policy.application ? undefined : plugin.commands,
         skills: plugin.skills?.filter(
           ({ name, aliases = [] }) =>
             policy.skills?.some((allowed) => allowed === name || aliases.includes(allowed)) ?? true,

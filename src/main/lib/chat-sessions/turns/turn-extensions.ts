@@ -1,5 +1,6 @@
 import type { StartGate } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import type { HookFactoryOutput } from '#main/lib/permissions/hooks/plan/hook-factory.ts';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import type { PluginSet } from '#platform/agent-sdk/options.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
@@ -54,6 +55,9 @@ export type PluginLoader = () => Promise<PluginSet>;
 /** Called once per agent session. The loader that it returns runs at the start and on every plugin reload. */
 export type PluginContributor = (session: AgentSession) => PluginLoader;
 
+/** Called once per agent session. The hooks run before those of the user and the organisation, which so see the final input. */
+export type SessionHooks = (session: AgentSession) => HookFactoryOutput;
+
 /** Follows the session events of every turn. Its errors are logged and do not affect the turn. */
 export interface TurnConsumer {
   onSegmentStart?(turn: RunningTurn, userMessages: StreamStartUserMessage[]): void;
@@ -82,6 +86,7 @@ export class TurnExtensions {
   readonly workbenchPackages = new Contributions<WorkbenchPackages>();
   readonly deskSessionHosts = new Contributions<DeskSessionHost>();
   readonly plugins = new Contributions<PluginContributor>();
+  readonly sessionHooks = new Contributions<SessionHooks>();
   readonly consumers = new Contributions<TurnConsumer>();
 
   readonly canStartQueuedSessionTurn: StartGate = (params) =>
