@@ -82,12 +82,48 @@ declare namespace NuvikWork {
   /** The result must be JSON. An error reaches the caller with its message. */
   type Handler = (input: never, call: Call) => unknown;
 
+  /** What happens in a turn of the application's own agent. */
+  interface AgentEvent {
+    readonly event:
+      | 'SessionStart'
+      | 'PreToolUse'
+      | 'PostToolUse'
+      | 'PostToolUseFailure'
+      | 'Stop'
+      | 'SessionEnd'
+      | 'TurnSucceeded';
+    readonly sessionId: string;
+    readonly toolName?: string;
+    readonly toolInput?: unknown;
+    readonly toolOutput?: unknown;
+    readonly error?: string;
+  }
+
+  /** The answer to an event. A hook that has nothing to say returns nothing. */
+  interface AgentEventAnswer {
+    /** Stops the tool call, or keeps the agent from ending, and says why. */
+    readonly block?: string;
+    /** Replaces the input of the tool call. The user's approval is for the new one. */
+    readonly input?: Readonly<Record<string, unknown>>;
+    /** Tells the agent something. */
+    readonly context?: string;
+  }
+
+  /** Needs the permission "agent.hooks", and an entry under `agentHooks` in the tool catalog for each event. */
+  type AgentHooks = {
+    readonly [Event in AgentEvent['event']]?: (
+      event: AgentEvent,
+      call: Call,
+    ) => AgentEventAnswer | void | Promise<AgentEventAnswer | void>;
+  };
+
   /** What "dist/service.mjs" may export. */
   interface ServiceModule {
     /** The tools that name the service as their owner in the tool catalog. */
     readonly tools?: Readonly<Record<string, Handler>>;
     /** An MCP server of any library, in place of the tools. */
     readonly mcpServer?: { connect(transport: never): Promise<void>; close?(): Promise<void> };
+    readonly agentHooks?: AgentHooks;
   }
 
   /** What "dist/main.mjs" may export. */
@@ -96,6 +132,7 @@ declare namespace NuvikWork {
     readonly commands?: Readonly<Record<string, Handler>>;
     /** The tools that name the main module as their owner. */
     readonly tools?: Readonly<Record<string, Handler>>;
+    readonly agentHooks?: AgentHooks;
     /** Runs once after the installation if the tool catalog declares it. */
     readonly onInstall?: Handler;
     /**

@@ -124,6 +124,7 @@ function findHandler(
     'runtime.tool.invoke': application.tools,
     'runtime.command.invoke': application.commands,
     'runtime.view.close': application.viewClose,
+    'runtime.agentHook.invoke': application.agentHooks,
   };
   const functions = kind === 'definition' ? application : groups[operation];
   const key = kind === 'definition' ? operation : String(name);

@@ -1,0 +1,151 @@
+import path from 'node:path';
+import * as z from 'zod';
+import type { ManagedPolicy } from '#main/lib/chat-sessions/environment/managed-policies.ts';
+import { neutralizeHostTags } from '#main/lib/chat-sessions/prompt/host-tags.ts';
+import type { TurnExtensions } from '#main/lib/chat-sessions/turns/turn-extensions.ts';
+import { agentExecutionOwner } from '#main/lib/data/chats/core/chat-fields.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
+import { selfControlConnectorName } from '#shared/app-connectors/self-control-tools.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import { createAppServerName } from '../../constants.ts';
+import {
+  type AgentProfileDeps,
+  type AgentSessionIdentity,
+  type AgentSpec,
+  resolveAgentPolicy,
+} from './agent-profile.ts';
+
+/** The conversation that an application has opened beside a task of the user's. */
+interface DeskSession extends AgentSessionIdentity {
+  /** Unset if the host's own agent answers. */
+  readonly spec?: AgentSpec;
+}
+
+export interface AgentPolicyDeps extends AgentProfileDeps {
+  /**
+   * Returns the agent that a session has accepted, or the one that a run was accepted with. Returns undefined if the
+   * session is gone.
+   */
+  readonly findAgent: (
+    request: AgentSessionIdentity & { readonly ownerRunId?: string | undefined },
+  ) => AgentSpec | undefined;
+  readonly findDeskSession?: (subChatId: string) => DeskSession | undefined;
+  /** Asks the application what its agent should know now. */
+  readonly provideContext: (
+    request: AgentSessionIdentity & { readonly version: string; readonly signal: AbortSignal },
+  ) => Promise<string | undefined>;
+}
+
+interface Session extends AgentSessionIdentity {
+  /** Returns undefined if the host's own agent answers. Throws if the application's agent is gone. */
+  readonly readSpec: (ownerRunId: string | undefined) => AgentSpec | undefined;
+}
+
+const executionOwnerSchema = z.object({
+  appId: z.string().min(1),
+  appSessionId: z.string().min(1),
+  agent: z.discriminatedUnion('source', [
+    z.object({ source: z.literal('host') }),
+    z.object({ source: z.literal('app'), id: z.string().min(1) }),
+  ]),
+});
+
+/**
+ * With these tools an agent sees and steers the user's other tasks. An application, which gets its agent's answers, would
+ * read them too.
+ */
+const toolsForOtherTasks = ['nuvikwork_task_*', `${selfControlConnectorName}__*`].map(
+  (name) => builtinToolPrefix + name,
+);
+
+/** Gives the turns in conversations of applications the agents, tools and skills that their applications declare. */
+export function registerAgentPolicies(
+  { managedPolicies, plugins, prepareHooks, scopes }: TurnExtensions,
+  deps: AgentPolicyDeps,
+): Dispose {
+  const disposals = [
+    managedPolicies.register({
+      async resolvePolicy(request) {
+        const session = findSession(request, deps);
+        if (!session) return undefined;
+        const spec = session.readSpec(request.ownerRunId);
+        if (!spec) return createHostAgentPolicy(session);
+        const policy = await resolveAgentPolicy(session, spec, deps);
+        const disallowedTools = [...(policy.disallowedTools ?? []), ...toolsForOtherTasks];
+        return { ...policy, disallowedTools };
+      },
+      resolveExecutionConstraints(request) {
+        const session = findSession(request, deps);
+        if (!session) return undefined;
+        const { appId, appSessionId } = session;
+        return {
+          assertCurrent() {
+            const current = findSession(request, deps);
+            if (current?.appId === appId && current.appSessionId === appSessionId) return;
+            const message = 'App Session execution target changed';
+            throw new AgentCapabilityError('CAPABILITY_REVOKED', message);
+          },
+        };
+      },
+    }),
+    plugins.register(({ policy: { application } }) => async () => {
+      const skills = [...(application?.agent?.skills ?? [])];
+      const isEmpty = skills.length === 0;
+      return { plugins: isEmpty ? [] : [{ name: application!.serverName, skills }], errorCount: 0 };
+    }),
+    scopes.register(({ subChatId, policy: { application } }) => {
+      for (const { file } of application?.agent?.skills ?? []) {
+        activeSkillDirectoryStore.activate(subChatId, path.dirname(file));
+      }
+      return () => {};
+    }),
+    prepareHooks.register(async ({ policy: { application }, signal }) => {
+      if (!application?.agent) return {};
+      const { appId, sessionId: appSessionId, agent } = application;
+      const { id, version } = agent;
+      const context = await deps.provideContext({ appId, appSessionId, version, signal });
+      if (!context) return {};
+      const title = `NKAPP dynamic context for app ${JSON.stringify(appId)} and profile ${JSON.stringify(id)}`;
+      return { reminderText: `${title}:\n${neutralizeHostTags(context)}` };
+    }),
+  ];
+  return () => disposeAll(disposals);
+}
+
+/** The host's agent works as usual, but not on the user's other tasks. */
+function createHostAgentPolicy({ appId, appSessionId }: AgentSessionIdentity): ManagedPolicy {
+  const serverName = createAppServerName(appId);
+  return {
+    application: { appId, sessionId: appSessionId, serverName },
+    disallowedTools: toolsForOtherTasks,
+  };
+}
+
+function findSession(
+  { chatId, subChatId }: { readonly chatId: string; readonly subChatId: string },
+  { findAgent, findDeskSession }: Pick<AgentPolicyDeps, 'findAgent' | 'findDeskSession'>,
+): Session | undefined {
+  const stored = agentExecutionOwner.read(getChatRow(chatId));
+  if (stored === undefined) {
+    const session = findDeskSession?.(subChatId);
+    return session && { ...session, readSpec: () => session.spec };
+  }
+  const { data: owner } = executionOwnerSchema.safeParse(stored);
+  if (!owner) {
+    throw new AgentCapabilityError('STORAGE_CORRUPTED', 'AGENT_EXECUTION_IDENTITY_INVALID');
+  }
+  const { appId, appSessionId, agent } = owner;
+  return {
+    appId,
+    appSessionId,
+    readSpec(ownerRunId) {
+      if (agent.source === 'host') return undefined;
+      const spec = findAgent({ appId, appSessionId, ownerRunId });
+      if (spec?.id === agent.id) return spec;
+      throw new AgentCapabilityError('SESSION_NOT_FOUND', 'Session not found');
+    },
+  };
+}
