@@ -50,8 +50,15 @@ const newestMatches = `
 /** A schedule's runs use the same words each time and would crowd out everything else. */
 const maxRunsPerSchedule = 3;
 
+interface GlobalSearch {
+  readonly query: string;
+  readonly limit: number;
+  /** Limits the search to these chats, which may be those of applications' agents. */
+  readonly chatIds?: ReadonlySet<string>;
+}
+
 /** Prepares the query for one chat. It returns nothing for a chat that the search leaves out. */
-function prepareSearchableChat() {
+function prepareSearchableChat(includesAgents: boolean) {
   const scheduleId = sql<string | null>`(SELECT task_id FROM task_run_logs AS run
     WHERE run.chat_id = chats.id LIMIT 1)`;
   return getDatabase()
@@ -63,7 +70,7 @@ function prepareSearchableChat() {
         eq(chats.identityKey, requireChatIdentityScope().identityKey),
         eq(chats.sessionNamespace, getCurrentSessionNamespace()),
         isNull(chats.deletedAt),
-        nativeChatCondition(chats.ext),
+        includesAgents ? undefined : nativeChatCondition(chats.ext),
       ),
     )
     .prepare();
@@ -91,7 +98,7 @@ const groupedHits = groupSearchMessagesByChat(
 );
 
 /** Finds messages that contain all words of the query: the newest three in each of the `limit` last used chats. */
-export function searchMessagesGlobal(search: { query: string; limit: number }): MessageSearchHit[] {
+export function searchMessagesGlobal(search: GlobalSearch): MessageSearchHit[] {
   try {
     return searchIndex(search);
   } catch (error) {
@@ -100,12 +107,12 @@ export function searchMessagesGlobal(search: { query: string; limit: number }): 
   }
 }
 
-function searchIndex({ query, limit }: { query: string; limit: number }): MessageSearchHit[] {
+function searchIndex({ query, limit, chatIds }: GlobalSearch): MessageSearchHit[] {
   // During a full rebuild the search uses the part of the index that exists.
   indexPendingMessages(30);
   const indexQuery = toIndexQuery(query, findIndexTerms);
   if (!indexQuery) return [];
-  const rowIds = JSON.stringify(findNewestMatches(indexQuery, limit));
+  const rowIds = JSON.stringify(findNewestMatches(indexQuery, limit, chatIds));
   return prepared<GroupedSearchRow>(groupedHits)
     .all({ rowIds, limit })
     .map((row) => ({
@@ -134,10 +141,15 @@ function describeMatch(
 }
 
 /** Scans until enough chats are found, so that one long conversation about a word cannot hide the others. */
-function findNewestMatches(indexQuery: string, limit: number): number[] {
-  const chat = prepareSearchableChat();
+function findNewestMatches(
+  indexQuery: string,
+  limit: number,
+  chatIds?: ReadonlySet<string>,
+): number[] {
+  const chat = prepareSearchableChat(chatIds !== undefined);
   const runCounts = new Map<string, number>();
   const isListed = (chatId: string): boolean => {
+    if (chatIds?.has(chatId) === false) return false;
     const row = chat.get({ chatId });
     if (!row?.scheduleId) return row !== undefined;
     const count = (runCounts.get(row.scheduleId) ?? 0) + 1;
