@@ -271,3 +271,31 @@ export const pageTexts = {
     zh: '每次只能拖入一个应用。',
   },
 } satisfies Texts;
+
+/** Application code gets these when it manages the conversations with its agent. */
+export const mainTexts = {
+  'nkappAgent.sessions.cleanupIdleReason': {
+    en: 'Not used for {days} days',
+    zh: '已有 {days} 天未使用',
+  },
+  'nkappAgent.sessions.searchQueryInvalid': {
+    en: 'Enter what to search for, in at most 2048 characters.',
+    zh: '请输入搜索内容，最多 2048 个字符。',
+  },
+  'nkappAgent.sessions.searchModeInvalid': {
+    en: 'Search by keyword or by meaning.',
+    zh: '请选择按关键词或按语义搜索。',
+  },
+  'nkappAgent.sessions.excludedOverLimit': {
+    en: 'At most 1000 conversations can be left out.',
+    zh: '最多可排除 1000 个对话。',
+  },
+  'nkappAgent.sessions.cursorMismatch': {
+    en: 'This list has changed. Start again from its beginning.',
+    zh: '列表已更改，请从头开始。',
+  },
+  'nkappAgent.sessions.cancelled': {
+    en: 'The request was cancelled.',
+    zh: '请求已取消。',
+  },
+} satisfies Texts;

@@ -1,0 +1,182 @@
+import type { UtilityModelClient } from '#main/lib/agent-engines/model-gateway/utility-model-client.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
+import { containsWords } from '#shared/messages/search-snippet.ts';
+import type { AppAgentDatabases } from '../../database/database-manager.ts';
+import { createNativeSessionKeywordSearch } from './desk/content-search.ts';
+import type {
+  NativeDeskSessionManagementRepository,
+  SessionCreator,
+} from './desk/desk-management.ts';
+import { SessionManagementModelClient } from './model-client.ts';
+import { readDraftReferences, readListQuery, readSessionUpdate } from './requests.ts';
+import {
+  type FoundSession,
+  type SessionScope,
+  SessionIntelligenceService,
+} from './session-intelligence.ts';
+import {
+  type ManagedSessions,
+  type ManagementEntry,
+  type ManagementUpdateResult,
+  SessionManagementRepository,
+} from './session-management.ts';
+import { AppSessionIndex } from './session-ports.ts';
+
+interface Deps {
+  readonly databases: AppAgentDatabases;
+  readonly models: Pick<UtilityModelClient, 'query'>;
+  /** The sessions that applications have opened in tasks. */
+  readonly desk?: NativeDeskSessionManagementRepository;
+  readonly onChanged: (session: { readonly appId: string; readonly sessionId: string }) => void;
+}
+
+interface Invocation {
+  readonly signal?: AbortSignal;
+}
+
+/** The conversations of all applications, as lists show them. */
+export class AppSessionManagement {
+  readonly #deps: Deps;
+  readonly #intelligence: SessionIntelligenceService;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+    this.#intelligence = new SessionIntelligenceService({
+      models: new SessionManagementModelClient(deps.models),
+    });
+  }
+
+  /** Returns the conversations of one application. `assertCurrent` throws once it may no longer manage them. */
+  nkappManagement(creator: SessionCreator, assertCurrent: () => void): NkappManagement {
+    return new NkappManagement(creator, { ...this.#deps, assertCurrent }, this.#intelligence);
+  }
+
+  /** Cancels what models are asked about conversations. */
+  dispose(): Promise<void> {
+    return this.#intelligence.dispose();
+  }
+}
+
+/** Lists, changes, summarises and searches the conversations of one application. */
+class NkappManagement {
+  readonly #creator: SessionCreator;
+  readonly #deps: Deps & { readonly assertCurrent: () => void };
+  readonly #intelligence: SessionIntelligenceService;
+
+  constructor(
+    creator: SessionCreator,
+    deps: Deps & { readonly assertCurrent: () => void },
+    intelligence: SessionIntelligenceService,
+  ) {
+    this.#creator = creator;
+    this.#deps = deps;
+    this.#intelligence = intelligence;
+  }
+
+  index(): AppSessionIndex {
+    this.#deps.assertCurrent();
+    return new AppSessionIndex(this.#deps.databases.forApp(this.#creator.appId));
+  }
+
+  list(query: unknown = {}, drafts?: unknown): ReturnType<SessionManagementRepository['list']> {
+    return this.#sessions().list(readListQuery(query), readDraftReferences(drafts));
+  }
+
+  retrieve(sessionId: string): ManagementEntry | null {
+    return this.#owner(sessionId).retrieve(sessionId);
+  }
+
+  /** Renames, pins or archives sessions of the application's agent. The conversation gets the new name too. */
+  batchUpdate(updates: readonly unknown[]): readonly ManagementUpdateResult[] {
+    const checked = updates.map(readSessionUpdate);
+    const sessions = this.#sessions();
+    return sessions.batchUpdate(checked).map((result, index) => {
+      const { sessionId, title } = checked[index]!;
+      if (!result.entry || title === undefined) return result;
+      const [{ subChatId } = {}] = sessions.listConversations(sessionId);
+      if (subChatId) renameSubChat({ id: subChatId, name: title.trim(), source: 'nkapp' });
+      return { ...result, entry: sessions.retrieve(sessionId) };
+    });
+  }
+
+  markRead(sessionId: string, activityVersion: string): ManagementEntry {
+    return this.#owner(sessionId).markRead(sessionId, activityVersion);
+  }
+
+  /** Has a model bring the summary of a session up to date. */
+  summarize(sessionId: string, invocation: Invocation = {}): Promise<void> {
+    return this.#intelligence.summarizeInScope(this.#scope(), { sessionId }, invocation);
+  }
+
+  search(
+    request: Parameters<SessionIntelligenceService['searchInScope']>[1],
+    invocation: Invocation = {},
+  ): Promise<readonly FoundSession[]> {
+    return this.#intelligence.searchInScope(this.#scope(), request, invocation);
+  }
+
+  /** Finds sessions that nobody has used for long. */
+  recommend(
+    request: Parameters<SessionIntelligenceService['recommendFromFacts']>[1],
+    limit: number,
+    signal?: AbortSignal,
+  ): ReturnType<SessionIntelligenceService['recommendFromFacts']> {
+    return this.#intelligence.recommendFromFacts(this.#scope(), request, limit, signal);
+  }
+
+  /** Finds the words in the names of sessions and in what was said there. */
+  keyword({
+    query,
+    limit,
+  }: {
+    readonly query: string;
+    readonly limit: number;
+  }): readonly FoundSession[] {
+    const sessions = this.#sessions().listConversations();
+    const desk = this.#deps.desk?.listConversations(this.#creator) ?? [];
+    const all = [...sessions, ...desk];
+    const hits = searchConversations(undefined, query, all);
+    const named = all.filter(({ title }) => title !== null && containsWords(title, query));
+    const ids = new Set([...named.map(({ id }) => id), ...hits.keys()]);
+    return [...ids].slice(0, limit).flatMap((id) => {
+      const session = this.retrieve(id);
+      return session ? { session, snippet: hits.get(id)?.snippet ?? null } : [];
+    });
+  }
+
+  #scope(): SessionScope {
+    return {
+      key: this.#creator.appId,
+      store: {
+        list: (query) => this.list(query),
+        readSummarySource: (sessionId) => this.#owner(sessionId).readSummarySource(sessionId),
+        saveSummary: (sessionId, ...summary) =>
+          this.#owner(sessionId).saveSummary(sessionId, ...summary),
+      },
+      searchKeyword: (request) => this.keyword(request),
+    };
+  }
+
+  #sessions(): SessionManagementRepository {
+    const { databases, assertCurrent, onChanged } = this.#deps;
+    assertCurrent();
+    const { appId } = this.#creator;
+    return new SessionManagementRepository(databases.forApp(appId), appId, {
+      onChanged: (sessionId) => onChanged({ appId, sessionId }),
+      readChatName: (chatId) => getChatRow(chatId)?.name ?? undefined,
+    });
+  }
+
+  /** Returns what manages a session: it runs in a task, or belongs to the application's own agent. */
+  #owner(sessionId: string): ManagedSessions {
+    const sessions = this.#sessions();
+    const desk = this.#deps.desk?.forCreator(this.#creator);
+    return desk?.retrieve(sessionId) ? desk : sessions;
+  }
+}
+
+const searchConversations = createNativeSessionKeywordSearch<
+  undefined,
+  { readonly id: string; readonly chatId: string | null }
+>((_context, { chatId }) => chatId ?? undefined);

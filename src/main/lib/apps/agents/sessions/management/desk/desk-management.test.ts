@@ -1,0 +1,184 @@
+import { eq } from 'drizzle-orm';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { createTestConversation } from '#test/conversation.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import { NativeConversationRepository } from '#main/lib/data/chats/agent-conversations/native-conversations.ts';
+import { subChats } from '#main/lib/data/chats/schema.ts';
+import { sessionTitleChanges } from '#main/lib/data/chats/session-changes.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { getAllPinnedTaskIds } from '#main/lib/data/sidebar/layout-orders.ts';
+import { readLayout } from '#main/lib/data/sidebar/sidebar-layout.ts';
+import { silentLogger } from '#shared/logger.ts';
+import type { AgentResponse } from '../../../response-model.ts';
+import { createResponse } from '../test/stored-responses.ts';
+import { getDeskSessionActivity, markDeskSessionRead } from './desk-activity.ts';
+import {
+  batchUpdateDeskManagement,
+  NativeDeskSessionManagementRepository,
+} from './desk-management.ts';
+
+const creator = { appId: 'com.example.follow-ups', installationId: 'installation' };
+
+function openDeskSessions() {
+  const chats = new Map(['a', 'b'].map((id) => [id, createTestConversation({ name: id })]));
+  const responses: AgentResponse[] = [];
+  const onChanged = vi.fn<() => void>();
+  const repository = new NativeDeskSessionManagementRepository({
+    sessions: {
+      retrieve: ({ appId }, id) =>
+        appId === creator.appId && chats.has(id) ? { target: chats.get(id)! } : null,
+      list: () => ({ data: Array.from(chats.keys(), (id) => ({ id })), hasMore: false }),
+      persistentSessionForParent: (chatId) =>
+        Array.from(chats, ([sessionId, chat]) => ({ sessionId, ...chat })).find(
+          (chat) => chat.chatId === chatId,
+        ) ?? null,
+      creatorFor: () => creator,
+    },
+    readResponses: ({ sessionId }, count) => (sessionId === 'a' ? responses.slice(-count) : []),
+    conversations: new NativeConversationRepository(),
+    onChanged,
+  });
+  return { chats, responses, repository, onChanged };
+}
+
+beforeEach(() => void openTestDatabase());
+
+it('changes the name, the pin and the archive state of the task, if the task is as the caller saw it', () => {
+  runWithTestIdentity(() => {
+    const { repository, chats } = openDeskSessions();
+    const titles: string[] = [];
+    const stop = sessionTitleChanges.on(({ name }) => titles.push(name));
+    const revisionOf = (id: string) => repository.retrieve(creator, id)!.managementRevision;
+    const update = (...updates: object[]) =>
+      batchUpdateDeskManagement({ updates }, creator, repository).results.map(
+        ({ errorCode, entry }) => errorCode ?? entry,
+      );
+    const first = {
+      sessionId: 'a',
+      expectedRevision: revisionOf('a'),
+      pinned: true,
+      title: 'Letter',
+    };
+    const results = update(
+      first,
+      { sessionId: 'b', expectedRevision: revisionOf('b'), archived: true },
+      { sessionId: 'c', expectedRevision: 0, archived: true },
+    );
+    expect(results).toMatchObject([
+      { title: 'Letter', pinned: true, archivedAt: null },
+      { title: 'b', pinned: false, status: 'archived' },
+      'SESSION_NOT_FOUND',
+    ]);
+    expect(update(first)).toEqual(['REVISION_CONFLICT']);
+    expect(titles).toEqual(['Letter']);
+    expect([...getAllPinnedTaskIds(readLayout())]).toEqual([chats.get('a')!.chatId]);
+    const list = (view: string) => repository.list(creator, { view }).data.map(({ id }) => id);
+    expect([list('recent'), list('pinned'), list('archived'), list('all')]).toEqual([
+      ['a'],
+      ['a'],
+      ['b'],
+      ['a', 'b'],
+    ]);
+    expect(
+      update({ sessionId: 'a', expectedRevision: revisionOf('a'), pinned: false, title: null }),
+    ).toMatchObject([{ title: null, pinned: false }]);
+    expect(repository.retrieve({ ...creator, appId: 'com.example.other' }, 'a')).toBeNull();
+    stop();
+  });
+});
+
+it('refuses a batch as a whole if one of its updates is invalid', () => {
+  runWithTestIdentity(() => {
+    const { repository } = openDeskSessions();
+    const valid = { sessionId: 'a', expectedRevision: 0, title: 'x'.repeat(200) };
+    const cases: [unknown, string][] = [
+      [[], 'Invalid management batch'],
+      [[valid, valid], 'Invalid management batch'],
+      [
+        Array.from({ length: 101 }, (_, id) => ({ ...valid, sessionId: `${id}` })),
+        'Invalid management batch',
+      ],
+      [[valid, { ...valid, sessionId: 'b', title: 'x'.repeat(201) }], 'Invalid title'],
+      [[{ ...valid, expectedRevision: -1 }], 'Invalid management revision'],
+      [[{ ...valid, pinned: 1 }], 'Invalid management flags'],
+    ];
+    for (const [updates, message] of cases) {
+      expect(() => batchUpdateDeskManagement({ updates }, creator, repository)).toThrow(message);
+    }
+    expect(() => repository.list(creator, { agentId: 'a' })).toThrow('application Agent filter');
+    expect(repository.retrieve(creator, 'a')!.title).toBe('a');
+  });
+});
+
+it('marks the latest answer as read for the application and for the sidebar', () => {
+  runWithTestIdentity(() => {
+    const { repository, chats, responses } = openDeskSessions();
+    const { chatId, subChatId } = chats.get('a')!;
+    const markContentRead = vi.fn<() => boolean>();
+    const onRead = vi.fn<() => void>();
+    const host = { management: repository, onRead, log: silentLogger, markContentRead };
+    expect(getDeskSessionActivity(chatId, host)).toBeNull();
+    responses.push(createResponse('r1'));
+    const { activityVersion, unread } = getDeskSessionActivity(chatId, host)!;
+    expect(unread).toBe(true);
+    const receipt = { chatId, subChatId, activityVersion };
+    expect(markDeskSessionRead({ ...receipt, activityVersion: 'old' }, host)!.unread).toBe(true);
+    expect(markContentRead).not.toHaveBeenCalled();
+    markContentRead.mockImplementation(() => {
+      throw new Error('busy');
+    });
+    expect(markDeskSessionRead(receipt, host)!.unread).toBe(false);
+    expect(markContentRead).toHaveBeenCalledWith({ chatId, subChatId, messageIds: ['r1-message'] });
+    expect(onRead).toHaveBeenLastCalledWith({ chatId, subChatId, unread: false });
+    const foreign = { ...receipt, subChatId: chats.get('b')!.subChatId };
+    expect(() => markDeskSessionRead(foreign, host)).toThrow('another Native SubChat');
+    responses.push(createResponse('r2', { status: 'failed' }));
+    expect(repository.retrieve(creator, 'a')!.activity).toMatchObject({
+      attention: 'error',
+      unread: true,
+    });
+  });
+});
+
+it('summarises the last twelve responses, and stores only a summary of the current state', () => {
+  runWithTestIdentity(() => {
+    const { repository, responses, onChanged, chats } = openDeskSessions();
+    const sessions = repository.forCreator(creator);
+    responses.push(...Array.from({ length: 13 }, (_, index) => createResponse(`r${index}`)));
+    const source = sessions.readSummarySource('a')!;
+    expect(source.evidence).toHaveLength(24);
+    expect(source.evidence.slice(0, 2)).toEqual([
+      { id: 'r1:user', role: 'user', text: 'Ask r1' },
+      { id: 'r1', role: 'assistant', text: 'Answer r1' },
+    ]);
+    const { sourceVersion, sourceResponseId } = source;
+    const summary = {
+      overview: 'Questions',
+      goal: '',
+      completed: [],
+      nextSteps: [],
+      artifacts: [],
+      updatedAt: '2027-01-01',
+      sourceVersion,
+      sourceResponseId,
+    };
+    const save = (change: object = {}) =>
+      sessions.saveSummary('a', sourceVersion, { ...summary, ...change });
+    expect(() => save({ sourceResponseId: 'r3' })).toThrow('accepted Native content version');
+    expect(onChanged).not.toHaveBeenCalled();
+    expect(save()).toMatchObject({ summary, summaryStale: false });
+    responses.push(createResponse('r13', { status: 'in_progress', completedAt: undefined }));
+    expect([save(), sessions.readSummarySource('a')]).toEqual([null, null]);
+    expect(sessions.retrieve('a')).toMatchObject({ summaryStale: true });
+
+    const damaged = { management: { summary: { overview: 1 } } };
+    const ext = JSON.stringify({ hostAgentSession: damaged });
+    getDatabase()
+      .update(subChats)
+      .set({ ext })
+      .where(eq(subChats.id, chats.get('a')!.subChatId))
+      .run();
+    expect(() => sessions.retrieve('a')).toThrow('Native Session summary is invalid');
+  });
+});

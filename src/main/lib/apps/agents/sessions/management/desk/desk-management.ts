@@ -1,0 +1,207 @@
+import * as z from 'zod';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import { type ConversationSession, NativeSessionManagementService } from '../native-sessions.ts';
+import {
+  invalidRequest,
+  type ManagementChange,
+  type ManagementView,
+  managementViews,
+  readRequest,
+  wholeNumber,
+} from '../requests.ts';
+import {
+  applyUpdates,
+  type ManagedSessions,
+  type ManagementEntry,
+  type ManagementUpdateResult,
+} from '../session-management.ts';
+
+const maxUpdates = 100;
+const sessionPage = 100;
+
+/** The application that has opened a session in a task of the user's. */
+export interface SessionCreator {
+  readonly appId: string;
+  readonly installationId: string;
+}
+
+/** The sessions that applications have opened in tasks of their own. */
+export interface DeskSessions {
+  readonly retrieve: (
+    creator: SessionCreator,
+    sessionId: string,
+  ) => { readonly target: { readonly chatId: string; readonly subChatId: string } } | null;
+  readonly list: (
+    creator: SessionCreator,
+    page: { readonly limit: number; readonly startingAfter?: string },
+  ) => { readonly data: readonly { readonly id: string }[]; readonly hasMore: boolean };
+  readonly persistentSessionForParent: (chatId: string) => { readonly sessionId: string } | null;
+  readonly creatorFor: (sessionId: string) => SessionCreator | null;
+}
+
+interface Deps {
+  readonly sessions: DeskSessions;
+  readonly readResponses: ManagementDeps['readResponses'];
+  readonly conversations: ManagementDeps['conversations'];
+  readonly onChanged: ManagementDeps['onChanged'];
+}
+
+type ManagementDeps = ConstructorParameters<
+  typeof NativeSessionManagementService<SessionCreator>
+>[0];
+
+/** How applications list the sessions that they have opened. No operation reaches those of another application. */
+export class NativeDeskSessionManagementRepository {
+  readonly #sessions: DeskSessions;
+  readonly #management: NativeSessionManagementService<SessionCreator>;
+
+  constructor({ sessions, ...deps }: Deps) {
+    this.#sessions = sessions;
+    this.#management = new NativeSessionManagementService({
+      ...deps,
+      requireSession: (creator, sessionId) => {
+        const session = this.#find(creator, sessionId);
+        if (session) return session;
+        const options = { param: 'sessionId' };
+        throw new AgentCapabilityError('SESSION_NOT_FOUND', 'Desk Session not found', options);
+      },
+    });
+  }
+
+  /** Returns the session whose conversation runs in a task. */
+  byChatId(
+    chatId: string,
+  ): (ConversationSession & { readonly creator: SessionCreator }) | undefined {
+    const sessionId = this.#sessions.persistentSessionForParent(chatId)?.sessionId;
+    const creator = sessionId === undefined ? null : this.#sessions.creatorFor(sessionId);
+    const session = creator && this.#find(creator, sessionId!);
+    return session ? { ...session, creator } : undefined;
+  }
+
+  retrieve(creator: SessionCreator, sessionId: string): ManagementEntry | null {
+    return this.#find(creator, sessionId) ? this.#management.retrieve(creator, sessionId) : null;
+  }
+
+  /** Lists the sessions of a view: the pinned ones first, then the latest used. */
+  list(
+    creator: SessionCreator,
+    request?: unknown,
+  ): { readonly data: readonly ManagementEntry[]; readonly hasMore: boolean } {
+    const { limit, view } = validateDeskManagementList(request);
+    const order = (a: ManagementEntry, b: ManagementEntry): number =>
+      Number(b.pinned) - Number(a.pinned) || (a.lastActivityAt < b.lastActivityAt ? 1 : -1);
+    const listed = this.#listIds(creator)
+      .flatMap((id) => this.retrieve(creator, id) ?? [])
+      .filter(viewFilters[view])
+      .toSorted(order);
+    return { data: listed.slice(0, limit), hasMore: listed.length > limit };
+  }
+
+  /** Returns all sessions by name, with the tasks in which their conversations run. */
+  listConversations(
+    creator: SessionCreator,
+  ): readonly { readonly id: string; readonly title: string | null; readonly chatId: string }[] {
+    return this.#listIds(creator).flatMap((id) => {
+      const chatId = this.#find(creator, id)?.chatId;
+      return chatId === undefined ? [] : { id, chatId, title: getChatRow(chatId)?.name ?? null };
+    });
+  }
+
+  update(creator: SessionCreator, update: ManagementChange): ManagementEntry {
+    return this.#management.apply(creator, assertDeskManagementUpdate(update));
+  }
+
+  markRead(
+    creator: SessionCreator,
+    receipt: { readonly sessionId: string; readonly activityVersion: string },
+  ): ManagementEntry {
+    return this.#management.markRead(creator, receipt);
+  }
+
+  readLatestMessageIds(creator: SessionCreator, sessionId: string): readonly string[] {
+    return this.#management.readLatestMessageIds(creator, sessionId);
+  }
+
+  /** Returns the sessions of one application. */
+  forCreator(creator: SessionCreator): ManagedSessions {
+    return {
+      retrieve: (sessionId) => this.retrieve(creator, sessionId),
+      markRead: (sessionId, activityVersion) =>
+        this.markRead(creator, { sessionId, activityVersion }),
+      readSummarySource: (sessionId) => this.#management.readSummarySource(creator, sessionId),
+      saveSummary: (...summary) => this.#management.saveSummary(creator, ...summary),
+    };
+  }
+
+  #find(creator: SessionCreator, sessionId: string): ConversationSession | undefined {
+    const { chatId, subChatId } = this.#sessions.retrieve(creator, sessionId)?.target ?? {};
+    if (chatId === undefined || subChatId === undefined) return undefined;
+    return { kind: 'desk', sessionId, chatId, subChatId };
+  }
+
+  #listIds(creator: SessionCreator): readonly string[] {
+    const ids: string[] = [];
+    for (;;) {
+      const startingAfter = ids.at(-1);
+      const { data, hasMore } = this.#sessions.list(creator, { limit: sessionPage, startingAfter });
+      ids.push(...data.map(({ id }) => id));
+      if (!hasMore) return ids;
+    }
+  }
+}
+
+const viewFilters: Record<ManagementView, (entry: ManagementEntry) => boolean> = {
+  recent: ({ archivedAt }) => archivedAt === null,
+  attention: ({ archivedAt, activity }) => archivedAt === null && Boolean(activity?.attention),
+  pinned: ({ archivedAt, pinned }) => archivedAt === null && pinned,
+  archived: ({ archivedAt }) => archivedAt !== null,
+  all: () => true,
+};
+
+const updateSchema = z.strictObject({
+  sessionId: z.string().min(1),
+  expectedRevision: wholeNumber(0, undefined, 'Invalid management revision'),
+  title: z.string('Invalid title').max(200, 'Invalid title').nullish(),
+  archived: z.boolean('Invalid management flags').optional(),
+  pinned: z.boolean('Invalid management flags').optional(),
+});
+
+export function assertDeskManagementUpdate(update: unknown): ManagementChange {
+  return readRequest(updateSchema, update);
+}
+
+const listSchema = z.object({
+  agentId: z.undefined('Desk list does not accept an application Agent filter').optional(),
+  limit: wholeNumber(1, 100, 'Invalid management page limit').default(30),
+  view: z.enum(managementViews, 'Invalid management view').default('recent'),
+});
+
+export function validateDeskManagementList(request: unknown = {}): {
+  readonly limit: number;
+  readonly view: ManagementView;
+} {
+  const { limit, view } = readRequest(listSchema, request);
+  return { limit, view };
+}
+
+/** Checks all updates, and then applies those whose session is still as the caller saw it. */
+export function batchUpdateDeskManagement(
+  { updates }: { readonly updates: unknown },
+  creator: SessionCreator,
+  repository: Pick<NativeDeskSessionManagementRepository, 'retrieve' | 'update'>,
+): { readonly results: readonly ManagementUpdateResult[] } {
+  if (!Array.isArray(updates) || updates.length === 0 || updates.length > maxUpdates) {
+    throw invalidRequest('Invalid management batch');
+  }
+  const checked = updates.map(assertDeskManagementUpdate);
+  if (new Set(checked.map(({ sessionId }) => sessionId)).size < checked.length) {
+    throw invalidRequest('Invalid management batch');
+  }
+  const results = applyUpdates(
+    checked,
+    (sessionId) => repository.retrieve(creator, sessionId),
+    (update) => repository.update(creator, update),
+  );
+  return { results };
+}

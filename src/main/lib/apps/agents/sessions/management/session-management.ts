@@ -1,0 +1,525 @@
+import type Database from 'better-sqlite3';
+import * as z from 'zod';
+import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import { parseJson } from '#shared/json.ts';
+import { toStorageError } from '../../database/agent-database.ts';
+import {
+  type AgentAcceptanceSnapshot,
+  type AgentInputItem,
+  type AgentOutputItem,
+  type AgentResponseStatus,
+  isTerminalStatus,
+} from '../../response-model.ts';
+import {
+  parseResponseJson,
+  responseColumns,
+  type StoredResponseRow,
+} from '../../responses/response-rows.ts';
+import { readStoredAgentAcceptance } from '../../stored-rows.ts';
+import {
+  decodeCursor,
+  encodeCursor,
+  invalidRequest,
+  type ManagementListQuery,
+  type ManagementView,
+  type ManagementChange,
+} from './requests.ts';
+import {
+  assertSummarizes,
+  collectEvidence,
+  describeActivity,
+  readSessionSummary,
+  readStoredSummary,
+  type SessionActivity,
+  type SessionSummary,
+  summarizedResponses,
+  type SummaryEvidence,
+  type SummarySource,
+} from './summaries.ts';
+
+/** A session as lists of an application's conversations show it. */
+export interface ManagementEntry {
+  readonly id: string;
+  readonly kind: 'agentDock' | 'desk' | 'native';
+  readonly agent: AgentAcceptanceSnapshot;
+  readonly title: string | null;
+  readonly status: string;
+  readonly createdAt: string;
+  readonly lastActivityAt: string;
+  readonly lastResponseCompletedAt: string | null;
+  /** Changes whenever the title, the pin or the archive state does. An update names the one that it has seen. */
+  readonly managementRevision: number;
+  readonly pinned: boolean;
+  readonly pinnedAt: string | null;
+  readonly archivedAt: string | null;
+  readonly summary: SessionSummary | null;
+  /** True if the session has gone on since the summary was written. */
+  readonly summaryStale: boolean;
+  /** Null until the agent was asked something. */
+  readonly activity: SessionActivity | null;
+  readonly hasContent: boolean;
+}
+
+export interface ManagementUpdateResult {
+  readonly sessionId: string;
+  readonly entry: ManagementEntry | null;
+  readonly errorCode: 'SESSION_NOT_FOUND' | 'REVISION_CONFLICT' | null;
+}
+
+/** How the sessions of one application are listed, whatever their kind. */
+export interface ManagedSessions {
+  retrieve: (sessionId: string) => ManagementEntry | null;
+  /** Does nothing if the session has gone on since `activityVersion`. */
+  markRead: (sessionId: string, activityVersion: string) => ManagementEntry;
+  /** Returns null while the agent answers, and before it was asked anything. */
+  readSummarySource: (sessionId: string) => SummarySource | null;
+  /** Returns null, and stores nothing, if the session has gone on since the summary's source was read. */
+  saveSummary: (
+    sessionId: string,
+    sourceVersion: string,
+    summary: SessionSummary,
+  ) => ManagementEntry | null;
+}
+
+/**
+ * Applies all updates whose session is still as the caller saw it. `apply` gets the revision that the session has by
+ * then, because an earlier update of the batch may have moved its pin.
+ */
+export function applyUpdates(
+  updates: readonly ManagementChange[],
+  retrieve: (sessionId: string) => ManagementEntry | null,
+  apply: (update: ManagementChange) => unknown,
+): readonly ManagementUpdateResult[] {
+  const checked = updates.map((update) => {
+    const entry = retrieve(update.sessionId);
+    if (!entry) return { update, errorCode: 'SESSION_NOT_FOUND' } as const;
+    const isCurrent = entry.managementRevision === update.expectedRevision;
+    return { update, errorCode: isCurrent ? null : 'REVISION_CONFLICT' } as const;
+  });
+  for (const { update, errorCode } of checked) {
+    if (errorCode) continue;
+    apply({ ...update, expectedRevision: retrieve(update.sessionId)!.managementRevision });
+  }
+  return checked.map(({ update: { sessionId }, errorCode }) => ({
+    sessionId,
+    entry: errorCode ? null : retrieve(sessionId),
+    errorCode,
+  }));
+}
+
+interface EntryRow {
+  readonly id: string;
+  readonly agent_id: string | null;
+  readonly agent_version: string | null;
+  readonly agent_spec_digest: string | null;
+  readonly status: string;
+  readonly created_at: string;
+  readonly title: string | null;
+  readonly chat_id: string | null;
+  readonly revision: number;
+  readonly pinned_at: string | null;
+  readonly archived_at: string | null;
+  readonly summary_json: string | null;
+  readonly read_activity_version: string | null;
+  readonly response_id: string | null;
+  readonly response_status: AgentResponseStatus;
+  readonly activity_version: string;
+  readonly has_question: 0 | 1;
+  readonly completed_at: number | null;
+  readonly last_activity: number;
+  readonly has_content: 0 | 1;
+  readonly sort_group: 0 | 1;
+  readonly sort_value: number;
+}
+
+/** The sessions with their latest response. Pinned ones come first, in their own order, and then the latest used. */
+const entries = `
+  WITH entries AS (
+    SELECT session.id, session.agent_id, agent_version, agent_spec_digest, session.status,
+      session.created_at, title, coalesce(revision, 0) AS revision, pinned_at, archived_at,
+      summary_json, read_activity_version, latest.chat_id,
+      latest.id AS response_id, latest.status AS response_status,
+      latest.id || ':' || latest.latest_sequence_number AS activity_version,
+      latest.status = 'waiting_interaction' AS has_question,
+      (SELECT max(completed_at) FROM agent_responses WHERE app_session_id = session.id) AS completed_at,
+      coalesce(latest.updated_at, session.created_ms) AS last_activity,
+      latest.id IS NOT NULL
+        OR EXISTS (SELECT 1 FROM agent_session_inputs WHERE scope_key = session.id)
+        OR session.id IN (SELECT value FROM json_each($drafts)) AS has_content,
+      pinned_at IS NULL AS sort_group,
+      iif(pinned_at IS NULL, -coalesce(latest.updated_at, session.created_ms), pin_position) AS sort_value
+    FROM (
+      SELECT id, agent_id, agent_version, agent_spec_digest, status, created_at,
+        CAST(round(unixepoch(created_at, 'subsec') * 1000) AS INTEGER) AS created_ms
+      FROM agent_sessions WHERE kind = 'agentDock'
+    ) AS session
+    LEFT JOIN agent_session_management ON session_id = session.id
+    LEFT JOIN agent_responses AS latest ON latest.id = (
+      SELECT id FROM agent_responses
+      WHERE app_session_id = session.id AND app_id = $appId AND scope_kind = 'app_session'
+      ORDER BY created_at DESC, id DESC LIMIT 1
+    )
+  )
+  SELECT * FROM entries`;
+
+const terminal = "('completed', 'failed', 'cancelled', 'incomplete')";
+const viewConditions: Record<ManagementView, string> = {
+  recent: 'archived_at IS NULL',
+  attention: `archived_at IS NULL AND (has_question OR response_status IN ('failed', 'incomplete')
+    OR (response_status IN ${terminal} AND read_activity_version IS NOT activity_version))`,
+  pinned: 'archived_at IS NULL AND pinned_at IS NOT NULL',
+  archived: 'archived_at IS NOT NULL',
+  all: 'TRUE',
+};
+
+const cursorSchema = z.strictObject({
+  version: z.literal(4),
+  scope: z.string(),
+  sortGroup: z.union([z.literal(0), z.literal(1)]),
+  id: z.string().min(1),
+  sortValue: z.int(),
+  createdAt: z.string().refine((value) => !Number.isNaN(Date.parse(value))),
+});
+
+/** `chatId` and `subChatId` are null until the agent was asked something. */
+interface SessionConversation {
+  readonly id: string;
+  readonly title: string | null;
+  readonly chatId: string | null;
+  readonly subChatId: string | null;
+}
+
+interface SourceRow {
+  readonly id: string;
+  readonly status: AgentResponseStatus;
+  readonly latest_sequence_number: number;
+}
+
+interface Options {
+  readonly onChanged?: (sessionId: string) => void;
+  /** Returns the name of a conversation, which the user may have changed. */
+  readonly readChatName?: (chatId: string) => string | undefined;
+}
+
+/** How an application lists the sessions of its own agent. */
+export class SessionManagementRepository implements ManagedSessions {
+  readonly #database: Database.Database;
+  readonly #appId: string;
+  readonly #options: Options;
+
+  constructor(database: Database.Database, appId: string, options: Options = {}) {
+    this.#database = database;
+    this.#appId = appId;
+    this.#options = options;
+  }
+
+  /** Lists the sessions of a view. `draftSessionIds` names those in which the user has begun to write something. */
+  list(
+    query: ManagementListQuery,
+    draftSessionIds: readonly string[] = [],
+  ): { readonly data: readonly ManagementEntry[]; readonly nextCursor: string | null } {
+    const { view, agentId, cursor, limit } = query;
+    const after = cursor === undefined ? undefined : this.decodeCursor(cursor, query);
+    const rows = this.#database
+      .prepare<object, EntryRow>(
+        `${entries}
+         WHERE ${viewConditions[view]} AND ($agentId IS NULL OR agent_id = $agentId)
+           AND ($id IS NULL OR (sort_group, sort_value) > ($sortGroup, $sortValue)
+             OR ((sort_group, sort_value) = ($sortGroup, $sortValue) AND (created_at, id) < ($createdAt, $id)))
+         ORDER BY sort_group, sort_value, created_at DESC, id DESC LIMIT $count`,
+      )
+      .all({
+        appId: this.#appId,
+        drafts: JSON.stringify(draftSessionIds),
+        agentId: agentId ?? null,
+        id: after?.id ?? null,
+        sortGroup: after?.sortGroup ?? null,
+        sortValue: after?.sortValue ?? null,
+        createdAt: after?.createdAt ?? null,
+        count: limit + 1,
+      });
+    const page = rows.slice(0, limit);
+    const last = rows.length > limit ? page.at(-1) : undefined;
+    return {
+      data: page.map((row) => this.#toEntry(row)),
+      nextCursor: last ? this.encodeCursor(last, query) : null,
+    };
+  }
+
+  encodeCursor(
+    { sort_group: sortGroup, id, sort_value: sortValue, created_at: createdAt }: EntryRow,
+    query: ManagementListQuery,
+  ): string {
+    const scope = this.cursorScope(query);
+    return encodeCursor({ version: 4, scope, sortGroup, id, sortValue, createdAt });
+  }
+
+  decodeCursor(cursor: string, query: ManagementListQuery): z.infer<typeof cursorSchema> {
+    const place = decodeCursor(cursorSchema, cursor);
+    if (place?.scope === this.cursorScope(query)) return place;
+    throw invalidRequest('Session management cursor is invalid for this query', 'cursor');
+  }
+
+  /** Returns the text that binds a cursor to its list. */
+  cursorScope({ view, agentId }: Pick<ManagementListQuery, 'view' | 'agentId'>): string {
+    return JSON.stringify([this.#appId, view, agentId ?? null]);
+  }
+
+  retrieve(sessionId: string): ManagementEntry | null {
+    const row = this.#database
+      .prepare<object, EntryRow>(`${entries} WHERE id = $id`)
+      .get({ appId: this.#appId, drafts: '[]', id: sessionId });
+    return row ? this.#toEntry(row) : null;
+  }
+
+  require(sessionId: string): ManagementEntry {
+    const entry = this.retrieve(sessionId);
+    if (entry) return entry;
+    const options = { param: 'sessionId' };
+    throw new AgentCapabilityError('SESSION_NOT_FOUND', 'Session not found', options);
+  }
+
+  batchUpdate(updates: readonly ManagementChange[]): readonly ManagementUpdateResult[] {
+    const results = this.#write(() =>
+      applyUpdates(
+        updates,
+        (sessionId) => this.retrieve(sessionId),
+        (update) => this.#update(update),
+      ),
+    );
+    for (const { sessionId, entry } of results) if (entry) this.#options.onChanged?.(sessionId);
+    return results;
+  }
+
+  markRead(sessionId: string, activityVersion: string): ManagementEntry {
+    this.#write(() => {
+      if (this.require(sessionId).activity?.version !== activityVersion) return;
+      this.#upsert(sessionId, 'read_activity_version', activityVersion);
+    });
+    this.#options.onChanged?.(sessionId);
+    return this.require(sessionId);
+  }
+
+  readSummarySource(sessionId: string): SummarySource | null {
+    const { summary: previousSummary } = this.require(sessionId);
+    const rows = this.sourceRows(sessionId);
+    const [latest] = rows;
+    if (!latest || !isTerminalStatus(latest.status)) return null;
+    return {
+      sourceVersion: canonicalJsonDigest(rows),
+      sourceResponseId: latest.id,
+      previousSummary,
+      evidence: collectEvidence(rows, ({ id }) => this.#readEvidence(id)),
+    };
+  }
+
+  saveSummary(
+    sessionId: string,
+    sourceVersion: string,
+    summary: SessionSummary,
+  ): ManagementEntry | null {
+    const checked = readSessionSummary(summary);
+    const isStored = this.#write(() => {
+      this.require(sessionId);
+      const rows = this.sourceRows(sessionId);
+      const [latest] = rows;
+      if (!latest || !isTerminalStatus(latest.status)) return false;
+      if (canonicalJsonDigest(rows) !== sourceVersion) return false;
+      assertSummarizes(checked, { sourceVersion, sourceResponseId: latest.id });
+      this.#upsert(sessionId, 'summary_json', JSON.stringify(checked));
+      return true;
+    });
+    if (!isStored) return null;
+    this.#options.onChanged?.(sessionId);
+    return this.require(sessionId);
+  }
+
+  /** Returns the latest responses, the newest first. Their digest is the version of a summary's source. */
+  sourceRows(sessionId: string): readonly SourceRow[] {
+    return this.#database
+      .prepare<unknown[], SourceRow>(
+        `SELECT id, status, latest_sequence_number FROM agent_responses
+         WHERE app_id = ? AND app_session_id = ? AND scope_kind = 'app_session'
+         ORDER BY created_at DESC, id DESC LIMIT ?`,
+      )
+      .all(this.#appId, sessionId, summarizedResponses);
+  }
+
+  readPinOrder(): readonly string[] {
+    return this.#database
+      .prepare<[], string>(
+        `SELECT session_id FROM agent_session_management WHERE pin_position IS NOT NULL
+         ORDER BY pin_position, session_id`,
+      )
+      .pluck()
+      .all();
+  }
+
+  /** Gives the pinned sessions the order of the list. */
+  reindexPinnedOrder(sessionIds: readonly string[]): void {
+    const read = this.#database.prepare<[string, number], { revision: number }>(
+      `SELECT revision FROM agent_session_management
+       WHERE session_id = ? AND pin_position IS NOT NULL AND pin_position <> ?`,
+    );
+    const move = this.#database.prepare(
+      'UPDATE agent_session_management SET pin_position = ?, revision = ? WHERE session_id = ?',
+    );
+    this.#write(() => {
+      for (const [position, sessionId] of sessionIds.entries()) {
+        const row = read.get(sessionId, position);
+        if (row) move.run(position, nextRevision(row.revision), sessionId);
+      }
+    });
+  }
+
+  /** Returns one session or all by name, with the tasks in which their conversations run. */
+  listConversations(sessionId: string | null = null): readonly SessionConversation[] {
+    return this.#database
+      .prepare<object, SessionConversation>(
+        `SELECT session.id, title, latest.chat_id AS chatId, latest.sub_chat_id AS subChatId
+         FROM agent_sessions AS session
+         LEFT JOIN agent_session_management ON session_id = session.id
+         LEFT JOIN agent_responses AS latest ON latest.id = (
+           SELECT id FROM agent_responses
+           WHERE app_session_id = session.id AND app_id = $appId AND scope_kind = 'app_session'
+           ORDER BY created_at DESC, id DESC LIMIT 1
+         ) WHERE kind = 'agentDock' AND session.id = coalesce($sessionId, session.id)
+         ORDER BY session.created_at DESC`,
+      )
+      .all({ appId: this.#appId, sessionId })
+      .map((session) => ({ ...session, title: this.#readTitle(session.title, session.chatId) }));
+  }
+
+  #readTitle(title: string | null, chatId: string | null): string | null {
+    return (chatId !== null && this.#options.readChatName?.(chatId)) || title;
+  }
+
+  #update({ sessionId, expectedRevision, title, ...change }: ManagementChange): void {
+    const entry = this.require(sessionId);
+    const { pinned = entry.pinned, archived = entry.archivedAt !== null } = change;
+    const now = new Date().toISOString();
+    const order = this.readPinOrder();
+    const isMoved = pinned !== entry.pinned;
+    this.#database
+      .prepare('INSERT OR IGNORE INTO agent_session_management (session_id) VALUES (?)')
+      .run(sessionId);
+    this.#database
+      .prepare(
+        `UPDATE agent_session_management SET pinned_at = ?, archived_at = ?, revision = ?,
+           title = iif(?, ?, title), pin_position = iif(?, ?, pin_position) WHERE session_id = ?`,
+      )
+      .run(
+        pinned ? (entry.pinnedAt ?? now) : null,
+        archived ? (entry.archivedAt ?? now) : null,
+        nextRevision(expectedRevision),
+        Number(title !== undefined),
+        title?.trim() ?? null,
+        Number(isMoved),
+        pinned ? 0 : null,
+        sessionId,
+      );
+    if (isMoved) {
+      const others = order.filter((id) => id !== sessionId);
+      this.reindexPinnedOrder(pinned ? [sessionId, ...others] : others);
+    }
+  }
+
+  #upsert(
+    sessionId: string,
+    column: 'read_activity_version' | 'summary_json',
+    value: string,
+  ): void {
+    this.#database
+      .prepare(
+        `INSERT INTO agent_session_management (session_id, ${column}) VALUES (?, ?)
+         ON CONFLICT (session_id) DO UPDATE SET ${column} = excluded.${column}`,
+      )
+      .run(sessionId, value);
+  }
+
+  #write<Result>(work: () => Result): Result {
+    try {
+      return this.#database.transaction(work).immediate();
+    } catch (error) {
+      throw toStorageError(error);
+    }
+  }
+
+  #toEntry(row: EntryRow): ManagementEntry {
+    const { summary_json: summaryJson, response_id: responseId, completed_at: completedAt } = row;
+    const summary =
+      summaryJson === null
+        ? null
+        : readStoredSummary(parseJson(summaryJson), 'Stored Session summary is invalid');
+    const latest = responseId !== null && {
+      id: responseId,
+      status: row.response_status,
+      hasQuestion: row.has_question === 1,
+    };
+    return Object.freeze({
+      id: row.id,
+      kind: 'agentDock',
+      agent: readStoredAgentAcceptance({ ...row }, 'Agent Session'),
+      title: this.#readTitle(row.title, row.chat_id),
+      status: row.status,
+      createdAt: row.created_at,
+      lastActivityAt: new Date(row.last_activity).toISOString(),
+      lastResponseCompletedAt: completedAt === null ? null : new Date(completedAt).toISOString(),
+      managementRevision: row.revision,
+      pinned: row.pinned_at !== null,
+      pinnedAt: row.pinned_at,
+      archivedAt: row.archived_at,
+      summary,
+      summaryStale:
+        summary !== null && summary.sourceVersion !== canonicalJsonDigest(this.sourceRows(row.id)),
+      activity: latest
+        ? describeActivity(latest, row.activity_version, row.read_activity_version)
+        : null,
+      hasContent: row.has_content === 1,
+    });
+  }
+
+  #readEvidence(responseId: string): readonly SummaryEvidence[] {
+    const row = this.#database
+      .prepare<[string], StoredResponseRow>(
+        `SELECT ${responseColumns} FROM agent_responses WHERE id = ?`,
+      )
+      .get(responseId)!;
+    const { input, output } = parseResponseJson(row).response;
+    const describe = (
+      role: SummaryEvidence['role'],
+      items: readonly (AgentInputItem | AgentOutputItem)[],
+    ): readonly SummaryEvidence[] =>
+      items.map((item, index) => ({
+        id: `${responseId}:${role}:${index}`,
+        role,
+        text: readItemText(item),
+      }));
+    return [...describe('user', input), ...describe('assistant', output)];
+  }
+}
+
+function readItemText(item: AgentInputItem | AgentOutputItem): string {
+  switch (item.type) {
+    case 'message':
+      return item.content
+        .flatMap((part) => ('text' in part && typeof part.text === 'string' ? part.text : []))
+        .join('\n');
+    case 'tool_call':
+      return `${item.name}: ${item.summary ?? item.status}`;
+    case 'artifact': {
+      const { title = item.artifact.name, providerId, id } = item.artifact;
+      const reference = typeof providerId === 'string' ? `${providerId}:${id}` : '';
+      return [title, reference].filter(Boolean).join(' · ');
+    }
+    case 'resource':
+      return '';
+  }
+}
+
+function nextRevision(revision: number): number {
+  if (Number.isSafeInteger(revision + 1)) return revision + 1;
+  const message = 'Session management revision is exhausted';
+  throw new AgentCapabilityError('REVISION_CONFLICT', message);
+}
