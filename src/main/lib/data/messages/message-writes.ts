@@ -37,7 +37,17 @@ const insertMessage = `INSERT INTO messages (id, message_id, chat_id, sub_chat_i
     $role, $createdAt, $updatedAt, $metadata, $searchableText, $parts)`;
 const returnPosition = 'RETURNING row_id AS rowId, sequence, created_at AS createdAt';
 const appendStatement = `${insertMessage} ${returnPosition}`;
-const saveStatement = `${insertMessage} ON CONFLICT (sub_chat_id, message_id) DO UPDATE SET metadata = excluded.metadata,
+/** The forms of a message's tool calls. They change while its turn runs, and the turn does not know them. */
+export const formMetadataKeys = {
+  journals: 'a2uiPresentations',
+  states: 'a2uiPresentationStates',
+} as const;
+const keepForms = Object.values(formMetadataKeys)
+  .map((key) => `'$.${key}', json_extract(messages.metadata, '$.${key}')`)
+  .join(', ');
+const saveStatement = `${insertMessage} ON CONFLICT (sub_chat_id, message_id) DO UPDATE SET
+    metadata = iif(instr(messages.metadata, '"${formMetadataKeys.states}"') > 0,
+      json_set(excluded.metadata, ${keepForms}), excluded.metadata),
     searchable_text = excluded.searchable_text, parts = excluded.parts, updated_at = excluded.updated_at
   ${returnPosition}`;
 
