@@ -17,7 +17,7 @@ import { generateAdaptorToolName, getToolNames } from '../gateway/tool-registry.
 import type { ToolTarget } from '../gateway/tool-router.ts';
 import type { McpClientPool } from '../servers/client-pool.ts';
 import { readResourceUri } from '../servers/execution-scope.ts';
-import type { PoolClient } from '../servers/pool-client.ts';
+import type { PoolClient, ToolCallOptions } from '../servers/pool-client.ts';
 import { getDocumentAddress } from './document-server.ts';
 import type { FrameRoute, FrameRoutes, ViewedFile } from './frame-routes.ts';
 import type { McpAppPresentationFact } from './presentation-fact.ts';
@@ -38,6 +38,10 @@ export interface ViewToolCall {
   name: string;
   arguments?: Record<string, unknown>;
   signal?: AbortSignal;
+}
+
+interface ToolCallOfView extends ViewToolCall {
+  isPreauthorized?: boolean;
 }
 
 /** Names the tool of an application that opens a file, and the conversation beside which it does. */
@@ -138,13 +142,30 @@ export class McpAppViews {
     call: ViewToolCall,
   ): Promise<CallToolResult> {
     const route = this.#requireRoute(scope, routeId);
-    const { serverName, subChatId } = route;
+    const signal = AbortSignal.any([route.signal, ...(call.signal ? [call.signal] : [])]);
+    return this.callToolOf(scope, route, { ...call, signal }, async () => {
+      const meta = await route.file?.getRequestMeta();
+      signal.throwIfAborted();
+      this.#requireRoute(scope, routeId);
+      return meta ? { meta } : {};
+    });
+  }
+
+  /**
+   * Calls a tool that a server offers to its views. `prepare` runs once the call is allowed, and returns what to send
+   * with it. With `isPreauthorized`, the user is not asked, but the policy and the hooks still apply.
+   */
+  async callToolOf(
+    scope: LocalIdentityScope,
+    { serverName, subChatId }: { serverName: string; subChatId: string },
+    { name, arguments: input = {}, signal: caller, isPreauthorized }: ToolCallOfView,
+    prepare: () => Promise<ToolCallOptions>,
+  ): Promise<CallToolResult> {
     const subChat = this.#deps.findSubChat(subChatId);
     const client = this.#deps.pool.get(scope, serverName);
     if (!subChat || !client) throw new CodedError('REVOKED');
     const stop = new AbortController();
-    const signals = [stop.signal, route.signal, ...(call.signal ? [call.signal] : [])];
-    const signal = AbortSignal.any(signals);
+    const signal = AbortSignal.any([stop.signal, ...(caller ? [caller] : [])]);
     const cwd = subChat.chat.worktreePath ?? '';
     const turn: GuardedTurn = {
       chatId: subChat.chat.id,
@@ -155,19 +176,16 @@ export class McpAppViews {
       signal,
       stop: () => stop.abort(),
     };
-    const { name } = call;
     const adaptorToolName = generateAdaptorToolName(client, name);
     const toolRoute = { adaptorToolName, upstreamName: serverName, originalToolName: name };
     const [toolName, ...aliases] = getToolNames(toolRoute);
     const connectorTool = { connector: serverName, name };
     const target: ToolTarget = {
       subject: { toolName, aliases, connectorTool },
-      run: async (input) => {
-        const meta = await route.file?.getRequestMeta();
-        signal.throwIfAborted();
-        this.#requireRoute(scope, routeId);
-        const options = { signal, cwd, ...(meta && { meta }) };
-        return this.#deps.appTools.callStandardMcpAppTool(scope, serverName, name, input, options);
+      run: async (approved) => {
+        const options = { ...(await prepare()), signal, cwd };
+        const { appTools } = this.#deps;
+        return appTools.callStandardMcpAppTool(scope, serverName, name, approved, options);
       },
     };
     return this.#deps.callAuthorizedTool(target, {
@@ -175,10 +193,11 @@ export class McpAppViews {
       turn,
       signal,
       cwd,
-      input: call.arguments ?? {},
+      input,
       toolUseId: randomUUID(),
       parentToolUseId: null,
       sessionId: subChatId,
+      ...(isPreauthorized && { isPreauthorized }),
     });
   }
 
