@@ -15,9 +15,11 @@ import { AppRuntimeError } from '#shared/apps/errors.ts';
 import type { AppView } from '#shared/apps/manifest.ts';
 import { AppStructureError } from '#shared/apps/structure.ts';
 import type { AppTool } from '#shared/apps/tool-catalog.ts';
+import { A2UI_MIME_TYPE } from '#shared/embedded-apps/forms.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { APP_SERVICE_ID, APP_UI_ROOT, createAppServerName } from '../constants.ts';
 import { resolveTrustedPackageRoot } from '../packages/package-files.ts';
+import { isA2uiToolMetadata } from '../packages/manifest/tool-metadata.ts';
 import { renderCsp } from '../packages/manifest/view-security.ts';
 import type { InvokeOptions } from '../runtime/app-runtime.ts';
 import {
@@ -25,7 +27,12 @@ import {
   type InstalledApp,
   readAppToolCatalog,
 } from './installed-app.ts';
-import { toMcpTool, toToolCallResult, waitForToolDeadline } from './tool-protocol.ts';
+import {
+  parseA2uiResourceUri,
+  toMcpTool,
+  toToolCallResult,
+  waitForToolDeadline,
+} from './tool-protocol.ts';
 import {
   parseUiResourceUriPath,
   readUiResource,
@@ -103,7 +110,7 @@ export class AppDeskComponentRuntime {
     const packageRoot = await resolveTrustedPackageRoot(app.packageRoot, 'Desk Component');
     const description = await readAppToolCatalog({ ...app, packageRoot });
     const declared = app.manifest.capabilities.views ?? [];
-    if (declared.length === 0) {
+    if (declared.length === 0 && !description.tools.some(findForm)) {
       return new AppDeskComponentRuntime(app, deps, description, { views: new Map() });
     }
     const root = await resolveUiRoot(packageRoot, APP_UI_ROOT);
@@ -266,10 +273,17 @@ export class AppDeskComponentRuntime {
   async #readResource(uri: string, signal: AbortSignal): Promise<ReadResourceResult> {
     signal.throwIfAborted();
     if (!this.#deps.isCurrent()) throw resourceError('is unavailable', uri);
-    const relativePath = parseUiResourceUriPath(uri, this.proxyClient.name);
+    const { name: serverName } = this.proxyClient;
+    const formTool = this.description.tools.find((tool) => findForm(tool)?.resourceUri === uri);
+    const relativePath = formTool
+      ? parseA2uiResourceUri(findForm(formTool), serverName, formTool)
+      : parseUiResourceUriPath(uri, serverName);
     const { content, mimeType } = await this.readUiFile(relativePath, undefined, uri);
     signal.throwIfAborted();
     if (!this.#deps.isCurrent()) throw resourceError('is unavailable', uri);
+    if (formTool) {
+      return { contents: [{ uri, mimeType: A2UI_MIME_TYPE, text: content.toString('utf8') }] };
+    }
     const mcpApp = this.description.tools.find(
       (tool) => tool.mcpApp?.resourceUri === uri.split('?', 1)[0],
     )?.mcpApp;
@@ -283,6 +297,12 @@ export class AppDeskComponentRuntime {
       ],
     };
   }
+}
+
+/** Returns the form that a tool declares for its results. */
+function findForm(tool: AppTool): { resourceUri?: unknown } | undefined {
+  const ui = tool._meta?.ui;
+  return isA2uiToolMetadata(ui, { ...tool }) ? (ui as { resourceUri: string }) : undefined;
 }
 
 /** Maps each tool to the part of the application that implements it. */

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { PoolClient } from '#main/lib/mcp/servers/pool-client.ts';
+import type { AgentAcceptanceSnapshot } from '../agents/response-model.ts';
 
 type AppRuntimeIdentity = NonNullable<PoolClient['appRuntimeIdentity']>;
 
@@ -7,12 +8,13 @@ type AppRuntimeIdentity = NonNullable<PoolClient['appRuntimeIdentity']>;
 interface ConversationOwner {
   readonly appId: string;
   readonly sessionId: string;
+  readonly agent: AgentAcceptanceSnapshot;
 }
 
 interface Deps {
   findConversationOwner: (subChatId: string) => ConversationOwner | undefined;
-  /** Throws if the session no longer shows what its application sends. */
-  assertSessionAvailable: (owner: ConversationOwner) => void;
+  /** Throws or rejects if the session no longer shows what its application sends. */
+  assertSessionAvailable: (owner: ConversationOwner) => void | Promise<void>;
   /** Returns the check of the task that works with this installation, or undefined if there is none. */
   findDeskBinding: (
     subChatId: string,
@@ -23,8 +25,14 @@ interface Deps {
 }
 
 export interface SurfaceOwner {
-  readonly assertSessionActive: () => void;
+  readonly assertSessionActive: () => void | Promise<void>;
   readonly assertCurrent: () => void;
+}
+
+/** The running application that has sent a form. */
+export interface FormOwner extends SurfaceOwner {
+  readonly owner: PoolClient;
+  readonly identity: AppRuntimeIdentity;
 }
 
 /** Finds out which application may show forms in a conversation. */
@@ -66,7 +74,7 @@ export class A2uiOwners {
   resolveA2uiAppOwner(
     subChatId: string | undefined,
     serverName: string | undefined,
-  ): (SurfaceOwner & { owner: PoolClient; identity: AppRuntimeIdentity }) | null {
+  ): FormOwner | null {
     if (!subChatId || !serverName) return null;
     const { findClient } = this.#deps;
     try {

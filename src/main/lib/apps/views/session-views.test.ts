@@ -249,9 +249,10 @@ test('an application shows forms only where it belongs, until it is replaced', (
   const appRuntimeIdentity = { appId: 'one' } as NonNullable<PoolClient['appRuntimeIdentity']>;
   const client = { runtimeOwner: 'app-runtime', appRuntimeIdentity } as PoolClient;
   const clients = new Map([['nkapp.one', client]]);
+  const agent = { source: 'host' } as const;
   const conversations = new Map([
-    ['own', { appId: 'one', sessionId: 's' }],
-    ['foreign', { appId: 'two', sessionId: 's' }],
+    ['own', { appId: 'one', sessionId: 's', agent }],
+    ['foreign', { appId: 'two', sessionId: 's', agent }],
   ]);
   const owners = new A2uiOwners({
     findConversationOwner: (subChatId) => conversations.get(subChatId),

@@ -23,7 +23,8 @@ const nativeManagement = defineChatField({
   sync: true,
 });
 
-const deskComponentBinding = defineChatField({
+/** The application that the task was opened with. */
+export const deskComponentBinding = defineChatField({
   name: 'deskComponentBinding',
   schema: z.unknown(),
   sync: true,

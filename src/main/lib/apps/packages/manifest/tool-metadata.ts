@@ -1,12 +1,12 @@
 import type { AppToolAnnotations, AppToolMetadata } from '#shared/apps/tool-catalog.ts';
 import { isGeneratedJsonValue } from '#shared/apps/descriptors/schema-descriptors.ts';
 import { AppStructureError, requireRecord, requireRecordOf } from '#shared/apps/structure.ts';
+import { A2UI_MIME_TYPE, isValidA2uiResourceUri } from '#shared/embedded-apps/forms.ts';
 import { isPlainRecord } from '#shared/json.ts';
 import { normalizeFileEntrypoints } from './file-entrypoints.ts';
 import { normalizeNuvikWorkViewCsp } from './view-security.ts';
 
 const fileUiKey = 'nuvikwork/ui';
-const a2uiMimeType = 'application/a2ui+json';
 const maxUriLength = 8192;
 // eslint-disable-next-line no-control-regex
 const forbiddenInUri = /[\u0000-\u0020\u007f]/;
@@ -98,12 +98,8 @@ function readObjectSchema(schema: unknown, names: readonly string[]): Metadata |
 export function isA2uiToolMetadata(ui: unknown, tool: Metadata): boolean {
   if (tool.resultFormat !== 'mcp' || tool.mcpApp !== undefined || !isPlainRecord(ui)) return false;
   const { resourceUri, mimeType, ...others } = ui;
-  if (mimeType !== a2uiMimeType || Object.keys(others).length > 0) return false;
-  if (typeof resourceUri !== 'string' || resourceUri.length > maxUriLength) return false;
-  if (/[\s?#]/.test(resourceUri)) return false;
-  const url = URL.parse(resourceUri);
-  if (url?.protocol !== 'a2ui:' || url.username || url.password) return false;
-  return url.host !== '' && url.pathname.length > 1;
+  if (mimeType !== A2UI_MIME_TYPE || Object.keys(others).length > 0) return false;
+  return isValidA2uiResourceUri(resourceUri);
 }
 
 const hints = ['readOnlyHint', 'destructiveHint', 'idempotentHint', 'openWorldHint'];
