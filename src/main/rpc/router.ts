@@ -31,6 +31,7 @@ export const appRouter = router({
   engines: lazy(() => import('./engines.ts')),
   external: lazy(() => import('./external.ts')),
   inAppBrowser: lazy(() => import('#main/lib/in-app-browser/router.ts')),
+  forms: lazy(() => import('#main/lib/embedded/presentations/router.ts')),
   industryEditions: lazy(() => import('./industry-editions.ts')),
   knowledgeBase: lazy(() => import('#main/lib/knowledge-bases/router.ts')),
   localProjects: lazy(() => import('./local-projects.ts')),

@@ -15,4 +15,5 @@ export { startupTasks as artifactSpace } from '#main/lib/artifact-space/startup.
 export { startupTasks as scheduledTasks } from '#main/lib/scheduled-tasks/startup.ts';
 export { startupTasks as imChannels } from '#main/lib/im-channels/startup.ts';
 export { startupTasks as desktopPresence } from '#main/lib/desktop-presence/startup.ts';
+export { startupTasks as embedded } from '#main/lib/embedded/startup.ts';
 export { startupTasks as pages } from '#main/lib/pages/startup.ts';
