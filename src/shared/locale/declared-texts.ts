@@ -1,5 +1,6 @@
 /** The features that keep their texts beside their other shared code, one line each. */
 export * as apps from '#shared/apps/texts.ts';
+export * as embeddedApps from '#shared/embedded-apps/texts.ts';
 export * as openPlatform from '#shared/apps/open-platform-texts.ts';
 export * as pages from '#shared/pages/texts.ts';
 export * as appWindow from '#shared/apps/window-texts.ts';

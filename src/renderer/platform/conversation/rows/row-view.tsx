@@ -4,6 +4,7 @@ import { formatDay } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import type { MessagePart } from '#shared/messages/parts.ts';
+import { FormViews } from '../forms/form-views.tsx';
 import { McpAppViews } from '../mcp-apps/mcp-app-views.tsx';
 import { StepList } from '../steps/step-list.tsx';
 import { WidgetCard } from '../widgets/widget-card.tsx';
@@ -69,6 +70,7 @@ function drawParts({ kind, parts }: PartsRow): ReactNode {
         <>
           <StepList parts={parts} />
           <McpAppViews parts={parts} />
+          <FormViews parts={parts} />
         </>
       );
     case 'refusal':
