@@ -27,6 +27,7 @@ export class AppAgentDatabaseManager implements AppAgentDatabases {
   readonly #deps: Deps;
   readonly #opened = new Map<string, Database.Database>();
   #isClosed = false;
+  #hasOpenedAll = false;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -48,6 +49,12 @@ export class AppAgentDatabaseManager implements AppAgentDatabases {
     } catch (error) {
       throw toStorageError(error);
     }
+  }
+
+  /** Returns the database of an application that already has one. */
+  find(appId: string): Database.Database | undefined {
+    const isKnown = this.opened().has(appId) || (isAppId(appId) && existsSync(this.#locate(appId)));
+    return isKnown ? this.forApp(appId) : undefined;
   }
 
   /** Returns the open databases by the ids of their applications. */
@@ -72,6 +79,13 @@ export class AppAgentDatabaseManager implements AppAgentDatabases {
       }
     }
     return this.#opened;
+  }
+
+  /** Returns the databases of all applications, which the first call opens. */
+  all(): ReadonlyMap<string, Database.Database> {
+    if (this.#hasOpenedAll) return this.opened();
+    this.#hasOpenedAll = true;
+    return this.openExisting();
   }
 
   /** Throws if the databases no longer belong to the signed-in identity. */

@@ -153,7 +153,11 @@ it('keeps the applications of an identity apart', () => {
   );
 
   manager.release(appId);
+  expect([...createManager().all().keys()]).toEqual([appId]);
+  expect(manager.find(appId)).toBeDefined();
+  manager.release(appId);
   renameSync(path.join(dataDirectory, appId), path.join(dataDirectory, 'uninstalled'));
+  expect(manager.find(appId)).toBeUndefined();
   expect(manager.forApp(appId).prepare('SELECT count(*) FROM agents').pluck().get()).toBe(0);
   expect(existsSync(path.join(dataDirectory, appId, 'host', 'agent.db'))).toBe(true);
   isSignedIn = false;
