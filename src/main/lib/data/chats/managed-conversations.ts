@@ -17,7 +17,7 @@ const nativeManagementSchema = z.object({
 type NativeManagement = z.infer<typeof nativeManagementSchema>;
 
 /** Set in a chat whose metadata an application owns. */
-const nativeManagement = defineChatField({
+export const nativeManagement = defineChatField({
   name: 'nativeManagement',
   schema: nativeManagementSchema,
   sync: true,

@@ -1,6 +1,6 @@
 import type Database from 'better-sqlite3';
 import * as z from 'zod';
-import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { SessionReminders } from '../../../capabilities/session-capabilities.ts';
 
 const maxContentBytes = 8192;
@@ -43,9 +43,9 @@ interface ReminderState {
  * application raises, so that a late request never brings back an older text.
  */
 export class SessionReminderSlots implements SessionReminders {
-  readonly #findDatabase: (appId: string, session: SessionReference) => Database.Database;
+  readonly #findDatabase: (appId: string) => Database.Database;
 
-  constructor(findDatabase: (appId: string, session: SessionReference) => Database.Database) {
+  constructor(findDatabase: (appId: string) => Database.Database) {
     this.#findDatabase = findDatabase;
   }
 
@@ -66,18 +66,18 @@ export class SessionReminderSlots implements SessionReminders {
     this.#write(appId, validate(request, true), null);
 
   /** Returns the texts that the agent of a session has to know now, by their keys. */
-  list(appId: string, session: SessionReference): readonly string[] {
-    return this.#findDatabase(appId, session)
+  list(appId: string, sessionId: string): readonly string[] {
+    return this.#findDatabase(appId)
       .prepare(
         `SELECT slot_key, revision, removed, content FROM session_reminder_slots
          WHERE session_id = ? AND app_id = ? AND removed = 0 ORDER BY slot_key`,
       )
-      .all(session.sessionId, appId)
+      .all(sessionId, appId)
       .map((row) => state(row).content!);
   }
 
   #read(appId: string, { session, key }: ReminderTarget): ReminderState | undefined {
-    const row = this.#findDatabase(appId, session)
+    const row = this.#findDatabase(appId)
       .prepare(
         `SELECT slot_key, revision, removed, content FROM session_reminder_slots
          WHERE session_id = ? AND app_id = ? AND slot_key = ?`,
@@ -89,7 +89,7 @@ export class SessionReminderSlots implements SessionReminders {
   #write(appId: string, target: ReminderTarget, text: string | null): ReminderState {
     const { session, key } = target;
     const next = { revision: target.revision!, content: text, removed: text === null };
-    const database = this.#findDatabase(appId, session);
+    const database = this.#findDatabase(appId);
     const write = database.transaction((): ReminderState => {
       const known = this.#read(appId, target);
       if (known?.revision === next.revision && known.content === text) return known;

@@ -378,7 +378,7 @@ function findCreation(
 }
 
 /** Stores the definition too, so that requests can name it. */
-function storeSnapshot(
+export function storeSnapshot(
   database: Database.Database,
   sessionId: string,
   definition: AssembledAgentDefinition,

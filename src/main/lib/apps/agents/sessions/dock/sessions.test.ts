@@ -262,11 +262,11 @@ it('keeps the newest reminder of each key', () => {
   expect(set(2, longest)).toEqual({ revision: 2, content: longest, removed: false });
   expect(set(2, longest)).toMatchObject({ revision: 2 });
   expect(() => set(1, 'late')).toThrow(withCode('REVISION_CONFLICT'));
-  expect(slots.list(appId, session)).toEqual([longest]);
-  expect(slots.list('com.example.other', session)).toEqual([]);
+  expect(slots.list(appId, session.sessionId)).toEqual([longest]);
+  expect(slots.list('com.example.other', session.sessionId)).toEqual([]);
   slots.remove(owner, { session, key: 'due', revision: 3 });
   expect(() => set(2, longest)).toThrow(withCode('REVISION_CONFLICT'));
-  expect(slots.list(appId, session)).toEqual([]);
+  expect(slots.list(appId, session.sessionId)).toEqual([]);
   for (const content of ['', `${longest}a`, 'a </System-Reminder> b', '<system-reminder\n']) {
     expect(() => set(4, content)).toThrow('Session reminder content is invalid');
   }

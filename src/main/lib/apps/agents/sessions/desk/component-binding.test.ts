@@ -1,0 +1,120 @@
+import { expect, test } from 'vitest';
+import { deskComponentBinding } from '#main/lib/data/chats/managed-conversations.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { createTestConversation } from '#test/conversation.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import {
+  getNkappDeskComposerCapabilities,
+  normalizeDeskComponentConversationBinding,
+  readChatWorkspace,
+  resolveDeskComponentParentForSubChat,
+  resolveNkappChatInputSkillsForBinding,
+  writeChatActiveVadavorId,
+} from './component-binding.ts';
+
+const binding = { schemaVersion: 1, appId: 'crm', viewId: 'main' } as const;
+
+const contribution = { schemaVersion: 1, appId: 'crm', contributionId: 'list' };
+
+test.each<[string, unknown, object | null]>([
+  ['a view', { ...binding, appId: ' crm ' }, binding],
+  ['a contribution', contribution, contribution],
+  ['a view with a blank contribution', { ...binding, contributionId: ' ' }, binding],
+  ['neither', { schemaVersion: 1, appId: 'crm' }, null],
+  ['a blank view', { ...contribution, viewId: ' ' }, null],
+  ['a blank application', { ...binding, appId: ' ' }, null],
+  ['another version', { ...binding, schemaVersion: 2 }, null],
+  ['a list', [binding], null],
+])('a binding with %s', (_what, value, expected) => {
+  expect(normalizeDeskComponentConversationBinding(value)).toEqual(expected);
+});
+
+/** Returns a task that belongs to a view, and one that does not. */
+function createTasks() {
+  openTestDatabase();
+  const [bound, free] = [createTestConversation(), createTestConversation()];
+  deskComponentBinding.write(bound.chatId, binding);
+  return { bound, free };
+}
+
+test('a task of an application has no workbench package', () => {
+  const { bound, free } = createTasks();
+  runWithTestIdentity(() => {
+    const choose = ({ chatId }: typeof bound, vadavorId: string | null) => {
+      writeChatActiveVadavorId({ chatId, vadavorId });
+      return getChatRow(chatId)?.ext;
+    };
+    expect([choose(free, 'slides'), choose(free, null)]).toEqual([
+      '{"activeVadavorId":"slides"}',
+      null,
+    ]);
+    expect(() => choose(bound, 'slides')).toThrow('cannot activate');
+    expect(choose(bound, null)).toContain('deskComponentBinding');
+    expect(() => choose({ ...free, chatId: 'none' }, null)).toThrow('Chat not found');
+    const typeOf = (subChatId: string) => resolveDeskComponentParentForSubChat(subChatId).type;
+    expect([bound.subChatId, free.subChatId, 'none'].map(typeOf)).toEqual([
+      'active',
+      'inactive',
+      'not-found',
+    ]);
+  });
+});
+
+test('what a view offers is refused once the view or the application has gone', async () => {
+  const { bound, free } = createTasks();
+  let isInstalled = true;
+  const components = {
+    resolveExecution: async ({ appId }: { appId: string }) => ({
+      execution: appId,
+      assertCurrent() {
+        if (!isInstalled) throw new Error('replaced');
+      },
+    }),
+  };
+  const resolve = (viewId: string, resolveSkills = async () => ['skill']) =>
+    runWithTestIdentity(() =>
+      resolveNkappChatInputSkillsForBinding(
+        { ...bound, appId: 'crm', viewId, routeId: 'route', ids: ['skill'] },
+        { components, requireBoundRoute() {}, resolveSkills },
+      ),
+    );
+  expect(await resolve('main')).toEqual(['skill']);
+  await expect(resolve('other')).rejects.toThrow(expect.objectContaining({ code: 'NKAPP_STALE' }));
+  const read = ({ subChatId }: typeof bound) =>
+    runWithTestIdentity(() =>
+      getNkappDeskComposerCapabilities(
+        { kind: 'session', subChatId },
+        { components, readCapabilities: async (request) => request },
+      ),
+    );
+  expect(await read(free)).toBeNull();
+  expect(await read(bound)).toEqual({ appId: 'crm', execution: 'crm', subChatId: bound.subChatId });
+  const uninstall = async (): Promise<string[]> => {
+    isInstalled = false;
+    return [];
+  };
+  await expect(resolve('main', uninstall)).rejects.toThrow('replaced');
+});
+
+test('the folders of a task are read only for a current caller', async () => {
+  const chat = { id: 'chat', revision: 1 };
+  const directories = { workingDirectory: '/work', managedDirectory: '/managed' };
+  const others = { outputDirectory: null, uploadsDirectory: null, additionalDirectories: [] };
+  const workspace = { chat, ...directories, ...others };
+  expect(
+    await readChatWorkspace(
+      () => workspace,
+      chat,
+      () => {},
+    ),
+  ).toEqual(workspace);
+  expect(await readChatWorkspace(undefined, undefined, () => {})).toBeNull();
+  await expect(readChatWorkspace(undefined, chat, () => {})).rejects.toThrow('unavailable');
+  let checks = 0;
+  const expire = (): void => {
+    checks += 1;
+    if (checks === 2) throw new Error('revoked');
+  };
+  await expect(readChatWorkspace(() => workspace, chat, expire)).rejects.toThrow('revoked');
+});

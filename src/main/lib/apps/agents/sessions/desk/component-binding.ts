@@ -1,0 +1,199 @@
+import { eq } from 'drizzle-orm';
+import * as z from 'zod';
+import { defineChatField } from '#main/lib/data/chats/core/define-chat-field.ts';
+import { deskComponentBinding } from '#main/lib/data/chats/managed-conversations.ts';
+import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import { chats } from '#main/lib/data/chats/schema.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { assertChatIdentityAccess, identityTransaction } from '#main/lib/data/ownership.ts';
+import {
+  type ChatWorkspace,
+  type MainSessionReference,
+  normalizeChatWorkspace,
+} from '#shared/apps/descriptors/host-records.ts';
+import { AppRuntimeError } from '#shared/apps/errors.ts';
+import { CodedError } from '#shared/errors.ts';
+
+const name = z.string().trim().min(1);
+
+const bindingSchema = z
+  .object({
+    schemaVersion: z.literal(1),
+    appId: name,
+    viewId: name.optional(),
+    contributionId: name.optional().catch(undefined),
+  })
+  .refine(({ viewId, contributionId }) => viewId ?? contributionId)
+  .transform(({ viewId, contributionId, ...binding }) => ({
+    ...binding,
+    ...(viewId !== undefined && { viewId }),
+    ...(contributionId !== undefined && { contributionId }),
+  }));
+
+/** Says with which view or contribution of which application a task was opened. */
+export type DeskComponentBinding = Readonly<z.infer<typeof bindingSchema>>;
+
+/** The workbench package of older versions that a task uses. */
+const activeVadavorId = defineChatField({
+  name: 'activeVadavorId',
+  schema: z.string(),
+  sync: true,
+});
+
+/** Returns null for anything that is not a complete binding. */
+export function normalizeDeskComponentConversationBinding(
+  value: unknown,
+): DeskComponentBinding | null {
+  const { data } = bindingSchema.safeParse(value);
+  return data ? Object.freeze(data) : null;
+}
+
+interface SubChatBinding {
+  readonly chatId: string;
+  readonly deletedAt: Date | null;
+  readonly binding: DeskComponentBinding | null;
+}
+
+/** Returns null if the identity has no such conversation. */
+export function readChatDeskComponentBindingForSubChat(subChatId: string): SubChatBinding | null {
+  const chat = getSubChatById(subChatId)?.chat;
+  if (!chat) return null;
+  const binding = normalizeDeskComponentConversationBinding(deskComponentBinding.read(chat));
+  return { chatId: chat.id, deletedAt: chat.deletedAt, binding };
+}
+
+type ParentState =
+  | { readonly type: 'not-found' | 'inactive' }
+  | { readonly type: 'active'; readonly chatId: string; readonly binding: DeskComponentBinding };
+
+/** Tells whether the conversation's task belongs to an application now. */
+export function resolveDeskComponentParentForSubChat(subChatId: string): ParentState {
+  const record = readChatDeskComponentBindingForSubChat(subChatId);
+  if (!record) return { type: 'not-found' };
+  const { chatId, deletedAt, binding } = record;
+  return binding && !deletedAt ? { type: 'active', chatId, binding } : { type: 'inactive' };
+}
+
+/** Chooses the workbench package of a task. Null chooses none. A task of an application cannot have one. */
+export function writeChatActiveVadavorId(change: {
+  readonly chatId: string;
+  readonly vadavorId: string | null;
+}): void {
+  const { chatId, vadavorId } = change;
+  identityTransaction(() => {
+    const chat = getDatabase()
+      .select({ ext: chats.ext })
+      .from(chats)
+      .where(eq(chats.id, chatId))
+      .get();
+    if (!chat) throw new Error('Chat not found');
+    assertChatIdentityAccess(chatId);
+    const isBound = normalizeDeskComponentConversationBinding(deskComponentBinding.read(chat));
+    if (vadavorId !== null && isBound) {
+      throw new Error('A NKAPP-bound chat cannot activate a Legacy VadaVor');
+    }
+    activeVadavorId.write(chatId, vadavorId ?? undefined);
+  });
+}
+
+/** Reports that a task no longer belongs to the view that acts for it. */
+export class DeskComponentConversationBindingError extends CodedError {
+  constructor() {
+    super('NKAPP_STALE', { message: 'NKAPP Chat input binding is stale' });
+  }
+}
+
+/** Finds the installed application behind a binding. `assertCurrent` throws once it was replaced or switched off. */
+interface DeskComponents<Execution> {
+  readonly resolveExecution: (
+    binding: DeskComponentBinding,
+  ) => Promise<{ readonly execution: Execution; readonly assertCurrent: () => void }>;
+}
+
+type CapabilityTarget =
+  | { readonly kind: 'session'; readonly subChatId: string }
+  | { readonly kind: 'binding'; readonly binding: unknown };
+
+/** Returns what the composer offers in a task of an application, or null in any other task. */
+export async function getNkappDeskComposerCapabilities<Execution, Capabilities>(
+  target: CapabilityTarget,
+  {
+    components,
+    readCapabilities,
+  }: {
+    readonly components: DeskComponents<Execution>;
+    readonly readCapabilities: (request: {
+      readonly appId: string;
+      readonly execution: Execution;
+      /** The conversation whose agent answers. Unset before the task exists. */
+      readonly subChatId?: string;
+    }) => Promise<Capabilities>;
+  },
+): Promise<Capabilities | null> {
+  const binding =
+    target.kind === 'binding'
+      ? normalizeDeskComponentConversationBinding(target.binding)
+      : readChatDeskComponentBindingForSubChat(target.subChatId)?.binding;
+  if (!binding) return null;
+  const { execution, assertCurrent } = await components.resolveExecution(binding);
+  const session = target.kind === 'session' && { subChatId: target.subChatId };
+  const capabilities = await readCapabilities({ appId: binding.appId, execution, ...session });
+  assertCurrent();
+  return capabilities;
+}
+
+interface SkillRequest {
+  readonly chatId: string;
+  readonly subChatId: string;
+  readonly appId: string;
+  readonly viewId?: string;
+  readonly routeId: string;
+  readonly ids: readonly string[];
+}
+
+/** Returns the skills that the user has picked in a view beside the task. */
+export async function resolveNkappChatInputSkillsForBinding<Execution, Skill>(
+  { chatId, subChatId, appId, viewId, routeId, ids }: SkillRequest,
+  {
+    components,
+    requireBoundRoute,
+    resolveSkills,
+  }: {
+    readonly components: DeskComponents<Execution>;
+    /** Throws unless the view is still shown beside the conversation. */
+    readonly requireBoundRoute: (routeId: string, subChatId: string, execution: Execution) => void;
+    readonly resolveSkills: (
+      execution: Execution,
+      subChatId: string,
+      ids: readonly string[],
+    ) => Promise<Skill[]>;
+  },
+): Promise<Skill[]> {
+  const record = readChatDeskComponentBindingForSubChat(subChatId);
+  const binding = record?.chatId === chatId ? record.binding : null;
+  if (!binding || binding.appId !== appId || binding.viewId !== viewId) {
+    throw new DeskComponentConversationBindingError();
+  }
+  const { execution, assertCurrent } = await components.resolveExecution(binding);
+  requireBoundRoute(routeId, subChatId, execution);
+  const skills = await resolveSkills(execution, subChatId, ids);
+  assertCurrent();
+  requireBoundRoute(routeId, subChatId, execution);
+  return skills;
+}
+
+/** Returns the folders of the task beside which an application works, or null if there is none. */
+export async function readChatWorkspace(
+  provider: ((chat: MainSessionReference) => unknown) | undefined,
+  chat: MainSessionReference | undefined,
+  check: () => void,
+): Promise<ChatWorkspace | null> {
+  check();
+  if (!chat) return null;
+  const workspace = await provider?.(chat);
+  check();
+  if (workspace) return normalizeChatWorkspace(workspace);
+  throw new AppRuntimeError('HANDLER_FAILED', 'Chat workspace is unavailable', {
+    details: { capabilityError: { code: 'CAPABILITY_UNAVAILABLE' } },
+  });
+}

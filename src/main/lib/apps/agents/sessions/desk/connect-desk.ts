@@ -1,0 +1,87 @@
+import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
+import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
+import type { TurnExtensions } from '#main/lib/chat-sessions/turns/turn-extensions.ts';
+import type { AgentExecutionConversations } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
+import { NativeConversationRepository } from '#main/lib/data/chats/agent-conversations/native-conversations.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
+import type { AppAgentDatabaseManager } from '../../database/database-manager.ts';
+import { SessionReminderSlots } from '../dock/session-reminders.ts';
+import type { SessionCreationRepository } from '../dock/session-store.ts';
+import { NativeDeskSessionManagementRepository } from '../management/desk/desk-management.ts';
+import {
+  createSessionReminderHost,
+  type DeskAgentSession,
+  findDeskAgentSession,
+  registerDeskSessionExecutionGuard,
+} from './desk-extensions.ts';
+import { NativeDeskSessionRepository } from './desk-sessions.ts';
+import { NativeDeskTurnService } from './desk-turns.ts';
+import { SessionHostBindings } from './session-bindings.ts';
+
+type TurnDeps = ConstructorParameters<typeof NativeDeskTurnService>[0];
+
+/** The conversations of the user. */
+interface Environment extends Pick<
+  TurnDeps,
+  'turnEvents' | 'interactions' | 'approvals' | 'getUploadsDirectory'
+> {
+  readonly chats: Pick<ChatSessions, 'submitter' | 'sessions' | 'queue'>;
+  readonly creation: Pick<ChatCreation, 'createChat'>;
+}
+
+interface Deps {
+  readonly databases: Pick<AppAgentDatabaseManager, 'forApp' | 'find' | 'all'>;
+  /** The sessions that applications have with their own agents. */
+  readonly definitions: Pick<SessionCreationRepository, 'definitionFor'>;
+  readonly conversations: Pick<AgentExecutionConversations, 'ensure' | 'getExisting'>;
+  readonly environment: Environment;
+}
+
+export type OpenDeskSessions = ReturnType<typeof openDeskSessions>;
+
+/** Returns the tasks that an identity's applications have opened, with their turns. */
+export function openDeskSessions({ databases, definitions, conversations, environment }: Deps) {
+  const { chats, creation } = environment;
+  const sessions = new NativeDeskSessionRepository({ databases, creation, chats: chats.sessions });
+  const turns = new NativeDeskTurnService({ ...environment, databases, sessions });
+  return {
+    sessions,
+    turns,
+    definitions,
+    bindings: new SessionHostBindings({ databases, deskSessions: sessions, conversations }),
+    reminders: new SessionReminderSlots((appId) => databases.forApp(appId)),
+    management: new NativeDeskSessionManagementRepository({
+      sessions,
+      readResponses: ({ subChatId }, count) => turns.readLatest(subChatId, count),
+      conversations: new NativeConversationRepository(),
+      onChanged: ({ sessionId }) => sessions.announceUpdate(sessionId),
+    }),
+    dispose: (): void => turns.dispose(),
+  };
+}
+
+/** Lets turns know the application whose task they run in. `open` is called only for such tasks. */
+export function connectDeskSessions(
+  {
+    extensions,
+    assertContribution,
+  }: {
+    readonly extensions: Pick<TurnExtensions, 'scopes' | 'deskSessionHosts'>;
+    /** Throws unless the application is installed and has what the task was opened with. */
+    readonly assertContribution: (appId: string, contributionId: string) => void;
+  },
+  open: () => OpenDeskSessions,
+): {
+  /** Returns the session that a conversation runs, for the policy of its turns. */
+  readonly findDeskSession: (subChatId: string) => DeskAgentSession | undefined;
+  readonly dispose: Dispose;
+} {
+  const disposals = [
+    registerDeskSessionExecutionGuard(extensions, { open, assertContribution }),
+    extensions.deskSessionHosts.register(createSessionReminderHost(() => open().reminders)),
+  ];
+  return {
+    findDeskSession: (subChatId) => findDeskAgentSession(subChatId, open()),
+    dispose: () => disposeAll(disposals),
+  };
+}

@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest';
+import type { AgentResponseEvent } from '#shared/apps/agents/response-events.ts';
+import type { AppCapability } from '../../../host/runtime-source.ts';
+import { serveDeskSessions } from './desk-capability.ts';
+import { appId, openDesk } from './test/open-desk.ts';
+
+type Call = Parameters<AppCapability>;
+
+/** Calls the capability as the code of an application does. */
+async function openCapability() {
+  const desk = await openDesk();
+  const iterators = new Map<string, AsyncIterator<AgentResponseEvent>>();
+  const streams = {
+    open(id: string, read: (signal: AbortSignal) => AsyncIterable<AgentResponseEvent>) {
+      iterators.set(id, read(new AbortController().signal)[Symbol.asyncIterator]());
+      return { streamId: id };
+    },
+    next: (id: string) => iterators.get(id)!.next(),
+    close: (id: string) => void iterators.delete(id),
+  };
+  let isInstalled = true;
+  const serve = serveDeskSessions(
+    { ...desk, streams, isCurrent: () => isInstalled },
+    (_app, operation) => `own agent: ${operation}`,
+  );
+  const context = { signal: new AbortController().signal, deadlineAt: Date.now() + 60_000 };
+  const callAs = async (app: string, operation: string, payload?: unknown): Promise<unknown> =>
+    desk.chat.asUser(() =>
+      serve(
+        { appId: app, installationId: 'installation' } as Call[0],
+        operation,
+        payload,
+        context as Call[3],
+      ),
+    );
+  const call = (operation: string, payload?: unknown) => callAs(appId, operation, payload);
+  return { ...desk, call, callAs, uninstall: () => (isInstalled = false) };
+}
+
+test('an application opens a task and asks its agent there', async () => {
+  const { chat, call, uninstall } = await openCapability();
+  chat.account.backend.models.arrange([{ text: 'Dear all' }]);
+  const request = { kind: 'desk', clientRequestId: 'key', title: 'Letter' };
+  const { id: sessionId } = (await call('createSession', request)) as { id: string };
+  expect(await call('getSession', { sessionId })).toMatchObject({ kind: 'desk', state: null });
+  const ask = { sessionId, clientRequestId: 'ask', input: 'Draft it', context: { line: 1 } };
+  const answers = await Promise.all([call('createResponse', ask), call('createResponse', ask)]);
+  const { id: responseId } = answers[0] as { id: string };
+  expect(answers).toMatchObject([{ id: responseId, context: { line: 1 } }, { id: responseId }]);
+  const stream = await call('openResponseStream', { responseId, startingAfter: 1 });
+  const types: unknown[] = [];
+  for (;;) {
+    const { value, done } = (await call('nextResponseStream', stream)) as IteratorResult<{
+      type: string;
+    }>;
+    if (done) break;
+    types.push(value.type);
+  }
+  expect(types.at(-1)).toBe('response.completed');
+  await call('closeResponseStream', stream);
+  expect(await call('listResponses', { sessionId })).toMatchObject({ data: [{ id: responseId }] });
+  const change = { sessionId, expectedRevision: 1, state: 'sent' };
+  expect(await call('updateSession', change)).toMatchObject({ revision: 2 });
+  await call('deleteSession', { sessionId, expectedRevision: 2 });
+  expect(await call('listSessions', { kind: 'desk' })).toMatchObject({ data: [{ revision: 1 }] });
+  uninstall();
+  await expect(call('createSession', request)).rejects.toThrow('The application has changed');
+});
+
+test('everything else is left to the agents of the application', async () => {
+  const { call, callAs, session } = await openCapability();
+  expect(await call('createSession', { clientRequestId: 'own' })).toBe('own agent: createSession');
+  const stranger = 'com.example.other';
+  const target = { sessionId: session.id };
+  expect(await callAs(stranger, 'getSession', target)).toBe('own agent: getSession');
+  expect(await call('getSession', { sessionId: 'sub-chat' })).toBe('own agent: getSession');
+  await expect(call('createSession', { kind: 'desk', clientRequestId: ' ' })).rejects.toThrow(
+    'clientRequestId',
+  );
+});

@@ -1,0 +1,179 @@
+import * as z from 'zod';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import type { AgentResponseEvent } from '#shared/apps/agents/response-events.ts';
+import { isRecord } from '#shared/json.ts';
+import type { AppCapability } from '../../../host/runtime-source.ts';
+import { readAnswer } from '../../responses/answers.ts';
+import {
+  readClientRequestId,
+  readCreateRequest,
+  readInputRequest,
+  readListRequest,
+} from '../../responses/response-requests.ts';
+import type { NativeDeskSessionRepository } from './desk-sessions.ts';
+import type { DeskCaller, NativeDeskTurnService } from './desk-turns.ts';
+
+const maxTitleLength = 200;
+/** An answer without events tells the worker that the stream is still open. */
+const maxEventWaitMs = 20_000;
+/** The answer has to arrive before the worker gives up. */
+const deadlineReserveMs = 1000;
+
+const creationSchema = z.strictObject({
+  kind: z.literal('desk'),
+  clientRequestId: z.string(),
+  state: z.unknown().default(null),
+  title: z.string().trim().min(1).max(maxTitleLength).optional(),
+  contributionId: z.string().trim().min(1).optional(),
+  viewId: z.string().trim().min(1).optional(),
+});
+const listSchema = z.object({
+  limit: z.number().optional(),
+  startingAfter: z.string().optional(),
+});
+const streamSchema = z.object({
+  startingAfter: z.number().optional(),
+  includePreview: z.boolean().optional(),
+});
+
+/** Collects the events that a worker has not read yet. */
+interface EventStreams {
+  readonly open: (
+    sessionId: string,
+    read: (signal: AbortSignal) => AsyncIterable<AgentResponseEvent>,
+  ) => { readonly streamId: string };
+  readonly next: (streamId: string, signal: AbortSignal) => Promise<unknown>;
+  readonly close: (streamId: string) => void;
+}
+
+interface Deps {
+  readonly sessions: NativeDeskSessionRepository;
+  readonly turns: NativeDeskTurnService;
+  readonly streams: EventStreams;
+  readonly isCurrent: (app: Parameters<AppCapability>[0]) => boolean;
+}
+
+type Payload = Readonly<Record<string, unknown>>;
+type Operation = (
+  caller: DeskCaller,
+  parameters: Payload,
+  context: Parameters<AppCapability>[3],
+) => unknown;
+
+/**
+ * Serves the capability "agent" for the conversations that an application opens among the user's tasks. Everything else
+ * goes to `next`, which serves those with the application's own agent.
+ */
+export function serveDeskSessions(
+  { sessions, turns, streams, isCurrent }: Deps,
+  next: AppCapability,
+): AppCapability {
+  const opened = new Set<string>();
+
+  const bySession: Readonly<Record<string, Operation>> = {
+    getSession: (caller, { sessionId }) => sessions.retrieve(caller, String(sessionId))!.session,
+    updateSession: (caller, { sessionId, expectedRevision, state }) =>
+      sessions.updateState(caller, { ...toRevision(sessionId, expectedRevision), state }),
+    deleteSession: (caller, { sessionId, expectedRevision }) =>
+      sessions.delete(caller, toRevision(sessionId, expectedRevision), caller.assertCurrent),
+    async createResponse(caller, { sessionId, ...request }) {
+      const asked = readCreateRequest(request);
+      const sent = { ...asked, sessionId: String(sessionId), mode: 'followup' } as const;
+      return (await turns.submit(caller, sent)).response;
+    },
+    async inputSession(caller, { sessionId, ...request }) {
+      const sent = { ...readInputRequest(request), sessionId: String(sessionId) };
+      return (await turns.submit(caller, sent)).input;
+    },
+    listResponses(caller, { sessionId, ...request }) {
+      const page = { order: 'desc', ...readListRequest(request) } as const;
+      const { data, hasMore } = turns.list(caller, String(sessionId), page);
+      return { data, hasMore, ...(hasMore && { nextCursor: data.at(-1)?.id }) };
+    },
+  };
+
+  const byResponse: Readonly<Record<string, Operation>> = {
+    getResponse: (caller, { responseId }) => turns.retrieve(caller, String(responseId)),
+    cancelResponse: (caller, { responseId }) => turns.cancel(caller, String(responseId)),
+    respond: (caller, { responseId, clientResponseId, interactionId, response }) =>
+      turns.respond(caller, String(responseId), {
+        clientResponseId: readClientRequestId(clientResponseId, 'clientResponseId'),
+        interactionId: readClientRequestId(interactionId, 'interactionId'),
+        response: readAnswer(response),
+      }),
+    openResponseStream(caller, parameters) {
+      const responseId = String(parameters.responseId);
+      const options = read(streamSchema, parameters);
+      const stream = streams.open(responseId, (signal) =>
+        turns.stream(caller, responseId, { ...options, signal }),
+      );
+      opened.add(stream.streamId);
+      return stream;
+    },
+  };
+
+  const byStream: Readonly<Record<string, Operation>> = {
+    nextResponseStream(_caller, { streamId }, { signal, deadlineAt }) {
+      const remainingMs = Math.max(0, deadlineAt - Date.now() - deadlineReserveMs);
+      const wait = AbortSignal.timeout(Math.min(maxEventWaitMs, remainingMs));
+      return streams.next(String(streamId), AbortSignal.any([signal, wait]));
+    },
+    closeResponseStream(_caller, { streamId }) {
+      opened.delete(String(streamId));
+      streams.close(String(streamId));
+    },
+  };
+
+  /** Returns undefined for what the application does with its own agent. */
+  function findOperation(
+    operation: string,
+    { kind, sessionId, responseId, streamId }: Payload,
+    caller: DeskCaller,
+  ): Operation | undefined {
+    if (kind === 'desk' && operation === 'createSession') {
+      return (_caller, parameters) => {
+        const request = read(creationSchema, parameters);
+        const clientRequestId = readClientRequestId(request.clientRequestId);
+        const { contributionId = caller.appId } = request;
+        const creation = { ...request, clientRequestId, contributionId };
+        return sessions.create(caller, creation, caller.assertCurrent);
+      };
+    }
+    if (kind === 'desk' && operation === 'listSessions') {
+      return (_caller, parameters) => sessions.list(caller, read(listSchema, parameters));
+    }
+    if (typeof responseId === 'string' && turns.findSessionId(caller.appId, responseId)) {
+      return byResponse[operation];
+    }
+    if (typeof streamId === 'string' && opened.has(streamId)) return byStream[operation];
+    const isDesk = typeof sessionId === 'string' && sessions.retrieve(caller, sessionId) !== null;
+    return isDesk ? bySession[operation] : undefined;
+  }
+
+  return (app, operation, payload, context) => {
+    const parameters = isRecord(payload) ? payload : {};
+    const { appId, installationId } = app;
+    const assertCurrent = (): void => {
+      if (isCurrent(app)) return;
+      throw new AgentCapabilityError('CAPABILITY_REVOKED', 'The application has changed');
+    };
+    const caller = { appId, installationId, assertCurrent };
+    const serve = findOperation(operation, parameters, caller);
+    if (!serve) return next(app, operation, payload, context);
+    context.signal.throwIfAborted();
+    assertCurrent();
+    return serve(caller, parameters, context);
+  };
+}
+
+function toRevision(sessionId: unknown, expectedRevision: unknown) {
+  return { sessionId: String(sessionId), expectedRevision: Number(expectedRevision) };
+}
+
+function read<Schema extends z.ZodType>(schema: Schema, value: unknown): z.infer<Schema> {
+  const { success, data, error } = schema.safeParse(value);
+  if (success) return data;
+  const [issue] = error.issues;
+  const message = `${issue?.path.join('.') || 'The request'}: ${issue?.message}`;
+  throw new AgentCapabilityError('INVALID_REQUEST', message);
+}

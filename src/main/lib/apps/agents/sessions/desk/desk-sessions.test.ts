@@ -1,0 +1,380 @@
+import { expect, test } from 'vitest';
+import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
+import { markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
+import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import {
+  type AgentResponseEvent,
+  isAgentResponseEvent,
+} from '#shared/apps/agents/response-events.ts';
+import { NUVIKWORK_RUNTIME_VERSION } from '#shared/apps/versions.ts';
+import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import { eventually } from '#test/eventually.ts';
+import { textInput } from '../../owner/run-input.ts';
+import { agentResponseSchema } from '../../response-model.ts';
+import { appId, connect, type Desk, openDesk } from './test/open-desk.ts';
+
+function send({ chat, turns, caller, session }: Desk, text: string, more: object = {}) {
+  const message = { sessionId: session.id, clientRequestId: text, input: [textInput(text)] };
+  return chat.asUser(() => turns.submit(caller, { mode: 'followup', ...message, ...more }));
+}
+
+/** Reads the events of a response until it has ended. */
+async function readResponse({ chat, turns, caller }: Desk, id: string, startingAfter = 0) {
+  const events: AgentResponseEvent[] = [];
+  const stream = chat.asUser(() => turns.stream(caller, id, { startingAfter }));
+  for await (const event of stream) events.push(event);
+  expect(events.filter((event) => !isAgentResponseEvent(event, NUVIKWORK_RUNTIME_VERSION))).toEqual(
+    [],
+  );
+  return events;
+}
+
+const typesOf = (events: readonly AgentResponseEvent[]) =>
+  events.map(({ type }) => type.replace('response.', ''));
+const withCode = (code: string) => expect.objectContaining({ code });
+
+test('a conversation that an application has opened answers its messages in order, each once', async () => {
+  const desk = await openDesk();
+  const { chat, turns, caller, session, target } = desk;
+  const { begun, end } = arrangeLongTurn(chat, ['First.', 'Second.']);
+  const first = await send(desk, 'One');
+  await begun();
+  const [second, repeated] = await Promise.all([send(desk, 'Two'), send(desk, 'Two')]);
+  expect(repeated.input.inputId).toBe(second.input.inputId);
+  expect(second).toMatchObject({ input: { status: 'pending' }, response: { status: 'queued' } });
+  await expect(send(desk, 'Two', { input: [textInput('Three')] })).rejects.toThrow(
+    withCode('IDEMPOTENCY_CONFLICT'),
+  );
+  end();
+  const id = first.response!.id;
+  const events = await readResponse(desk, id);
+  expect(typesOf(events)).toEqual([
+    'created',
+    'input_submitted',
+    'tool_call.started',
+    'tool_call.completed',
+    'output_text.done',
+    'output_item.done',
+    'completed',
+  ]);
+  expect(events[4]).toMatchObject({ payload: { text: 'Wait.\nFirst.' } });
+  expect(await readResponse(desk, id, 6)).toEqual(events.slice(6));
+  await readResponse(desk, second.response!.id);
+
+  const { data } = chat.asUser(() => turns.list(caller, session.id));
+  expect(data.map((response) => agentResponseSchema.parse(response))).toMatchObject([
+    { id, status: 'completed', input: [textInput('One')] },
+    { id: second.response!.id, status: 'completed', input: [textInput('Two')] },
+  ]);
+  const messages = chat.asUser(() => getAllMessagesBySubChat(target.subChatId));
+  expect(messages.map(({ role, parts }) => `${role}: ${getUserMessageText(parts)}`)).toHaveLength(
+    4,
+  );
+});
+
+test('the application sees what the user asks there, and joins only its own turns', async () => {
+  const desk = await openDesk();
+  const { chat, turns, caller, session, target } = desk;
+  const list = () => chat.asUser(() => turns.list(caller, session.id)).data;
+  const [hurry, steer] = ['Hurry', { mode: 'steer' }];
+  const held = arrangeLongTurn(chat, ['Done.']);
+  await chat.submit('Mine', target);
+  await held.begun();
+  expect(list()).toMatchObject([{ status: 'in_progress', input: [textInput('Mine')] }]);
+  const isStopped = chat.asUser(() => turns.cancel(caller, list()[0]!.id));
+  await expect(isStopped).rejects.toThrow(withCode('PERMISSION_DENIED'));
+  expect(await send(desk, hurry, steer)).not.toHaveProperty('response');
+  held.end();
+  await eventually(list).toMatchObject([
+    { status: 'completed' },
+    { status: 'completed', input: [textInput(hurry)] },
+  ]);
+
+  const own = arrangeLongTurn(chat, ['Done.']);
+  const { id } = (await send(desk, 'One')).response!;
+  await own.begun();
+  await send(desk, 'Two', steer);
+  own.end();
+  const events = await readResponse(desk, id);
+  expect(typesOf(events).filter((type) => type === 'input_submitted')).toHaveLength(2);
+  const joined = { id, status: 'completed', input: [textInput('One'), textInput('Two')] };
+  expect((await send(desk, 'Two', steer)).response).toMatchObject(joined);
+  expect(list()).toHaveLength(3);
+});
+
+test('waiting messages can be changed and removed, and running ones stopped', async () => {
+  const desk = await openDesk();
+  const { chat, turns, caller, session, target } = desk;
+  const { begun } = arrangeLongTurn(chat, []);
+  const running = await send(desk, 'One');
+  await begun();
+  const [changed, removed, cancelled] = [
+    await send(desk, 'Two'),
+    await send(desk, 'Three'),
+    await send(desk, 'Four'),
+  ];
+  const revisionOf = ({ input }: typeof changed) => ({
+    sessionId: session.id,
+    inputId: input.inputId,
+    expectedRevision: input.revision,
+  });
+  const update = { ...revisionOf(changed), input: [textInput('2')] };
+  const updated = await chat.asUser(() => turns.updateInput(caller, update));
+  expect(updated).toMatchObject({ status: 'pending', input: [textInput('2')] });
+  await expect(chat.asUser(() => turns.updateInput(caller, update))).rejects.toThrow(
+    withCode('REVISION_CONFLICT'),
+  );
+  await chat.asUser(() => turns.removeInput(caller, revisionOf(removed)));
+  await chat.asUser(() => turns.cancel(caller, cancelled.response!.id));
+  const statusOf = ({ response }: typeof changed) =>
+    chat.asUser(() => turns.retrieve(caller, response!.id)).status;
+  await eventually(() => [removed, cancelled].map(statusOf)).toEqual(['cancelled', 'cancelled']);
+
+  const isDeleted = () =>
+    chat.asUser(() => desk.sessions.delete(caller, { sessionId: session.id, expectedRevision: 1 }));
+  await expect(isDeleted()).rejects.toThrow(withCode('SESSION_BUSY'));
+  const stopped = await chat.asUser(() => turns.cancel(caller, running.response!.id));
+  expect(stopped.status).toBe('cancelling');
+  expect(typesOf(await readResponse(desk, running.response!.id)).slice(-5)).toEqual([
+    'cancel_requested',
+    'tool_call.failed',
+    'output_text.done',
+    'output_item.done',
+    'cancelled',
+  ]);
+  await readResponse(desk, changed.response!.id);
+  const messages = chat.asUser(() => getAllMessagesBySubChat(target.subChatId));
+  expect(messages.map(({ parts }) => getUserMessageText(parts))).toContain('2');
+});
+
+test('the application answers a question of the agent, but nobody else’s', async () => {
+  const desk = await openDesk();
+  const { chat, turns, caller } = desk;
+  const options = ['Formal', 'Friendly'].map((label) => ({ label, description: '' }));
+  const questions = [{ question: 'Which tone?', header: 'Tone', options }];
+  chat.account.backend.models.arrange([
+    { toolCalls: [{ name: 'AskUserQuestion', input: { questions } }] },
+    { text: 'Dear all' },
+  ]);
+  const { id } = (await send(desk, 'Draft it')).response!;
+  const read = () => chat.asUser(() => turns.retrieve(caller, id));
+  await eventually(() => read().status).toBe('waiting_interaction');
+  const { pendingInteraction } = agentResponseSchema.parse(read());
+  const answer = {
+    interactionId: pendingInteraction!.id,
+    clientResponseId: 'answer',
+    response: { type: 'single_select', optionId: `${pendingInteraction!.id}:option:1` },
+  } as const;
+  const stranger = { ...caller, appId: 'com.example.other' };
+  const respond = (by = caller, more = {}) =>
+    chat.asUser(() => turns.respond(by, id, { ...answer, ...more }));
+  expect(() => respond(stranger)).toThrow(withCode('RESPONSE_NOT_FOUND'));
+  expect(() => respond(caller, { response: { type: 'text', value: '' } })).toThrow(
+    withCode('INTERACTION_TYPE_MISMATCH'),
+  );
+  respond();
+  expect((await readResponse(desk, id)).at(-1)).toMatchObject({ type: 'response.completed' });
+  expect(chat.lastModelRequest()).toContain('Friendly');
+});
+
+test('the agent is told what the application has noted, but not in the user’s own tasks', async () => {
+  const desk = await openDesk();
+  const { chat, reminders, session, turns, target } = desk;
+  const owner = { appId, installationId: '', packageOperationId: '' };
+  const note = { key: 'due', revision: 1, content: 'Friday is a holiday' };
+  for (const { kind, sessionId } of [
+    { kind: 'desk', sessionId: session.id },
+    { kind: 'native', sessionId: 'sub-chat' },
+  ] as const) {
+    reminders.set(owner, { session: { kind, sessionId }, ...note });
+  }
+  chat.account.backend.models.arrange([{ text: 'First.' }, { text: 'Second.' }]);
+  const readLatest = () => chat.asUser(() => turns.readLatest(target.subChatId, 5));
+  await chat.submit('Plan it', target);
+  await eventually(readLatest).toMatchObject([{ status: 'completed' }]);
+  expect(chat.lastModelRequest()).toContain(note.content);
+  await chat.submit('Plan mine');
+  await chat.idle();
+  expect(chat.lastModelRequest()).toContain('Plan mine');
+  expect(chat.lastModelRequest()).not.toContain(note.content);
+  expect(chat.asUser(() => turns.readLatest('sub-chat', 5))).toEqual([]);
+});
+
+test('after a crash, a response that was cut off is incomplete, and waiting ones go on', async () => {
+  const desk = await openDesk();
+  const { chat, turns, caller, databases, permissions } = desk;
+  const { begun } = arrangeLongTurn(chat, []);
+  const running = await send(desk, 'One');
+  await begun();
+  const waiting = await send(desk, 'Two');
+  turns.dispose();
+  const restarted = await chat.crash();
+  const next = { ...desk, ...connect(restarted, databases, permissions), chat: restarted };
+  const read = ({ response }: typeof running) =>
+    restarted.asUser(() => next.turns.retrieve(caller, response!.id));
+  expect(read(waiting).status).toBe('queued');
+  expect(read(running)).toMatchObject({
+    status: 'incomplete',
+    incompleteDetails: { reason: 'runtime_restart' },
+  });
+  const events = await readResponse(next, running.response!.id);
+  expect(events).toMatchObject(events.map((_, index) => ({ sequenceNumber: index + 1 })));
+  restarted.account.backend.models.arrange([{ text: 'Second.' }]);
+  restarted.asUser(() => restarted.queue.resumeUnattendedInputs());
+  expect(typesOf(await readResponse(next, waiting.response!.id)).at(-1)).toBe('completed');
+});
+
+test('the agent answers only while the application offers what it has opened', async () => {
+  const desk = await openDesk();
+  const { chat, offered, turns, caller, session, target } = desk;
+  offered.clear();
+  const { response } = await send(desk, 'One');
+  expect((await readResponse(desk, response!.id)).at(-1)).toMatchObject({
+    type: 'response.failed',
+  });
+  const stored = chat.asUser(() => getAllMessagesBySubChat(target.subChatId));
+  expect(JSON.stringify(stored)).toContain('belongs to an application that cannot answer now');
+  // The user sends the message again.
+  offered.add('customers');
+  await chat.submit('One', target);
+  const list = () => chat.asUser(() => turns.list(caller, session.id)).data;
+  await eventually(list).toMatchObject([{ status: 'failed' }, { status: 'completed' }]);
+});
+
+test('a turn can be followed after it has begun', async () => {
+  const desk = await openDesk();
+  const { chat, caller, session, target, databases, permissions } = desk;
+  desk.turns.dispose();
+  const { begun, end } = arrangeLongTurn(chat, ['Done.']);
+  await chat.submit('Mine', target);
+  await begun();
+  const { turns } = connect(chat, databases, permissions);
+  turns.follow(chat.sessions.getRunningTurn(target.subChatId)!);
+  const [response] = chat.asUser(() => turns.list(caller, session.id)).data;
+  expect(response).toMatchObject({ status: 'in_progress', input: [textInput('Mine')] });
+  end();
+  expect((await readResponse({ ...desk, turns }, response!.id)).at(-2)).toMatchObject({
+    payload: { output: [{ type: 'message' }, { type: 'tool_call' }] },
+  });
+});
+
+test('an uninstalled application leaves the user the task, but no agent in it', async () => {
+  const desk = await openDesk();
+  const { chat, databases, turns, caller, target } = desk;
+  const { begun, end } = arrangeLongTurn(chat, ['Done.']);
+  await chat.submit('Mine', target);
+  await begun();
+  turns.releaseApplication(appId);
+  databases.remove(appId);
+  end();
+  const read = () => JSON.stringify(chat.asUser(() => getAllMessagesBySubChat(target.subChatId)));
+  await eventually(read).toContain('Done.');
+  await eventually(() => chat.sessions.isTaskRunning(target.subChatId)).toBe(false);
+  await chat.submit('More', target);
+  await eventually(read).toContain('belongs to an application that cannot answer now');
+  expect(databases.find(appId)).toBeUndefined();
+  expect(() => chat.asUser(() => turns.retrieve(caller, 'response'))).toThrow(
+    withCode('RESPONSE_NOT_FOUND'),
+  );
+});
+
+test('a request that a crash has cut off is not sent again', async () => {
+  const desk = await openDesk();
+  const { chat, databases, caller, session } = desk;
+  const { input } = await send(desk, 'One');
+  const database = databases.forApp(appId);
+  database.exec(
+    "UPDATE desk_input_admissions SET input_id = 'lost', submission_status = 'prepared'",
+  );
+  database.exec(
+    "UPDATE desk_input_admissions SET admission_json = json_set(admission_json, '$.inputId', 'lost')",
+  );
+  await expect(send(desk, 'One')).rejects.toThrow('must not be submitted again');
+  const sent = { sessionId: session.id, clientRequestId: 'One' };
+  expect(chat.asUser(() => desk.turns.getSubmission(caller, sent))).toEqual({
+    state: 'outcome_unknown',
+    inputId: 'lost',
+  });
+  expect(input.inputId).not.toBe('lost');
+});
+
+test('a session is created once, and belongs to its application', async () => {
+  const { chat, sessions, caller, create, session, target, databases } = await openDesk();
+  const use = <Result>(work: () => Result) => chat.asUser(work);
+  expect(session).toMatchObject({ kind: 'desk', revision: 1, state: { customer: 7 } });
+  expect(await create()).toEqual(session);
+  await expect(create({ state: null })).rejects.toThrow(withCode('IDEMPOTENCY_CONFLICT'));
+  expect(use(() => sessions.findBySubChat(target.subChatId))?.session).toEqual(session);
+  expect(use(() => sessions.findBySubChat('sub-chat'))).toBeNull();
+  databases
+    .forApp(appId)
+    .exec("INSERT INTO agent_session_creation_requests VALUES ('own', '', '', '', '{}')");
+  await expect(create({ clientRequestId: 'own' })).rejects.toThrow('belongs to');
+  const stranger = { ...caller, appId: 'com.example.other' };
+  expect(use(() => sessions.retrieve(stranger, session.id))).toBeNull();
+
+  const revoked = {
+    ...caller,
+    assertCurrent() {
+      if (use(() => sessions.list(caller)).data.length > 0) throw new Error('revoked');
+    },
+  };
+  await expect(create({ clientRequestId: 'revoked' }, revoked)).rejects.toThrow('revoked');
+  expect(sessions.hasCreation(appId, 'revoked')).toBe(false);
+
+  // A crash came after the task was created.
+  databases.forApp(appId).exec(
+    `UPDATE agent_session_native_bindings SET creation_status = 'prepared';
+     UPDATE agent_session_creation_requests SET result_json = '{}'`,
+  );
+  expect(use(() => sessions.releaseUncommitted(caller, session.id, target))).toBe(false);
+  expect(await create()).toEqual(session);
+
+  const change = { sessionId: session.id, expectedRevision: 1, state: 'new' };
+  expect(use(() => sessions.updateState(caller, change))).toMatchObject({
+    revision: 2,
+    state: 'new',
+  });
+  expect(() => use(() => sessions.updateState(caller, change))).toThrow(
+    withCode('REVISION_CONFLICT'),
+  );
+  expect(() => use(() => sessions.updateState(caller, { ...change, expectedRevision: 0 }))).toThrow(
+    'must be positive',
+  );
+
+  const other = await create({ clientRequestId: 'second' });
+  const first = use(() => sessions.list(caller, { limit: 1 }));
+  const rest = use(() => sessions.list(caller, { startingAfter: first.data[0]!.id }));
+  expect([first.hasMore, rest.hasMore, rest.data.length]).toEqual([true, false, 1]);
+  expect(() => use(() => sessions.list(caller, { startingAfter: 'x' }))).toThrow('cursor');
+  await use(() => sessions.delete(caller, { sessionId: session.id, expectedRevision: 2 }));
+  expect(use(() => sessions.list(caller)).data.map(({ id }) => id)).toEqual([other.id]);
+  expect(sessions.persistentIdentity(session.id)?.subChatId).toBe(target.subChatId);
+  expect(sessions.persistentSessionForParent(target.chatId)?.sessionId).toBe(session.id);
+  const { chatId } = use(() => sessions.persistentIdentity(other.id))!;
+  use(() => markChatsDeleted([chatId]));
+  expect(use(() => sessions.retrieve(caller, other.id))).toBeNull();
+});
+
+test('a reader gets the parts of a text while it is written, if it asks for them', async () => {
+  const desk = await openDesk();
+  const { chat, turns, caller } = desk;
+  const { begun, end } = arrangeLongTurn(chat, ['Done.']);
+  const { id } = (await send(desk, 'One')).response!;
+  const controller = new AbortController();
+  const options = { includePreview: true, signal: controller.signal };
+  const stream = chat.asUser(() => turns.stream(caller, id, options));
+  const seen: AgentResponseEvent[] = [];
+  for await (const event of stream) {
+    seen.push(event);
+    if (event.delivery !== 'preview') continue;
+    controller.abort();
+  }
+  await begun();
+  expect(seen.at(-1)).toMatchObject({ type: 'response.output_text.delta', offset: 0 });
+  expect(() => chat.asUser(() => turns.stream(caller, id, { startingAfter: 99 }))).toThrow(
+    'outside this Response',
+  );
+  end();
+  await readResponse(desk, id);
+});

@@ -1,0 +1,581 @@
+import { randomUUID } from 'node:crypto';
+import type Database from 'better-sqlite3';
+import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
+import type { ChatSessionService } from '#main/lib/chat-sessions/turns/chat-session-service.ts';
+import { markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
+import { awarenessDisabled } from '#main/lib/data/chats/core/chat-fields.ts';
+import { ChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
+import {
+  deskComponentBinding,
+  nativeManagement,
+} from '#main/lib/data/chats/managed-conversations.ts';
+import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import { getWorkspaceCwdByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
+import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
+import { isGeneratedJsonValue } from '#shared/apps/descriptors/schema-descriptors.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
+import { canonicalJson, isRecord, parseJson } from '#shared/json.ts';
+import type { AppAgentDatabaseManager } from '../../database/database-manager.ts';
+import type { AssembledAgentDefinition } from '../../definitions/assemble-spec.ts';
+import type { AgentAcceptanceSnapshot } from '../../response-model.ts';
+import { parseSessionRow, sessionColumnList, type StoredAgentSession } from '../../stored-rows.ts';
+import { storeSnapshot } from '../dock/session-store.ts';
+import {
+  normalizeDeskComponentConversationBinding,
+  readChatDeskComponentBindingForSubChat,
+} from './component-binding.ts';
+
+const defaultPageSize = 20;
+const maxPageSize = 100;
+const notAccepted = '{}';
+
+/** The application that has opened a session. */
+export interface DeskSessionCreator {
+  readonly appId: string;
+  readonly installationId: string;
+}
+
+export interface ChatIdentity {
+  readonly chatId: string;
+  readonly subChatId: string;
+}
+
+/** A session as its application sees it. Its conversation is an ordinary task of the user. */
+export interface DeskSession extends Omit<StoredAgentSession, 'agent'> {
+  readonly kind: 'desk';
+  readonly owner: { readonly type: 'host' };
+  readonly createdBy: { readonly appId: string };
+  readonly agent: { readonly source: 'host' };
+  readonly extension: {
+    readonly providerAppId: string;
+    readonly contributionId: string;
+    readonly revision: 1;
+    readonly viewId?: string;
+  };
+}
+
+export interface DeskSessionRecord {
+  readonly target: ChatIdentity & { readonly cwd: string };
+  readonly session: DeskSession;
+}
+
+export interface DeskSessionRequest {
+  /** A repeated request gets the session that the first one has created. */
+  readonly clientRequestId: string;
+  /** What the application keeps with the session, or null. */
+  readonly state: unknown;
+  /** What the application has opened the session with. */
+  readonly contributionId: string;
+  readonly viewId?: string;
+  /** Names the task. Without it, the first message does. */
+  readonly title?: string;
+}
+
+interface DeskSessionChange {
+  readonly appId: string;
+  readonly sessionId: string;
+  readonly type: 'created' | 'updated' | 'deleted';
+}
+
+interface Deps {
+  readonly databases: Pick<AppAgentDatabaseManager, 'forApp' | 'find' | 'all'>;
+  readonly creation: Pick<ChatCreation, 'createChat'>;
+  readonly chats: Pick<ChatSessionService, 'runIfIdle'>;
+}
+
+interface BindingRow {
+  readonly session_id: string;
+  readonly installation_id: string;
+  readonly chat_id: string;
+  readonly sub_chat_id: string;
+  readonly contribution_id: string;
+  readonly view_id: string | null;
+  readonly creation_status: 'prepared' | 'uncertain' | 'accepted' | 'deleted';
+}
+
+interface SessionRevision {
+  readonly sessionId: string;
+  readonly expectedRevision: number;
+}
+
+/**
+ * The conversations that applications have opened for the user. Each is a task with one conversation; what the application
+ * keeps with it lies in the application's database. Call all operations as the identity that owns the tasks.
+ */
+export class NativeDeskSessionRepository {
+  readonly #deps: Deps;
+  readonly #creations = new KeyedMutex();
+  readonly #changes = new Emitter<DeskSessionChange>();
+
+  /** Called after each change of a session. */
+  readonly onChanged = this.#changes.on;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Creates a session and its task. `assertCurrent` throws once the application may no longer ask. */
+  create(
+    creator: DeskSessionCreator,
+    request: DeskSessionRequest,
+    assertCurrent: () => void,
+  ): Promise<DeskSession> {
+    const key = canonicalJson([creator.appId, request.clientRequestId]);
+    return this.#creations.run(key, async () => {
+      assertCurrent();
+      const replayed = this.#replay(creator, request);
+      if (replayed) return replayed;
+      const target = { chatId: randomUUID(), subChatId: randomUUID() };
+      const sessionId = this.#prepare(creator, request, target);
+      const { contributionId, viewId, title } = request;
+      const { subChatId } = target;
+      const { appId } = creator;
+      const binding = { schemaVersion: 1, appId, viewId, contributionId };
+      const management = { schemaVersion: 1, subChatId, metadataRevision: true } as const;
+      // The application reads the answers, so they must not tell what the agent remembers of the user.
+      const fields = new ChatFields()
+        .set(awarenessDisabled, true)
+        .set(nativeManagement, management)
+        .set(deskComponentBinding, normalizeDeskComponentConversationBinding(binding) ?? undefined);
+      try {
+        await this.#deps.creation.createChat(
+          { name: title, fields },
+          { resourceIdentity: target, checkBeforeCommit: assertCurrent },
+        );
+      } catch (error) {
+        this.releaseUncommitted(creator, sessionId, target);
+        throw error;
+      }
+      return this.accept(creator, sessionId).session;
+    });
+  }
+
+  /** Tests whether a request with this id has created a session of this kind. */
+  hasCreation(appId: string, clientRequestId: string): boolean {
+    return findCreation(this.#deps.databases.forApp(appId), clientRequestId) !== undefined;
+  }
+
+  /** Returns the application that has opened a session, or null for any other session. */
+  creatorFor(sessionId: string): DeskSessionCreator | null {
+    const [found, ...others] = this.#findBindings('session_id = ?', sessionId);
+    if (others.length > 0) {
+      throw corrupted('Desk Session identity has multiple resource owners');
+    }
+    return found ? { appId: found.appId, installationId: found.row.installation_id } : null;
+  }
+
+  /** Returns the conversation of a session, even if that was deleted. */
+  persistentIdentity(sessionId: string): ChatIdentity | null {
+    const { appId } = this.creatorFor(sessionId) ?? {};
+    const row = appId && readBinding(this.#deps.databases.forApp(appId), sessionId);
+    return row && isCommitted(row) ? toIdentity(row) : null;
+  }
+
+  /** Returns the session whose task this is, even if the session was deleted. */
+  persistentSessionForParent(chatId: string): { kind: 'desk'; sessionId: string } | null {
+    const found = this.#findBindings('chat_id = ?', chatId).filter(({ row }) => isCommitted(row));
+    if (found.length > 1) throw corrupted('Parent conversation has multiple Desk Session owners');
+    const [binding] = found;
+    if (!binding) return null;
+    const { session_id: sessionId } = binding.row;
+    if (this.persistentIdentity(sessionId)?.chatId !== chatId) {
+      throw corrupted('Parent Desk Session binding is inconsistent');
+    }
+    return { kind: 'desk', sessionId };
+  }
+
+  /** Returns the session that runs in a conversation, or null for any other conversation. */
+  findBySubChat(
+    subChatId: string,
+  ): (DeskSessionRecord & { readonly creator: DeskSessionCreator }) | null {
+    const { chatId, binding } = readChatDeskComponentBindingForSubChat(subChatId) ?? {};
+    if (!binding) return null;
+    const { appId } = binding;
+    // The application may have been removed with its data.
+    const row = this.#deps.databases
+      .find(appId)
+      ?.prepare<[string, string], BindingRow>(
+        `SELECT * FROM agent_session_native_bindings
+         WHERE chat_id = ? AND sub_chat_id = ? AND creation_status = 'accepted'`,
+      )
+      .get(chatId!, subChatId);
+    if (!row) return null;
+    const creator = { appId, installationId: row.installation_id };
+    const record = this.retrieve(creator, row.session_id);
+    return record && { ...record, creator };
+  }
+
+  /** Forgets a session whose task was never created. Returns false, and changes nothing, for any other session. */
+  releaseUncommitted(
+    creator: DeskSessionCreator,
+    sessionId: string,
+    target: ChatIdentity,
+  ): boolean {
+    const database = this.#deps.databases.forApp(creator.appId);
+    const release = database.transaction((): boolean => {
+      const row = readBinding(database, sessionId);
+      const isReleasable =
+        row !== undefined &&
+        !isCommitted(row) &&
+        row.chat_id === target.chatId &&
+        row.sub_chat_id === target.subChatId &&
+        getSubChatById(target.subChatId) === null;
+      if (!isReleasable) return false;
+      const { changes } = database
+        .prepare(
+          'DELETE FROM agent_session_creation_requests WHERE session_id = ? AND result_json = ?',
+        )
+        .run(sessionId, notAccepted);
+      if (changes === 0) return false;
+      database.prepare("DELETE FROM agent_sessions WHERE id = ? AND kind = 'desk'").run(sessionId);
+      return true;
+    });
+    return release.immediate();
+  }
+
+  /** Completes a creation once the task exists. `onAccepted` runs in the same transaction. */
+  accept(
+    creator: DeskSessionCreator,
+    sessionId: string,
+    onAccepted?: (session: DeskSession) => void,
+  ): DeskSessionRecord {
+    const { appId } = creator;
+    const database = this.#deps.databases.forApp(appId);
+    const accept = database.transaction((): DeskSessionRecord => {
+      database
+        .prepare(
+          "UPDATE agent_session_native_bindings SET creation_status = 'accepted' WHERE session_id = ?",
+        )
+        .run(sessionId);
+      const record = this.retrieve(creator, sessionId);
+      if (!record) throw corrupted('Native creation target is missing');
+      database
+        .prepare('UPDATE agent_session_creation_requests SET result_json = ? WHERE session_id = ?')
+        .run(canonicalJson(record.session), sessionId);
+      onAccepted?.(record.session);
+      return record;
+    });
+    const record = accept.immediate();
+    this.#changes.emit({ appId, sessionId, type: 'created' });
+    return record;
+  }
+
+  /** Returns null if the application has no such session, or if the user has deleted its task. */
+  retrieve({ appId }: DeskSessionCreator, sessionId: string): DeskSessionRecord | null {
+    const database = this.#deps.databases.forApp(appId);
+    const binding = readBinding(database, sessionId);
+    const row = database
+      .prepare(`SELECT ${sessionColumnList} FROM agent_sessions WHERE id = ? AND kind = 'desk'`)
+      .get(sessionId);
+    if (binding?.creation_status !== 'accepted' || row === undefined) return null;
+    const chat = getSubChatById(binding.sub_chat_id)?.chat;
+    const cwd = chat?.id === binding.chat_id ? getWorkspaceCwdByChatId(chat.id) : null;
+    if (!chat || chat.deletedAt || !cwd) return null;
+    const { contribution_id: contributionId, view_id: viewId } = binding;
+    const session: DeskSession = {
+      ...parseSessionRow(row, 'Desk Session'),
+      kind: 'desk',
+      owner: { type: 'host' },
+      createdBy: { appId },
+      agent: { source: 'host' },
+      projectId: null,
+      status: chat.archivedAt ? 'archived' : 'active',
+      extension: {
+        providerAppId: appId,
+        contributionId,
+        revision: 1,
+        ...(viewId !== null && { viewId }),
+      },
+    };
+    return { target: { ...toIdentity(binding), cwd }, session };
+  }
+
+  /** Lists the application's sessions after the given one, the newest first. */
+  list(
+    creator: DeskSessionCreator,
+    { limit = defaultPageSize, startingAfter }: { limit?: number; startingAfter?: string } = {},
+  ): { readonly data: readonly DeskSession[]; readonly hasMore: boolean } {
+    if (!Number.isSafeInteger(limit) || limit < 1 || limit > maxPageSize) {
+      throw invalidRequest(`limit must be between 1 and ${maxPageSize}`, 'limit');
+    }
+    const sessions = this.#deps.databases
+      .forApp(creator.appId)
+      .prepare<[], string>(
+        `SELECT id FROM agent_sessions JOIN agent_session_native_bindings ON session_id = id
+         WHERE creation_status = 'accepted' ORDER BY created_at DESC, id DESC`,
+      )
+      .pluck()
+      .all()
+      .flatMap((id) => this.retrieve(creator, id)?.session ?? []);
+    const start =
+      startingAfter === undefined ? 0 : sessions.findIndex(({ id }) => id === startingAfter) + 1;
+    if (startingAfter !== undefined && start === 0) {
+      const message = 'Session cursor does not belong to this Desk list';
+      throw invalidRequest(message, 'startingAfter');
+    }
+    const rest = sessions.slice(start);
+    return { data: rest.slice(0, limit), hasMore: rest.length > limit };
+  }
+
+  /** Moves the task to the trash, unless its agent is working or has a message to answer. */
+  async delete(
+    creator: DeskSessionCreator,
+    { sessionId, expectedRevision }: SessionRevision,
+    assertCurrent: () => void = () => {},
+  ): Promise<void> {
+    const { target } = this.requireRevision(creator, { sessionId, expectedRevision });
+    const deletion = await this.#deps.chats.runIfIdle(target.subChatId, () => {
+      assertCurrent();
+      this.requireRevision(creator, { sessionId, expectedRevision });
+      markChatsDeleted([target.chatId]);
+      this.#deps.databases
+        .forApp(creator.appId)
+        .prepare(
+          "UPDATE agent_session_native_bindings SET creation_status = 'deleted' WHERE session_id = ?",
+        )
+        .run(sessionId);
+    });
+    if (!deletion.ran) {
+      const message = 'Desk Session has an active turn or pending input';
+      throw new AgentCapabilityError('SESSION_BUSY', message, { param: 'sessionId' });
+    }
+    this.#changes.emit({ appId: creator.appId, sessionId, type: 'deleted' });
+  }
+
+  /** Replaces what the application keeps with the session. */
+  updateState(
+    creator: DeskSessionCreator,
+    { state, ...revision }: SessionRevision & { readonly state: unknown },
+  ): DeskSession {
+    const stateJson = toStateJson(state);
+    this.requireRevision(creator, revision);
+    this.advance(creator, revision, stateJson);
+    return this.#finishUpdate(creator, revision.sessionId);
+  }
+
+  /** Tells the application that its session has got another name or place in the lists. */
+  announceUpdate(sessionId: string): void {
+    const creator = this.creatorFor(sessionId);
+    if (creator) this.#changes.emit({ appId: creator.appId, sessionId, type: 'updated' });
+  }
+
+  /** Returns who answers in the session: the host's agent, or the one that the application has chosen. */
+  acceptedAgentSnapshot(creator: DeskSessionCreator, sessionId: string): AgentAcceptanceSnapshot {
+    const row = this.#deps.databases
+      .forApp(creator.appId)
+      .prepare(
+        `SELECT ${sessionColumnList} FROM agent_sessions WHERE id = ? AND EXISTS (
+           SELECT 1 FROM agent_session_definitions WHERE session_id = agent_sessions.id
+         )`,
+      )
+      .get(sessionId);
+    if (row === undefined) return { source: 'host' };
+    const { agent } = parseSessionRow(row, 'Desk Session');
+    if (agent.source === 'app') return agent;
+    throw corrupted('Accepted Desk Agent metadata is missing');
+  }
+
+  /** Lets an agent of the application answer from now on. `check` runs in the same transaction. */
+  acceptAgent(
+    creator: DeskSessionCreator,
+    revision: SessionRevision,
+    definition: AssembledAgentDefinition,
+    check: () => void,
+  ): DeskSession {
+    const { sessionId } = revision;
+    const database = this.#deps.databases.forApp(creator.appId);
+    const accept = database.transaction(() => {
+      this.requireRevision(creator, revision);
+      check();
+      this.advance(creator, revision);
+      const { spec, digest } = definition;
+      database
+        .prepare(
+          `UPDATE agent_sessions SET agent_id = ?, agent_version = ?, agent_spec_digest = ?
+           WHERE id = ?`,
+        )
+        .run(spec.id, spec.version, digest, sessionId);
+      storeSnapshot(database, sessionId, definition);
+    });
+    accept.immediate();
+    return this.#finishUpdate(creator, sessionId);
+  }
+
+  /** Throws if the session has changed since the revision. */
+  requireRevision(
+    creator: DeskSessionCreator,
+    { sessionId, expectedRevision }: SessionRevision,
+  ): DeskSessionRecord {
+    const record = this.retrieve(creator, sessionId);
+    if (!record) throw notFound();
+    if (!Number.isSafeInteger(expectedRevision) || expectedRevision < 1) {
+      throw invalidRequest('expectedRevision must be positive', 'expectedRevision');
+    }
+    if (record.session.revision !== expectedRevision) throw revisionChanged();
+    return record;
+  }
+
+  advance(
+    { appId }: DeskSessionCreator,
+    { sessionId, expectedRevision }: SessionRevision,
+    stateJson?: string,
+  ): void {
+    const { changes } = this.#deps.databases
+      .forApp(appId)
+      .prepare(
+        `UPDATE agent_sessions SET revision = revision + 1, updated_at = ?,
+           state_json = coalesce(?, state_json) WHERE id = ? AND kind = 'desk' AND revision = ?`,
+      )
+      .run(new Date().toISOString(), stateJson ?? null, sessionId, expectedRevision);
+    if (changes === 0) throw revisionChanged();
+  }
+
+  /** Returns what an earlier request with the same id has created, and completes it if a crash has cut it off. */
+  #replay(creator: DeskSessionCreator, request: DeskSessionRequest): DeskSession | undefined {
+    const database = this.#deps.databases.forApp(creator.appId);
+    const creation = findCreation(database, request.clientRequestId);
+    if (!creation) return undefined;
+    if (creation.request_digest !== digestOf(request)) {
+      const message = 'Session creation parameters changed';
+      throw new AgentCapabilityError('IDEMPOTENCY_CONFLICT', message);
+    }
+    const { session_id: sessionId, result_json: result } = creation;
+    if (result === notAccepted) {
+      const binding = readBinding(database, sessionId);
+      if (!binding) throw corrupted('Native creation target is missing');
+      if (this.releaseUncommitted(creator, sessionId, toIdentity(binding))) return undefined;
+      return this.accept(creator, sessionId).session;
+    }
+    if (!this.retrieve(creator, sessionId)) {
+      throw new AgentCapabilityError('SESSION_NOT_FOUND', 'Admitted Session was deleted');
+    }
+    const session = parseJson(result);
+    if (isRecord(session)) return session as unknown as DeskSession;
+    throw corrupted('Stored Session creation is invalid');
+  }
+
+  /** Stores the session before its task exists, so that a crash leaves no task that nobody knows. */
+  #prepare(
+    { appId, installationId }: DeskSessionCreator,
+    request: DeskSessionRequest,
+    { chatId, subChatId }: ChatIdentity,
+  ): string {
+    const sessionId = `desk_${randomUUID()}`;
+    const { clientRequestId, contributionId, viewId } = request;
+    const stateJson = toStateJson(request.state);
+    const now = new Date().toISOString();
+    const database = this.#deps.databases.forApp(appId);
+    const prepare = database.transaction(() => {
+      if (findOtherCreation(database, clientRequestId)) {
+        const message = 'This create key belongs to a agentDock Session';
+        throw new AgentCapabilityError('IDEMPOTENCY_CONFLICT', message);
+      }
+      database
+        .prepare(
+          `INSERT INTO agent_sessions (id, kind, status, state_json, revision, created_at, updated_at)
+           VALUES (?, 'desk', 'active', ?, 1, ?, ?)`,
+        )
+        .run(sessionId, stateJson, now, now);
+      database
+        .prepare("INSERT INTO agent_session_native_bindings VALUES (?, ?, ?, ?, ?, ?, 'prepared')")
+        .run(sessionId, installationId, chatId, subChatId, contributionId, viewId ?? null);
+      database
+        .prepare('INSERT INTO agent_session_creation_requests VALUES (?, ?, ?, ?, ?)')
+        .run(clientRequestId, digestOf(request), installationId, sessionId, notAccepted);
+    });
+    prepare.immediate();
+    return sessionId;
+  }
+
+  #findBindings(
+    condition: string,
+    value: string,
+  ): readonly { readonly appId: string; readonly row: BindingRow }[] {
+    return Array.from(this.#deps.databases.all()).flatMap(([appId, database]) =>
+      database
+        .prepare<[string], BindingRow>(
+          `SELECT * FROM agent_session_native_bindings WHERE ${condition}`,
+        )
+        .all(value)
+        .map((row) => ({ appId, row })),
+    );
+  }
+
+  #finishUpdate(creator: DeskSessionCreator, sessionId: string): DeskSession {
+    this.#changes.emit({ appId: creator.appId, sessionId, type: 'updated' });
+    const record = this.retrieve(creator, sessionId);
+    if (record) return record.session;
+    throw notFound();
+  }
+}
+
+interface CreationRow {
+  readonly request_digest: string;
+  readonly session_id: string;
+  readonly result_json: string;
+}
+
+function findCreation(
+  database: Database.Database,
+  clientRequestId: string,
+): CreationRow | undefined {
+  return database
+    .prepare<[string], CreationRow>(
+      `SELECT request_digest, session_id, result_json FROM agent_session_creation_requests
+       WHERE client_request_id = ? AND session_id IN (
+         SELECT session_id FROM agent_session_native_bindings
+       )`,
+    )
+    .get(clientRequestId);
+}
+
+/** Finds a session of the application's own agent. An application uses each request id for one session only. */
+function findOtherCreation(database: Database.Database, clientRequestId: string): boolean {
+  const row = database
+    .prepare('SELECT 1 FROM agent_session_creation_requests WHERE client_request_id = ?')
+    .get(clientRequestId);
+  return row !== undefined;
+}
+
+function readBinding(database: Database.Database, sessionId: string): BindingRow | undefined {
+  return database
+    .prepare<[string], BindingRow>(
+      'SELECT * FROM agent_session_native_bindings WHERE session_id = ?',
+    )
+    .get(sessionId);
+}
+
+function isCommitted({ creation_status: status }: BindingRow): boolean {
+  return status === 'accepted' || status === 'deleted';
+}
+
+function toIdentity({ chat_id: chatId, sub_chat_id: subChatId }: BindingRow): ChatIdentity {
+  return { chatId, subChatId };
+}
+
+function digestOf({ state, contributionId, viewId }: DeskSessionRequest): string {
+  return canonicalJsonDigest({ state, contributionId, viewId: viewId ?? null });
+}
+
+function toStateJson(state: unknown): string {
+  if (isGeneratedJsonValue(state)) return canonicalJson(state);
+  throw invalidRequest('state must be JSON', 'state');
+}
+
+function corrupted(message: string): AgentCapabilityError {
+  return new AgentCapabilityError('STORAGE_CORRUPTED', message);
+}
+
+function notFound(): AgentCapabilityError {
+  return new AgentCapabilityError('SESSION_NOT_FOUND', 'Desk Session not found');
+}
+
+function revisionChanged(): AgentCapabilityError {
+  return new AgentCapabilityError('REVISION_CONFLICT', 'Desk Session revision changed');
+}
+
+function invalidRequest(message: string, param: string): AgentCapabilityError {
+  return new AgentCapabilityError('INVALID_REQUEST', message, { param });
+}

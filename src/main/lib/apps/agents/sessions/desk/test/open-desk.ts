@@ -1,0 +1,118 @@
+import Database from 'better-sqlite3';
+import { onTestFinished } from 'vitest';
+import { createTestLifecycle } from '#main/lib/chat-sessions/lifecycle/test/test-lifecycle.ts';
+import { createTestChat, type TestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
+import { AgentExecutionConversations } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
+import { registerTurnEnvironment } from '#main/lib/chat-sessions/turns/turn-environment.ts';
+import { createAgentGuards } from '#main/lib/permissions/agent-guards.ts';
+import { createTestPermissions } from '#main/lib/permissions/test/test-permissions.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { initializeSchema } from '../../../database/agent-database.ts';
+import { registerAgentPolicies } from '../../../policy/agent-policies.ts';
+import { SessionCreationRepository } from '../../dock/session-store.ts';
+import { connectDeskSessions, openDeskSessions } from '../connect-desk.ts';
+import type { DeskSessionRequest } from '../desk-sessions.ts';
+
+export const appId = 'com.example.crm';
+const request: DeskSessionRequest = {
+  clientRequestId: 'open',
+  state: { customer: 7 },
+  contributionId: 'customers',
+};
+
+class TestDatabases {
+  readonly #opened = new Map<string, Database.Database>();
+
+  readonly forApp = (id: string): Database.Database => {
+    const known = this.#opened.get(id);
+    if (known) return known;
+    const database = new Database(':memory:');
+    database.pragma('foreign_keys = ON');
+    initializeSchema(database, id);
+    this.#opened.set(id, database);
+    return database;
+  };
+
+  remove(id: string): void {
+    this.#opened.get(id)?.close();
+    this.#opened.delete(id);
+  }
+
+  readonly find = (id: string) => this.#opened.get(id);
+  readonly all = () => this.#opened;
+  readonly assertCurrentAccess = (): void => {};
+}
+
+/** Returns the services of an application that has opened a conversation for the user. */
+export async function openDesk() {
+  const permissions = createTestPermissions('full_access');
+  const chat = await createTestChat({
+    agentOptions: (session) =>
+      createAgentGuards({ ...session, getShellDirectory: async () => session.cwd }, permissions),
+  });
+  const databases = new TestDatabases();
+  const services = connect(chat, databases, permissions);
+  const caller = { appId, installationId: 'installation', assertCurrent() {} };
+  const create = (more: Partial<DeskSessionRequest> = {}, by = caller) =>
+    chat.asUser(() =>
+      services.sessions.create(by, { ...request, ...more }, () => by.assertCurrent()),
+    );
+  const { id } = await create();
+  const record = chat.asUser(() => services.sessions.retrieve(caller, id))!;
+  return { chat, databases, permissions, ...services, caller, create, ...record };
+}
+
+export function connect(
+  chat: TestChat,
+  databases: TestDatabases,
+  { interactions, approvals }: ReturnType<typeof createTestPermissions>,
+) {
+  const { extensions, turnEvents } = chat;
+  const { creation } = createTestLifecycle(chat);
+  const getUploadsDirectory = async (): Promise<string> => chat.directory;
+  const desk = openDeskSessions({
+    databases,
+    definitions: new SessionCreationRepository({ databases }),
+    conversations: new AgentExecutionConversations({
+      createChat: (request) => creation.createChat(request),
+    }),
+    environment: {
+      chats: chat,
+      creation,
+      turnEvents,
+      interactions,
+      approvals,
+      getUploadsDirectory,
+    },
+  });
+  onTestFinished(desk.dispose);
+  const unused = (): never => {
+    throw new Error("Only an application's own agent needs this");
+  };
+  const offered = new Set([request.contributionId, appId]);
+  AppProfile.bootstrap(profileDefinition);
+  registerTurnEnvironment(extensions);
+  const { findDeskSession } = connectDeskSessions(
+    {
+      extensions,
+      assertContribution(_appId, contributionId) {
+        if (offered.has(contributionId)) return;
+        throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', 'The application is switched off');
+      },
+    },
+    () => desk,
+  );
+  registerAgentPolicies(extensions, {
+    findDeskSession,
+    findAgent: unused,
+    provideContext: unused,
+    listInstalledSkills: unused,
+    findApplicationTools: unused,
+    skills: { resolve: unused },
+  });
+  return { ...desk, offered };
+}
+
+export type Desk = Awaited<ReturnType<typeof openDesk>>;
