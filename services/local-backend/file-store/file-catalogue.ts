@@ -106,8 +106,10 @@ export function toFileRecord({
   mime_type,
   metadata,
   created_at,
+  updated_at: modified_at,
 }: StoredFile) {
-  return { id, path: storePath, size, mime_type, metadata, created_at, is_directory: false };
+  const described = { id, path: storePath, size, mime_type, metadata, created_at, modified_at };
+  return { ...described, is_directory: false };
 }
 
 export function refusal(status: number, code: string): HttpError {

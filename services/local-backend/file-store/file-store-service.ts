@@ -32,6 +32,9 @@ const sortFields: Partial<Record<string, string>> = {
   size: 'size',
 };
 
+/** Background tasks reach the store below the prefix of their own API. */
+const prefixes = [artifactApiPrefix, `/api${artifactApiPrefix}`];
+
 type Handler = (catalogue: FileCatalogue, call: Call) => unknown;
 
 /** Stores the files that users upload in the state folder, and lists them as artifacts. */
@@ -48,9 +51,11 @@ export class FileStoreService {
   }
 
   get routes(): Route[] {
-    const route = (method: Route['method'], path: string, handle: Handler): Route =>
-      this.#accounts.route(method, `${artifactApiPrefix}${path}`, async ({ identity }, call) =>
-        json(await handle(new FileCatalogue(this.#folder, identity.id), call)),
+    const route = (method: Route['method'], path: string, handle: Handler): Route[] =>
+      prefixes.map((prefix) =>
+        this.#accounts.route(method, `${prefix}${path}`, async ({ identity }, call) =>
+          json(await handle(new FileCatalogue(this.#folder, identity.id), call)),
+        ),
       );
     const uploads = this.#uploads;
     const artifact = '/artifacts/duxo_file/:id';
@@ -89,13 +94,17 @@ export class FileStoreService {
         special_permission: false,
       })),
       route('GET', '/files/:path', (catalogue, call) => {
-        const file = catalogue.require('path', `/${call.params.path}`);
-        const isPreview = call.url.searchParams.get('mode') === 'preview';
+        const storePath = storePathOf(call);
+        const file = catalogue.list().find(({ path }) => path === storePath);
+        if (!file) throw refusal(404, 'FILE_NOT_FOUND');
+        // Anything else only asks for the record.
+        const wantsContent = ['preview', 'download'].includes(call.url.searchParams.get('mode')!);
         return {
           ...toFileRecord(file),
-          presigned_url: isPreview ? this.#presign(catalogue, file, call) : undefined,
+          presigned_url: wantsContent ? this.#presign(catalogue, file, call) : undefined,
         };
       }),
+      route('GET', '/directories/:path', listDirectory),
       route('POST', '/presign', (catalogue, call) => {
         const { path } = readJson(call, z.object({ path: z.string() }));
         return { url: this.#presign(catalogue, catalogue.require('path', path), call) };
@@ -110,9 +119,9 @@ export class FileStoreService {
       {
         method: 'GET',
         path: `${artifactApiPrefix}/content/:token`,
-        handle: (call) => this.#serve(call),
-      },
-    ];
+        handle: (call: Call) => this.#serve(call),
+      } as const,
+    ].flat();
   }
 
   #presign(catalogue: FileCatalogue, { blob }: StoredFile, { url }: Call): string {
@@ -161,6 +170,25 @@ function list(catalogue: FileCatalogue, { url: { searchParams: query } }: Call) 
     has_more: hasMore,
     next_cursor: hasMore ? String(end) : '',
   };
+}
+
+/** Returns the files and folders that are directly in a folder. One without files is empty, not missing. */
+function listDirectory(catalogue: FileCatalogue, call: Call) {
+  const folder = storePathOf(call).replace(/\/?$/, '/');
+  const items = new Map<string, object>();
+  for (const file of catalogue.list()) {
+    if (!file.path.startsWith(folder)) continue;
+    const [name = '', ...rest] = file.path.slice(folder.length).split('/');
+    const path = folder + name;
+    const subfolder = { path, size: 0, mime_type: 'inode/directory', is_directory: true };
+    items.set(path, rest.length > 0 ? subfolder : toFileRecord(file));
+  }
+  return { path: folder.slice(0, -1) || '/', items: [...items.values()] };
+}
+
+/** Clients leave the first slash of a path out, or encode it. */
+function storePathOf({ params }: Call): string {
+  return `/${params.path?.replace(/^\//, '')}`;
 }
 
 function update(catalogue: FileCatalogue, { params }: Call, change: Partial<PersonalState>) {

@@ -1,10 +1,22 @@
 import { randomUUID } from 'node:crypto';
-import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  closeSync,
+  existsSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { open, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { duxoFilePathSchema } from '#shared/artifact-space/records.ts';
 import { errorCode } from '#shared/errors.ts';
+import { parseJson } from '#shared/json.ts';
 import type { Call } from '../core/call.ts';
 import { moveFile } from '../core/private-file.ts';
 import {
@@ -34,45 +46,76 @@ const requestSchema = z.discriminatedUnion('operation', [
 
 type UploadRequest = z.infer<typeof requestSchema>;
 
-interface Session {
-  id: string;
-  owner: string;
-  request: UploadRequest;
-  path: string;
+const sessionSchema = z.object({
+  id: z.uuid(),
+  /** The name of the owner's catalogue. */
+  owner: z.string(),
+  request: requestSchema,
+  path: z.string(),
+  createdAt: z.number(),
+});
+
+interface Session extends z.infer<typeof sessionSchema> {
   chunks: Set<number>;
-  result?: object;
 }
 
-/** Receives files in chunks. An upload never overwrites a file; a replacement must name the current revision. */
+/**
+ * Receives files in chunks, and continues after a restart. An upload never overwrites a file; a replacement must name
+ * the current revision.
+ */
 export class UploadSessions {
   readonly #folder: string;
   readonly #sessions = new Map<string, Session>();
 
   constructor(stateFolder: string) {
     this.#folder = path.join(stateFolder, 'files', 'incoming');
-    // Sessions do not outlive the process, so whatever is here was cut off.
-    rmSync(this.#folder, { recursive: true, force: true });
+    if (!existsSync(this.#folder)) return;
+    for (const name of readdirSync(this.#folder)) {
+      const id = path.parse(name).name;
+      const session = this.#read(id);
+      if (session) this.#keep(session);
+      else rmSync(path.join(this.#folder, name), { force: true });
+    }
   }
 
   create(catalogue: FileCatalogue, call: Call) {
     const request = readJson(call, requestSchema);
     const { path: target } = checkTarget(catalogue, request);
     const id = randomUUID();
+    const owner = path.basename(catalogue.folder);
+    const session = { id, owner, request, path: target, createdAt: Date.now() };
     mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
     writeFileSync(this.#pathOf(id), '', { mode: 0o600 });
-    this.#sessions.set(id, {
-      id,
-      owner: catalogue.folder,
-      request,
-      path: target,
-      chunks: new Set(),
-    });
-    setTimeout(() => void this.#forget(id), sessionLifetimeMs).unref();
+    writeFileSync(this.#journalOf(id), `${JSON.stringify(session)}\n`, { mode: 0o600 });
+    this.#keep({ ...session, chunks: new Set() });
     return { session_id: id };
   }
 
+  /** Reads a session's journal: the session, and a line for each chunk. */
+  #read(id: string): Session | undefined {
+    const journal = this.#journalOf(id);
+    if (!existsSync(journal)) return undefined;
+    const [first, ...lines] = readFileSync(journal, 'utf8').split('\n').map(parseJson);
+    const session = sessionSchema.safeParse(first).data;
+    if (!session || session.createdAt + sessionLifetimeMs < Date.now()) return undefined;
+    // A torn line is no list, and its chunk is sent again.
+    return {
+      ...session,
+      chunks: new Set(lines.flatMap((line) => (Array.isArray(line) ? line : []))),
+    };
+  }
+
+  #keep(session: Session): void {
+    const { id, createdAt } = session;
+    this.#sessions.set(id, session);
+    const remainingMs = createdAt + sessionLifetimeMs - Date.now();
+    setTimeout(() => void this.#forget(id), remainingMs).unref();
+  }
+
   describe(catalogue: FileCatalogue, call: Call) {
-    const { id, path: target, request, chunks, result } = this.#require(catalogue, call);
+    const session = this.#require(catalogue, call);
+    const { id, path: target, request, chunks } = session;
+    const result = resultOf(catalogue, session);
     return {
       session_id: id,
       path: target,
@@ -85,13 +128,14 @@ export class UploadSessions {
   }
 
   async writeChunk(catalogue: FileCatalogue, call: Call) {
-    const { id, request, chunks, result } = this.#require(catalogue, call);
+    const session = this.#require(catalogue, call);
+    const { id, request, chunks } = session;
     const index = Number(call.params.index);
     const position = index * request.chunk_size;
     const isKnown = Number.isInteger(index) && index >= 0 && index < countChunks(request);
     if (
-      result ||
       !isKnown ||
+      !existsSync(this.#pathOf(id)) ||
       call.body.length !== Math.min(request.chunk_size, request.size - position)
     )
       throw refusal(400, 'INVALID_CHUNK');
@@ -99,6 +143,10 @@ export class UploadSessions {
     try {
       const { bytesWritten } = await handle.write(call.body, 0, call.body.length, position);
       if (bytesWritten < call.body.length) throw refusal(507, 'STORAGE_FULL');
+      // The journal must not outlive what it names.
+      await handle.datasync();
+      // The first line feed ends a line that a crash has torn.
+      appendFileSync(this.#journalOf(id), `\n[${index}]\n`);
     } catch (error) {
       throw errorCode(error) === 'ENOSPC' ? refusal(507, 'STORAGE_FULL') : error;
     } finally {
@@ -112,15 +160,22 @@ export class UploadSessions {
   complete(catalogue: FileCatalogue, call: Call): object {
     const session = this.#require(catalogue, call);
     const { id, request } = session;
-    if (session.result) return session.result;
+    const known = resultOf(catalogue, session);
+    if (known) return known;
     if (session.chunks.size !== countChunks(request)) throw refusal(409, 'UPLOAD_INCOMPLETE');
     const { path: target, previous } = checkTarget(catalogue, request);
-    const descriptor = openSync(this.#pathOf(id), 'r+');
-    fsyncSync(descriptor);
-    closeSync(descriptor);
-    moveFile(this.#pathOf(id), catalogue.pathOfBlob(id));
+    // The file has moved already if the process ended before it was listed.
+    if (existsSync(this.#pathOf(id))) {
+      const descriptor = openSync(this.#pathOf(id), 'r+');
+      fsyncSync(descriptor);
+      closeSync(descriptor);
+      moveFile(this.#pathOf(id), catalogue.pathOfBlob(id));
+    } else if (!existsSync(catalogue.pathOfBlob(id))) {
+      // The user has deleted the file since.
+      throw refusal(404, 'UPLOAD_NOT_FOUND');
+    }
     const now = new Date().toISOString();
-    const file = catalogue.save({
+    catalogue.save({
       id: randomUUID(),
       created_at: now,
       last_accessed_at: null,
@@ -135,38 +190,52 @@ export class UploadSessions {
       updated_at: now,
     });
     if (previous) rmSync(catalogue.pathOfBlob(previous.blob), { force: true });
-    session.result = {
-      ...toFileRecord(file),
-      operation: request.operation,
-      resource_id: file.id,
-      session_id: id,
-      content_revision: String(file.revision),
-    };
-    return session.result;
+    return resultOf(catalogue, session)!;
   }
 
   /** Drops a session unless it has completed. Clients rely on that to settle an upload whose answer was lost. */
   async drop(catalogue: FileCatalogue, call: Call) {
     const { id = '' } = call.params;
     if (catalogue.list().some(({ blob }) => blob === id)) throw refusal(409, 'UPLOAD_COMPLETED');
-    if (this.#sessions.get(id)?.owner === catalogue.folder) await this.#forget(id);
+    if (this.#sessions.get(id)?.owner !== path.basename(catalogue.folder)) return {};
+    await this.#forget(id);
+    await rm(catalogue.pathOfBlob(id), { force: true });
     return {};
   }
 
   async #forget(id: string): Promise<void> {
     this.#sessions.delete(id);
+    await rm(this.#journalOf(id), { force: true });
     await rm(this.#pathOf(id), { force: true });
   }
 
   #require(catalogue: FileCatalogue, { params }: Call): Session {
     const session = this.#sessions.get(params.id ?? '');
-    if (session?.owner !== catalogue.folder) throw refusal(404, 'UPLOAD_NOT_FOUND');
+    if (session?.owner !== path.basename(catalogue.folder)) throw refusal(404, 'UPLOAD_NOT_FOUND');
     return session;
   }
 
   #pathOf(id: string): string {
     return path.join(this.#folder, id);
   }
+
+  #journalOf(id: string): string {
+    return path.join(this.#folder, `${id}.jsonl`);
+  }
+}
+
+/** Returns what a completed upload has become, as long as nobody has replaced or deleted it. */
+function resultOf(catalogue: FileCatalogue, { id, request }: Session): object | undefined {
+  const file = catalogue.list().find(({ blob }) => blob === id);
+  return (
+    file && {
+      ...toFileRecord(file),
+      operation: request.operation,
+      resource_id: file.id,
+      session_id: id,
+      content_revision: String(file.revision),
+    }
+  );
 }
 
 function countChunks(request: UploadRequest): number {
