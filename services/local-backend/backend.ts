@@ -71,7 +71,17 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
       if (loaded) await loaded.router.handle(request, response, isSecure);
       else response.writeHead(503).end();
     },
+    upgrade: async (request, connection, head) => {
+      const loaded = await services().catch(() => undefined);
+      if (loaded) loaded.sockets.upgrade(request, connection, head);
+      else connection.destroy();
+    },
   });
+  const close = async (): Promise<void> => {
+    const loaded = await loading?.catch(() => undefined);
+    await loaded?.close();
+    await server.close();
+  };
   const addressMap = {
     hosts: Object.fromEntries(hosts.map((host) => [host, server.port])),
     certificateAuthority: certificates.authority,
@@ -79,5 +89,5 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
   };
   writePrivateFile(addressMapFile(folder), JSON.stringify(addressMap, null, 2));
   removeUnfinishedWrites(folder).catch(() => {});
-  return { addressMap, services, close: server.close };
+  return { addressMap, services, close };
 }

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { CLOSE_CODE, MAX_FRAME_BYTES } from '#shared/cloud-sessions/protocol.ts';
 import { parseJson } from '#shared/json.ts';
 import { createModeContentRoutes } from './app-modes/mode-content.ts';
 import { ConfigurationService } from './configuration/configuration-service.ts';
@@ -12,6 +13,7 @@ import { ConnectorMarket } from './connector-market/connector-market.ts';
 import { json, HttpError, type Route } from './core/call.ts';
 import { faultSchema, FaultInjector } from './core/fault-injector.ts';
 import { Router } from './core/router.ts';
+import { SocketRouter } from './core/sockets.ts';
 import { isSameSecret } from './core/secrets.ts';
 import { ConnectorGateway } from './connector-gateway/connector-gateway.ts';
 import { ExtensionMarket } from './extension-market/extension-market.ts';
@@ -31,6 +33,10 @@ import { UsageService } from './usage/usage-service.ts';
 import { MediaService } from './media/media-service.ts';
 import { OrganisationMarket } from './organisation-market/organisation-market.ts';
 import { PagesService } from './pages/pages-service.ts';
+import type { TaskRunner } from './sessions/runner.ts';
+import { SessionService } from './sessions/session-service.ts';
+import { type SessionHeartbeat, SessionSockets } from './sessions/session-sockets.ts';
+import type { SessionFiles } from './sessions/session-store.ts';
 import { SlotService } from './scheduled-tasks/slot-service.ts';
 import { Accounts, type AccountsOptions, bearerOf } from './sign-in/accounts.ts';
 import type { Messenger } from './sign-in/qr-sign-in.ts';
@@ -43,10 +49,17 @@ export interface ServicesOptions extends ModelSettings, AccountsOptions {
   messenger?: Messenger;
   /** Enables the control routes, which require this token, and the request log. */
   controlToken?: string;
+  /** Runs the tasks that go on while the application is closed. Without one, none can start. */
+  taskRunner?: TaskRunner;
+  /** Tests end the writes of sessions, and shorten the times of their sockets. */
+  sessionFiles?: SessionFiles;
+  sessionHeartbeat?: SessionHeartbeat;
 }
 
 export interface Services {
   router: Router;
+  sockets: SocketRouter;
+  sessions: SessionService;
   accounts: Accounts;
   accountSettings: AccountSettings;
   notifications: NotificationService;
@@ -57,6 +70,8 @@ export interface Services {
   appMarket: AppMarket;
   models: ModelGateway;
   faultInjector: FaultInjector;
+  /** Ends what runs in the background. */
+  close: () => Promise<void>;
 }
 
 /** Creates the services. A new service adds its module and its routes here. */
@@ -86,6 +101,16 @@ export function createServices(options: ServicesOptions): Services {
   });
   const openPlatform = new OpenPlatform({ ...options, accounts, releases: appMarket.releases });
   const faultInjector = new FaultInjector();
+  const sessions = new SessionService({ ...options, accounts });
+  const sessionSockets = new SessionSockets({
+    accounts,
+    sessions,
+    ...options.sessionHeartbeat,
+  });
+  const sockets = new SocketRouter(sessionSockets.routes, {
+    maxFrameBytes: MAX_FRAME_BYTES,
+    closeCode: CLOSE_CODE.SERVER_RESTART,
+  });
   const services = {
     accounts,
     accountSettings: settings,
@@ -97,6 +122,12 @@ export function createServices(options: ServicesOptions): Services {
     appMarket,
     models,
     faultInjector,
+    sockets,
+    sessions,
+    close: async () => {
+      await sockets.close();
+      await sessions.dispose();
+    },
   };
   const routes: Route[] = [
     { method: 'HEAD', path: '/algo/api/v1/ping', handle: () => ({}) },
@@ -117,6 +148,7 @@ export function createServices(options: ServicesOptions): Services {
     ...new NotebookService({ ...options, accounts }).routes,
     ...new MemoryService({ ...options, accounts }).routes,
     ...new SlotService({ accounts }).routes,
+    ...sessions.routes,
     ...new AgentServices({ ...options, accounts }).routes,
     ...connectorGateway.routes,
     ...connectorMarket.routes,

@@ -1,7 +1,9 @@
 import { mkdtempSync, rmSync } from 'node:fs';
+import { Agent as HttpsAgent } from 'node:https';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { Agent, buildConnector } from 'undici';
+import { WebSocket } from 'ws';
 import type { AddressMap } from '#shared/address-map.ts';
 import { addressMapFile, type Backend, startBackend } from './backend.ts';
 import type { Services, ServicesOptions } from './services.ts';
@@ -68,4 +70,26 @@ export function createMappedFetch(addressMap: AddressMap): typeof fetch {
       ),
   });
   return (input, init) => fetch(input, { ...init, dispatcher } as RequestInit);
+}
+
+/** Opens a WebSocket to an address of the service origins. Rejects with the status if the back end refuses. */
+export function openMappedSocket(
+  { hosts, certificateAuthority: ca, clientIdentity }: AddressMap,
+  address: string,
+  accessToken: string,
+): Promise<WebSocket> {
+  const { hostname, pathname } = new URL(address);
+  const socket = new WebSocket(`wss://127.0.0.1:${hosts[hostname]}${pathname}`, {
+    agent: new HttpsAgent({
+      ca,
+      cert: clientIdentity,
+      key: clientIdentity,
+      servername: hostname,
+    }),
+    headers: { authorization: `Bearer ${accessToken}` },
+  });
+  return new Promise((resolve, reject) => {
+    socket.on('open', () => resolve(socket));
+    socket.on('error', reject);
+  });
 }

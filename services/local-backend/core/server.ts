@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import { createServer as createTcpServer, type AddressInfo, type Socket } from 'node:net';
+import type { Duplex } from 'node:stream';
 import { errorCode } from '#shared/errors.ts';
 import type { Certificates } from './certificates.ts';
 
@@ -9,6 +10,8 @@ export interface ServerOptions {
   /** Any free port is used if this one is taken. */
   preferredPort: number;
   handle: (request: IncomingMessage, response: ServerResponse, isSecure: boolean) => Promise<void>;
+  /** Answers the handshakes of WebSockets, which need TLS. */
+  upgrade: (request: IncomingMessage, connection: Duplex, head: Buffer) => Promise<void>;
 }
 
 export interface RunningServer {
@@ -28,6 +31,9 @@ export async function listen(options: ServerOptions): Promise<RunningServer> {
   const identification = { ca, requestCert: true, rejectUnauthorized: true };
   const secure = createSecureServer({ cert, key, ...identification }, (request, response) => {
     void options.handle(request, response, true);
+  });
+  secure.on('upgrade', (request: IncomingMessage, connection: Duplex, head: Buffer) => {
+    void options.upgrade(request, connection, head);
   });
   const plain = createServer((request, response) => {
     void options.handle(request, response, false);

@@ -176,7 +176,7 @@ export class Accounts {
   }
 
   /** Returns the caller's session. Rejects the request with 401 unless its access token is valid. */
-  requireAccess(call: Call): Access {
+  requireAccess(call: Pick<Call, 'headers'>): Access {
     const access = this.#check(bearerOf(call), ['user', 'biz']);
     if (access) return access;
     throw new HttpError('UNAUTHORIZED', json({ error: 'invalid_token' }, 401));
@@ -254,7 +254,7 @@ export class Accounts {
   }
 }
 
-export function bearerOf({ headers }: Call): string {
+export function bearerOf({ headers }: Pick<Call, 'headers'>): string {
   return headers.authorization?.replace(/^Bearer /i, '') ?? '';
 }
 

@@ -1,0 +1,366 @@
+import * as z from 'zod';
+import {
+  type CreateSession,
+  createSessionSchema,
+  idempotencyKeySchema,
+  type PromptBlock,
+  type PromptReceipt,
+  promptSchema,
+  SESSION_METHOD,
+  SESSION_NOTIFICATION,
+  type SessionErrorCode,
+  type SessionItem,
+  SESSIONS_PATH,
+} from '#shared/cloud-sessions/protocol.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { cutText } from '#shared/cut-text.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
+import { parseJson } from '#shared/json.ts';
+import { type Call, HttpError, json, type Route } from '../core/call.ts';
+import type { Accounts } from '../sign-in/accounts.ts';
+import { readHistory } from './history.ts';
+import type { TaskRunner } from './runner.ts';
+import type { SessionRecord } from './session-record.ts';
+import { type Session, type SessionFiles, SessionStore } from './session-store.ts';
+
+/** The program that runs the tasks. Its name is the first folder of their files in the file store. */
+const agentId = 'nuvik-code';
+
+const statusOfError: Record<SessionErrorCode, number> = {
+  INVALID_REQUEST: 400,
+  SESSION_NOT_FOUND: 404,
+  SESSION_BUSY: 409,
+  QUESTION_CLOSED: 409,
+  TASKS_UNAVAILABLE: 503,
+  STORAGE_FULL: 507,
+};
+
+/** Refuses a request. Sockets send the same code. */
+export class SessionError extends HttpError {
+  readonly code: SessionErrorCode;
+
+  constructor(code: SessionErrorCode) {
+    super(code, json({ code }, statusOfError[code]));
+    this.code = code;
+  }
+}
+
+/** Returns any other error unchanged. */
+export function toSessionError(error: unknown): unknown {
+  return errorCode(error) === 'ENOSPC' ? new SessionError('STORAGE_FULL') : error;
+}
+
+export interface SessionNotification {
+  identityId: string;
+  method: string;
+  params: Record<string, unknown>;
+}
+
+interface Options {
+  accounts: Accounts;
+  folder: string;
+  /** Without one, sessions can be read but no task starts. */
+  taskRunner?: TaskRunner;
+  sessionFiles?: SessionFiles;
+}
+
+const sessionIdsSchema = z.object({ session_ids: z.array(z.string()).max(100) });
+
+/** Holds the sessions in which tasks run in the background, and leads messages to their runner. */
+export class SessionService {
+  readonly notified = new Emitter<SessionNotification>();
+  readonly #accounts: Accounts;
+  readonly #runner: TaskRunner | undefined;
+  readonly #store: SessionStore;
+  /** The turns that this process has started. Others that have no end were interrupted. */
+  readonly #started = new Set<string>();
+  /** Rises with every change of an unread count, also across restarts. */
+  #unreadVersion = Date.now();
+
+  constructor({ accounts, folder, taskRunner, sessionFiles }: Options) {
+    this.#accounts = accounts;
+    this.#runner = taskRunner;
+    this.#store = new SessionStore({
+      folder,
+      files: sessionFiles,
+      onChange: (before, session) => this.#announce(before, session),
+    });
+    for (const session of this.#store.list()) {
+      if (!['running', 'action_required'].includes(session.record.status)) continue;
+      try {
+        this.#recover(session);
+      } catch (error) {
+        // The disk may be full. The next prompt tries again.
+        console.error('Local services: Failed to end an interrupted turn.', error);
+      }
+    }
+  }
+
+  /** Starts a task. A repeat with the same key returns the first answer. */
+  create(identityId: string, key: string, request: CreateSession): PromptReceipt {
+    const known = this.#store.list(identityId).find(({ record }) => record.creationKey === key);
+    // The process may have ended between the creation and the prompt.
+    if (known) return this.prompt(identityId, known.record.id, key, request.prompt);
+    if (!this.#runner) throw new SessionError('TASKS_UNAVAILABLE');
+    const session = this.#store.create({
+      identityId,
+      creationKey: key,
+      name: request.name ?? nameOf(request.prompt),
+      modeId: request.mode_id,
+      thinkingLevel: request.thinking_level,
+      schedulerTaskId: request.scheduler_task_id,
+    });
+    this.#announceFeed(session, 'created');
+    try {
+      return this.prompt(identityId, session.record.id, key, request.prompt);
+    } catch (error) {
+      // Nobody would know what an empty task is for.
+      if (errorCode(error) === 'ENOSPC') {
+        this.#store.delete(session);
+        this.#announceFeed(session, 'deleted');
+      }
+      throw error;
+    }
+  }
+
+  /** Continues a task. Throws `SESSION_BUSY` while a turn is running, unless the prompt is a repeat. */
+  prompt(
+    identityId: string,
+    sessionId: string,
+    promptId: string,
+    prompt: readonly PromptBlock[],
+  ): PromptReceipt {
+    const session = this.require(identityId, sessionId);
+    const receipt = { session_id: sessionId, turn_id: promptId };
+    if (session.turn.prompts.has(promptId)) return receipt;
+    if (!this.#runner) throw new SessionError('TASKS_UNAVAILABLE');
+    this.#recover(session);
+    if (session.turn.turnId !== undefined) throw new SessionError('SESSION_BUSY');
+    session.append({ id: promptId, method: SESSION_METHOD.prompt, params: { prompt } });
+    this.#started.add(promptId);
+    const text = prompt.flatMap((block) => (block.type === 'text' ? block.text : [])).join('\n');
+    const files = prompt.flatMap((block) => (block.type === 'resource_link' ? block.uri : []));
+    this.#runner
+      .prompt(session.record, session, { promptId, text, files })
+      .catch((error: unknown) => endTurn(session, promptId, errorMessage(error)))
+      .catch((error: unknown) => {
+        // The next prompt ends the turn.
+        this.#started.delete(promptId);
+        console.error('Local services: Failed to end a turn.', error);
+      });
+    return receipt;
+  }
+
+  answer(identityId: string, sessionId: string, questionId: string, answer: unknown): void {
+    const session = this.require(identityId, sessionId);
+    const isOpen = session.turn.questions.has(questionId);
+    if (!isOpen || !this.#runner?.answer(sessionId, { questionId, answer }))
+      throw new SessionError('QUESTION_CLOSED');
+  }
+
+  /** Stops the running turn, if there is one. */
+  async cancel(identityId: string, sessionId: string): Promise<void> {
+    const session = this.require(identityId, sessionId);
+    if (session.turn.turnId !== undefined) await this.#runner?.cancel(sessionId);
+  }
+
+  require(identityId: string, sessionId: string | undefined): Session {
+    const session = this.#store.find(identityId, sessionId);
+    if (!session) throw new SessionError('SESSION_NOT_FOUND');
+    return session;
+  }
+
+  async dispose(): Promise<void> {
+    await this.#runner?.dispose();
+  }
+
+  /** Ends a turn that an earlier process has left open. */
+  #recover(session: Session): void {
+    const { turnId } = session.turn;
+    if (turnId !== undefined && !this.#started.has(turnId)) {
+      this.#runner?.recover(session.record, session);
+      endTurn(session, turnId, 'interrupted');
+    }
+    session.followLog();
+  }
+
+  async #delete(session: Session): Promise<void> {
+    const { record } = session;
+    if (session.turn.turnId !== undefined) await this.#runner?.cancel(record.id);
+    this.#store.delete(session);
+    this.#announceFeed(session, 'deleted');
+    await this.#runner?.remove?.(record);
+  }
+
+  #announce(before: SessionRecord, { record }: Session): void {
+    const { identityId, id: sessionId } = record;
+    const notify = (method: string, params: object): void =>
+      this.notified.emit({ identityId, method, params: { sessionId, ...params } });
+    if (record.unreadCount !== before.unreadCount) this.#unreadVersion += 1;
+    if (record.unreadCount > before.unreadCount)
+      notify(SESSION_NOTIFICATION.message, { unreadCount: record.unreadCount });
+    if (record.unreadCount < before.unreadCount)
+      notify(SESSION_NOTIFICATION.feedChanged, { reason: 'read' });
+    if (record.status !== before.status)
+      notify(SESSION_NOTIFICATION.status, { sessionStatus: record.status });
+    if (record.name !== before.name) notify(SESSION_NOTIFICATION.name, { name: record.name });
+    if (record.isPinned !== before.isPinned)
+      notify(SESSION_NOTIFICATION.feedChanged, { reason: 'pinned' });
+  }
+
+  #announceFeed({ record }: Session, reason: string): void {
+    const { identityId, id: sessionId, schedulerTaskId } = record;
+    const params = { reason, sessionId, schedulerTaskId };
+    this.notified.emit({ identityId, method: SESSION_NOTIFICATION.feedChanged, params });
+  }
+
+  get routes(): Route[] {
+    const route = (
+      method: Route['method'],
+      path: string,
+      handle: (identityId: string, call: Call) => unknown,
+    ): Route =>
+      this.#accounts.route(method, path, async ({ identity }, call) => {
+        try {
+          return json((await handle(identity.id, call)) ?? {});
+        } catch (error) {
+          throw toSessionError(error);
+        }
+      });
+    const item = `${SESSIONS_PATH}/:id`;
+    return [
+      route('POST', SESSIONS_PATH, (identityId, call) =>
+        this.create(identityId, keyOf(call), readBody(call, createSessionSchema)),
+      ),
+      route('POST', `${item}/prompts`, (identityId, call) => {
+        const { prompt } = readBody(call, z.object({ prompt: promptSchema }));
+        return this.prompt(identityId, call.params.id ?? '', keyOf(call), prompt);
+      }),
+      route('GET', SESSIONS_PATH, (identityId, call) => {
+        const { offset, limit } = readPageRange(call);
+        const all = this.#newest(identityId);
+        const items = all.slice(offset, offset + limit).map(toItem);
+        return { items, total: all.length, offset, limit };
+      }),
+      route('GET', `${SESSIONS_PATH}/feed`, (identityId, call) => {
+        const { offset, limit } = readPageRange(call);
+        const wantsPinned = call.url.searchParams.get('section') === 'pinned';
+        const all = this.#newest(identityId).filter(
+          ({ record }) => record.isPinned === wantsPinned,
+        );
+        const items = all.slice(offset, offset + limit).map(toItem);
+        return { items, has_more: offset + limit < all.length };
+      }),
+      route('GET', item, (identityId, { params }) => toItem(this.require(identityId, params.id))),
+      route('GET', `${item}/events`, (identityId, { params, url }) => {
+        const { log } = this.require(identityId, params.id);
+        const range = {
+          cursor: readNumber(url, 'cursor', 0),
+          limit: readNumber(url, 'limit', 2000),
+        };
+        return readHistory(log, range.cursor, Math.max(1, range.limit));
+      }),
+      route('POST', `${SESSIONS_PATH}/batch/names`, (identityId, call) => {
+        const { session_ids: ids } = readBody(call, sessionIdsSchema);
+        const known = [...new Set(ids)].flatMap((id) => this.#store.find(identityId, id) ?? []);
+        return { items: known.map(({ record: { id, name } }) => ({ session_id: id, name })) };
+      }),
+      route('PATCH', item, (identityId, call) =>
+        this.require(identityId, call.params.id).update(
+          readBody(call, z.object({ name: z.string().trim().min(1).max(255) })),
+        ),
+      ),
+      route('PATCH', `${item}/pin`, (identityId, call) => {
+        const { pinned: isPinned } = readBody(call, z.object({ pinned: z.boolean() }));
+        this.require(identityId, call.params.id).update({ isPinned });
+      }),
+      route('DELETE', item, (identityId, { params }) =>
+        this.#delete(this.require(identityId, params.id)),
+      ),
+      route('DELETE', `${SESSIONS_PATH}/scheduler-groups/:id`, async (identityId, { params }) => {
+        const group = this.#store
+          .list(identityId)
+          .filter(({ record }) => record.schedulerTaskId === params.id);
+        await Promise.all(group.map((session) => this.#delete(session)));
+      }),
+      route('GET', '/api/sessions/unread', (identityId) => {
+        const unread = this.#store.list(identityId).filter(({ record }) => record.unreadCount > 0);
+        const items = unread.map(({ record: { id, unreadCount } }) => ({
+          session_id: id,
+          unread_count: unreadCount,
+        }));
+        return { version: this.#unreadVersion, items };
+      }),
+      route('POST', '/api/sessions/read-batch', (identityId, call) => {
+        for (const id of readBody(call, sessionIdsSchema).session_ids) {
+          const session = this.#store.find(identityId, id);
+          if (session?.record.unreadCount) session.update({ unreadCount: 0 });
+        }
+        return { status: 'ok', version: this.#unreadVersion };
+      }),
+    ];
+  }
+
+  #newest(identityId: string): Session[] {
+    return this.#store
+      .list(identityId)
+      .sort((a, b) => b.record.updatedAt.localeCompare(a.record.updatedAt));
+  }
+}
+
+/** Ends a turn for which the runner has logged no end, and closes its questions. */
+function endTurn(session: Session, turnId: string, message: string): void {
+  if (session.deleted.aborted || session.turn.turnId !== turnId) return;
+  for (const confirmationId of session.turn.questions) {
+    const dovri = { confirmationId, confirmationStatus: 'cancelled' };
+    const update = { sessionUpdate: 'session_info_update', _meta: { dovri } };
+    session.append({ method: SESSION_METHOD.update, params: { update } });
+  }
+  session.append({ id: turnId, error: { code: -32603, message } });
+}
+
+function toItem({ record, status }: Session): SessionItem {
+  return {
+    id: record.id,
+    name: record.name,
+    session_status: status,
+    agent_id: agentId,
+    mode_id: record.modeId,
+    thinking_level: record.thinkingLevel,
+    scheduler_task_id: record.schedulerTaskId,
+    pinned: record.isPinned,
+    unread_count: record.unreadCount,
+    created_at: record.createdAt,
+    updated_at: record.updatedAt,
+  };
+}
+
+/** Returns the first line of a prompt, or the name of its first file. */
+function nameOf(prompt: readonly PromptBlock[]): string {
+  const lines = prompt.map((block) =>
+    block.type === 'text' ? block.text.trim().split('\n', 1)[0]! : block.name,
+  );
+  return cutText(lines.find(Boolean) ?? '…', 60);
+}
+
+function keyOf({ headers }: Call): string {
+  const key = idempotencyKeySchema.safeParse(headers['idempotency-key']);
+  if (!key.success) throw new SessionError('INVALID_REQUEST');
+  return key.data;
+}
+
+function readBody<Body>({ body }: Call, schema: z.ZodType<Body>): Body {
+  const parsed = schema.safeParse(parseJson(body.toString()));
+  if (!parsed.success) throw new SessionError('INVALID_REQUEST');
+  return parsed.data;
+}
+
+function readPageRange({ url }: Call): { offset: number; limit: number } {
+  return { offset: readNumber(url, 'offset', 0), limit: readNumber(url, 'limit', 100) };
+}
+
+function readNumber({ searchParams }: URL, name: string, fallback: number): number {
+  const value = Number(searchParams.get(name) ?? fallback);
+  if (!Number.isSafeInteger(value) || value < 0) throw new SessionError('INVALID_REQUEST');
+  return value;
+}
