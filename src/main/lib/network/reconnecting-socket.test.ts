@@ -3,16 +3,24 @@ import { createServer } from 'node:http';
 import path from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
+import { startTestBackend } from '#services/local-backend/test-backend.ts';
+import { addressMapVariable } from '#shared/address-map.ts';
+import { NOTIFY_SOCKET_PATH } from '#shared/cloud-sessions/protocol.ts';
 import { silentLogger as log } from '#shared/logger.ts';
+import { serviceOrigins } from '#shared/profile/origins.ts';
 import { eventually } from '#test/eventually.ts';
 import { listen, startProxy, startSecureServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { getEffectiveProxy } from './proxy/proxy-snapshot.ts';
 import { ReconnectingSocket } from './reconnecting-socket.ts';
 
-function createSocket(address: string, onMessage: (data: string | Buffer) => void = () => {}) {
+function createSocket(
+  address: string,
+  onMessage: (data: string | Buffer) => void = () => {},
+  headers?: Record<string, string>,
+) {
   const socket = new ReconnectingSocket({
-    connect: (open) => open(address),
+    connect: (open) => open(address, headers),
     onOpen() {},
     onMessage,
     onRetry() {},
@@ -36,6 +44,22 @@ it('carries texts and bytes', async () => {
   sent.forEach(socket.send);
   await eventually(() => received.length).toBe(sent.length);
   expect(received).toEqual(sent);
+});
+
+it('reaches the local services by the address map, without the proxy', async () => {
+  const { addressMapFile, close, signIn } = await startTestBackend();
+  onTestFinished(close);
+  vi.stubEnv(addressMapVariable, addressMapFile);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { url: proxyUrl } = await startProxy({});
+  getEffectiveProxy().updateEffectiveProxySnapshot({ source: 'manual', proxyUrl }, 'test');
+  const connect = (accessToken: string) => {
+    const headers = { authorization: `Bearer ${accessToken}` };
+    const address = `${serviceOrigins.api.replace('https:', 'wss:')}${NOTIFY_SOCKET_PATH}`;
+    return createSocket(address, () => {}, headers).connect();
+  };
+  await connect(signIn().accessToken);
+  await expect(connect('guess')).rejects.toThrow('Unexpected server response: 401');
 });
 
 it('trusts the certificate authorities that the device adds, also through a proxy', async () => {
