@@ -25,6 +25,7 @@ const parts = [
   'guests',
   'artifact-space',
   'schedules',
+  'background-tasks',
   'channels',
   'skills',
   'connectors',
