@@ -3,6 +3,7 @@ import type { PreviewAgentEvent } from '#shared/apps/agents/response-events.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { delay } from '#shared/async/abort.ts';
 import { backoffDelay } from '#shared/async/backoff.ts';
+import { waitAtMost } from '#shared/async/deadline.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -72,6 +73,7 @@ interface Preview {
 }
 
 const retryTiming = { firstMs: 200, maxMs: 30_000 };
+const cancelTimeoutMs = 5000;
 const missingSkillCodes = ['SKILL_NOT_FOUND', 'INVALID_INPUT', 'STORAGE_UNAVAILABLE'];
 
 /** Has the owner run responses, and stores what it reports about them. */
@@ -133,6 +135,17 @@ export class ResponseRuns {
     const time = this.#time();
     const payload = { completedAt: time, reason: 'runtime_restart' };
     this.#project(appId, createHostRunEvent(responseId, 'run.incomplete', payload, time));
+  }
+
+  /** Ends a response together with its run. Resolves once nothing more is stored about it. */
+  async end(appId: string, responseId: string): Promise<void> {
+    const run = this.#runs.get(responseId);
+    this.endByRestart(appId, responseId);
+    await this.requestCancel(responseId, 'host:application_ended');
+    if (!run) return;
+    await waitAtMost(cancelTimeoutMs, run.done);
+    run.controller.abort();
+    await run.done;
   }
 
   /** Stops following the runs, which go on. */

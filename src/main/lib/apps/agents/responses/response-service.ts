@@ -384,6 +384,19 @@ export class AgentResponseService {
     );
   }
 
+  /** Ends all responses of an application. Resolves once none of them uses its database any more. */
+  async endApplication(appId: string): Promise<void> {
+    if (!this.#recovered.has(appId)) return;
+    const responseIds = this.#store.listNonterminalResponseIds(appId);
+    const running = responseIds.filter((id) => this.#runs.isRunning(id));
+    // The end of a running response would start the next one.
+    for (const responseId of responseIds) {
+      if (!running.includes(responseId)) this.#runs.cancelQueued(appId, responseId);
+    }
+    await Promise.all(running.map((responseId) => this.#runs.end(appId, responseId)));
+    this.#recovered.delete(appId);
+  }
+
   /** Stops everything that uses the databases, because they are about to be replaced. */
   async suspendForDatabaseReplacement(): Promise<void> {
     if (this.#state === 'disposed') return;
