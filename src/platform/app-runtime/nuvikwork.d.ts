@@ -23,6 +23,8 @@ declare namespace NuvikWork {
       /** Calls the listener with all values after each change. */
       onChange(listener: (values: Readonly<Record<string, unknown>>) => void): void;
     };
+    /** The application's agent, and its conversations. */
+    readonly agent: Agent;
     /** Sends an event of the contract to the open views. */
     emit(event: string, payload: unknown): Promise<unknown>;
     /** Returns the text of a file of the package, such as "resources/prices.json". */
@@ -43,6 +45,186 @@ declare namespace NuvikWork {
         cursor?: string;
       }): Promise<{ entries: readonly LogEntry[]; gap: boolean; cursor: string }>;
     };
+  }
+
+  /**
+   * Lets the agent work for the application. Each session is a conversation that the user can see, stop and continue.
+   * A request with a `clientRequestId` counts once, however often it is repeated, so choose one that stays the same.
+   */
+  interface Agent {
+    createSession(request: {
+      clientRequestId: string;
+      /** JSON that the application keeps with the session. */
+      state?: unknown;
+      /** Names the conversation. */
+      title?: string;
+      /** One that `register` has returned. By default, the agent of `provideAgent` answers. */
+      agent?: AgentHandle;
+    }): Promise<AgentSession>;
+    readonly sessions: {
+      /** Returns the newest sessions first. */
+      list(query?: {
+        limit?: number;
+        /** The id of the last session of the page before. */
+        startingAfter?: string;
+      }): Promise<{ data: readonly AgentSession[]; hasMore: boolean }>;
+      get(sessionId: string): Promise<AgentSession | undefined>;
+      /** Stores what `change` returns for the newest state. It may run again, like that of `data.update`. */
+      update<State>(sessionId: string, change: (state: State) => State): Promise<AgentSession>;
+      /** Fails while the agent is answering. */
+      delete(sessionId: string): Promise<void>;
+      /** Gives the application's own agent a text with each message, until null replaces it. */
+      remind(sessionId: string, key: string, text: string | null): Promise<void>;
+    };
+    /** The same sessions as a list shows them to the user: with names, pins, unread marks and summaries. */
+    readonly conversations: {
+      list(query?: {
+        limit?: number;
+        /** From the page before, to continue after it. */
+        cursor?: string;
+      }): Promise<{ data: readonly Conversation[]; hasMore: boolean; nextCursor?: string | null }>;
+      update(
+        updates: readonly {
+          sessionId: string;
+          /** The `managementRevision` that you have seen. */
+          expectedRevision: number;
+          title?: string;
+          pinned?: boolean;
+          archived?: boolean;
+        }[],
+      ): Promise<readonly unknown[]>;
+      markRead(receipt: { sessionId: string; activityVersion: string }): Promise<Conversation>;
+      /** Has a model write what the conversation is about. */
+      summarize(sessionId: string): Promise<Conversation>;
+      search(query: {
+        query: string;
+        /** "semantic" finds conversations by their meaning. */
+        mode?: 'keyword' | 'semantic';
+        limit?: number;
+      }): Promise<unknown>;
+      /** Suggests conversations that the user may want to delete. */
+      recommendCleanup(query?: { limit?: number; cursor?: string }): Promise<unknown>;
+    };
+    /** Asks the agent of a session. Returns at once; `events` tells what the agent does. */
+    ask(request: {
+      sessionId: string;
+      clientRequestId: string;
+      input: string;
+      /** JSON for the application's own use. */
+      context?: unknown;
+    }): Promise<AgentResponse>;
+    /** Sends guidance for the answer that is being written, or something to do after it. */
+    send(request: {
+      sessionId: string;
+      clientRequestId: string;
+      mode: 'steer' | 'followup';
+      input: string;
+    }): Promise<{ inputId: string; status: string }>;
+    /**
+     * Returns what has happened since event number `after`, and then everything else until the response ends. All events
+     * are stored, so nothing is missing after a restart. With `previews`, parts of a text come while it is being written.
+     */
+    events(
+      responseId: string,
+      options?: { after?: number; previews?: boolean },
+    ): AsyncIterable<AgentResponseEvent>;
+    readonly responses: {
+      get(responseId: string): Promise<AgentResponse>;
+      /** Returns the newest responses first. */
+      list(
+        sessionId: string,
+        query?: { limit?: number; startingAfter?: string },
+      ): Promise<{ data: readonly AgentResponse[]; hasMore: boolean; nextCursor?: string }>;
+    };
+    cancel(responseId: string): Promise<AgentResponse>;
+    /** Answers a question that the agent has asked with "response.interaction.required". */
+    answer(request: {
+      responseId: string;
+      interactionId: string;
+      response:
+        | { type: 'text'; value: string }
+        | { type: 'confirm'; value: boolean }
+        | { type: 'single_select'; optionId: string }
+        | { type: 'multi_select'; optionIds: readonly string[] };
+    }): Promise<AgentResponse>;
+    /** Describes another agent for `createSession`. Call it each time that the application starts. */
+    register(agent: ProvidedAgent & { id: string; version?: string }): Promise<AgentHandle>;
+    /** Calls the listener when the user opens one of the application's conversations, or leaves them. */
+    onActiveSession(listener: (change: { snapshot: unknown }) => void): void;
+  }
+
+  /** What `provideAgent` returns. */
+  interface ProvidedAgent {
+    readonly instructions: string;
+    readonly capabilities?: {
+      /** Tools of the tool catalog. */
+      readonly tools?: readonly { readonly name: string }[];
+      /** Folders of "resources/skills". */
+      readonly skills?: readonly string[];
+      readonly subagents?: readonly {
+        readonly id: string;
+        readonly description: string;
+        readonly instructions: string;
+        readonly tools?: readonly string[];
+        readonly hostTools?: readonly string[];
+      }[];
+    };
+  }
+
+  interface AgentHandle {
+    readonly handleId: string;
+    readonly id: string;
+    readonly version: string;
+    readonly digest: string;
+  }
+
+  interface AgentSession {
+    readonly id: string;
+    readonly state: unknown;
+    /** Rises with each change. */
+    readonly revision: number;
+    readonly createdAt: string;
+    readonly updatedAt: string;
+  }
+
+  interface Conversation {
+    /** The id of the session. */
+    readonly id: string;
+    readonly title: string | null;
+    readonly managementRevision: number;
+    readonly pinned: boolean;
+    readonly archivedAt: string | null;
+    readonly lastActivityAt: string;
+  }
+
+  interface AgentResponse {
+    readonly id: string;
+    readonly sessionId: string;
+    /** The last four never change again. */
+    readonly status:
+      | 'queued'
+      | 'in_progress'
+      | 'waiting_interaction'
+      | 'cancelling'
+      | 'completed'
+      | 'failed'
+      | 'cancelled'
+      /** It was cut, for instance because the program has ended. */
+      | 'incomplete';
+    /** Messages with their texts, and the tools that the agent has used. */
+    readonly output: readonly {
+      readonly type: 'message' | 'tool_call' | 'artifact';
+      readonly content?: readonly { readonly type: string; readonly text?: string }[];
+    }[];
+    readonly error?: { readonly code: string; readonly message: string };
+  }
+
+  interface AgentResponseEvent {
+    /** Such as "response.output_text.done", whose payload has the `text`, or "response.completed". */
+    readonly type: string;
+    /** Counts from 1 without gaps. Previews have none. */
+    readonly sequenceNumber?: number;
+    readonly payload: { readonly text?: string; readonly [name: string]: unknown };
   }
 
   interface LogEntry {
@@ -128,6 +310,12 @@ declare namespace NuvikWork {
 
   /** What "dist/main.mjs" may export. */
   interface MainModule {
+    /** Describes the application's own agent, if the tool catalog declares it. It must not use `nuvikwork.agent`. */
+    readonly provideAgent?: (input: never, call: Call) => ProvidedAgent | Promise<ProvidedAgent>;
+    /** Runs when the user follows a link to the application. */
+    readonly onOpen?: Handler;
+    /** Returns a text that the agent reads with each message, if the tool catalog declares it. */
+    readonly provideAgentContext?: Handler;
     /** What views call. The contract in the tool catalog names each command. */
     readonly commands?: Readonly<Record<string, Handler>>;
     /** The tools that name the main module as their owner. */

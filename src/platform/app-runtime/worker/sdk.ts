@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { errorCode } from '#shared/errors.ts';
+import { createAgentApi, isConflict } from './agent.ts';
 
 interface SdkHost {
   callCapability: (capability: string, operation: string, payload: unknown) => Promise<unknown>;
@@ -30,9 +30,11 @@ export function createSdk({ callCapability, log }: SdkHost): {
   api: Offered<NuvikWork.Worker>;
   dispatchChange: (change: { key: string; value: unknown }) => null;
   dispatchSettings: (values: unknown) => null;
+  dispatchActiveSession: (session: unknown) => null;
 } {
   const listeners = new Map<string, Listener[]>();
   const settingsListeners: Listener[] = [];
+  const sessionListeners: Listener[] = [];
   const read = async (key: string): Promise<StoredRecord> =>
     (await callCapability('data', 'read', { key })) as StoredRecord;
 
@@ -62,6 +64,7 @@ export function createSdk({ callCapability, log }: SdkHost): {
   };
 
   const api = {
+    agent: createAgentApi(callCapability, (listener) => void sessionListeners.push(listener)),
     data: Object.freeze(data),
     settings: Object.freeze(settings),
     emit: (event: string, payload: unknown) => callCapability('views', 'emit', { event, payload }),
@@ -87,12 +90,9 @@ export function createSdk({ callCapability, log }: SdkHost): {
       for (const listener of settingsListeners) listener(values);
       return null;
     },
+    dispatchActiveSession(session) {
+      for (const listener of sessionListeners) listener(session);
+      return null;
+    },
   };
-}
-
-/** A conflict means that somebody else wrote between the read and the write. */
-function isConflict(error: unknown): boolean {
-  if (errorCode(error) !== 'HANDLER_FAILED') return false;
-  const { details } = error as { details?: { capabilityError?: { code?: string } } };
-  return details?.capabilityError?.code === 'REVISION_CONFLICT';
 }

@@ -88,6 +88,9 @@ async function invoke({ invocationId, target, operation, payload }: Invocation):
   if (operation === 'runtime.settings.changed') {
     return { ok: true, value: sdk.dispatchSettings(payload) };
   }
+  if (operation === 'runtime.session.active') {
+    return { ok: true, value: sdk.dispatchActiveSession(payload) };
+  }
   const controller = new AbortController();
   running.set(invocationId, controller);
   try {
@@ -123,6 +126,7 @@ function findHandler(
   const groups: Partial<Record<string, unknown>> = {
     'runtime.tool.invoke': application.tools,
     'runtime.command.invoke': application.commands,
+    'runtime.open.invoke': application,
     'runtime.view.close': application.viewClose,
     'runtime.agentHook.invoke': application.agentHooks,
   };
