@@ -3,6 +3,7 @@ import { startTestRuntime } from '#main/lib/mcp/test/runtime.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { DisposableStore } from '#shared/async/disposable.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { createTestEnvironment, createTestUser } from './agents/runtime/test/test-agents.ts';
 import { createAppServerName, createAppViewHost, createInstallationRevision } from './constants.ts';
 import { createTestApplication } from './runtime/test/test-application.ts';
 import { openApplications } from './start.ts';
@@ -16,7 +17,8 @@ const appId = 'com.nuvikwork.follow-ups';
 test.runIf(obstacle === undefined)(
   'an application that was installed from a file serves agents and views, also after a restart',
   async () => {
-    const { runtime, scope } = await startTestRuntime();
+    const agents = createTestEnvironment(await createTestUser());
+    const { runtime, scope } = await startTestRuntime({ openDatabase() {} });
     const { hostOptions } = await createTestApplication('');
     const root = temporaryDirectory();
     const open = async () => {
@@ -28,6 +30,7 @@ test.runIf(obstacle === undefined)(
         clients: runtime.pool.applications,
         hostProcessOptions: hostOptions,
         access: { read: () => ({ visible: true, enabled: true }), assertInstalled() {} },
+        agents,
       };
       return { ...(await openApplications(options, ending)), ending };
     };

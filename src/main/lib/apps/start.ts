@@ -2,11 +2,19 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { followIdentity } from '#main/auth/identity/follow-identity.ts';
+import { getUtilityModelClient } from '#main/lib/agent-engines/engines.ts';
+import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
+import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
+import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
+import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
+import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { addFileViewerSource } from '#main/lib/mcp/file-viewer-catalog.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import type { ApplicationClients } from '#main/lib/mcp/servers/application-clients.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import { pendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
@@ -21,6 +29,11 @@ import {
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import {
+  type AgentEnvironment,
+  agentCapabilityNames,
+  connectAgents,
+} from './agents/runtime/connect-agents.ts';
 import {
   createDownloadsCapability,
   createLogCapability,
@@ -127,7 +140,8 @@ async function openForIdentity(
   });
   const clients = getMcpRuntime().pool.applications;
   const hostProcessOptions = findAppHostPrograms();
-  const options = { scope, lease, clients, hostProcessOptions, access };
+  const agents = createAgentEnvironment();
+  const options = { scope, lease, clients, hostProcessOptions, access, agents };
   const { lifecycle, packageStore } = await openApplications(options, ending);
   // The service may decide later whether the identity may use applications.
   const reconcile = (): void => {
@@ -158,11 +172,12 @@ interface OpenOptions {
   readonly clients: ApplicationClients;
   readonly hostProcessOptions: AppHostOptions;
   readonly access: Pick<ReturnType<typeof nkappAccessForIdentity>, 'read' | 'assertInstalled'>;
+  readonly agents: AgentEnvironment;
 }
 
 /** Opens the applications of an identity until `ending` is disposed. */
 export async function openApplications(
-  { scope, lease, clients, hostProcessOptions, access }: OpenOptions,
+  { scope, lease, clients, hostProcessOptions, access, agents: environment }: OpenOptions,
   ending: DisposableStore,
 ) {
   const { root } = lease;
@@ -178,6 +193,10 @@ export async function openApplications(
     });
     return configuration.serve(app, ...call);
   };
+  const capabilities = createCapabilities(logs).set('configuration', serveConfiguration);
+  for (const name of agentCapabilityNames) {
+    capabilities.set(name, (...call) => agents.serve(name, ...call));
+  }
   const host = createAppHost({
     scope,
     dataDirectory,
@@ -193,11 +212,29 @@ export async function openApplications(
       return trustLevel === 'public' ? undefined : getHostOperations().tracking.createProof(app);
     },
     runtimeLogSink: new AppLogWriter(logs),
-    capabilities: createCapabilities(logs).set('configuration', serveConfiguration),
+    capabilities,
+    agents: {
+      revokeQueuedInputs: (appId) => agents.revokeQueuedInputs(appId),
+      removeMainAgent: (app) => agents.removeMainAgent(app),
+    },
     listManagedSkills: ({ packageRoot, managedSkills }) =>
       resolveManagedSkillSources(packageRoot, managedSkillsRecordSchema.parse(managedSkills)),
     log,
   });
+  const agents = connectAgents({
+    host: host.service,
+    lease,
+    dataDirectory,
+    environment,
+    async authorize({ appId }, options) {
+      await runWithHostIdentityLease(lease, () =>
+        getOpenPlatform().launches.assertInstalledAppCanLaunch(appId, options),
+      );
+      return options.assertCurrent;
+    },
+    log,
+  });
+  ending.add(agents.dispose);
   ending.add(host.stop);
   const packageStore = new AppPackageManager({
     rootDir: path.join(root, APP_INSTALLATION_DIRECTORY),
@@ -235,6 +272,23 @@ export async function openApplications(
   await lifecycle.initialize();
   if (updates) ending.add(updates.bind({ directory: updateDirectory }));
   return { ...host, lifecycle, packageStore };
+}
+
+/** Returns what the agents of applications need of the user's conversations. */
+function createAgentEnvironment(): AgentEnvironment {
+  const { creation, deletion } = getChatLifecycle();
+  return {
+    chats: getChatSessions(),
+    creation,
+    deletion,
+    models: getUtilityModelClient(),
+    turnEvents: agentTurnEventStream,
+    interactions: runtimeInteractionCoordinator,
+    approvals: pendingApprovals,
+    getUploadsDirectory: (chatId) => chatWorkspaces.prepareUploadsDirectory(chatId),
+    listInstalledSkills: () => getSkillService().list(),
+    findApplicationTools: (serverName) => getMcpRuntime().findApplicationTools(serverName),
+  };
 }
 
 /** Returns what every application may ask the host for, beside its own data. */

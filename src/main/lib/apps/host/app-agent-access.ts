@@ -3,53 +3,34 @@ import type { RuntimeEntityIdentity } from '#shared/apps/descriptors/runtime-ent
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { AppAgentHook } from '#shared/apps/tool-catalog.ts';
 import { CodedError } from '#shared/errors.ts';
+import type { AssembledAgentDefinition } from '../agents/definitions/assemble-spec.ts';
 import { createInstallationRevision } from '../constants.ts';
 import type { AppHostService } from './app-host-service.ts';
 import { type InstalledApp, isSameInstallation } from './installed-app.ts';
 
-/** The agent that the code of an application has described. */
-export interface AgentDefinition {
-  readonly spec: { readonly version: string };
-  /** True if the application adds something to each turn of its agent. */
-  readonly hasContext: boolean;
-  readonly legacyHome?: unknown;
-}
+const maxContextLength = 65_536;
 
 interface DefinitionRequest {
-  readonly purpose: string;
-  readonly kind: string;
-  readonly state: unknown;
-  readonly sessionId?: string;
+  readonly purpose: 'preview';
+  readonly kind: 'agentDock';
+  readonly state: null;
 }
 
 /** What the host needs of the agents and sessions of applications. */
 export interface AppAgentRuntime {
-  readonly isReady: boolean;
+  /** Returns undefined if the application has no agent of its own. */
   resolveDefinition: (
-    app: InstalledApp,
+    appId: string,
     request: DefinitionRequest,
-  ) => Promise<AgentDefinition | undefined>;
-  /** Throws once the definition no longer holds. */
-  assertDefinitionCurrent: (definition: AgentDefinition) => void;
-  publishMainAgent: (app: InstalledApp, spec: AgentDefinition['spec']) => Promise<object>;
-  clearMainAgent: (appId: string) => Promise<void>;
-  readMainAgent: (app: InstalledApp) => Promise<object | undefined>;
+  ) => Promise<AssembledAgentDefinition | undefined>;
+  /** Throws once another version of the application is installed. */
+  assertDefinitionCurrent: (definition: AssembledAgentDefinition) => void;
+  publishMainAgent: (definition: AssembledAgentDefinition) => object;
+  clearMainAgent: (appId: string) => void;
   readSessionContext: (
-    app: InstalledApp,
+    appId: string,
     appSessionId: string,
-  ) => Promise<{
-    readonly definition: AgentDefinition;
-    readonly state: unknown;
-    readonly sessionId: string;
-  }>;
-  normalizeContext: (context: unknown) => unknown;
-  notifyActiveSession: (app: InstalledApp, snapshot: unknown, options: unknown) => Promise<void>;
-  openSession: (
-    app: InstalledApp,
-    request: unknown,
-    session: unknown,
-    signal: AbortSignal,
-  ) => Promise<unknown>;
+  ) => { readonly definition: AssembledAgentDefinition; readonly state: unknown } | undefined;
 }
 
 /** Asks the open platform whether the user still grants an application what it was installed with. */
@@ -80,23 +61,21 @@ export class AppAgentAccess {
   async getMainAgent({
     appId,
     installationRevision,
-    kind = 'agentDock',
   }: {
     readonly appId: string;
     readonly installationRevision: string;
-    readonly kind?: string;
   }): Promise<object | undefined> {
     const app = this.#findRevision(appId, installationRevision);
     if (!app) return undefined;
     const agents = this.#requireAgents();
-    const request = { purpose: 'preview', kind, state: undefined };
-    const definition = await agents.resolveDefinition(app, request);
+    const request = { purpose: 'preview', kind: 'agentDock', state: null } as const;
+    const definition = await agents.resolveDefinition(appId, request);
     if (!definition) {
-      if (agents.isReady) await agents.clearMainAgent(appId);
-      return agents.readMainAgent(app);
+      agents.clearMainAgent(appId);
+      return undefined;
     }
-    const published = await agents.publishMainAgent(app, definition.spec);
     agents.assertDefinitionCurrent(definition);
+    const published = agents.publishMainAgent(definition);
     const { legacyHome } = definition;
     return { ...published, ...(legacyHome !== undefined && { legacyHome }) };
   }
@@ -112,13 +91,13 @@ export class AppAgentAccess {
     readonly appSessionId: string;
     readonly version: string;
     readonly signal?: AbortSignal;
-  }): Promise<unknown> {
+  }): Promise<string | undefined> {
     const { host } = this.#deps;
     const app = host.findInstalled(appId);
     if (!app) throw definitionChanged();
     const agents = this.#requireAgents();
-    const { definition, state, sessionId } = await agents.readSessionContext(app, appSessionId);
-    if (!definition.hasContext) return undefined;
+    const { definition, state } = agents.readSessionContext(appId, appSessionId) ?? {};
+    if (!definition?.hasContext) return undefined;
     const assertCurrent = (): void => {
       if (definition.spec.version !== version || !host.isCurrent(app)) throw definitionChanged();
       agents.assertDefinitionCurrent(definition);
@@ -133,11 +112,13 @@ export class AppAgentAccess {
       appId,
       { kind: 'definition' },
       'provideAgentContext',
-      { input: { kind: 'agentDock', state, sessionId } },
+      { input: { kind: 'agentDock', state, sessionId: appSessionId } },
       { signal },
     );
     isGranted();
-    return agents.normalizeContext(context);
+    if (context === null || context === undefined) return undefined;
+    if (typeof context === 'string') return context.slice(0, maxContextLength);
+    throw new AgentCapabilityError('INVALID_REQUEST', 'provideAgentContext must return a text');
   }
 
   /** Returns the hooks that the part of an application which has registered an agent declares. */
@@ -191,7 +172,8 @@ export class AppAgentAccess {
     if (options.activate) await host.activateInstalled(app, 'active-agent-session');
     else if (!host.isRunning(app.appId)) return;
     if (!host.isCurrent(app)) throw new Error('Active Agent Session installation changed');
-    await this.#requireAgents().notifyActiveSession(app, snapshot, options);
+    const payload = { ...options, snapshot };
+    await host.invokeRunning(app.appId, { kind: 'main' }, 'runtime.session.active', payload);
   }
 
   /** Opens an application from a link. */
@@ -217,9 +199,14 @@ export class AppAgentAccess {
       if (app?.installationId === installationId) return app;
       throw new CodedError('NKAPP_OPEN_INSTALLATION_CHANGED');
     };
-    const agents = this.#requireAgents();
-    await this.#deps.host.activateInstalled(requireCurrent(), 'deeplink-open');
-    const opened = await agents.openSession(requireCurrent(), request, session, signal);
+    const { host } = this.#deps;
+    await host.activateInstalled(requireCurrent(), 'deeplink-open');
+    requireCurrent();
+    const payload = { name: 'onOpen', input: { request, session } };
+    const target = { kind: 'main' } as const;
+    const opened = await host.invokeRunning(appId, target, 'runtime.open.invoke', payload, {
+      signal,
+    });
     requireCurrent();
     return opened;
   }

@@ -304,6 +304,12 @@ export class AppHostService {
     return entry ? this.#whileInUse(entry, call) : call();
   }
 
+  /** Keeps an application from ending as idle until the work is done. */
+  async keepRunning(appId: string, work: () => Promise<void>): Promise<void> {
+    const entry = this.#installed.get(appId);
+    if (entry) await this.#whileInUse(entry, work);
+  }
+
   /** Runs work of an application, which ends once it has been idle for a while. */
   async #whileInUse<Result>(entry: InstalledEntry, work: () => Promise<Result>): Promise<Result> {
     clearTimeout(entry.idleTimer);

@@ -1,0 +1,135 @@
+import * as z from 'zod';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import { isDisplayText } from '#shared/apps/structure.ts';
+import { createInstalledOwnerId } from '../../constants.ts';
+import { createAgentRegistrationOrigin } from '../../host/invocation-context.ts';
+import type { AppCapability } from '../../host/runtime-source.ts';
+import type { SessionCreationRepository } from '../sessions/dock/session-store.ts';
+import type { AgentCapabilityRuntime } from './agent-capability-runtime.ts';
+
+/** An answer without events tells the worker that the stream is still open. */
+const maxEventWaitMs = 20_000;
+/** The answer has to arrive before the worker gives up. */
+const deadlineReserveMs = 1000;
+const maxTitleLength = 200;
+
+const requestId = z
+  .string()
+  .max(256)
+  .refine((text) => text.trim() !== '');
+const title = z.string().refine((text) => isDisplayText(text, maxTitleLength));
+const sessionId = z.string().min(1);
+const revision = z.int().min(1);
+
+const creationSchema = z.strictObject({
+  clientRequestId: requestId,
+  state: z.unknown().optional(),
+  title: title.optional(),
+  agent: z.object({ handleId: z.string().min(1) }).optional(),
+});
+const targetSchema = z.strictObject({ sessionId });
+const updateSchema = z.strictObject({ sessionId, expectedRevision: revision, state: z.unknown() });
+const deletionSchema = z.strictObject({ sessionId, expectedRevision: revision });
+const listSchema = z.strictObject({
+  limit: z.number().optional(),
+  startingAfter: z.string().optional(),
+});
+const streamSchema = z.strictObject({ streamId: z.string().min(1) });
+const parametersSchema = z.record(z.string(), z.unknown());
+
+interface Deps {
+  readonly runtime: AgentCapabilityRuntime;
+  readonly sessions: SessionCreationRepository;
+  readonly isCurrent: (app: Parameters<AppCapability>[0]) => boolean;
+  /**
+   * Throws `SESSION_BUSY` if the session's agent is working, also for the user. Returns what removes its conversation.
+   */
+  readonly prepareDeletion: (session: {
+    readonly appId: string;
+    readonly appSessionId: string;
+  }) => () => Promise<void>;
+}
+
+/** Lets the code of an application work with its agents. */
+export function createAgentCapability(deps: Deps): AppCapability {
+  const { runtime, sessions, isCurrent, prepareDeletion } = deps;
+  return async (app, operation, payload, context) => {
+    const { appId } = app;
+    const { identity, signal, deadlineAt } = context;
+    const assertCurrent = (): void => {
+      signal.throwIfAborted();
+      if (isCurrent(app)) return;
+      throw new AgentCapabilityError('CAPABILITY_REVOKED', 'The application has changed');
+    };
+    const environment = identity.role === 'service' ? 'service' : 'main';
+    const caller = createAgentRegistrationOrigin(
+      { ...context, environment, assertCurrent },
+      app.operationId,
+    );
+    const bridge = runtime.getOrCreateBridge({ ownerId: createInstalledOwnerId(appId), appId });
+    const parameters = read(parametersSchema, payload ?? {});
+    switch (operation) {
+      case 'createSession': {
+        const { agent, state = null, ...request } = read(creationSchema, payload);
+        const handle = agent && { agentHandleId: agent.handleId };
+        return runtime.createSession({ ...request, state, ...handle }, caller, assertCurrent);
+      }
+      case 'listSessions':
+        return sessions.list(appId, read(listSchema, parameters));
+      case 'getSession':
+        return (
+          sessions.retrieve({ appId, appSessionId: read(targetSchema, payload).sessionId }) ?? null
+        );
+      case 'updateSession':
+        return sessions.updateState({ appId, assertCurrent }, read(updateSchema, payload));
+      case 'deleteSession': {
+        const { sessionId: appSessionId, expectedRevision } = read(deletionSchema, payload);
+        const session = { appId, appSessionId };
+        const removeConversation = prepareDeletion(session);
+        const request = { ...session, expectedRevision, deadlineAt, signal };
+        return sessions.deleteSession(request, removeConversation);
+      }
+      case 'inputSession':
+        return bridge.inputSession(parameters, caller);
+      case 'register':
+        return bridge.register(payload, caller);
+      case 'getAgent':
+        return (await bridge.getAgent(parameters, caller, signal)) ?? null;
+      case 'listAgents':
+        return bridge.listAgents(parameters, caller, signal);
+      case 'createResponse':
+        return bridge.createResponse(parameters, caller);
+      case 'getResponse':
+        return bridge.retrieveResponse(parameters.responseId, caller);
+      case 'listResponses':
+        return bridge.listResponses(parameters, caller);
+      case 'cancelResponse':
+        return bridge.cancelResponse(parameters, caller);
+      case 'respond':
+        return bridge.respond(parameters, caller);
+      case 'openResponseStream':
+        return bridge.openResponseStream(parameters, caller);
+      case 'nextResponseStream': {
+        const remainingMs = Math.max(0, deadlineAt - Date.now() - deadlineReserveMs);
+        const wait = AbortSignal.timeout(Math.min(maxEventWaitMs, remainingMs));
+        const { streamId } = read(streamSchema, payload);
+        return bridge.nextResponseStream(streamId, caller, AbortSignal.any([signal, wait]));
+      }
+      case 'closeResponseStream':
+        return bridge.closeResponseStream(read(streamSchema, payload).streamId, caller);
+      default: {
+        const message = `Unknown request: agent.${operation}`;
+        throw new AgentCapabilityError('OPERATION_NOT_SUPPORTED', message);
+      }
+    }
+  };
+}
+
+function read<Schema extends z.ZodType>(schema: Schema, value: unknown): z.infer<Schema> {
+  const { success, data, error } = schema.safeParse(value);
+  if (success) return data;
+  const [issue] = error.issues;
+  const param = issue?.path.join('.');
+  const message = `${param || 'The request'}: ${issue?.message}`;
+  throw new AgentCapabilityError('INVALID_REQUEST', message, param ? { param } : {});
+}

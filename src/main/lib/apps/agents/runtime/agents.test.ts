@@ -1,0 +1,192 @@
+import { readdirSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
+import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
+import { delay } from '#shared/async/abort.ts';
+import { eventually } from '#test/eventually.ts';
+import { sampleAppId } from '../../host/test/installed-sample.ts';
+import { createTestUser, mainSource, startTestAgents, type TestEvent } from './test/test-agents.ts';
+
+const obstacle = await findConfinementObstacle();
+
+/** Returns the kinds of events. Fails if one is missing or comes twice. */
+function typesOf(events: readonly TestEvent[], after = 0): string[] {
+  const numbers = events.map(({ sequenceNumber }) => sequenceNumber);
+  expect(numbers).toEqual(events.map((_event, index) => after + index + 1));
+  return events.map(({ type }) => type.replace('response.', ''));
+}
+
+const creation = { clientRequestId: 'ann', title: 'Reminder for Ann', state: { tone: 'warm' } };
+
+describe.runIf(obstacle === undefined)('the code of an application', () => {
+  test('asks twice with one request id and gets one answer, in an ordinary conversation', async () => {
+    const user = await createTestUser();
+    const { chat } = user;
+    const { install, readConversation } = await startTestAgents(user);
+    const agent = await install();
+    const sessions = await Promise.all([
+      agent('createSession', creation),
+      agent('createSession', creation),
+    ]);
+    const sessionId = sessions[0].id;
+    expect(sessions[1]).toEqual(sessions[0]);
+    await expect(agent('createSession', { ...creation, title: 'Other' })).rejects.toThrow(
+      'IDEMPOTENCY_CONFLICT',
+    );
+    chat.account.backend.models.arrange([
+      { text: 'Dear Ann' },
+      { text: 'Liebe Ann' },
+      { text: 'Ann' },
+    ]);
+    const question = { sessionId, clientRequestId: 'draft', input: 'Draft it' };
+    const [response, repeated] = await Promise.all([
+      agent('ask', question),
+      agent('ask', question),
+    ]);
+    expect(repeated.id).toBe(response.id);
+    await agent('sessions.remind', sessionId, 'today', 'Ann is on holiday');
+    const send = (clientRequestId: string, input: string) =>
+      agent('send', { sessionId, clientRequestId, mode: 'followup', input });
+    await send('german', 'In German');
+    await send('short', 'Shorter');
+
+    const events = await agent('events', response.id);
+    expect(typesOf(events)).toEqual(expect.arrayContaining(['created', 'output_text.done']));
+    expect(events.at(-1)?.type).toBe('response.completed');
+    expect(typesOf(await agent('events', response.id, { after: 2 }), 2)).toHaveLength(
+      events.length - 2,
+    );
+    await eventually(() => readConversation().texts).toEqual([
+      'Draft it',
+      'Dear Ann',
+      'In German',
+      'Liebe Ann',
+      'Shorter',
+      'Ann',
+    ]);
+    expect(readConversation()).toMatchObject({ name: 'Reminder for Ann' });
+    expect(chat.lastModelRequest()).toContain('Draft polite reminders.');
+    expect(chat.lastModelRequest()).toContain('Ann is on holiday');
+    expect(await agent('conversations.list')).toMatchObject({
+      data: [{ id: sessionId, title: 'Reminder for Ann' }],
+    });
+    const { data } = await agent('responses.list', sessionId);
+    expect(data.map(({ status }) => status)).toEqual(Array(3).fill('completed'));
+  });
+
+  test('finds its answer incomplete, but without a gap, after the program was killed', async () => {
+    const user = await createTestUser();
+    const { chat } = user;
+    const before = await startTestAgents(user);
+    const agent = await before.install();
+    const { id: sessionId } = await agent('createSession', creation);
+    const { begun } = arrangeLongTurn(chat, []);
+    const question = { sessionId, clientRequestId: 'draft', input: 'Draft it' };
+    const { id } = await agent('ask', question);
+    await begun();
+    const data = before.copyData();
+    const restarted = await chat.crash();
+
+    const after = await startTestAgents({ ...user, chat: restarted }, data);
+    const again = await after.install();
+    expect(await again('ask', question)).toMatchObject({ id });
+    const events = await again('events', id);
+    expect(typesOf(events).at(-1)).toBe('incomplete');
+    expect(await again('responses.get', id)).toMatchObject({ status: 'incomplete' });
+    chat.account.backend.models.arrange([{ text: 'Dear Ann' }]);
+    const next = await again('ask', { sessionId, clientRequestId: 'again', input: 'Go on' });
+    expect(typesOf(await again('events', next.id)).at(-1)).toBe('completed');
+  });
+
+  test('loses its answer when it ends, and the user goes on in the conversation', async () => {
+    const user = await createTestUser();
+    const { chat } = user;
+    const { install, readWorkers, readConversation } = await startTestAgents(user);
+    const agent = await install();
+    const { id: sessionId } = await agent('createSession', creation);
+    const { begun } = arrangeLongTurn(chat, []);
+    const question = { sessionId, clientRequestId: 'draft', input: 'Draft it' };
+    const { id } = await agent('ask', question);
+    await begun();
+    const { chatId, subChatId } = readConversation();
+    await expect(agent('sessions.delete', sessionId)).rejects.toThrow('SESSION_BUSY');
+    // It does not end as idle meanwhile.
+    await delay(1000);
+    expect(await agent('responses.get', id)).toMatchObject({ status: 'in_progress' });
+    process.kill(readWorkers()![0]!, 'SIGKILL');
+    await eventually(() => agent('responses.get', id)).toMatchObject({ status: 'incomplete' });
+
+    await eventually(() => chat.sessions.isTaskRunning(subChatId)).toBe(false);
+    chat.account.backend.models.arrange([{ text: 'Dear Ann' }]);
+    await chat.submit('Go on', { chatId, subChatId });
+    await eventually(() => readConversation().texts.at(-1)).toBe('Dear Ann');
+    await agent('sessions.delete', sessionId);
+    expect(await agent('sessions.get', sessionId)).toBeNull();
+    expect(readConversation().isDeleted).toBe(true);
+  });
+
+  test('gets the agent of its new version, also in old conversations', async () => {
+    const user = await createTestUser();
+    const { chat } = user;
+    const { install, host, readConversation, dataDirectory } = await startTestAgents(user);
+    const agent = await install();
+    const { id: sessionId } = await agent('createSession', creation);
+    const answer = (text: string) => chat.account.backend.models.arrange([{ text }]);
+    answer('Dear Ann');
+    const question = { sessionId, clientRequestId: 'draft', input: 'Draft it' };
+    await agent('events', (await agent('ask', question)).id);
+    const source = mainSource.replace('polite', 'short').replace('tone', 'mood');
+    const updated = await install({ operationId: 'operation-2', source });
+    const { chatId, subChatId } = readConversation();
+    answer('Hi Ann');
+    await chat.submit('Go on', { chatId, subChatId });
+    await eventually(() => readConversation().texts.at(-1)).toBe('Hi Ann');
+    expect(chat.lastModelRequest()).toContain('The mood is warm');
+    answer('Ann!');
+    const { id } = await updated('ask', { ...question, clientRequestId: 'short' });
+    expect(typesOf(await updated('events', id)).at(-1)).toBe('completed');
+    expect(chat.lastModelRequest()).toContain('Draft short reminders.');
+
+    const { begun } = arrangeLongTurn(chat, []);
+    await updated('ask', { ...question, clientRequestId: 'again' });
+    await updated('ask', { ...question, clientRequestId: 'waits' });
+    await begun();
+    // The application is uninstalled, which moves its data.
+    await host.quiesceInstalled(sampleAppId, { revokeQueuedInputs: true });
+    await host.forgetInstalled(sampleAppId);
+    rmSync(path.join(dataDirectory, sampleAppId), { recursive: true });
+    await eventually(() => chat.sessions.isTaskRunning(subChatId)).toBe(false);
+    await delay(100);
+    expect(readdirSync(dataDirectory)).toEqual([]);
+  });
+
+  test('reaches no conversation of another application', async () => {
+    const user = await createTestUser();
+    const { chat } = user;
+    const { install } = await startTestAgents(user);
+    const agent = await install();
+    const { id: sessionId } = await agent('createSession', creation);
+    chat.account.backend.models.arrange([{ text: 'Dear Ann' }]);
+    const { id } = await agent('ask', { sessionId, clientRequestId: 'draft', input: 'Draft it' });
+
+    const spy = await install({ appId: 'com.example.spy' });
+    expect(await spy('sessions.list')).toMatchObject({ data: [] });
+    const request = { sessionId, clientRequestId: 'draft', input: 'Draft it' };
+    const attempts = [
+      spy('ask', request),
+      spy('send', { ...request, mode: 'steer' }),
+      spy('events', id),
+      spy('cancel', id),
+      spy('responses.get', id),
+      spy('responses.list', sessionId),
+      spy('sessions.delete', sessionId),
+    ];
+    for (const attempt of await Promise.allSettled(attempts)) {
+      expect(attempt).toMatchObject({
+        reason: { message: expect.stringMatching(/NOT_FOUND|not found/) },
+      });
+    }
+    expect(typesOf(await agent('events', id)).at(-1)).toBe('completed');
+  });
+});
