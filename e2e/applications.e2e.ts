@@ -52,6 +52,11 @@ it('shares the list of an installed application with its user, also after a rest
   const known = /"done":true,"what":"Send the offer".*"done":false,"what":"Book the room"/;
   expect(await askForList('Ann has sent it')).toMatch(known);
 
+  // The agent drafts it in a conversation of the application, beside the task.
+  await device.control('answers', [{ text: 'Hi Ben, is the room booked?' }]);
+  await view().getByRole('button', { name: 'Let the agent draft it' }).click();
+  await view().getByText('Hi Ben, is the room booked?').waitFor();
+
   await device.quit();
   await device.startApplication();
   await person.page.getByText('Ann sends the offer').first().click();
@@ -59,6 +64,7 @@ it('shares the list of an installed application with its user, also after a rest
   expect(await askForList('Only Ben is left')).toMatch(known);
   // The view comes back beside its task.
   await view().getByText('Book the room').waitFor();
+  await view().getByText('Hi Ben, is the room booked?').waitFor();
 });
 
 /** Offers an application in the market whose view shows CSV files. */
