@@ -262,9 +262,9 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
     async readContext(
       request: Parameters<AgentPolicyDeps['provideContext']>[0],
     ): Promise<string | undefined> {
-      const { appId, appSessionId: sessionId } = request;
+      const { appId, appSessionId } = request;
       const context = await access.provideAssistantAgentContext(request);
-      const texts = reminders.list(appId, { kind: 'agentDock', sessionId });
+      const texts = reminders.list(appId, appSessionId);
       return [...texts, ...(context ? [context] : [])].join('\n\n') || undefined;
     },
     findAgent({ ownerRunId, ...session }: Parameters<AgentPolicyDeps['findAgent']>[0]) {
