@@ -59,4 +59,14 @@ function importOther(name) {
   return import(name);
 }
 
+/** Returns a parser that builds its schema when it first parses; see `scripts/lazy-schemas.ts`. */
+load.parser = (build) => {
+  let schema;
+  const getSchema = () => (schema ??= build());
+  return {
+    parse: (value) => getSchema().parse(value),
+    parseAsync: (value) => getSchema().parseAsync(value),
+  };
+};
+
 load('0');

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { transform } from '@swc/core';
 import { build, type BuildOptions, type OutputOptions, type Plugin } from 'rolldown';
 import packageFile from '../package.json' with { type: 'json' };
+import { buildSchemasAtFirstUse } from './lazy-schemas.ts';
 
 /**
  * Builds the main process so that each of our modules runs when something of it is first used, not when another module
@@ -85,7 +86,7 @@ class ModuleGraph {
       return;
     }
     const lazy: string[] = [];
-    const numbered = source
+    const numbered = buildSchemasAtFirstUse(source)
       .replace(staticImport, (all, keyword: string, names: string | undefined, name: string) => {
         const target = this.#targetOf(name, file);
         if (!names) return `${keyword} '${target}'`;
