@@ -24,80 +24,88 @@ export function extensionModules(kit: SchemaKit) {
   );
 
   return {
-    cloudTasks: buildCloudTasksSchema(kit),
-    memory: options({
-      sources,
-      policy: options({
-        cloudEnabled: flag,
-        cloudRecallSharePercent: cloudRecallSharePercentSchema,
-        cloudRecallEnabled: flag,
-        cloudReflectionEnabled: flag,
-        promptStrategy: text,
+    cloudTasks: () => buildCloudTasksSchema(kit),
+    memory: () =>
+      options({
+        sources,
+        policy: options({
+          cloudEnabled: flag,
+          cloudRecallSharePercent: cloudRecallSharePercentSchema,
+          cloudRecallEnabled: flag,
+          cloudReflectionEnabled: flag,
+          promptStrategy: text,
+        }),
       }),
-    }),
-    brandDna: options({
-      sources,
-      memory: options({ promptsJsonUrl: promptsUrl, devPromptsJsonUrl: promptsUrl }),
-    }),
-    desktopPromotion: options({
-      policy: options({
-        allowed: flag,
-        bundledRollout: flag,
-        test: promotion,
-        production: promotion,
+    brandDna: () =>
+      options({
+        sources,
+        memory: options({ promptsJsonUrl: promptsUrl, devPromptsJsonUrl: promptsUrl }),
       }),
-    }),
-    flicko: options({
-      policy: options({
-        enabled: flag,
-        environment: z.enum(POLICY_ENTRIES['flicko.host'].environments),
-        testTicketCookie: text.max(1024).regex(/^[^\r\n]*$/),
+    desktopPromotion: () =>
+      options({
+        policy: options({
+          allowed: flag,
+          bundledRollout: flag,
+          test: promotion,
+          production: promotion,
+        }),
       }),
-    }),
-    collaborationSpace: buildCollaborationSpaceSchema(kit),
-    skills: options({
-      visibility,
-      policy: options({
-        enterpriseMarketImpl: text,
-        enterpriseMarketEmptyStatePresentation: emptyStatePresentation(),
-        builtinExcludedIds: ids,
-        preserveListOnProfileRefresh: flag,
-        showEnterpriseMediaGenerationSkill: flag,
-        removeBuiltinFindSkills: flag,
-        banner,
+    flicko: () =>
+      options({
+        policy: options({
+          enabled: flag,
+          environment: z.enum(POLICY_ENTRIES['flicko.host'].environments),
+          testTicketCookie: text.max(1024).regex(/^[^\r\n]*$/),
+        }),
       }),
-      sources,
-    }),
-    plugins: options({
-      visibility,
-      policy: options({
-        enterpriseMarketImpl: text,
-        documentLinkImpl: text,
-        enterpriseMarketEmptyStatePresentation: emptyStatePresentation(),
-        forceAllowPersonalUpload: flag,
-        banner,
+    collaborationSpace: () => buildCollaborationSpaceSchema(kit),
+    skills: () =>
+      options({
+        visibility,
+        policy: options({
+          enterpriseMarketImpl: text,
+          enterpriseMarketEmptyStatePresentation: emptyStatePresentation(),
+          builtinExcludedIds: ids,
+          preserveListOnProfileRefresh: flag,
+          showEnterpriseMediaGenerationSkill: flag,
+          removeBuiltinFindSkills: flag,
+          banner,
+        }),
+        sources,
       }),
-      sources,
-    }),
-    connectors: buildConnectorsSchema(kit),
-    marketplace: options({
-      policy: options({
-        clientMarketApiSource: text,
-        workbenchSource: text,
-        enterpriseMarketTabFirst: flag,
+    plugins: () =>
+      options({
+        visibility,
+        policy: options({
+          enterpriseMarketImpl: text,
+          documentLinkImpl: text,
+          enterpriseMarketEmptyStatePresentation: emptyStatePresentation(),
+          forceAllowPersonalUpload: flag,
+          banner,
+        }),
+        sources,
       }),
-      sources,
-    }),
-    nkapps: buildNkappsSchema(kit),
-    imChannels: buildChannelsSchema(kit),
-    cron: options({
-      policy: options({
-        promptTemplatesSource: text,
-        scopeJobsToProject: flag,
-        admissionSourceStrategyId: text,
+    connectors: () => buildConnectorsSchema(kit),
+    marketplace: () =>
+      options({
+        policy: options({
+          clientMarketApiSource: text,
+          workbenchSource: text,
+          enterpriseMarketTabFirst: flag,
+        }),
+        sources,
       }),
-      sources,
-    }),
+    nkapps: () => buildNkappsSchema(kit),
+    imChannels: () => buildChannelsSchema(kit),
+    cron: () =>
+      options({
+        policy: options({
+          promptTemplatesSource: text,
+          scopeJobsToProject: flag,
+          admissionSourceStrategyId: text,
+        }),
+        sources,
+      }),
   };
 }
 

@@ -19,114 +19,125 @@ export function screenModules(kit: SchemaKit) {
   const viewOverride = z.union([name, z.array(name).min(1), z.null()]);
 
   return {
-    sidebar: options({
-      visibility,
-      text: texts,
-      order: strings,
-      primaryOrder: strings,
-      policy: options({
-        officeAppsPosition: z.enum(POLICY_ENTRIES['sidebar.officeAppsPosition'].values),
-        navigationIconImpl: text,
-        navigationGroupChildImpl: text,
-        systemViewOverridesEnabled: flag,
-      }),
-      navigation: buildProfileNavigationSchema(kit),
-      systemViewOverrides: options({
-        skills: viewOverride,
-        connectors: viewOverride,
-        plugins: viewOverride,
-      }),
-    }),
-    global: options({ visibility }),
-    voice: options({ policy: options({ asrUserIdSource: text, nativeCaptureEnabled: flag }) }),
-    usage: options({
-      visibility,
-      policy: options({
-        mode: z.enum(['default', 'redirect', 'embedded']),
-        nativeDetailEnabled: flag,
-        quotaCycleSource: text,
-        billingSource: text,
-        embeddedSize: object({ width: integer(1, 4096), height: integer(1, 4096) }),
-        allowExternalLinks: flag,
-      }),
-      sources,
-    }),
-    homepage: options({
-      visibility,
-      text: texts,
-      sources,
-      policy: options({
-        recommendedPromptsSource: text,
-        legacyRecommendedPromptsLanguages: z.array(
-          z.enum(LEGACY_RECOMMENDED_PROMPTS_EXTRA_LANGUAGES),
-        ),
-        recommendedPromptsBatchSize: integer(1, 20),
-        modelActivitySource: text,
-        quickPrompts: options({ hideCategories: strings }),
-        welcomeTextLocked: flag,
-        sources: options({
-          recommendedCasesRuleKey: text,
-          quickPromptsRuleKey: text,
-          featureSpotlightsRuleKey: text,
+    sidebar: () =>
+      options({
+        visibility,
+        text: texts,
+        order: strings,
+        primaryOrder: strings,
+        policy: options({
+          officeAppsPosition: z.enum(POLICY_ENTRIES['sidebar.officeAppsPosition'].values),
+          navigationIconImpl: text,
+          navigationGroupChildImpl: text,
+          systemViewOverridesEnabled: flag,
+        }),
+        navigation: buildProfileNavigationSchema(kit),
+        systemViewOverrides: options({
+          skills: viewOverride,
+          connectors: viewOverride,
+          plugins: viewOverride,
         }),
       }),
-    }),
-    notifications: enabledPolicy,
-    sessions: options({
-      policy: options({
-        namespace: text,
-        newSessionMultiCliEnabled: flag,
-        nonLocalSessionsEnabled: flag,
+    global: () => options({ visibility }),
+    voice: () =>
+      options({ policy: options({ asrUserIdSource: text, nativeCaptureEnabled: flag }) }),
+    usage: () =>
+      options({
+        visibility,
+        policy: options({
+          mode: z.enum(['default', 'redirect', 'embedded']),
+          nativeDetailEnabled: flag,
+          quotaCycleSource: text,
+          billingSource: text,
+          embeddedSize: object({ width: integer(1, 4096), height: integer(1, 4096) }),
+          allowExternalLinks: flag,
+        }),
+        sources,
       }),
-    }),
-    personalAssistant: enabledPolicy,
-    pages: enabledPolicy,
-    selectiveMigration: options({ policy: options({ personalVersionEntryEnabled: flag }) }),
-    chatInput: options({
-      text: texts,
-      slashMenu: options({ sections: strings }),
-      plusMenu: options({ profileSources: strings }),
-    }),
-    imageInput: options({ text: texts }),
-    creditShortage: options({ visibility, text: texts, sources }),
-    userMenu: options({
-      visibility,
-      links,
-      items: z.array(buildUserMenuItemSchema(kit)),
-      policy: options({
-        fixedLayout: flag,
-        planImpl: text,
-        adminConsoleSource: z.enum(POLICY_ENTRIES['userMenu.adminConsoleSource'].values),
+    homepage: () =>
+      options({
+        visibility,
+        text: texts,
+        sources,
+        policy: options({
+          recommendedPromptsSource: text,
+          legacyRecommendedPromptsLanguages: z.array(
+            z.enum(LEGACY_RECOMMENDED_PROMPTS_EXTRA_LANGUAGES),
+          ),
+          recommendedPromptsBatchSize: integer(1, 20),
+          modelActivitySource: text,
+          quickPrompts: options({ hideCategories: strings }),
+          welcomeTextLocked: flag,
+          sources: options({
+            recommendedCasesRuleKey: text,
+            quickPromptsRuleKey: text,
+            featureSpotlightsRuleKey: text,
+          }),
+        }),
       }),
-    }),
-    settings: options({ visibility }),
-    artifactSpace: options({ visibility }),
-    userProfile: options({ visibility, policy: options({ useAccountPlanLabel: flag }) }),
-    dataImport: options({ visibility, policy: options({ forceEnabledSources: ids }) }),
-    feedback: options({
-      consultation: buildConsultationSchema(kit),
-      visibility,
-      links,
-      policy: options({ endpoint: text }),
-      sources,
-    }),
-    mobile: options({ visibility, sources, text: texts }),
-    i18n: options({
-      policy: options({ zhTWEnabled: flag, languages: options({ allowed: strings }) }),
-    }),
-    search: options({
-      policy: options({
-        webSearch: options({ enabled: flag }),
-        imageSearch: options({ enabled: flag }),
+    notifications: () => enabledPolicy,
+    sessions: () =>
+      options({
+        policy: options({
+          namespace: text,
+          newSessionMultiCliEnabled: flag,
+          nonLocalSessionsEnabled: flag,
+        }),
       }),
-    }),
-    mediaGeneration: options({
-      policy: options({
-        image: mediaCapabilityShape(kit),
-        video: mediaCapabilityShape(kit),
-        music: mediaCapabilityShape(kit),
+    personalAssistant: () => enabledPolicy,
+    pages: () => enabledPolicy,
+    selectiveMigration: () => options({ policy: options({ personalVersionEntryEnabled: flag }) }),
+    chatInput: () =>
+      options({
+        text: texts,
+        slashMenu: options({ sections: strings }),
+        plusMenu: options({ profileSources: strings }),
       }),
-    }),
-    text: options({ policy: options({ dynamicTextSource: text }) }),
+    imageInput: () => options({ text: texts }),
+    creditShortage: () => options({ visibility, text: texts, sources }),
+    userMenu: () =>
+      options({
+        visibility,
+        links,
+        items: z.array(buildUserMenuItemSchema(kit)),
+        policy: options({
+          fixedLayout: flag,
+          planImpl: text,
+          adminConsoleSource: z.enum(POLICY_ENTRIES['userMenu.adminConsoleSource'].values),
+        }),
+      }),
+    settings: () => options({ visibility }),
+    artifactSpace: () => options({ visibility }),
+    userProfile: () => options({ visibility, policy: options({ useAccountPlanLabel: flag }) }),
+    dataImport: () => options({ visibility, policy: options({ forceEnabledSources: ids }) }),
+    feedback: () =>
+      options({
+        consultation: buildConsultationSchema(kit),
+        visibility,
+        links,
+        policy: options({ endpoint: text }),
+        sources,
+      }),
+    mobile: () => options({ visibility, sources, text: texts }),
+    i18n: () =>
+      options({
+        policy: options({ zhTWEnabled: flag, languages: options({ allowed: strings }) }),
+      }),
+    search: () =>
+      options({
+        policy: options({
+          webSearch: options({ enabled: flag }),
+          imageSearch: options({ enabled: flag }),
+        }),
+      }),
+    mediaGeneration: () =>
+      options({
+        policy: options({
+          image: mediaCapabilityShape(kit),
+          video: mediaCapabilityShape(kit),
+          music: mediaCapabilityShape(kit),
+        }),
+      }),
+    text: () => options({ policy: options({ dynamicTextSource: text }) }),
   };
 }

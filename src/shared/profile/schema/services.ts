@@ -25,120 +25,129 @@ export function serviceModules(kit: SchemaKit) {
   const allowed = options({ allowed: strings });
 
   return {
-    models: options({
-      policy: options({
-        localInference: buildLocalInferenceSchema(kit),
-        providers: allowed,
-        catalogSource: text,
-        catalog: options({
-          hideBuiltin: flag,
-          allowIds: strings,
-          hideIds: strings,
-          showZeroPriceFactor: flag,
-          hidePriceFactor: flag,
-          showByokInSettings: flag,
-          identityCalibrationWaitMs: integer(0, 30_000),
-          preserveOnEquivalentRefresh: flag,
-          settingsEnabled: flag,
-          visibilitySettingsEnabled: flag,
-          enhancedPickerEnabled: flag,
-          clearOnSuccessfulEmptyList: flag,
-          requireAuthenticatedLiveRefresh: flag,
-          torvaneLiteSubtaskFallback: flag,
-          recoverUnavailableZezezIziModel: flag,
-          legacyZezezIziSessionUseSdkCatalog: flag,
-        }),
-        byok: options({ forceAllowCustomModels: flag, allowedEndpoints: strings }),
-      }),
-    }),
-    privacy: options({ policy: options({ disableImageRemoteUpload: flag }) }),
-    artifacts: options({
-      policy: options({ requireWriteToolSuccess: flag, pruneMissingOnOpen: flag }),
-    }),
-    auth: options({
-      visibility,
-      policy: options({
-        methods: allowed,
-        seatUnavailableDialogImpl: text,
-        runtimeInvalidation: text,
-        identitySwitchStrategy: text,
-        premiumDirectLogin: flag,
-        dnsFallbackForConfiguredOrigin: flag,
-        premiumUseDefaultClientId: flag,
-        premiumOAuthClientId: name,
-      }),
-      sources,
-      localIdentityAuthorities: never,
-      browserSessionBindings: never,
-      browserLoginDeployments: never,
-      developmentBrowserLoginOverrides: never,
-      localIdentitySessionStrategies: never,
-      localIdentityAuthorityStrategies: never,
-    }),
-    upgrade: options({
-      sources,
-      policy: options({
-        autoCheck: options({
-          defaultIntervalSecs: integer(1),
-          minIntervalSecs: integer(1),
-          maxIntervalSecs: integer(1),
-          loginInitialDelaySecs: integer(0),
-          peakDelayStartHour: integer(0, 23),
-          peakDelayEndHour: integer(0, 23),
-          peakDelayStepSecs: integer(1),
-        }),
-        flow: text,
-        autoCheckScheduler: text,
-        dedicatedNotifyIntervalSecs: integer(1),
-        dedicatedRevealInstallerButton: flag,
-      }),
-    }),
-    assistant: options({ sources }),
-    growth: options({ sources }),
-    tracking: options({
-      policy: options({
-        recruitmentWorkbenchId: text.regex(/^[a-zA-Z0-9._-]*$/),
-        transport: text,
-        aiTurnReporter: text,
-      }),
-      sources,
-    }),
-    rum: options({ policy: options({ provider: text }), sources }),
-    telemetry: options({ policy: options({ otlpTransport: text }) }),
-    content: options({
-      policy: options({ skillAnnouncementEnabled: flag, releaseNoteEnabled: flag }),
-    }),
-    security: options({ sources, policy: options({ localResourceGuard: text }) }),
-    environmentPackages: options({ sources }),
-    network: options({
-      policy: options({
-        httpdnsEnabled: flag,
-        httpdnsCredentialProfile: z.enum(HTTPDNS_CREDENTIAL_PROFILES),
-        httpdnsHostnames: z.array(text.regex(hostname)),
-        probeTargets: z.array(
-          object({
-            kind: z.enum(NETWORK_PROBE_TARGET_KINDS),
-            url: z
-              .url({ abort: true })
-              .refine(
-                (url) => isPlainAddress(url, { http: true, path: true }),
-                '检测 URL 必须使用 HTTP(S)，且不能包含凭据、查询参数或片段',
-              ),
-            label: text.min(1).optional(),
-            requireHttpSuccess: flag.optional(),
+    models: () =>
+      options({
+        policy: options({
+          localInference: buildLocalInferenceSchema(kit),
+          providers: allowed,
+          catalogSource: text,
+          catalog: options({
+            hideBuiltin: flag,
+            allowIds: strings,
+            hideIds: strings,
+            showZeroPriceFactor: flag,
+            hidePriceFactor: flag,
+            showByokInSettings: flag,
+            identityCalibrationWaitMs: integer(0, 30_000),
+            preserveOnEquivalentRefresh: flag,
+            settingsEnabled: flag,
+            visibilitySettingsEnabled: flag,
+            enhancedPickerEnabled: flag,
+            clearOnSuccessfulEmptyList: flag,
+            requireAuthenticatedLiveRefresh: flag,
+            torvaneLiteSubtaskFallback: flag,
+            recoverUnavailableZezezIziModel: flag,
+            legacyZezezIziSessionUseSdkCatalog: flag,
           }),
-        ),
+          byok: options({ forceAllowCustomModels: flag, allowedEndpoints: strings }),
+        }),
       }),
-    }),
-    system: options({
-      policy: options({ provisionWindowsGitBash: flag, preserveSessionOnUpdateRestart: flag }),
-    }),
-    embeddedApps: options({
-      policy: options({
-        sessionRefresh: object({ id: name, params: z.record(text, z.unknown()).optional() }),
-        trustedNativeEnabled: flag,
+    privacy: () => options({ policy: options({ disableImageRemoteUpload: flag }) }),
+    artifacts: () =>
+      options({
+        policy: options({ requireWriteToolSuccess: flag, pruneMissingOnOpen: flag }),
       }),
-    }),
+    auth: () =>
+      options({
+        visibility,
+        policy: options({
+          methods: allowed,
+          seatUnavailableDialogImpl: text,
+          runtimeInvalidation: text,
+          identitySwitchStrategy: text,
+          premiumDirectLogin: flag,
+          dnsFallbackForConfiguredOrigin: flag,
+          premiumUseDefaultClientId: flag,
+          premiumOAuthClientId: name,
+        }),
+        sources,
+        localIdentityAuthorities: never,
+        browserSessionBindings: never,
+        browserLoginDeployments: never,
+        developmentBrowserLoginOverrides: never,
+        localIdentitySessionStrategies: never,
+        localIdentityAuthorityStrategies: never,
+      }),
+    upgrade: () =>
+      options({
+        sources,
+        policy: options({
+          autoCheck: options({
+            defaultIntervalSecs: integer(1),
+            minIntervalSecs: integer(1),
+            maxIntervalSecs: integer(1),
+            loginInitialDelaySecs: integer(0),
+            peakDelayStartHour: integer(0, 23),
+            peakDelayEndHour: integer(0, 23),
+            peakDelayStepSecs: integer(1),
+          }),
+          flow: text,
+          autoCheckScheduler: text,
+          dedicatedNotifyIntervalSecs: integer(1),
+          dedicatedRevealInstallerButton: flag,
+        }),
+      }),
+    assistant: () => options({ sources }),
+    growth: () => options({ sources }),
+    tracking: () =>
+      options({
+        policy: options({
+          recruitmentWorkbenchId: text.regex(/^[a-zA-Z0-9._-]*$/),
+          transport: text,
+          aiTurnReporter: text,
+        }),
+        sources,
+      }),
+    rum: () => options({ policy: options({ provider: text }), sources }),
+    telemetry: () => options({ policy: options({ otlpTransport: text }) }),
+    content: () =>
+      options({
+        policy: options({ skillAnnouncementEnabled: flag, releaseNoteEnabled: flag }),
+      }),
+    security: () => options({ sources, policy: options({ localResourceGuard: text }) }),
+    environmentPackages: () => options({ sources }),
+    network: () =>
+      options({
+        policy: options({
+          httpdnsEnabled: flag,
+          httpdnsCredentialProfile: z.enum(HTTPDNS_CREDENTIAL_PROFILES),
+          httpdnsHostnames: z.array(text.regex(hostname)),
+          probeTargets: z.array(
+            object({
+              kind: z.enum(NETWORK_PROBE_TARGET_KINDS),
+              url: z
+                .url({ abort: true })
+                .refine(
+                  (url) => isPlainAddress(url, { http: true, path: true }),
+                  '检测 URL 必须使用 HTTP(S)，且不能包含凭据、查询参数或片段',
+                ),
+              label: text.min(1).optional(),
+              requireHttpSuccess: flag.optional(),
+            }),
+          ),
+        }),
+      }),
+    system: () =>
+      options({
+        policy: options({ provisionWindowsGitBash: flag, preserveSessionOnUpdateRestart: flag }),
+      }),
+    embeddedApps: () =>
+      options({
+        policy: options({
+          sessionRefresh: object({ id: name, params: z.record(text, z.unknown()).optional() }),
+          trustedNativeEnabled: flag,
+        }),
+      }),
   };
 }
 
