@@ -13,6 +13,8 @@ const maxListedSkills = 200;
 /** Returns the root's valid folder names, sorted. A missing or unreadable root has none. */
 export async function listSkillFolderNames(root: string): Promise<string[]> {
   const names = (await listVisibleFolders(root)).filter((name) => validateFolderName(name));
+  // A collator takes 3 MB, and such names have the same order without one.
+  if (names.every((name) => /^[a-z\d-]+$/.test(name))) return names.toSorted();
   return names.toSorted(new Intl.Collator().compare);
 }
 
