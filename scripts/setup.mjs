@@ -24,7 +24,7 @@ export const servicesFolder = path.join(dataHome(), 'nuvikwork-local-services');
 /** The services write this file when they listen, so on a new computer it appears with their first start. */
 export const addressMapFile = path.resolve(servicesFolder, 'address-map.json');
 /** By default Node keeps 48 MB for short-lived objects once it has needed them, as it does at every start. */
-export const nodeOptions = ['--max-semi-space-size=4'];
+export const nodeOptions = ['--max-semi-space-size=2'];
 // Node 20 collects garbage three times in a row once a program is idle, although the first time frees nearly all of it.
 if (process.versions.node.startsWith('20.')) nodeOptions.push('--memory-reducer-single-gc');
 /**
