@@ -26,6 +26,8 @@ export interface ChatRecord {
   forkedFrom: { chatId: string; name: string | null } | null;
   /** The chat platform whose conversation this is. */
   channel: { channelId: string; isGroup: boolean; boundToChatId: string | null } | null;
+  /** The application whose agent works in this task. */
+  appId: string | null;
   createdAt: Date;
   updatedAt: Date;
   archivedAt: Date | null;

@@ -1,6 +1,6 @@
 import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
 import { isTaskDirectory } from '../workspaces/private-workspaces.ts';
-import { channelFields } from './core/chat-fields.ts';
+import { agentExecutionOwner, channelFields } from './core/chat-fields.ts';
 import { ChatFields } from './core/define-chat-field.ts';
 import { forkLineage } from './fork-lineage.ts';
 import {
@@ -19,6 +19,7 @@ export function getChatRecord(chatId: string): ChatRecord | null {
   const { worktreePath } = chat;
   const fork = forkLineage.read(chat);
   const channel = new ChatFields(chat.ext).getAll(channelFields);
+  const { appId } = agentExecutionOwner.read(chat) ?? {};
   return {
     id: chat.id,
     name: chat.name,
@@ -36,6 +37,7 @@ export function getChatRecord(chatId: string): ChatRecord | null {
             boundToChatId: channel.boundToChatId ?? null,
           }
         : null,
+    appId: typeof appId === 'string' ? appId : null,
     createdAt: chat.createdAt,
     updatedAt: chat.updatedAt,
     archivedAt: chat.archivedAt,

@@ -41,12 +41,15 @@ const orderingTime: Record<Lifecycle, Column> = {
   deleted: chats.deletedAt,
 };
 
-/** Selects the native chats in one state of their lifecycle, after the page's cursor. */
+/**
+ * Selects the chats in one state of their lifecycle, after the page's cursor. The archive and the trash also hold those of
+ * applications' agents, because users find nothing there otherwise.
+ */
 export function conditions(kind: Lifecycle, extra: Extra, page?: Page): SQL {
   const time = orderingTime[kind];
   const after = page?.after;
   return and(
-    nativeChatCondition(chats.ext),
+    kind === 'active' ? nativeChatCondition(chats.ext) : undefined,
     kind === 'deleted' ? isNotNull(chats.deletedAt) : isNull(chats.deletedAt),
     kind === 'active' ? isNull(chats.archivedAt) : isNotNull(time),
     ...extra,

@@ -1,13 +1,20 @@
-import { and, desc, gte, not, or, type SQL, sql } from 'drizzle-orm';
+import { and, desc, eq, gte, isNull, not, or, type SQL, sql } from 'drizzle-orm';
+import type { Dispose } from '#shared/async/disposable.ts';
 import {
   toSidebarAutomationGroupTaskId,
   toSidebarCronGroupTaskId,
 } from '#shared/sidebar/group-ids.ts';
 import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
-import { automationExecutionOrigin, statusFields } from '../chats/core/chat-fields.ts';
+import {
+  agentExecutionOwner,
+  automationExecutionOrigin,
+  statusFields,
+} from '../chats/core/chat-fields.ts';
+import { onConversationChanged } from '../chats/core/conversation-changes.ts';
 import { chats } from '../chats/schema.ts';
 import { getCurrentSessionNamespace } from '../chats/core/session-namespace.ts';
 import { getDatabase } from '../db/database.ts';
+import { chatIdentityCondition } from '../ownership.ts';
 import { hasNoRunLog } from '../scheduled-tasks/run-conditions.ts';
 import {
   activeTaskCondition,
@@ -47,6 +54,44 @@ export function listActiveTasks(limit: number, after?: SidebarTask): SidebarTask
 export function listOrdinaryTasks(limit: number): SidebarTask[] {
   const query = selectTasks().where(ordinaryTaskCondition(getCurrentSessionNamespace()));
   return toTasks(query.orderBy(...newestFirst).limit(limit));
+}
+
+/** Lists the conversations in which the agents of applications work by application, most recently used first. */
+export function listAgentTasks(): Map<string, SidebarTask[]> {
+  const appId = agentExecutionOwner.memberSql('appId');
+  const rows = getDatabase()
+    .select({ ...taskColumns(), appId })
+    .from(chats)
+    .where(
+      and(
+        sql`typeof(${appId}) = 'text'`,
+        chatIdentityCondition(),
+        eq(chats.sessionNamespace, getCurrentSessionNamespace()),
+        eq(chats.chatType, 'task'),
+        isNull(chats.archivedAt),
+        isNull(chats.deletedAt),
+      ),
+    )
+    .orderBy(...newestFirst)
+    .values() as [...Row, string][];
+  const groups = new Map<string, SidebarTask[]>();
+  for (const [index, task] of toTasks({ values: () => rows }).entries()) {
+    const owner = rows[index]!.at(-1) as string;
+    if (groups.has(owner)) groups.get(owner)!.push(task);
+    else groups.set(owner, [task]);
+  }
+  return groups;
+}
+
+/** Calls the listener whenever `listAgentTasks` may return something else. */
+export function onAgentTasksChanged(listener: () => void): Dispose {
+  const { id, ext } = chats;
+  return onConversationChanged(({ chatId, type }) => {
+    // The row of a deleted chat can no longer be read.
+    const row =
+      type === 'updated' && getDatabase().select({ ext }).from(chats).where(eq(id, chatId)).get();
+    if (!row || agentExecutionOwner.read(row)) listener();
+  });
 }
 
 /** Reads the listed tasks among the ids, in no particular order. A group's id stands for all its members. */
