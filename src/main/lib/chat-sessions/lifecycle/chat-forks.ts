@@ -59,14 +59,25 @@ interface Deps {
   log: CategoryLogger;
 }
 
-interface ForkOptions {
+export interface ForkOptions {
   /** Without a checkpoint, the fork takes the model and the engine session that the task has now. */
   checkpoint?: ForkCheckpoint;
   runtimeIdentity?: ForkRuntimeIdentity | null;
+  /** The ids of the new task and its conversation, for a caller that has to find them after a crash. */
+  ids?: ForkIds;
+  /** What the new task is marked with from the beginning. */
+  fields?: ChatFields;
+  /** Runs when everything is copied, just before the user can see the new task. If it throws, the copy is deleted. */
+  beforePublish?: () => void | Promise<void>;
 }
 
-/** Forks the chats that are bound to a desk component. The application platform registers it. */
-interface DeskForks {
+interface ForkIds {
+  chatId: string;
+  subChatId: string;
+}
+
+/** Forks the chats that are bound to an application. The application platform registers it. */
+export interface DeskForks {
   getChatDeskComponentBinding(chatId: string): { appId: string } | undefined;
   /** Journals the fork and calls `forkNative` to make the copy. */
   fork(
@@ -136,7 +147,7 @@ export class ChatForks {
 
   async #forkNative(
     target: ForkTarget,
-    { checkpoint, runtimeIdentity }: ForkOptions,
+    { checkpoint, runtimeIdentity, ids, fields, beforePublish }: ForkOptions,
   ): Promise<ChatRecord> {
     const { workspaces, deletion, log } = this.#deps;
     const source = findForkSource(target);
@@ -145,7 +156,7 @@ export class ChatForks {
     const { chatId } = target;
     const cwd = readChatDirectories(chatId)!.worktreePath ?? workspaces.getChatDirectory(chatId);
     // The rows come first, so that everything copied afterwards can be deleted with them.
-    const fork = createIncompleteFork(source, target, { cwd, checkpoint });
+    const fork = createIncompleteFork(source, target, { cwd, checkpoint, ids, fields });
     try {
       await workspaces.copyUploads(chatId, fork.chatId);
       const sessionId = checkpoint?.sdkSessionId ?? source.subChat.sessionId;
@@ -159,6 +170,7 @@ export class ChatForks {
       replaceInCopiedMessages(fork.subChatId, renamed);
       remapCopiedAnswers(fork.subChatId, sessionId, transcript);
       runtimeIdentity?.assertCurrent();
+      await beforePublish?.();
       completeChat(fork.chatId);
       return getChatRecord(fork.chatId)!;
     } catch (error) {
@@ -206,11 +218,15 @@ export class ChatForks {
 function createIncompleteFork(
   source: ForkSource,
   target: ForkTarget,
-  { cwd, checkpoint }: { cwd: string; checkpoint: ForkCheckpoint | undefined },
-): { chatId: string; subChatId: string } {
+  {
+    cwd,
+    checkpoint,
+    ids = { chatId: createRecordId(), subChatId: createRecordId() },
+    fields = new ChatFields(),
+  }: Pick<ForkOptions, 'checkpoint' | 'ids' | 'fields'> & { cwd: string },
+): ForkIds {
   const { chat, subChat } = source;
   const { name, localProjectId, projectId, outputDirectory, additionalDirectories } = chat;
-  const ids = { chatId: createRecordId(), subChatId: createRecordId() };
   createChatAggregate({
     chat: {
       id: ids.chatId,
@@ -220,7 +236,7 @@ function createIncompleteFork(
       worktreePath: cwd,
       outputDirectory,
       additionalDirectories,
-      ...asIncomplete(new ChatFields().set(forkLineage, continueLineage(source, target))),
+      ...asIncomplete(fields.set(forkLineage, continueLineage(source, target))),
     },
     subChat: {
       id: ids.subChatId,
