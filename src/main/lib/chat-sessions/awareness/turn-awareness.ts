@@ -112,7 +112,8 @@ const addAwarenessReminder: TurnPrepareHook = async (context) => {
   }
 };
 
-function isCompaction(event: SessionEvent): boolean {
+/** Tests whether the agent has just replaced its history by a summary, which lacks the reminders. */
+export function isCompaction(event: SessionEvent): boolean {
   if (event.type === 'context-compaction-updated') return event.status === 'completed';
   return event.type === 'context-compact-result' && event.status === 'success';
 }

@@ -1,5 +1,6 @@
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { ExecutionWorkspaceContext } from '#shared/chat-session/workspace-context.ts';
+import type { ContentImage } from '#shared/messages/media-parts.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
 
@@ -38,5 +39,12 @@ export interface TurnPrepareContext {
   followDelivery: (delivery: MessageDelivery) => void;
 }
 
-/** Runs before a message goes to the agent, and may add a reminder to it. If it throws, the turn fails. */
-export type TurnPrepareHook = (context: TurnPrepareContext) => Promise<{ reminderText?: string }>;
+/** What a hook adds to a message for the agent only. */
+export interface TurnPreparation {
+  reminderText?: string;
+  /** They come before the message, in this order. */
+  images?: readonly ContentImage[];
+}
+
+/** Runs before a message goes to the agent, and may add to it. If it throws, the turn fails. */
+export type TurnPrepareHook = (context: TurnPrepareContext) => Promise<TurnPreparation>;

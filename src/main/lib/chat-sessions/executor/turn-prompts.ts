@@ -7,7 +7,11 @@ import { buildExecutionWorkspaceContext } from '#shared/chat-session/workspace-c
 import { errorMessage } from '#shared/errors.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import type { Contributions } from '../contributions.ts';
-import type { TurnPrepareContext, TurnPrepareHook } from '../environment/turn-prepare.ts';
+import type {
+  TurnPreparation,
+  TurnPrepareContext,
+  TurnPrepareHook,
+} from '../environment/turn-prepare.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import type { ManagedUploads } from '../prompt/managed-image.ts';
 import { buildTurnMessage } from '../prompt/turn-message.ts';
@@ -62,11 +66,13 @@ export class TurnPrompts {
       const runtimeReminders = [
         ...unseen.reminders,
         ...(approved.runtimeReminders ?? []),
-        ...prepared,
+        ...prepared.flatMap(({ reminderText }) => reminderText ?? []),
         ...hookContext,
       ];
       const input = { ...approved, runtimeReminders };
-      const message = await buildTurnMessage(input, session, { checkPrompt, workspaces, signal });
+      const contextImages = prepared.flatMap(({ images = [] }) => images);
+      const options = { checkPrompt, workspaces, signal, contextImages };
+      const message = await buildTurnMessage(input, session, options);
       persistPassedPrompt(params);
       unseen.markSeen();
       return message;
@@ -81,7 +87,7 @@ async function runPrepareHooks(
   params: TurnInputParams,
   hooks: readonly TurnPrepareHook[],
   { session, policy, isRepeated, signal, followDelivery }: PromptContext,
-): Promise<string[]> {
+): Promise<TurnPreparation[]> {
   const { chatId, subChatId, userMessageId: messageId, turnInputSource } = params;
   const hasUserInput = turnInputSource === 'desktop' || turnInputSource === 'im';
   const context: TurnPrepareContext = {
@@ -97,8 +103,7 @@ async function runPrepareHooks(
     signal,
     followDelivery,
   };
-  const results = await untilAborted(Promise.all(hooks.map((hook) => hook(context))), signal);
-  return results.flatMap(({ reminderText }) => reminderText ?? []);
+  return untilAborted(Promise.all(hooks.map((hook) => hook(context))), signal);
 }
 
 async function dispatchUserPromptSubmit(

@@ -5,6 +5,7 @@ import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { toUserMessage } from '#main/lib/data/turn-inputs/user-message.ts';
 import type { PromptMessage } from '#platform/agent-sdk/options.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
+import type { ContentImage } from '#shared/messages/media-parts.ts';
 import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
 import { buildAnnotatedRequest } from './annotated-request.ts';
 import { embedDataUrlImages, readAttachedImages } from './attached-images.ts';
@@ -19,13 +20,15 @@ interface Deps {
   checkPrompt: ProfileHooks['checkPrompt'];
   workspaces: ManagedUploads;
   signal: AbortSignal;
+  /** Images that the host adds for the agent only. */
+  contextImages?: readonly ContentImage[];
 }
 
 /** Builds the agent's message from a turn's input, with its images and reminders. */
 export async function buildTurnMessage(
   params: TurnInputParams,
   { sessionId, cwd }: Pick<QueryRuntime, 'sessionId' | 'cwd'>,
-  { checkPrompt, workspaces, signal }: Deps,
+  { checkPrompt, workspaces, signal, contextImages = [] }: Deps,
 ): Promise<PromptMessage> {
   const { id, parts } = toUserMessage(params);
   const assertActive = (): void => {
@@ -55,7 +58,13 @@ export async function buildTurnMessage(
           mention,
         )) ?? undefined,
     ),
-    images,
+    images: [
+      ...images,
+      ...contextImages.map(({ image_url: { url } }) => ({
+        type: 'image' as const,
+        source: { type: 'url' as const, url },
+      })),
+    ],
     contentImages: parts.filter((part) => part.type === 'image_url'),
     literalContext: [...buildTurnReminders(params, cwd), ...context].map(asReminder).join('\n'),
   });
