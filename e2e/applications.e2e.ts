@@ -57,6 +57,20 @@ it('shares the list of an installed application with its user, also after a rest
   await view().getByRole('button', { name: 'Let the agent draft it' }).click();
   await view().getByText('Hi Ben, is the room booked?').waitFor();
 
+  // The user goes on in it like in any other task.
+  const reminder = page.getByRole('button', { name: /^Reminder for Ben/ });
+  await reminder.first().click();
+  await person.sees('Hi Ben, is the room booked?');
+  await device.control('answers', [{ text: 'Room booked?' }]);
+  await person.say('Make it shorter');
+  await person.sees('Room booked?');
+  await device.control('answers', [{ text: 'There is nothing to draft' }]);
+  await person.button('New task in Follow-ups').click();
+  await page.getByPlaceholder('Write a message').waitFor();
+  await person.say('Draft something new');
+  await person.sees('There is nothing to draft');
+  await page.getByText('Ann sends the offer').first().click();
+
   await device.quit();
   await device.startApplication();
   await person.page.getByText('Ann sends the offer').first().click();

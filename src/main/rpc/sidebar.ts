@@ -1,4 +1,7 @@
 import * as z from 'zod';
+import { getAgentConversations } from '#main/lib/apps/agents/presentation/new-conversations.ts';
+import { watchSidebarTasks } from '#main/lib/apps/agents/presentation/sidebar-tasks.ts';
+import { getNkappAdmission } from '#main/lib/apps/market/platform-gate.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { getSessionUnread } from '#main/lib/desktop/unread/session-unread.ts';
 import { hasPendingPairings } from '#main/lib/im-channels/framework/pairing/has-pending-pairings.ts';
@@ -14,9 +17,14 @@ import {
   moveTask,
   setSidebarSort,
 } from '#main/lib/data/sidebar/operations/sidebar-moves.ts';
-import { listOrdinaryTasks } from '#main/lib/data/sidebar/sidebar-tasks.ts';
+import {
+  listAgentTasks,
+  listOrdinaryTasks,
+  onAgentTasksChanged,
+} from '#main/lib/data/sidebar/sidebar-tasks.ts';
 import { showTaskStates } from '#main/lib/data/sidebar/task-states.ts';
 import { watchSidebar } from '#main/lib/data/sidebar/operations/watch-sidebar.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
 import {
   projectMoveSchema,
   projectPinSchema,
@@ -54,6 +62,20 @@ export const sidebarProcedures = {
   imChannelSidebarChanges: identityProcedure.subscription(({ signal }) =>
     watchImChannelSidebar(signal),
   ),
+  /** Yields the conversations of applications' agents by application, and again when they change. */
+  agentTasks: identityProcedure.subscription(async function* ({ signal }) {
+    // Most people have none, and the application platform need not start for them.
+    if (listAgentTasks().size === 0) {
+      const changes = eventStream<void>(onAgentTasksChanged, signal);
+      yield [];
+      for await (const _change of changes) if (listAgentTasks().size > 0) break;
+    }
+    yield* watchSidebarTasks(stateSources(), getNkappAdmission(), signal);
+  }),
+  /** Opens a conversation with the main agent of an application. A repeated request gets the same one. */
+  startAgentTask: identityProcedure
+    .input(z.object({ appId: z.string().min(1).max(255), requestId: z.uuid() }))
+    .mutation(({ input }) => getAgentConversations().start(input.appId, input.requestId)),
   hasPendingPairings: identityProcedure.query(() => hasPendingPairings()),
   searchChatsByContent: identityProcedure
     .input(taskSearchSchema)

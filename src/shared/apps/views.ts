@@ -1,5 +1,6 @@
 import type { AppFailureEnvelope, SessionReference } from './errors.ts';
 import type { AppPresentation, FileEntrypoint } from './manifest.ts';
+import type { SidebarTask } from '../sidebar/sidebar-records.ts';
 import type { LocalizedText } from './structure.ts';
 
 /** The scheme of the documents of views. Its address grammar is in `embedded-apps/app-view-url.ts`. */
@@ -107,6 +108,20 @@ export interface AppSidebarEntry {
   readonly installationRevision: string;
   readonly name: string;
   readonly displayName?: LocalizedText;
+}
+
+/** The conversations of an application's agent, as the sidebar lists them. */
+export interface AppTaskGroup {
+  readonly appId: string;
+  /** The id, if the application is no longer installed. */
+  readonly name: string;
+  readonly displayName?: LocalizedText;
+  /** False while nobody can start a new conversation with the agent. */
+  readonly available: boolean;
+  /** The view that the sidebar offers for the application. */
+  readonly application: AppSidebarEntry | null;
+  /** Most recently used first. */
+  readonly tasks: readonly SidebarTask[];
 }
 
 /**

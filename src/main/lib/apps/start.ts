@@ -276,11 +276,12 @@ export async function openApplications(
 
 /** Returns what the agents of applications need of the user's conversations. */
 function createAgentEnvironment(): AgentEnvironment {
-  const { creation, deletion } = getChatLifecycle();
+  const { creation, deletion, forks } = getChatLifecycle();
   return {
     chats: getChatSessions(),
     creation,
     deletion,
+    forks,
     models: getUtilityModelClient(),
     turnEvents: agentTurnEventStream,
     interactions: runtimeInteractionCoordinator,

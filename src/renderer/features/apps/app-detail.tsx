@@ -24,7 +24,7 @@ import { LaunchNote } from './launch-note.tsx';
 import { OpenAppButton } from './open-app-button.tsx';
 import { AppSettingsSection } from './settings/app-settings-section.tsx';
 import { useRemoveApp, useSwitchApp } from './use-app-changes.tsx';
-import { useAppName } from './use-apps.ts';
+import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 
 interface AppDetailPageProps {
   appId: string;

@@ -34,7 +34,7 @@ import {
   useAppOrganisation,
 } from './organisation.ts';
 import { useChangeApp, useInstallApp, useRemoveApp, useSwitchApp } from './use-app-changes.tsx';
-import { useAppName } from './use-apps.ts';
+import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 
 type Item = InstalledAppItem & { availableVersion?: string };
 

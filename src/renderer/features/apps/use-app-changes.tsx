@@ -19,7 +19,7 @@ import { AppAccessList, findNewAccess } from './app-access.tsx';
 import { type AppOperationRecord, useAppOperations, useRefreshApps } from './app-operations.ts';
 import { appFailureText } from './app-texts.ts';
 import { type Consent, ConsentDialog } from './consent-dialog.tsx';
-import { useAppName } from './use-apps.ts';
+import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import { useOpenPlatformFlow } from './open-platform/use-open-platform.tsx';
 import { RemoveDialog } from './remove-dialog.tsx';
 

@@ -1,10 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
-import { useAtomValue } from 'jotai';
 import { useEffect } from 'react';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
 import { useRefreshApps } from './app-operations.ts';
@@ -15,13 +14,6 @@ export function useInstalledApps() {
   const refresh = useRefreshApps();
   useSubscription(apps.onChanged, undefined, { onData: () => void refresh() });
   return useQuery(apps.listInstalled.queryOptions());
-}
-
-/** Returns a function that names an application in the language of the interface. */
-export function useAppName(): (app: Pick<InstalledAppItem, 'name' | 'displayName'>) => string {
-  const language = useAtomValue(languageAtom);
-  return ({ name, displayName }) =>
-    (language.startsWith('zh') ? displayName?.zh : displayName?.en) ?? name;
 }
 
 /** The applications whose withdrawn signature the user knows about. */

@@ -103,7 +103,7 @@ function findProjectTarget(
   if (over.type === 'task' && over.isPinned) {
     return beside('pinned', toSidebarPinnedTaskEntryId(orderIdOf(over)));
   }
-  if (over.type !== 'section' || over.section === 'recent' || over.section === 'channels') {
+  if (over.type !== 'section' || !(over.section === 'pinned' || over.section === 'projects')) {
     return undefined;
   }
   if (dragged.isPinned === (over.section === 'pinned')) return undefined;

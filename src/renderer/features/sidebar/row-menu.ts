@@ -2,6 +2,7 @@ import {
   Archive,
   ArrowDown,
   ArrowUp,
+  Blocks,
   FileDown,
   FolderInput,
   History,
@@ -22,7 +23,13 @@ import type { TaskMove } from '#shared/sidebar/sidebar-requests.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { findStep, type MovableRow } from './drop-target.ts';
-import type { ImChatRow, ProjectRow, SidebarRow, SidebarSection, TaskRow } from './sidebar-rows.ts';
+import type {
+  ConversationRow,
+  ProjectRow,
+  SidebarRow,
+  SidebarSection,
+  TaskRow,
+} from './sidebar-rows.ts';
 import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
 import type { SidebarActions } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
@@ -45,9 +52,10 @@ export function menuOf(row: SidebarRow, parts: MenuParts): MenuEntry[] | undefin
       return taskMenu(row, parts);
     case 'group':
       return groupMenu(row, parts);
-    case 'im-chat':
-      return imChatMenu(row, parts);
+    case 'conversation':
+      return conversationMenu(row, parts);
     case 'channel':
+    case 'app':
     case 'requests':
     case 'day':
     case 'rest':
@@ -113,7 +121,7 @@ function taskMenu(row: TaskRow, parts: MenuParts): MenuEntry[] {
   ];
 }
 
-function imChatMenu(row: ImChatRow, { actions, edit }: MenuParts): MenuEntry[] {
+function conversationMenu(row: ConversationRow, { actions, edit }: MenuParts): MenuEntry[] {
   const { task, boundToId } = row;
   const binding: MenuEntry[] = boundToId
     ? [
@@ -222,6 +230,15 @@ function sectionMenu(section: SidebarSection, { content, actions }: MenuParts): 
         icon: Settings,
         label: t('channels.sidebar.setUp'),
         onSelect: () => mainNavigation.navigate({ type: 'settings', page: 'im-channels' }),
+      },
+    ];
+  }
+  if (section === 'apps') {
+    return [
+      {
+        icon: Blocks,
+        label: t('apps.title'),
+        onSelect: () => mainNavigation.navigate({ type: 'office-apps' }),
       },
     ];
   }

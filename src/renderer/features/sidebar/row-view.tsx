@@ -1,4 +1,5 @@
 import {
+  AppWindow,
   CalendarClock,
   Link2,
   type LucideIcon,
@@ -152,7 +153,27 @@ export const RowView = memo(function RowView(props: RowViewProps) {
           </RowButton>
         </RowFrame>
       );
-    case 'im-chat': {
+    case 'app':
+      return (
+        <RowFrame {...props}>
+          <RowButton {...props} isOpen={row.isOpen} toolCount={row.isAvailable ? 1 : 0}>
+            <AppWindow size={16} className="shrink-0 text-muted" aria-hidden />
+            <span className="truncate">{row.name}</span>
+            <OpenMark isOpen={row.isOpen} />
+          </RowButton>
+          {row.isAvailable && (
+            <span className="absolute right-1 flex">
+              <RowTool
+                request="add"
+                icon={SquarePen}
+                label={t('projects.newTask', { name: row.name })}
+                isTabStop={isTabStop}
+              />
+            </span>
+          )}
+        </RowFrame>
+      );
+    case 'conversation': {
       const { name, task, boundToName, isStartedTask } = row;
       return (
         <RowFrame {...props}>

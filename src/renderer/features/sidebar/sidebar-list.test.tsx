@@ -226,3 +226,24 @@ it('says that a chat app is not connected, and why', async () => {
   await screen.findByTitle(`Slack is not connected. ${error}`);
   expect(screen.getByRole('button', { name: 'WeChat' })).toBeTruthy();
 });
+
+it('opens the conversations of an application’s agent, and starts new ones', async () => {
+  onTestFinished(
+    contributionRegistry.register({ id: 'workbench.contrib.test', views: { chat: () => null } }),
+  );
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  const app = { appId: 'notes', name: 'Notes', available: true, application: null };
+  const displayName = { en: 'My notes', zh: '笔记' };
+  const { user } = await openSidebar([], {
+    'chats.agentTasks': async function* () {
+      yield [{ ...app, displayName, tasks: [testTask('Reminder')] }];
+    },
+    'chats.startAgentTask': ({ appId }: { appId: string }) => ({ chatId: `new in ${appId}` }),
+  });
+  await user.click(await screen.findByRole('button', { name: 'Reminder' }));
+  expect(mainNavigation.getCurrent()).toEqual({ type: 'chat', chatId: 'Reminder' });
+  await user.click(screen.getByRole('button', { name: 'New task in My notes' }));
+  await waitFor(() =>
+    expect(mainNavigation.getCurrent()).toEqual({ type: 'chat', chatId: 'new in notes' }),
+  );
+});

@@ -25,6 +25,7 @@ import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
 import { useListFocus } from './use-list-focus.ts';
 import { useListKeys } from './use-list-keys.ts';
 import { useRowDrag } from './use-row-drag.ts';
+import { useAppTasks } from '#renderer/platform/tasks/use-app-tasks.ts';
 import { useSidebarStore } from '#renderer/platform/tasks/use-sidebar.ts';
 import { useSidebarActions } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
@@ -51,10 +52,11 @@ function KnownList({ content }: { content: SidebarContent }) {
   const hasChannels = !useHiddenSidebarIds().includes('imChannel');
   const imChats = useImChannelSidebarGroups(hasChannels);
   const requestCount = usePendingPairings(hasChannels)?.length;
-  const rows = useMemo(
-    () => buildSidebarRows(content, { closedKeys, unfoldedIds, now: today, imChats, requestCount }),
-    [content, closedKeys, unfoldedIds, today, imChats, requestCount],
-  );
+  const appTasks = useAppTasks();
+  const rows = useMemo(() => {
+    const view = { closedKeys, unfoldedIds, now: today, imChats, requestCount, appTasks };
+    return buildSidebarRows(content, view);
+  }, [content, closedKeys, unfoldedIds, today, imChats, requestCount, appTasks]);
   const view = useMainView(mainNavigation);
   const activeKey = view.type === 'chat' ? view.chatId : undefined;
   const actions = useSidebarActions();
@@ -67,7 +69,7 @@ function KnownList({ content }: { content: SidebarContent }) {
     setClosedKeys(others.length < closedKeys.length ? others : [...others, key]);
   };
   const open = (row: SidebarRow): void => {
-    if (row.type === 'task' || row.type === 'im-chat') {
+    if (row.type === 'task' || row.type === 'conversation') {
       mainNavigation.navigate({ type: 'chat', chatId: row.task.id });
     } else if (row.type === 'requests') openChannels();
     else if (row.type === 'rest') setUnfoldedIds([...unfoldedIds, row.ownerId]);
@@ -75,11 +77,12 @@ function KnownList({ content }: { content: SidebarContent }) {
   };
   const add = (row: SidebarRow): void => {
     if (row.key === 'section:channels') openChannels();
+    else if (row.type === 'app') actions.startAgentTask(row.appId);
     else if (row.type !== 'project') void commandRegistry.execute(RENDERER_COMMANDS.PROJECT_EDIT);
     else mainNavigation.navigate({ type: 'new-chat', localProjectId: row.project.id });
   };
   const edit = (row: SidebarRow): void => {
-    if (row.type === 'task' || row.type === 'im-chat') setRenamedKey(row.key);
+    if (row.type === 'task' || row.type === 'conversation') setRenamedKey(row.key);
     if (row.type === 'project')
       void commandRegistry.execute(RENDERER_COMMANDS.PROJECT_EDIT, row.project);
   };
@@ -125,13 +128,13 @@ function KnownList({ content }: { content: SidebarContent }) {
           className="-mx-2 -mt-2 min-h-0 flex-1 px-2 pb-4"
         >
           {(row) =>
-            (row.type === 'task' || row.type === 'im-chat') && row.key === renamedKey ? (
+            (row.type === 'task' || row.type === 'conversation') && row.key === renamedKey ? (
               // The list manages the focus of its rows.
               <div
                 data-key={row.key}
                 className={classNames(
                   'flex h-8 items-center px-0.5',
-                  (row.type === 'im-chat' || row.isNested) && 'pl-6',
+                  (row.type === 'conversation' || row.isNested) && 'pl-6',
                 )}
               >
                 <RenameField

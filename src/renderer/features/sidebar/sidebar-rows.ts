@@ -1,3 +1,4 @@
+import type { AppTaskGroup } from '#shared/apps/views.ts';
 import {
   toSidebarPinnedProjectEntryId,
   toSidebarPinnedTaskEntryId,
@@ -14,7 +15,7 @@ import type { ImChat } from '#renderer/platform/im-channels/use-im-chats.ts';
 import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
 import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
-export type SidebarSection = keyof SidebarLayout['sort'] | 'channels';
+export type SidebarSection = keyof SidebarLayout['sort'] | 'channels' | 'apps';
 
 /** One row of the sidebar. */
 export type SidebarRow =
@@ -33,7 +34,16 @@ export type SidebarRow =
     }
   /** Heads the conversations of a chat platform. */
   | { type: 'channel'; key: string; channelId: string; isOpen: boolean }
-  | ImChatRow
+  /** Heads the conversations of an application's agent. */
+  | {
+      type: 'app';
+      key: string;
+      appId: string;
+      name: string;
+      isOpen: boolean;
+      isAvailable: boolean;
+    }
+  | ConversationRow
   /** Counts those who wait for the user's approval to write. */
   | { type: 'requests'; key: string; count: number }
   /** A hint takes the place of an empty task list. */
@@ -43,9 +53,9 @@ export type SidebarRow =
 
 export type TaskRow = Extract<SidebarRow, { type: 'task' }>;
 
-/** A conversation of a chat platform, or a task that was started from one. */
-export interface ImChatRow {
-  type: 'im-chat';
+/** A conversation of a chat platform or of an application's agent, or a task that was started from the former. */
+export interface ConversationRow {
+  type: 'conversation';
   key: string;
   name: string;
   task: SidebarTask;
@@ -66,12 +76,15 @@ export interface SidebarView {
   /** The conversations of each chat platform. */
   imChats?: ReadonlyMap<string, readonly ImChat[]>;
   requestCount?: number;
+  /** The conversations of each application's agent. */
+  appTasks?: readonly AppTaskGroup[];
 }
 
 /** A project initially shows this many tasks, so that it does not push the others out of view. */
 const shownInProject = 5;
 const shownInGroup = 3;
 const shownInChannel = 5;
+const shownInApp = 5;
 
 export function buildSidebarRows(content: SidebarContent, view: SidebarView): SidebarRow[] {
   const { tasks, groups } = collapseGroups(content.tasks.values());
@@ -176,6 +189,7 @@ function arrangeRows(
     // This section is always shown, because it holds the button that creates a project.
     ...toSection('projects', others.flatMap(toProjectRows)),
     ...toChannelRows(view),
+    ...(view.appTasks?.length ? toSection('apps', toAppRows(view.appTasks, view)) : []),
     ...toSection(
       'recent',
       recent.length > 0 ? toRecentRows(recent, sort.recent, view.now) : [toHint(tasks.length)],
@@ -242,28 +256,50 @@ function toChannelRows(view: SidebarView): SidebarRow[] {
     const isChannelOpen = !closedKeys.includes(channelKey);
     rows.push({ type: 'channel', key: channelKey, channelId, isOpen: isChannelOpen });
     if (isChannelOpen) {
-      rows.push(...fold(chats.flatMap(toImChatRows), shownInChannel, channelKey, view));
+      rows.push(...fold(chats.flatMap(toChannelConversations), shownInChannel, channelKey, view));
     }
   }
   return rows;
 }
 
-function toImChatRows({ chatId, name, boundTo, task, startedTasks }: ImChat): ImChatRow[] {
+function toChannelConversations({
+  chatId,
+  name,
+  boundTo,
+  task,
+  startedTasks,
+}: ImChat): ConversationRow[] {
   return [
     {
-      type: 'im-chat',
+      type: 'conversation',
       key: chatId,
       name,
       task,
       ...(boundTo && { boundToId: boundTo.chatId, boundToName: nameOf(boundTo) }),
       isStartedTask: false,
     },
-    ...startedTasks.map((started): ImChatRow => ({
-      type: 'im-chat',
+    ...startedTasks.map((started): ConversationRow => ({
+      type: 'conversation',
       key: started.id,
       name: nameOf(started),
       task: started,
       isStartedTask: true,
     })),
   ];
+}
+
+function toAppRows(apps: readonly AppTaskGroup[], view: SidebarView): SidebarRow[] {
+  return apps.flatMap(({ appId, name, available, tasks }): SidebarRow[] => {
+    const key = `app:${appId}`;
+    const isOpen = !view.closedKeys.includes(key);
+    const rows = tasks.map((task): ConversationRow => ({
+      type: 'conversation',
+      key: task.id,
+      name: nameOf(task),
+      task,
+      isStartedTask: false,
+    }));
+    const head: SidebarRow = { type: 'app', key, appId, name, isOpen, isAvailable: available };
+    return [head, ...(isOpen ? fold(rows, shownInApp, key, view) : [])];
+  });
 }

@@ -1,5 +1,5 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { ChevronDown, RotateCcw } from 'lucide-react';
+import { AppWindow, ChevronDown, RotateCcw } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -14,6 +14,7 @@ import type { SlotProps } from '#renderer/platform/workbench/contributions.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { RenameField } from './rename-field.tsx';
 import { menuOf } from './row-menu.ts';
+import { useAppTasks } from '#renderer/platform/tasks/use-app-tasks.ts';
 import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
 import { useSidebarActions } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
@@ -37,7 +38,13 @@ export function TaskHeaderWithMenu({ chat, children }: SlotProps['task-header'])
   }, [isListed]);
   if (!task) {
     return (
-      <MainHeader title={chat.name} menu={chat.channel && <ChannelNote channel={chat.channel} />}>
+      <MainHeader
+        title={chat.name}
+        menu={
+          (chat.channel && <ChannelNote channel={chat.channel} />) ??
+          (chat.appId && <AppNote appId={chat.appId} />)
+        }
+      >
         {chat.archivedAt && !chat.deletedAt && <RestoreButton id={chat.id} />}
         {children}
       </MainHeader>
@@ -96,6 +103,18 @@ function ChannelNote({ channel }: { channel: NonNullable<ChatRecord['channel']> 
       {t(isGroup ? 'channels.chat.group' : 'channels.chat.direct', {
         channel: channelNameOf(channelId),
       })}
+    </span>
+  );
+}
+
+/** Says whose agent answers. */
+function AppNote({ appId }: { appId: string }) {
+  const name = useAppTasks().find((group) => group.appId === appId)?.name;
+  if (!name) return null;
+  return (
+    <span className="flex shrink-0 items-center gap-1.5 px-1 text-small text-muted">
+      <AppWindow size={14} aria-hidden />
+      {name}
     </span>
   );
 }

@@ -51,10 +51,10 @@ export function useListKeys({ rows, layout, actions, focus, toggle, edit }: Deps
       }
       case 'F2':
         edit(row);
-        return row.type === 'task' || row.type === 'im-chat' ? goTo(row) : true;
+        return row.type === 'task' || row.type === 'conversation' ? goTo(row) : true;
       case 'Delete':
         if (row.type === 'project') actions.deleteProject(row.project);
-        if (row.type !== 'task' && row.type !== 'im-chat') return false;
+        if (row.type !== 'task' && row.type !== 'conversation') return false;
         goTo([...rows.slice(index + 1), ...rows.slice(0, index).toReversed()].find(isReachable));
         actions.moveToTrash(row.task);
         return true;
@@ -82,14 +82,14 @@ function isReachable({ type }: SidebarRow): boolean {
   return type !== 'day' && type !== 'hint';
 }
 
-/** Returns the project, chat platform or section that contains the row. */
+const containers: readonly SidebarRow['type'][] = ['project', 'channel', 'app'];
+
+/** Returns the project, chat platform, application or section that contains the row. */
 function findParent(rows: readonly SidebarRow[], index: number): SidebarRow | undefined {
   const row = rows[index]!;
   const isNested =
-    row.type === 'rest' || row.type === 'im-chat' || (row.type === 'task' && row.isNested);
+    row.type === 'rest' || row.type === 'conversation' || (row.type === 'task' && row.isNested);
   return rows
     .slice(0, index)
-    .findLast(
-      ({ type }) => type === 'section' || (isNested && (type === 'project' || type === 'channel')),
-    );
+    .findLast(({ type }) => type === 'section' || (isNested && containers.includes(type)));
 }

@@ -126,6 +126,12 @@ export function useSidebarActions() {
           comeBack: chats.restoreFromTrash.mutate,
         }),
       ),
+    startAgentTask: (appId: string) =>
+      run(async () => {
+        const request = { appId, requestId: crypto.randomUUID() };
+        const { chatId } = await chats.startAgentTask.mutate(request);
+        mainNavigation.navigate({ type: 'chat', chatId });
+      }),
     unbindImChat: (id: string) =>
       run(async () => {
         await chats.unbindImChat.mutate({ id });

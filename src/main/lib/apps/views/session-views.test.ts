@@ -225,7 +225,7 @@ test('the sidebar lists the tasks of applications that users can open', () => {
   const sessionsChanged = new Emitter();
   const sessions = {
     isReady: true,
-    listSidebarSnapshots: () => [{ appId: 'one' }, { appId: 'hidden' }],
+    listSidebarSnapshots: () => ['one', 'hidden', 'removed'].map((appId) => ({ appId, tasks: [] })),
     subscribeSidebar: sessionsChanged.on,
   };
   const sources = { admission, identity, getSessions: () => sessions };
@@ -240,7 +240,10 @@ test('the sidebar lists the tasks of applications that users can open', () => {
   nkappSidebarCatalog.publish([application]);
   sessionsChanged.emit();
   expect(seen).toEqual(['pending', 'pending', 'ready', 'ready']);
-  expect(readNkappSidebarTasks(sources).groups).toEqual([{ appId: 'one', application }]);
+  expect(readNkappSidebarTasks(sources).groups).toEqual([
+    { appId: 'one', name: 'One', available: true, application, tasks: [] },
+    { appId: 'removed', name: 'removed', available: false, application: null, tasks: [] },
+  ]);
   stop();
   expect([sessionsChanged.hasListeners, changed.hasListeners]).toEqual([false, false]);
 });

@@ -1,6 +1,6 @@
 import type { SessionReference } from '#shared/apps/errors.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
-import type { AppSidebarEntry, InstalledAppEntry } from '#shared/apps/views.ts';
+import type { AppTaskGroup, InstalledAppEntry } from '#shared/apps/views.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { CodedError } from '#shared/errors.ts';
 import {
@@ -228,23 +228,15 @@ export async function resolveNkappChatInputSkills<Skill>(
   throw new CodedError('NKAPP_STALE');
 }
 
-/** The sessions of one application's agent, as the sidebar lists them. */
-export interface SidebarSnapshot {
-  readonly appId: string;
-  readonly [field: string]: unknown;
-}
-
 interface SidebarSessions {
   readonly isReady: boolean;
-  listSidebarSnapshots: () => readonly SidebarSnapshot[];
+  listSidebarSnapshots: () => readonly Pick<AppTaskGroup, 'appId' | 'tasks'>[];
   subscribeSidebar: (listener: () => void) => Dispose;
 }
 
 export interface SidebarTasks {
   readonly status: 'unsupported' | 'pending' | 'ready';
-  readonly groups: readonly (SidebarSnapshot & {
-    readonly application: AppSidebarEntry | null;
-  })[];
+  readonly groups: readonly AppTaskGroup[];
 }
 
 interface SidebarSources extends Platform {
@@ -259,17 +251,14 @@ export function readNkappSidebarTasks({ admission, getSessions }: SidebarSources
   const sidebar = nkappSidebarCatalog.read();
   if (!sessions?.isReady || sidebar.status === 'pending') return { status: 'pending', groups: [] };
   const installed = nkappInstalledDeskComponentCatalog.read().entries;
-  const isListed = ({ appId }: SidebarSnapshot): boolean => {
+  const groups = sessions.listSidebarSnapshots().flatMap(({ appId, tasks }): AppTaskGroup[] => {
     const app = installed.find((entry) => entry.appId === appId);
-    return !app?.hostIntegration && !app?.presentation?.hidden;
-  };
-  const groups = sessions
-    .listSidebarSnapshots()
-    .filter(isListed)
-    .map((snapshot) => ({
-      ...snapshot,
-      application: sidebar.entries.find(({ appId }) => appId === snapshot.appId) ?? null,
-    }));
+    if (app?.hostIntegration || app?.presentation?.hidden) return [];
+    const { name = appId, displayName } = app ?? {};
+    const application = sidebar.entries.find((entry) => entry.appId === appId) ?? null;
+    const available = app?.enabled === true && app.available;
+    return [{ appId, name, ...(displayName && { displayName }), available, application, tasks }];
+  });
   return { status: 'ready', groups };
 }
 

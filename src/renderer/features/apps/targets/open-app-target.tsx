@@ -9,7 +9,7 @@ import { describeAppAccess } from '#shared/apps/access.ts';
 import { useAppOperations, useRefreshApps } from '../app-operations.ts';
 import { appFailureText } from '../app-texts.ts';
 import { ConsentDialog } from '../consent-dialog.tsx';
-import { useAppName } from '../use-apps.ts';
+import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import {
   createNkappTargetProvider,
   type NkappOperations,

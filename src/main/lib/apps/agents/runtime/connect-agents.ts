@@ -2,6 +2,7 @@ import type { UtilityModelClient } from '#main/lib/agent-engines/model-gateway/u
 import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
 import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
 import type { ChatDeletion } from '#main/lib/chat-sessions/lifecycle/chat-deletion.ts';
+import type { ChatForks } from '#main/lib/chat-sessions/lifecycle/chat-forks.ts';
 import { AgentExecutionConversations } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
@@ -14,6 +15,7 @@ import type { AppAgentParticipant, AppHostService } from '../../host/app-host-se
 import { AppSkillPackageStore } from '../../host/app-skill-store.ts';
 import type { AppCapability } from '../../host/runtime-source.ts';
 import { type HostIdentityLease, runWithHostIdentityLease } from '../../identity/host-identity.ts';
+import { createContentCapability } from '../content/content-capability.ts';
 import { AppAgentDatabaseManager } from '../database/database-manager.ts';
 import { AgentDefinitionRepository } from '../definitions/definition-repository.ts';
 import type { AgentSpec } from '../definitions/agent-spec.ts';
@@ -21,6 +23,10 @@ import { AgentOwner } from '../owner/agent-owner.ts';
 import { createInstalledAgentHooks, registerAgentHooks } from '../policy/agent-hooks.ts';
 import { type AgentPolicyDeps, registerAgentPolicies } from '../policy/agent-policies.ts';
 import { ResponsePruner } from '../responses/response-pruner.ts';
+import {
+  connectAgentPresentation,
+  openAgentPresentation,
+} from '../presentation/connect-presentation.ts';
 import { AgentResponseService } from '../responses/response-service.ts';
 import { SessionReminderSlots } from '../sessions/dock/session-reminders.ts';
 import { SessionCreationRepository } from '../sessions/dock/session-store.ts';
@@ -39,7 +45,8 @@ export interface AgentEnvironment
     Pick<AgentPolicyDeps, 'listInstalledSkills' | 'findApplicationTools'> {
   readonly chats: Pick<ChatSessions, 'submitter' | 'sessions' | 'queue' | 'extensions'>;
   readonly creation: Pick<ChatCreation, 'createChat'>;
-  readonly deletion: Pick<ChatDeletion, 'moveToTrash'>;
+  readonly forks: Pick<ChatForks, 'forkConversationFromMessage' | 'registerDeskForks'>;
+  readonly deletion: Pick<ChatDeletion, 'moveToTrash' | 'permanentlyDeleteChatWithCleanup'>;
   /** Summarises and finds conversations. */
   readonly models: Pick<UtilityModelClient, 'query'>;
 }
@@ -54,7 +61,7 @@ interface Deps {
 }
 
 /** What the host does for the code of applications that works with agents. */
-export const agentCapabilityNames = ['agent', 'reminders', 'sessions'] as const;
+export const agentCapabilityNames = ['agent', 'content', 'reminders', 'sessions'] as const;
 
 type Opened = ReturnType<typeof openAgents>;
 
@@ -76,8 +83,10 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
   const end = (work: (agents: Opened) => Promise<void>): void => {
     if (opened) runWithHostIdentityLease(lease, () => work(opened!)).catch(report);
   };
-  const { extensions } = environment.chats;
+  const { forks, chats } = environment;
+  const { extensions } = chats;
   const disposals = [
+    connectAgentPresentation({ extensions, forks, log }, () => open().presentation),
     registerAgentPolicies(extensions, {
       findAgent: (request) => open().findAgent(request),
       provideContext: (request) => open().readContext(request),
@@ -111,7 +120,7 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
 }
 
 function openAgents({ host, lease, dataDirectory, environment, authorize, log }: Deps) {
-  const { chats, creation, deletion, models } = environment;
+  const { chats, creation, deletion, forks, models } = environment;
   const databases = new AppAgentDatabaseManager({
     dataDirectory,
     assertCurrent: lease.assertCurrent,
@@ -213,6 +222,17 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       },
     },
   });
+  const presentation = openAgentPresentation({
+    dataDirectory,
+    databases,
+    sessions,
+    conversations,
+    source,
+    findInstalled: (appId) => host.findInstalled(appId),
+    forks,
+    deletion,
+    log,
+  });
   type Session = { readonly appId: string; readonly appSessionId: string };
   const findConversation = (session: Session) => {
     try {
@@ -250,12 +270,14 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
   return {
     capabilities: {
       agent: serveAgent,
+      content: createContentCapability(presentation.content),
       reminders: serveReminders,
       sessions: createSessionsCapability(
         management,
         ({ appId, installationId }) => host.findInstalled(appId)?.installationId === installationId,
       ),
     },
+    presentation,
     runtime,
     skills,
     /** Returns what the application wants its agent to know in the next turn. */
@@ -279,6 +301,7 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       await runtime.dispose();
       stopPruning();
       await management.dispose();
+      presentation.dispose();
       owner.dispose();
       databases.close();
     },

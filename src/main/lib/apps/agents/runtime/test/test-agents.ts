@@ -70,12 +70,13 @@ export async function createTestUser(): Promise<TestUser> {
 
 /** Returns what the agents of applications need of a test user's conversations. */
 export function createTestEnvironment({ chat, guards }: TestUser): AgentEnvironment {
-  const { creation, deletion, workspaces } = createTestLifecycle(chat);
+  const { creation, deletion, forks, workspaces } = createTestLifecycle(chat);
   registerTurnEnvironment(chat.extensions);
   return {
     chats: chat,
     creation,
     deletion,
+    forks,
     models: chat.utilityModels,
     turnEvents: chat.turnEvents,
     interactions: guards.interactions,
