@@ -82,8 +82,8 @@ export class SchemeRegistry implements Schemes {
       } as RequestInit),
     );
     const headers = new Headers(reply.headers);
-    // The scheme's host "frame" serves the pages that enclose the others.
-    const enclosing = this.toPageAddress(address.replace(/:\/\/.*/s, '://frame'));
+    // The page that encloses this one.
+    const enclosing = this.toPageAddress(address.replace('://', '://frame.'));
     const ancestors = `'self' ${enclosing} ${this.#deps.origin()}`;
     headers.append('content-security-policy', `frame-ancestors ${ancestors}`);
     headers.set('x-content-type-options', 'nosniff');

@@ -6,7 +6,8 @@ export interface SchemeAddresses {
 /**
  * Maps a scheme to hosts that every browser resolves to this machine: "notes://a/b.png" becomes
  * "http://a--<key>--notes.localhost/b.png". A browser takes everything below one name under "localhost" for one site,
- * whose documents share cookies and a process, so each host gets a name of its own. The keys keep other local users out.
+ * whose documents share cookies and a process, so each host gets a name of its own. Only the page that encloses another
+ * one stands below that one's name, as "frame.a". The keys keep other local users out.
  * This function is serialised for pages and may reference nothing outside itself.
  */
 export function createSchemeAddresses(keys: Record<string, string>, port: string): SchemeAddresses {
@@ -18,7 +19,9 @@ export function createSchemeAddresses(keys: Record<string, string>, port: string
     },
     toLogicalAddress(url) {
       const [, host = '', key, scheme = '', rest] =
-        /^http:\/\/(?:([^./?#]+)--)?([\da-f]+)--([\w-]+)\.localhost(?::\d+)?(.*)$/s.exec(url) ?? [];
+        /^http:\/\/(?:((?:frame\.)?[^./?#]+)--)?([\da-f]+)--([\w-]+)\.localhost(?::\d+)?(.*)$/s.exec(
+          url,
+        ) ?? [];
       if (!Object.hasOwn(keys, scheme) || keys[scheme] !== key) return url;
       return `${scheme}://${host}${rest}`;
     },

@@ -22,7 +22,7 @@ const grant: AppViewDocument = {
   appId: 'follow-ups',
   viewId: 'main',
   title: 'Follow-ups',
-  address: 'nkapp://frame/follow-ups/main/index.html',
+  address: 'nkapp://frame.follow-ups/main/index.html',
   origin: 'nkapp://follow-ups',
   operations: ['input.prefill', 'open-link'],
   conversation: { chatId: 'chat', subChatId: 'sub' },

@@ -89,7 +89,7 @@ beforeAll(async () => {
   await testShell.shell.app.start();
   page = await openHostPage('/index.html');
   await page.page.evaluate(`(async () => {
-    const address = shell.toPageAddress('nkapp://frame/${host}/list/index.html?nk_revision=1&nk_routeId=1');
+    const address = shell.toPageAddress('nkapp://frame.${host}/list/index.html?nk_revision=1&nk_routeId=1');
     const origin = shell.toPageAddress('nkapp://${host}');
     window.view = await showView(address, origin);
   })()`);
@@ -137,7 +137,7 @@ test('a view writes into the composer only after the user has gone there', async
   const { page: window } = await openHostPage('/session.html');
   const query = 'nk_revision=1&nk_routeId=2';
   await window.evaluate(`(async () => {
-    const address = 'nkapp://frame/${host}/thief/index.html?${query}';
+    const address = 'nkapp://frame.${host}/thief/index.html?${query}';
     globalThis.session = await showSession({ address, origin: 'nkapp://${host}' });
   })()`);
   const look = () =>

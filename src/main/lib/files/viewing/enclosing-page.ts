@@ -1,5 +1,5 @@
-/** The host of the enclosing pages. Each enclosed page has another one of the same scheme. */
-const enclosingHost = 'frame';
+/** The host of an enclosing page lies below that of its page, so that the browser starts one process for both. */
+const enclosingPrefix = 'frame.';
 
 const policy = "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'";
 
@@ -44,15 +44,13 @@ export function serveEnclosingPage(source: string, sandbox: string): Response {
 
 /** Returns the address of the page for a frame, which the page then cannot leave. */
 export function toFrameAddress(address: string): string {
-  return address.replace('://', `://${enclosingHost}/`);
+  return address.replace('://', `://${enclosingPrefix}`);
 }
 
 /** Answers a request for an address from `toFrameAddress`. Returns undefined for any other. */
 export function serveFrameAddress(request: Request, sandbox: string): Response | undefined {
   const { host, pathname, search } = new URL(request.url);
-  if (host !== enclosingHost) return undefined;
-  // The page that is asked for has an origin of its own beside this one.
-  const [, siblings = ''] = (request.headers.get('host') ?? '').split(`${enclosingHost}--`);
-  const [, token = '', ...page] = pathname.split('/');
-  return serveEnclosingPage(`//${token}--${siblings}/${page.join('/')}${search}`, sandbox);
+  if (!host.startsWith(enclosingPrefix)) return undefined;
+  const pageHost = (request.headers.get('host') ?? '').slice(enclosingPrefix.length);
+  return serveEnclosingPage(`//${pageHost}${pathname}${search}`, sandbox);
 }
