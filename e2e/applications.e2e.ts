@@ -130,3 +130,91 @@ it('shows a file in an application, and again after a restart', async () => {
   await person.page.getByText('I have a table').first().click();
   await expect.poll(() => table().locator('body').innerText()).toBe('rooms.csv holds room,seats');
 });
+
+/** Offers an application in the market that builds another one. */
+async function offerMaker(): Promise<void> {
+  const id = 'com.example.notes';
+  const view = { id: 'list', title: 'Notes', resourceUri: `ui://nkapp.${id}/index.html` };
+  const runtime = { minVersion: '1.0.0', main: { scope: 'installation' } };
+  const manifest = {
+    manifestVersion: 4,
+    type: 'nuvikwork-app',
+    id,
+    version: '1.0.0',
+    name: 'Notes',
+    description: 'Made by an application',
+    runtime: { ...runtime, toolCatalog: 'tool-catalog.json' },
+    capabilities: { views: [view] },
+    entrypoints: { primaryView: 'list' },
+  };
+  const sources = {
+    'manifest.json': JSON.stringify(manifest),
+    'tool-catalog.json': '{"tools":[]}',
+    'src/main.mjs': `export const commands = { load: () => 'The first note' };`,
+    'ui/index.html': `<!doctype html><title>Notes</title><body><script type="module">
+      await nuvikwork.ready;
+      document.body.textContent = await nuvikwork.call('load');
+    </script>`,
+  };
+  const makerFiles = {
+    'manifest.json': JSON.stringify({ ...manifest, name: 'Maker' })
+      .replaceAll(id, 'com.example.maker')
+      .replace('"title":"Notes"', '"title":"Maker"'),
+    'tool-catalog.json': '{"tools":[]}',
+    'dist/main.mjs': `
+      const files = Object.entries(${JSON.stringify(sources)}).map(([path, content]) => ({ path, content }));
+      const { builds } = nuvikwork;
+      let job;
+      export const commands = {
+        async build() {
+          job = await builds.start({ appId: '${id}', version: '1.0.0', files, mode: 'preview' });
+          while (job.state === 'running') job = await builds.retrieve({ jobId: job.jobId });
+          return job.failure ?? job.state;
+        },
+        install: () => builds.install({ jobId: job.jobId }),
+        show: () => builds.openPreview({ jobId: job.jobId }),
+      };`,
+    'ui/index.html': `<!doctype html><title>Maker</title><body>
+      <button>build</button><button>install</button><button>show</button><p></p>
+      <script type="module">
+        await nuvikwork.ready;
+        const say = (text) => (document.querySelector('p').textContent = text);
+        onclick = ({ target }) => nuvikwork.call(target.textContent).then(say, (error) => say(error.message));
+      </script>`,
+  };
+  for (const [name, content] of Object.entries(makerFiles)) {
+    const file = path.join(device.servicesFolder, 'apps/maker', name);
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, content);
+  }
+}
+
+it('shows a preview of what an application has built, once the user has installed it', async () => {
+  const { page } = person;
+  await offerMaker();
+  await person.openView('Apps');
+  await person.button('Install Maker').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Install' }).click();
+  await person.sees('“Maker” is installed');
+  await device.control('answers', [{ text: 'Go ahead' }]);
+  await person.startTask('I need an app for notes');
+  await person.sees('Go ahead');
+
+  const openMaker = async () => {
+    await person.openView('Apps');
+    await person.button('Open Maker').first().click();
+  };
+  await openMaker();
+  const maker = page.frameLocator('iframe[title="Maker"]').frameLocator('iframe');
+  await maker.getByRole('button', { name: 'build' }).click();
+  await maker.getByText('succeeded').waitFor();
+  await maker.getByRole('button', { name: 'install' }).click();
+  const consent = page.getByRole('dialog', { name: 'Install “Notes”?' });
+  await consent.getByRole('button', { name: 'Install' }).click();
+  await person.sees('“Notes” is installed');
+
+  await openMaker();
+  await maker.getByRole('button', { name: 'show' }).click();
+  const preview = page.frameLocator('iframe[title="Notes"]').frameLocator('iframe');
+  await expect.poll(() => preview.locator('body').innerText()).toBe('The first note');
+});

@@ -27,6 +27,8 @@ declare namespace NuvikWork {
     readonly agent: Agent;
     /** Sends an event of the contract to the open views. */
     emit(event: string, payload: unknown): Promise<unknown>;
+    /** Builds other applications on this computer. */
+    readonly builds: Builds;
     /** Returns the text of a file of the package, such as "resources/prices.json". */
     readAsset(path: string): Promise<string>;
     readonly log: {
@@ -225,6 +227,43 @@ declare namespace NuvikWork {
     /** Counts from 1 without gaps. Previews have none. */
     readonly sequenceNumber?: number;
     readonly payload: { readonly text?: string; readonly [name: string]: unknown };
+  }
+
+  /** Nothing is installed before the user has read what it may do. */
+  interface Builds {
+    /** Starts a build. `src/main.mjs` becomes "dist/main.mjs", and everything else stays where it is. */
+    start(request: {
+      appId: string;
+      version: string;
+      files: readonly { path: string; content: string }[];
+      /** A preview is installed beside the application, under its id with the ending ".debug". */
+      mode?: 'release' | 'preview';
+    }): Promise<Build>;
+    retrieve(request: { jobId: string }): Promise<Build | null>;
+    /** Asks the user to install what was built. */
+    install(request: { jobId: string }): Promise<unknown>;
+    /** Tells whether exactly that is installed. */
+    installation(request: {
+      jobId: string;
+    }): Promise<{ state: 'matches' | 'different' | 'notInstalled' }>;
+    openInstalled(request: { jobId: string }): Promise<unknown>;
+    /** Shows an installed preview until the calling application's own view closes. */
+    openPreview(request: { jobId: string }): Promise<{ viewInstanceId: string }>;
+    /** Returns the errors of a preview that is open. */
+    readPreviewLog(request: {
+      jobId: string;
+      viewInstanceId: string;
+    }): Promise<readonly Pick<LogEntry, 'id' | 'timestamp' | 'source' | 'message'>[]>;
+  }
+
+  interface Build {
+    readonly jobId: string;
+    readonly appId: string;
+    readonly version: string;
+    readonly mode: 'release' | 'preview';
+    readonly state: 'running' | 'succeeded' | 'failed';
+    /** Why the build has failed. */
+    readonly failure?: string;
   }
 
   interface LogEntry {

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { createAgentApi, isConflict } from './agent.ts';
+import { createBuilds } from './builds.ts';
 
 interface SdkHost {
   callCapability: (capability: string, operation: string, payload: unknown) => Promise<unknown>;
@@ -68,6 +69,7 @@ export function createSdk({ callCapability, log }: SdkHost): {
     data: Object.freeze(data),
     settings: Object.freeze(settings),
     emit: (event: string, payload: unknown) => callCapability('views', 'emit', { event, payload }),
+    builds: createBuilds(callCapability),
     readAsset: (path: string) => readFile(new URL(path, 'file:///app/'), 'utf8'),
     log: Object.freeze({
       info: (message: string, fields?: Readonly<Record<string, unknown>>) =>

@@ -93,6 +93,7 @@ export function createAppBuildServices(
           harmonyProgram: inApplication('resources/app-build-sandbox'),
         }),
       readToolchain: () => getSetting(appBuildsSetting).toolchain,
+      ownToolchain: inApplication('resources/app-toolchain'),
       fetch: getNetworkRuntime().getFetch(),
       sdkDocument: inApplication('dist/uvt-runtime/nuvikwork.d.ts'),
     },

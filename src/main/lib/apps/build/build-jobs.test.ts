@@ -4,12 +4,16 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { VzxLinuxBackend } from '#main/lib/host-tools/sandbox/linux/linux-backend.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { Emitter } from '#shared/async/emitter.ts';
+import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { defaultPackageLimits } from '../constants.ts';
 import { inspectSnapshot } from '../packages/inspect.ts';
+import type { CapabilityContext } from '../runtime/app-runtime.ts';
 import { packFiles } from '../test/packages.ts';
 import { getAppBuildJobs } from './app-builds.ts';
+import { createBuildCapability } from './build-capability.ts';
 import type { AppBuildJob, AppBuildJobs } from './build-jobs.ts';
+import type { InstalledPackage } from './installation-bridge.ts';
 
 /** Copies the sources into the package, and lets each source file "try.mjs" run first. */
 const toolchainProgram = `
@@ -89,6 +93,79 @@ describe.runIf(backend.isAvailable())('a local build', () => {
       expect(await open('two').retrieve(job.jobId)).toBeUndefined();
     }
     expect(await jobs.retrieve('../one')).toBeUndefined();
+  });
+
+  test('is installed by the user, and its preview closes with the view that has opened it', async () => {
+    const { services } = await createBuilder();
+    const ownToolchain = path.resolve('resources/app-toolchain');
+    const builder = { ...services.builder, readToolchain: () => undefined, ownToolchain };
+    const scope = { appId: 'com.example.builder', installationId: 'own' };
+    const owner = { ...scope, viewInstanceId: 'owner' };
+    const place: { current?: { subChatId: string; owner: typeof owner } } = {};
+    const lifecycle = new Emitter<{ kind: 'removed'; scope: typeof scope; mountId: string }>();
+    const offered: string[] = [];
+    const installed: InstalledPackage[] = [];
+    const closed: unknown[] = [];
+    const serve = createBuildCapability({
+      getJobs: (app) => getAppBuildJobs(app, { ...services, builder }),
+      listInstalled: async () => installed,
+      offerPackage: async (file) => void offered.push(file),
+      views: {
+        registry: { subscribeLifecycle: lifecycle.on },
+        mounts: { closeForHost: async (...[id, mountId]) => closed.push([id, mountId]) },
+        findPlace: () => place.current,
+        open: async ({ appId }, viewId) => ({ viewInstanceId: `${appId} ${viewId}` }),
+      },
+      logs: { read: async () => ({ entries: [], gap: false, cursor: '' }) },
+      log: silentLogger,
+    });
+    const context = { signal: new AbortController().signal } as CapabilityContext;
+    const call = (operation: string, request: object): Promise<unknown> =>
+      serve(scope, operation, request, context);
+
+    const manifest = {
+      manifestVersion: 4,
+      type: 'nuvikwork-app',
+      id: notes.appId,
+      name: 'Notes',
+      runtime: { minVersion: '1.0.0', main: { scope: 'installation' } },
+      capabilities: {
+        views: [
+          { id: 'list', title: 'Notes', resourceUri: `ui://nkapp.${notes.appId}/index.html` },
+        ],
+      },
+      entrypoints: { primaryView: 'list' },
+    };
+    const files = [
+      main,
+      { path: 'manifest.json', content: JSON.stringify(manifest) },
+      { path: 'ui/index.html', content: '<!doctype html>' },
+    ];
+    const job = (await call('start', { ...notes, files, mode: 'preview' })) as AppBuildJob;
+    const { jobId } = job;
+    await expect(call('install', { jobId })).rejects.toThrow('构建尚未完成');
+    await vi.waitFor(
+      async () => expect(await call('retrieve', { jobId })).toMatchObject({ state: 'succeeded' }),
+      { timeout: 20_000 },
+    );
+    await expect(call('install', { jobId })).rejects.toThrow('only beside a conversation');
+    place.current = { subChatId: 'sub', owner };
+    await call('install', { jobId });
+    const [archive = ''] = offered;
+    const { inspection } = await inspectSnapshot(archive, defaultPackageLimits);
+    const preview = { appId: inspection.manifest.id, installationId: 'preview' };
+    expect(preview.appId).toBe('com.example.notes.debug');
+    expect(await call('installation', { jobId })).toMatchObject({ state: 'notInstalled' });
+
+    const archiveSha256 = sha256Hex(readFileSync(archive));
+    installed.push({ ...preview, archiveSha256, manifest: inspection.manifest });
+    expect(await call('installation', { jobId })).toMatchObject({ state: 'matches' });
+    const opened = { viewInstanceId: 'com.example.notes.debug list' };
+    expect(await call('openPreview', { jobId })).toEqual(opened);
+    expect(await call('readPreviewLog', { jobId, ...opened })).toEqual([]);
+    await expect(call('openInstalled', { jobId })).rejects.toThrow('使用版本与当前产物不匹配');
+    lifecycle.emit({ kind: 'removed', scope, mountId: 'owner' });
+    expect(closed).toEqual([['com.example.notes.debug', opened.viewInstanceId]]);
   });
 
   test('says why it has failed', async () => {

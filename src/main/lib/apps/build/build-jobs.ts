@@ -27,6 +27,7 @@ const maxSdkDocumentBytes = 256 * 1024;
 const maxKeptOutput = 4000;
 /** Of one installation. Older jobs are deleted when a new one starts. */
 const maxKeptJobs = 10;
+const maxRunningJobs = 2;
 
 const jobSchema = z.object({
   jobId: z.uuid(),
@@ -52,6 +53,8 @@ export interface AppBuilder {
   /** Throws unless builds can be confined on this computer. */
   readonly probeSandbox: () => Promise<void>;
   readonly readToolchain: () => AppToolchain | undefined;
+  /** The directory of the toolchain that serves if no other is set. */
+  readonly ownToolchain?: string;
   readonly fetch: NetworkFetch;
   /** The declarations of the SDK, against which toolchains check sources. */
   readonly sdkDocument: string;
@@ -75,9 +78,13 @@ export class AppBuildJobs {
   async start(snapshot: AppSourceSnapshot, mode: AppBuildJob['mode']): Promise<AppBuildJob> {
     validateAppSourceSnapshot(snapshot);
     this.#end.signal.throwIfAborted();
+    if (this.#running.size >= maxRunningJobs) {
+      throw new AppBuildError('APP_BUILD_CONFLICT', '其他构建仍在进行');
+    }
     await this.#builder.probeSandbox();
     const toolchain = this.#builder.readToolchain();
-    if (!toolchain) throw new AppBuildError('APP_BUILD_UNAVAILABLE', '尚未设置构建工具链');
+    if (!toolchain && !this.#builder.ownToolchain)
+      throw new AppBuildError('APP_BUILD_UNAVAILABLE', '尚未设置构建工具链');
     await this.#deleteOldJobs();
     const { appId, version } = snapshot;
     const job: AppBuildJob = {
@@ -163,10 +170,12 @@ export class AppBuildJobs {
   }
 
   /** Builds the package and returns its digest. */
-  async #build(job: AppBuildJob, toolchain: AppToolchain): Promise<string> {
-    const { platform, backend, fetch, sdkDocument } = this.#builder;
+  async #build(job: AppBuildJob, toolchain: AppToolchain | undefined): Promise<string> {
+    const { platform, backend, fetch, sdkDocument, ownToolchain = '' } = this.#builder;
     const { signal } = this.#end;
-    const toolchainDirectory = await prepareToolchain(toolchain, this.#directory, signal, fetch);
+    const toolchainDirectory = toolchain
+      ? await prepareToolchain(toolchain, this.#directory, signal, fetch)
+      : await realpath(ownToolchain);
     const directory = await realpath(this.#directoryOf(job.jobId));
     const inBuild = (name: string): string => path.join(directory, jobLayout.build, name);
     const [contents, privateDirectory] = [inBuild('package'), inBuild('private')];
@@ -217,7 +226,7 @@ export class AppBuildJobs {
       throw new AppBuildError('APP_BUILD_INVALID', message);
     }
     const artifactSha256 = await sha256OfFile(artifact);
-    const receipt = { artifactSha256, toolchainSha256: toolchain.sha256, appId, version };
+    const receipt = { artifactSha256, toolchainSha256: toolchain?.sha256, appId, version };
     await writeRecord(directory, jobLayout.receipt, receipt);
     return artifactSha256;
   }

@@ -1,19 +1,20 @@
 import type { AppBuildJob } from './build-jobs.ts';
 import { AppBuildError } from './errors.ts';
+import { PREVIEW_SUFFIX } from './source-snapshot.ts';
 
-interface InstalledPackage {
+export interface InstalledPackage {
   readonly appId: string;
   readonly installationId: string;
   readonly archiveSha256: string;
   readonly manifest: { readonly entrypoints?: { readonly primaryView?: string } };
 }
 
-interface BridgeDeps {
+interface BridgeDeps<Opened> {
   readonly jobs: { readonly retrieve: (jobId: string) => Promise<AppBuildJob | undefined> };
   readonly listInstalled: () => Promise<readonly InstalledPackage[]>;
   /** Throws once the caller may no longer ask. */
   readonly assertCurrent: () => void;
-  readonly openView: (app: InstalledPackage, viewId: string) => Promise<unknown>;
+  readonly openView: (app: InstalledPackage, viewId: string) => Promise<Opened>;
 }
 
 interface BuildInstallation {
@@ -24,10 +25,10 @@ interface BuildInstallation {
 }
 
 /** Connects a finished build with the installed application. */
-export class AppBuildInstallationBridge {
-  readonly #deps: BridgeDeps;
+export class AppBuildInstallationBridge<Opened> {
+  readonly #deps: BridgeDeps<Opened>;
 
-  constructor(deps: BridgeDeps) {
+  constructor(deps: BridgeDeps<Opened>) {
     this.#deps = deps;
   }
 
@@ -45,19 +46,46 @@ export class AppBuildInstallationBridge {
 
   /** Opens the installed application if it is exactly this release. */
   async openInstalled({ jobId }: { readonly jobId: string }): Promise<{ requested: true }> {
-    const job = await this.#deps.jobs.retrieve(jobId);
-    const isRelease = job?.state === 'succeeded' && job.mode === 'release';
-    const installed = isRelease ? await this.#findInstalled(job) : undefined;
-    const primaryView = installed?.manifest.entrypoints?.primaryView;
-    if (installed?.archiveSha256 !== job?.artifactSha256 || !installed || !primaryView) {
-      throw new AppBuildError('APP_BUILD_CONFLICT', '使用版本与当前产物不匹配');
-    }
-    this.#deps.assertCurrent();
-    await this.#deps.openView(installed, primaryView);
+    await this.#open(await this.#requireBuilt(jobId, 'release'));
     return { requested: true };
   }
 
-  async #findInstalled({ appId }: AppBuildJob): Promise<InstalledPackage | undefined> {
-    return (await this.#deps.listInstalled()).find((installed) => installed.appId === appId);
+  /** Opens the preview that the job has built, if exactly that is installed. */
+  async openPreview({
+    jobId,
+  }: {
+    readonly jobId: string;
+  }): Promise<{ readonly app: InstalledPackage; readonly opened: Opened }> {
+    const app = await this.requirePreview({ jobId });
+    return { app, opened: await this.#open(app) };
   }
+
+  /** Returns the installed preview that the job has built. */
+  requirePreview({ jobId }: { readonly jobId: string }): Promise<InstalledPackage> {
+    return this.#requireBuilt(jobId, 'preview');
+  }
+
+  async #requireBuilt(jobId: string, mode: AppBuildJob['mode']): Promise<InstalledPackage> {
+    const job = await this.#deps.jobs.retrieve(jobId);
+    const isBuilt = job?.state === 'succeeded' && job.mode === mode;
+    const installed = isBuilt ? await this.#findInstalled(job) : undefined;
+    if (installed && installed.archiveSha256 === job?.artifactSha256) return installed;
+    throw mismatch();
+  }
+
+  async #open(app: InstalledPackage): Promise<Opened> {
+    const primaryView = app.manifest.entrypoints?.primaryView;
+    if (!primaryView) throw mismatch();
+    this.#deps.assertCurrent();
+    return this.#deps.openView(app, primaryView);
+  }
+
+  async #findInstalled({ appId, mode }: AppBuildJob): Promise<InstalledPackage | undefined> {
+    const installedId = mode === 'preview' ? appId + PREVIEW_SUFFIX : appId;
+    return (await this.#deps.listInstalled()).find((installed) => installed.appId === installedId);
+  }
+}
+
+function mismatch(): AppBuildError {
+  return new AppBuildError('APP_BUILD_CONFLICT', '使用版本与当前产物不匹配');
 }

@@ -42,7 +42,7 @@ export const openedPackages = new OpenedPackages();
 export async function acceptOpenedPackages(
   args: readonly string[],
   cwd: string,
-  source: 'startup' | 'second-instance',
+  source: 'startup' | 'second-instance' | 'build',
 ): Promise<void> {
   const log = createCategoryLogger('Apps');
   const { accepted, overflow } = openedPackages.enqueue(args, cwd);
