@@ -78,6 +78,15 @@ export type InvocationTarget =
   | { readonly kind: 'main' }
   | { readonly kind: 'service'; readonly serviceId: string };
 
+/** Tests whether a worker runs the part of an application that a call is for. */
+export function isWorkerOf(
+  { role, serviceId }: Pick<WorkerPlacement, 'role' | 'serviceId'>,
+  target: InvocationTarget,
+): boolean {
+  if (target.kind !== 'service') return role === 'app';
+  return role === 'service' && serviceId === target.serviceId;
+}
+
 export interface CapabilityRequest {
   readonly id: string;
   readonly runtimeId: string;
@@ -111,6 +120,7 @@ export type Reply<Value = unknown> =
   | { readonly ok: true; readonly value: Value }
   | { readonly ok: false; readonly error: SerializedAppRuntimeError };
 
+/** Starts a runtime, or more workers of one that runs. */
 interface StartCommand {
   readonly id: string;
   readonly kind: 'host.start';

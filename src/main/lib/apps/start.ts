@@ -29,6 +29,7 @@ import {
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { serveBuilds } from './build/start.ts';
 import {
   type AgentEnvironment,
   agentCapabilityNames,
@@ -193,7 +194,9 @@ export async function openApplications(
     });
     return configuration.serve(app, ...call);
   };
-  const capabilities = createCapabilities(logs).set('configuration', serveConfiguration);
+  const capabilities = createCapabilities(logs)
+    .set('configuration', serveConfiguration)
+    .set('builds', serveBuilds({ lease, logs, listInstalled: () => packageStore.list() }));
   for (const name of agentCapabilityNames) {
     capabilities.set(name, (...call) => agents.serve(name, ...call));
   }
@@ -211,6 +214,10 @@ export async function openApplications(
       const trustLevel = resolveTrustLevel(app.appId, app.originVerification);
       return trustLevel === 'public' ? undefined : getHostOperations().tracking.createProof(app);
     },
+    hasOpenViews: (app) =>
+      getAppViews()
+        .registry.list(app)
+        .some(({ origin }) => origin),
     runtimeLogSink: new AppLogWriter(logs),
     capabilities,
     agents: {
@@ -331,7 +338,7 @@ function connectViews(service: AppHostService, lease: HostIdentityLease): Dispos
   const disposals = [
     provideAppViewHost({
       readViewResource: service.readViewResource,
-      startMain: (installation, signal) => service.startMain(installation, signal),
+      startMain: (installation) => service.startMain(installation),
       invokeMain: ({ appId }, ...call) => service.invokeRunning(appId, { kind: 'main' }, ...call),
       readRuntimeDescription: (appId) => service.findComponent(appId)?.description,
       readViewRights(appId) {

@@ -49,9 +49,8 @@ async function run(command: HostCommand): Promise<unknown> {
     case 'host.start': {
       if (!programs) throw new AppRuntimeError('INVALID_MESSAGE', 'The App Host is not launched');
       const { runtimeId, workers } = command;
-      if (runtimes.has(runtimeId)) {
-        throw new AppRuntimeError('INVALID_DEFINITION', `Runtime ${runtimeId} already exists`);
-      }
+      const running = runtimes.get(runtimeId);
+      if (running) return running.start(workers);
       const runtime = new HostedRuntime(runtimeId, hostId, programs, {
         notify,
         callCapability: (request: CapabilityRequest) =>

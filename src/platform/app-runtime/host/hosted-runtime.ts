@@ -9,17 +9,18 @@ import type { RuntimeEntityIdentity } from '#shared/apps/descriptors/runtime-ent
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { isRecord, type JsonValue } from '#shared/json.ts';
 import { type ConfinedWorker, startConfinedWorker } from '../../confined-worker/confined-worker.ts';
-import type {
-  CapabilityRequest,
-  HostNotices,
-  InvocationTarget,
-  InvokeCommand,
-  Reply,
-  RuntimeSnapshot,
-  RuntimeState,
-  WorkerIdentity,
-  WorkerPlacement,
-  WorkerSnapshot,
+import {
+  type CapabilityRequest,
+  type HostNotices,
+  type InvocationTarget,
+  type InvokeCommand,
+  isWorkerOf,
+  type Reply,
+  type RuntimeSnapshot,
+  type RuntimeState,
+  type WorkerIdentity,
+  type WorkerPlacement,
+  type WorkerSnapshot,
 } from '../protocol.ts';
 
 const startTimeoutMs = 10_000;
@@ -81,12 +82,17 @@ export class HostedRuntime {
     this.#connection = connection;
   }
 
+  get #isEnding(): boolean {
+    return this.#state === 'stopping' || this.#state === 'stopped';
+  }
+
   get processGroups(): number[] {
     return [...this.#workers.values()].map(({ process }) => process.pid);
   }
 
+  /** Starts workers. Those that run already go on. */
   async start(placements: readonly WorkerPlacement[]): Promise<RuntimeSnapshot> {
-    this.#state = 'starting';
+    if (this.#state === 'idle') this.#state = 'starting';
     await Promise.all(placements.map((placement) => this.#startWorker(placement, 1)));
     this.#state = 'running';
     return this.snapshot();
@@ -169,11 +175,8 @@ export class HostedRuntime {
   }
 
   #findWorker(target: InvocationTarget): RunningWorker {
-    const role = target.kind === 'service' ? 'service' : 'app';
-    const worker = [...this.#workers.values()].find(
-      ({ placement }) =>
-        placement.role === role &&
-        (target.kind !== 'service' || placement.serviceId === target.serviceId),
+    const worker = [...this.#workers.values()].find(({ placement }) =>
+      isWorkerOf(placement, target),
     );
     if (!worker?.isReady) {
       throw new AppRuntimeError('WORKER_NOT_READY', 'The application is not running yet', {
@@ -206,6 +209,12 @@ export class HostedRuntime {
         this.#connection.notify('output', { runtimeId: this.#runtimeId, output });
       },
     });
+    if (this.#isEnding) {
+      // The application was stopped while this process started.
+      confined.stop();
+      await confined.exited;
+      throw new AppRuntimeError('HOST_SHUTTING_DOWN', 'The application is being stopped');
+    }
     worker = {
       placement,
       process: confined,
@@ -246,8 +255,7 @@ export class HostedRuntime {
     this.#connection.onWorkersChanged();
     this.#report('worker.exit', worker, { ...worker.identity, code, signal });
     // One that ends while others still start is replaced too.
-    const isEnding = this.#state === 'stopping' || this.#state === 'stopped';
-    if (isEnding || !worker.isReady) return;
+    if (this.#isEnding || !worker.isReady) return;
     const now = Date.now();
     const recent = (this.#restarts.get(workerId) ?? []).filter((at) => now - at < restartPeriodMs);
     this.#restarts.set(workerId, [...recent, now]);

@@ -125,11 +125,9 @@ export class AppConnectorHost {
     let server: ServerRecord | undefined;
     try {
       attempt.throwIfAborted();
-      if (!runtime) {
-        await this.#deps.activateRuntime?.(request, attempt);
-        attempt.throwIfAborted();
-        runtime = this.#runtimes.get(appId);
-      }
+      await this.#deps.activateRuntime?.(request, attempt);
+      attempt.throwIfAborted();
+      runtime = this.#runtimes.get(appId);
       if (runtime?.scope.installationId !== installationId) {
         throw new Error('App Connector Runtime is unavailable');
       }

@@ -107,13 +107,33 @@ describe.runIf(obstacle === undefined)('an installed application', () => {
     expect(getSnapshot()!.hostPid).not.toBe(hostPid);
   });
 
-  test('it stops, is replaced and goes without losing its data', async () => {
+  test('only what is called runs, and the Main also for open views', async () => {
     const events: unknown[] = [];
-    const { host, app, call, getSnapshot, runtime, scope } = await startHost({
+    const views = { areOpen: false };
+    const { host, app, call, getSnapshot } = await startHost({
       takeViewEvent: (event) => events.push(event),
+      hasOpenViews: () => views.areOpen,
     });
+    const load = () =>
+      host.invokeRunning(appId, { kind: 'main' }, 'runtime.command.invoke', { name: 'load' });
     await call('save_follow_ups', { items: [promise] });
-    await eventually(() => events).toMatchObject([{ event: 'changed', payload: [promise] }]);
+    expect(getSnapshot()?.workerPids).toHaveLength(1);
+    await expect(load()).rejects.toMatchObject({ code: 'WORKER_NOT_READY' });
+    const [first, second] = await Promise.all([host.startMain(app), host.startMain(app)]);
+    expect([second, await load()]).toMatchObject([first, [promise]]);
+    expect(events).toEqual([]);
+    await call('save_follow_ups', { items: [{ what: 'Call Ben' }] });
+    await eventually(() => events).toMatchObject([{ event: 'changed' }]);
+
+    await host.stopInstalled(appId, 'idle');
+    views.areOpen = true;
+    await call('save_follow_ups', { items: [{ what: 'Call Cy' }] });
+    await eventually(() => events).toMatchObject([{}, { event: 'changed' }]);
+  });
+
+  test('it stops, is replaced and goes without losing its data', async () => {
+    const { host, app, call, getSnapshot, runtime, scope } = await startHost();
+    await call('save_follow_ups', { items: [promise] });
     const { workerPids } = getSnapshot()!;
     await host.quiesceInstalled(appId, { revokeQueuedInputs: false });
     await expect(call('list_follow_ups')).rejects.toThrow('no longer available');

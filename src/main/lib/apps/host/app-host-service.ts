@@ -41,6 +41,9 @@ const maxRouteIdLength = 256;
 const restartWaitMs = 15_000;
 const restartPollMs = 50;
 
+const mainTarget: InvocationTarget = { kind: 'main' };
+const serviceTarget: InvocationTarget = { kind: 'service', serviceId: APP_SERVICE_ID };
+
 interface InstalledEntry {
   readonly app: InstalledApp;
   readonly component: AppDeskComponentRuntime;
@@ -86,6 +89,8 @@ export interface AppHostDeps {
   /** Decides which workers may share a process, and how many may run. */
   readonly runtimePolicy?: RuntimePolicyResolver;
   readonly idleMs?: number;
+  /** Returns whether a window shows a view of the application, whose Main then runs along with the service. */
+  readonly hasOpenViews?: (app: InstalledApp) => boolean;
   readonly log: CategoryLogger;
 }
 
@@ -210,7 +215,8 @@ export class AppHostService {
     const initialization = { app, signal };
     this.#initializing.set(appId, initialization);
     try {
-      await controller.activate({ ownerId, input: app, definitionOnly: true });
+      const targets = [mainTarget];
+      await controller.activate({ ownerId, input: app, definitionOnly: true, targets });
       const installed = { appId, installationId, version: manifest.version };
       const input = { kind: 'installed-nuvikwork-app', installed, request };
       const options = { signal, timeoutMs: initializationTimeoutMs };
@@ -222,18 +228,29 @@ export class AppHostService {
     }
   }
 
-  /** Starts the code of an application. */
+  /** Starts the parts of an application that start with the program. */
   async ensureInstalled(app: InstalledApp): Promise<void> {
     await this.discoverInstalled(app);
-    await this.activateInstalled(app, 'ensure-installed');
+    await this.activateInstalled(app, 'ensure-installed', null);
   }
 
-  /** Starts the code of an application if it does not run. Throws if the application changes meanwhile. */
-  async activateInstalled(app: InstalledApp, reason: string): Promise<void> {
+  /** Starts a part of an application if it does not run. Throws if the application changes meanwhile. */
+  async activateInstalled(
+    app: InstalledApp,
+    reason: string,
+    target: InvocationTarget | null = mainTarget,
+  ): Promise<void> {
     const entry = this.#requireCurrent(app);
     const ownerId = createInstalledOwnerId(app.appId);
     this.#deps.log.debug('Activating an application', { ownerId, reason });
-    const activation = this.getOrCreateController().activate({ ownerId, input: app });
+    const { main, service } = app.manifest.runtime;
+    const needsMain = main.activation === 'startup' || this.#deps.hasOpenViews?.(app);
+    const targets = [
+      ...(target ? [target] : []),
+      ...(needsMain ? [mainTarget] : []),
+      ...(service?.activation === 'startup' ? [serviceTarget] : []),
+    ];
+    const activation = this.getOrCreateController().activate({ ownerId, input: app, targets });
     entry.activations.add(activation);
     try {
       await this.#whileInUse(entry, () => activation);
@@ -247,6 +264,7 @@ export class AppHostService {
   async prepareConnectorRuntime(
     { appId, installationId }: Pick<InstalledApp, 'appId' | 'installationId'>,
     signal?: AbortSignal,
+    target: InvocationTarget = serviceTarget,
   ): Promise<void> {
     signal?.throwIfAborted();
     const app = this.findInstalled(appId);
@@ -254,7 +272,7 @@ export class AppHostService {
       throw new AppRuntimeError('TARGET_NOT_FOUND', 'App Connector installation is unavailable');
     }
     try {
-      await this.activateInstalled(app, 'connector-use');
+      await this.activateInstalled(app, 'connector-use', target);
     } catch (error) {
       if (this.isCurrent(app)) throw error;
     }
@@ -264,11 +282,8 @@ export class AppHostService {
   }
 
   /** Starts the Main of an application if it does not run. Returns the id of this run of it. */
-  async startMain(
-    installation: Pick<InstalledApp, 'appId' | 'installationId'>,
-    signal?: AbortSignal,
-  ): Promise<string> {
-    await this.prepareConnectorRuntime(installation, signal);
+  async startMain(installation: Pick<InstalledApp, 'appId' | 'installationId'>): Promise<string> {
+    await this.prepareConnectorRuntime(installation, undefined, mainTarget);
     const instanceId = this.#mainInstances.get(installation.appId);
     if (instanceId !== undefined) return instanceId;
     const message = 'The application is being restarted';
@@ -345,7 +360,9 @@ export class AppHostService {
     const giveUpAt = performance.now() + restartWaitMs;
     for (;;) {
       this.#requireCurrent(app);
-      if (!controller.getSnapshot(ownerId)) await this.activateInstalled(app, 'invocation');
+      if (!controller.isStarted(ownerId, target)) {
+        await this.activateInstalled(app, 'invocation', target);
+      }
       try {
         return await this.#whileInUse(this.#requireCurrent(app), () =>
           controller.invoke(ownerId, target, operation, payload, options),
@@ -573,18 +590,13 @@ export class AppHostService {
     operation: 'runtime.data.changed' | 'runtime.settings.changed',
     change: object,
   ): void {
-    const app = this.#installed.get(appId)?.app;
-    const targets: InvocationTarget[] = [{ kind: 'main' }];
-    if (app?.manifest.runtime.service) {
-      targets.push({ kind: 'service', serviceId: APP_SERVICE_ID });
-    }
-    for (const target of targets) {
-      this.#controller
-        ?.invoke(createInstalledOwnerId(appId), target, operation, change)
-        .catch((error: unknown) => {
-          // A part that starts later reads the new state itself.
-          this.#deps.log.debug('Failed to announce a change', { appId, operation, error });
-        });
+    const ownerId = createInstalledOwnerId(appId);
+    for (const target of [mainTarget, serviceTarget]) {
+      // A part that starts later reads the new state itself.
+      if (!this.#controller?.isStarted(ownerId, target)) continue;
+      this.#controller.invoke(ownerId, target, operation, change).catch((error: unknown) => {
+        this.#deps.log.debug('Failed to announce a change', { appId, operation, error });
+      });
     }
   }
 

@@ -113,6 +113,11 @@ export class AppRuntime {
     }
   }
 
+  /** Starts further workers of a running application. If that fails, the others go on. */
+  async startMore(workers: readonly WorkerPlacement[]): Promise<void> {
+    this.#snapshot = await this.#process.startRuntime(this, workers);
+  }
+
   async #settleFailedStart(): Promise<void> {
     try {
       await this.refresh();

@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type {
-  InvocationTarget,
-  RuntimeSnapshot,
-  WorkerOutput,
-  WorkerSnapshot,
+import {
+  type InvocationTarget,
+  isWorkerOf,
+  type RuntimeSnapshot,
+  type WorkerOutput,
+  type WorkerPlacement,
+  type WorkerSnapshot,
 } from '#platform/app-runtime/protocol.ts';
 import { AppRuntimeError } from '#shared/apps/errors.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
@@ -54,6 +56,8 @@ export interface ActivationRequest<Input> {
   readonly input: Input;
   /** True to ask an application only for its own description. */
   readonly definitionOnly?: boolean;
+  /** The parts that have to run, by default all. Another activation can start the others. */
+  readonly targets?: readonly InvocationTarget[];
 }
 
 /** Connects runtimes with the applications that they run. */
@@ -90,6 +94,9 @@ interface ActiveEntry<Input> {
   readonly runtime: AppRuntime;
   readonly projection: RuntimeProjection;
   readonly health: { valid: boolean };
+  /** All workers of the application, and the ids of those that were started. */
+  readonly workers: readonly WorkerPlacement[];
+  readonly startedIds: Set<string>;
 }
 
 interface QuarantinedEntry {
@@ -131,13 +138,21 @@ export class AppRuntimeHost<Input> {
     this.#log = options.logger ?? createCategoryLogger('AppRuntime');
   }
 
-  /** Starts the application if it does not run, or runs from something else than it should. */
+  /** Starts what does not run yet of the application, or all of it if it runs from something else than it should. */
   activate(request: ActivationRequest<Input>): Promise<OwnerSnapshot> {
     return this.#owners.run(request.ownerId, async () => {
       const source = await this.#options.adapter.resolveSource(request.input);
       const entry = this.#active.get(request.ownerId);
       if (!entry || !this.isRuntimeReusable(entry, source)) {
         await this.#recoverAndActivate(request, source);
+      } else {
+        const missing = selectWorkers(entry.workers, request.targets).filter(
+          ({ workerId }) => !entry.startedIds.has(workerId),
+        );
+        if (missing.length > 0) {
+          await entry.runtime.startMore(missing);
+          for (const { workerId } of missing) entry.startedIds.add(workerId);
+        }
       }
       return this.getSnapshot(request.ownerId)!;
     });
@@ -203,9 +218,19 @@ export class AppRuntimeHost<Input> {
     this.#workerCounts.set(runtime, workers.length);
     let projection: RuntimeProjection | undefined;
     try {
-      await runtime.startPlaced(workers);
+      const first = selectWorkers(workers, request.targets);
+      await runtime.startPlaced(first);
       projection = await adapter.project(runtime, request);
-      this.#active.set(ownerId, { request, source, runtime, projection, health });
+      const startedIds = new Set(first.map(({ workerId }) => workerId));
+      this.#active.set(ownerId, {
+        request,
+        source,
+        runtime,
+        projection,
+        health,
+        workers,
+        startedIds,
+      });
     } catch (error) {
       const entry = { runtime, projection, activationError: error };
       this.#quarantined.set(ownerId, entry);
@@ -259,6 +284,17 @@ export class AppRuntimeHost<Input> {
       });
     }
     return entry.runtime.invoke(target, operation, payload, options);
+  }
+
+  /** Returns whether the part of an application was started that a call is for. */
+  isStarted(ownerId: string, target: InvocationTarget): boolean {
+    const entry = this.#active.get(ownerId);
+    return (
+      entry?.health.valid === true &&
+      entry.workers.some(
+        (worker) => isWorkerOf(worker, target) && entry.startedIds.has(worker.workerId),
+      )
+    );
   }
 
   getSnapshot(ownerId: string): OwnerSnapshot | undefined {
@@ -457,6 +493,14 @@ export class AppRuntimeHost<Input> {
     if (!this.#isStopped) return;
     throw new AppRuntimeError('HOST_SHUTTING_DOWN', 'Applications are being stopped');
   }
+}
+
+function selectWorkers(
+  workers: readonly WorkerPlacement[],
+  targets: readonly InvocationTarget[] | undefined,
+): readonly WorkerPlacement[] {
+  if (!targets) return workers;
+  return workers.filter((worker) => targets.some((target) => isWorkerOf(worker, target)));
 }
 
 function isSameSource(a: RuntimeSource, b: RuntimeSource): boolean {

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { AppRuntimeError } from '#shared/apps/errors.ts';
 import type { AppViewPush } from '#shared/apps/views.ts';
+import { eventually } from '#test/eventually.ts';
 import { testIdentityScope } from '#test/identity.ts';
 import { createAppViewHost } from '../constants.ts';
 import { nkappInstalledDeskComponentCatalog } from './app-catalogs.ts';
@@ -38,7 +39,14 @@ test('views come with the host of applications, and go with their application', 
       if (starts === 1) throw new AppRuntimeError('WORKER_NOT_READY', 'Idle');
       return payload;
     },
-    readRuntimeDescription: () => undefined,
+    readRuntimeDescription: () => ({
+      contract: {
+        id: 'one',
+        version: '1',
+        commands: [{ name: 'save', summary: '', inputSchema: {}, outputSchema: {} }],
+        events: [{ name: 'changed', summary: '', payloadSchema: {} }],
+      },
+    }),
     assertInstalledAppCanLaunch: async () => undefined,
     readViewRights: () => undefined,
     assertAdmitted: () => undefined,
@@ -60,10 +68,21 @@ test('views come with the host of applications, and go with their application', 
     createAppViewHost(scope.appId),
   );
 
+  const emitted = {
+    capability: 'views',
+    operation: 'emit',
+    payload: { event: 'changed', payload: 2 },
+  };
+  const emit = (call: typeof emitted) => views.handleCapability(call, { identity: scope as never });
+  const misspelt = { ...emitted, payload: { event: 'change', payload: 2 } };
+  expect(() => emit(misspelt)).toThrow('The application has no event "change"');
+
   const { documentId, address: frame, origin } = await open();
   expect(frame).toMatch(
-    new RegExp(`^nkapp://frame/${origin.slice('nkapp://'.length)}/list/index.html`),
+    new RegExp(`^nkapp://frame.${origin.slice('nkapp://'.length)}/list/index.html`),
   );
+  // The code starts while the page loads the document.
+  await eventually(() => starts).toBe(1);
   const pushes: AppViewPush['message'][] = [];
   views.endpoints.subscribe(owner, identity, documentId, ({ message }) => pushes.push(message));
   const send = (message: Parameters<typeof views.endpoints.handleStandardAppEndpoint>[3]) =>
@@ -75,12 +94,7 @@ test('views come with the host of applications, and go with their application', 
     value: { result: { ok: true, value: { name: 'save', input: 1 } } },
   });
 
-  const emitted = {
-    capability: 'views',
-    operation: 'emit',
-    payload: { event: 'changed', payload: 2 },
-  };
-  views.handleCapability(emitted, { identity: scope as never });
+  emit(emitted);
   expect(pushes).toEqual([{ bindingId, event: 'changed', payload: 2 }]);
   views.disconnect(scope);
   expect(pushes.at(-1)).toEqual({ bindingId, kind: 'closed' });

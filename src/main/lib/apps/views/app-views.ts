@@ -36,13 +36,13 @@ import {
   type SessionViewPort,
 } from './view-mount-service.ts';
 import { capabilityError, NkappViewMountRegistry } from './view-mounts.ts';
-import { ViewUiBridge } from './view-ui-bridge.ts';
+import { unknownEvent, ViewUiBridge } from './view-ui-bridge.ts';
 
 /** The running applications, as far as their views need them. */
 export interface AppViewHost {
   readViewResource: (location: AppViewLocation) => Promise<AppViewResource | undefined>;
   /** Starts the application if it does not run. Returns the id of its Main, which changes with each start. */
-  startMain: (scope: AppScope, signal: AbortSignal) => Promise<string>;
+  startMain: (scope: AppScope) => Promise<string>;
   /** Calls the Main. Throws `WORKER_NOT_READY` if it does not run. */
   invokeMain: (
     scope: AppScope,
@@ -237,6 +237,9 @@ export class AppViews {
     if (operation !== 'emit' || typeof event !== 'string') {
       throw capabilityError('INVALID_REQUEST', `Unknown request: views.${operation}`);
     }
+    // An author learns of a wrong name also while no view is open.
+    const { contract } = host?.readRuntimeDescription(identity.appId) ?? {};
+    if (contract && !contract.events.some(({ name }) => name === event)) throw unknownEvent(event);
     this.#bridges.get(toBridgeKey(identity))?.emit(event, value);
     return null;
   };
@@ -281,7 +284,7 @@ export class AppViews {
     const bridge = new ViewUiBridge({
       scope,
       push: (route, push) => this.endpoints.push(route, push),
-      prepareRuntime: (signal) => applications.startMain(scope, signal),
+      prepareRuntime: () => applications.startMain(scope),
       invokeMain: (...call) => applications.invokeMain(scope, ...call),
       hostOperations: {
         has: (name) => getHostOperations().operations.has(name),

@@ -143,7 +143,15 @@ export class StandardAppEndpoints {
       stopObserving,
       document,
     });
+    this.#startMain({ appId, installationId }).catch(() => {
+      // The document learns of the failure when it connects.
+    });
     return document;
+  }
+
+  /** Starts the code of the application while the page loads the document. */
+  async #startMain(scope: AppScope): Promise<void> {
+    await this.#deps.getBridge(scope).prepareRuntime();
   }
 
   /** Moves a view to another conversation. Its document stays, and connects again. */

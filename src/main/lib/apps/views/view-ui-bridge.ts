@@ -75,6 +75,9 @@ export interface UiRoute extends ViewHandshake {
   releaseFloatingSurfaceBinding?: Dispose;
 }
 
+export const unknownEvent = (event: string): AppRuntimeError =>
+  new AppRuntimeError('TARGET_NOT_FOUND', `The application has no event "${event}"`);
+
 export interface ViewCommand {
   readonly bindingId: string;
   readonly requestId: string;
@@ -89,7 +92,7 @@ export interface ViewUiBridgeOptions {
   readonly scope: AppScope;
   readonly push: (route: UiRoute, push: AppViewPush) => void;
   /** Starts the application if it does not run. Returns the id of its running Main. */
-  readonly prepareRuntime?: (signal: AbortSignal) => Promise<string>;
+  readonly prepareRuntime?: () => Promise<string>;
   /** Calls the code of the Main. */
   readonly invokeMain: (
     operation: string,
@@ -166,6 +169,7 @@ export class ViewUiBridge {
   readonly #viewOperations = new KeyedMutex();
   readonly #mainChanged = new Emitter();
   #mainInstanceId: string | undefined;
+  #preparation: Promise<void> | undefined;
   #mainGeneration = 0;
   #isDisposed = false;
 
@@ -352,11 +356,14 @@ export class ViewUiBridge {
     route.connected = true;
   }
 
-  async prepareRuntime(signal: AbortSignal): Promise<void> {
+  /** Starts the application if it does not run. Calls in the meantime share one start. */
+  async prepareRuntime(signal = new AbortController().signal): Promise<void> {
     const { prepareRuntime } = this.#options;
     if (!prepareRuntime || this.#mainInstanceId !== undefined) return;
-    const instanceId = await this.#untilConnectCancelled(prepareRuntime(signal), signal);
-    this.mainStarted(instanceId);
+    this.#preparation ??= prepareRuntime()
+      .then((instanceId) => this.mainStarted(instanceId))
+      .finally(() => (this.#preparation = undefined));
+    await this.#untilConnectCancelled(this.#preparation, signal);
   }
 
   /** Waits until the Main runs, or the bridge has gone. */
@@ -427,9 +434,7 @@ export class ViewUiBridge {
   /** Sends an event of the application to its open views. */
   emit(event: string, payload: unknown): void {
     const { contract } = this.#options;
-    if (contract && !contract.events.some(({ name }) => name === event)) {
-      throw fail('TARGET_NOT_FOUND', `The application has no event "${event}"`);
-    }
+    if (contract && !contract.events.some(({ name }) => name === event)) throw unknownEvent(event);
     for (const route of this.#routes.values()) {
       const { bindingId } = route;
       this.#push(route, { method: 'app/event', message: { bindingId, event, payload } });
