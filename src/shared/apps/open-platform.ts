@@ -123,6 +123,7 @@ export interface InstallOperation {
     | 'failed';
   /** The manifest of the downloaded package, if the user has to confirm it. */
   readonly manifest?: Readonly<Record<string, unknown>>;
+  readonly toolPageServers?: readonly string[];
   readonly error?: OpenPlatformErrorCode;
   readonly warnings: readonly string[];
 }

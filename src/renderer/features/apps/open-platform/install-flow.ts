@@ -28,6 +28,8 @@ interface Intent {
   phase: 'authorization' | 'installation';
   alive: boolean;
   busy: boolean;
+  /** The id that the application's package is installed under. */
+  packageId?: string;
   installation?: InstallOperation;
   authorization?: AuthorizationView;
 }
@@ -40,6 +42,7 @@ export interface FlowSnapshot {
   readonly state: State;
   /** An installation that needs no consent shows no dialog, unless something goes wrong. */
   readonly dialogVisible: boolean;
+  readonly packageId?: string;
   readonly installation?: InstallOperation;
   readonly authorization?: AuthorizationView;
   readonly error?: string;
@@ -124,6 +127,7 @@ export class AppInstallAuthorizationFlow {
         const request = { appId, ...(origin !== undefined && { expectedOrigin: origin }) };
         const installation = await this.#rpc.openPlatformApps.prepare.mutate(request);
         if (!intent.alive) return;
+        intent.packageId = installation.detail.app.manifest_app_id;
         const { action, reason = 'installation_failed' } = installation.decision;
         if (action === 'none' || action === 'blocked') throw new Error(reason);
         intent.installation = installation;
@@ -280,7 +284,7 @@ export class AppInstallAuthorizationFlow {
   /** An attempt that was closed or replaced changes nothing any more. */
   #publish(intent: Intent, state: State, error?: string): void {
     if (this.#intent !== intent || !intent.alive) return;
-    const { target, mode, phase, installation, authorization } = intent;
+    const { target, mode, phase, packageId, installation, authorization } = intent;
     const needsUser = state === 'confirmation' || state === 'unknown' || state === 'failed';
     this.#snapshot = {
       target,
@@ -288,6 +292,7 @@ export class AppInstallAuthorizationFlow {
       phase,
       state,
       dialogVisible: this.#snapshot?.dialogVisible === true || mode === 'revoke' || needsUser,
+      ...(packageId !== undefined && { packageId }),
       ...(installation && { installation }),
       ...(authorization && { authorization }),
       ...(error !== undefined && { error }),

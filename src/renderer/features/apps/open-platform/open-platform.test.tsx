@@ -48,7 +48,7 @@ function createMainProcess(
   const installation = (state: InstallOperation['state'], more: object = {}): InstallOperation => ({
     operationId,
     decision,
-    detail: {} as InstallOperation['detail'],
+    detail: { app: { manifest_app_id: 'com.example.expenses' } } as InstallOperation['detail'],
     state,
     warnings: [],
     ...more,

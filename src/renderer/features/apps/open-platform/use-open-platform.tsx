@@ -36,13 +36,18 @@ export const openPlatformFailures: FailureTexts = {
 };
 
 interface Options {
-  /** Shows what a package may do, from its manifest. */
-  describePackage: (manifest: Readonly<Record<string, unknown>>) => ReactNode;
+  /** Shows what a package may do, from its manifest and the servers that the pages of its tools may reach. */
+  describePackage: (
+    manifest: Readonly<Record<string, unknown>>,
+    toolPageServers?: readonly string[],
+  ) => ReactNode;
+  /** Returns the button that removes the package of another source, which is in the way. It calls `close` first. */
+  offerRemoval?: (packageId: string, close: () => void) => ReactNode;
   onFinished?: () => void;
 }
 
 /** Installs applications of the open platform, and withdraws their access. `dialog` asks for the user's consent. */
-export function useOpenPlatformFlow({ describePackage, onFinished }: Options) {
+export function useOpenPlatformFlow({ describePackage, offerRemoval, onFinished }: Options) {
   const rpc = useRpc();
   const queryClient = useQueryClient();
   const [flow] = useState(() => new AppInstallAuthorizationFlow(rpc));
@@ -70,6 +75,7 @@ export function useOpenPlatformFlow({ describePackage, onFinished }: Options) {
       <AuthorizationDialog
         snapshot={snapshot}
         describePackage={describePackage}
+        offerRemoval={offerRemoval}
         onConfirm={() => void flow.confirm()}
         onRetry={() => void flow.retry()}
         onClose={() => flow.close()}
@@ -78,7 +84,7 @@ export function useOpenPlatformFlow({ describePackage, onFinished }: Options) {
   };
 }
 
-interface AuthorizationDialogProps extends Pick<Options, 'describePackage'> {
+interface AuthorizationDialogProps extends Pick<Options, 'describePackage' | 'offerRemoval'> {
   snapshot: FlowSnapshot;
   onConfirm: () => void;
   onRetry: () => void;
@@ -86,9 +92,10 @@ interface AuthorizationDialogProps extends Pick<Options, 'describePackage'> {
 }
 
 function AuthorizationDialog(props: AuthorizationDialogProps) {
-  const { snapshot, describePackage, onConfirm, onRetry, onClose } = props;
-  const { state, mode, target, installation, error } = snapshot;
+  const { snapshot, describePackage, offerRemoval, onConfirm, onRetry, onClose } = props;
+  const { state, mode, target, packageId, installation, error } = snapshot;
   const isProblem = state === 'failed' || state === 'unknown';
+  const isConflict = isProblem && error === 'installation_source_conflict';
   const texts = chooseTexts(snapshot);
   const scopes = listedScopes(snapshot);
   return (
@@ -100,8 +107,9 @@ function AuthorizationDialog(props: AuthorizationDialogProps) {
       footer={
         <>
           <Button onClick={onClose}>{t(isProblem ? 'common.close' : 'common.cancel')}</Button>
+          {isConflict && packageId !== undefined && offerRemoval?.(packageId, onClose)}
           {isProblem ? (
-            error !== 'installation_source_conflict' && (
+            !isConflict && (
               <Button kind="primary" onClick={onRetry}>
                 {t('openPlatform.retry')}
               </Button>
@@ -131,7 +139,9 @@ function AuthorizationDialog(props: AuthorizationDialogProps) {
       {!isProblem && installation?.decision.action === 'replace' && (
         <Notice tone="warning">{t('openPlatform.replace')}</Notice>
       )}
-      {!isProblem && installation?.manifest && describePackage(installation.manifest)}
+      {!isProblem &&
+        installation?.manifest &&
+        describePackage(installation.manifest, installation.toolPageServers)}
       {!isProblem && !installation?.manifest && scopes && <ScopeList scopes={scopes} />}
     </Dialog>
   );
