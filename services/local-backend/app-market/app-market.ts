@@ -139,7 +139,7 @@ export class AppMarket {
     const release = this.releases.find(appId);
     const unavailable = { appId, status: 'unavailable' };
     if (!release) return { ...unavailable, reasonCode: 'NOT_FOUND' };
-    const { manifest, archive, archiveSha256, rawManifest, listing } = release;
+    const { manifest, archive, archiveSha256, rawManifest, toolPageServers, listing } = release;
     const answer = {
       appId,
       release: {
@@ -148,6 +148,7 @@ export class AppMarket {
         archiveSha256,
         sizeBytes: archive.length,
         nkappRawMeta: rawManifest,
+        toolPageServers,
         notes: listing.releaseNotes?.[languageOf(context)] ?? null,
         packageUrl: `${featureOrigins.appUpdates}${packagePath}/${archiveSha256}.nkapp`,
       },

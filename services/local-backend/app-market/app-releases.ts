@@ -1,5 +1,6 @@
 import path from 'node:path';
 import * as z from 'zod';
+import { listToolPageServers } from '#shared/apps/access.ts';
 import type { InstalledRelease } from '#shared/apps/market.ts';
 import { compareRuntimeVersions, isAppVersion } from '#shared/apps/versions.ts';
 import { parseJson } from '#shared/json.ts';
@@ -24,7 +25,7 @@ const manifestSchema = z.looseObject({
   description: z.string().default(''),
   author: z.string().default(''),
   icon: z.string().optional(),
-  runtime: z.looseObject({ minVersion: version }),
+  runtime: z.looseObject({ minVersion: version, toolCatalog: z.string().optional() }),
   presentation: z.looseObject({ hidden: z.boolean().optional() }).optional(),
 });
 
@@ -39,6 +40,7 @@ const listingSchema = z.object({
 export interface AppRelease {
   manifest: z.infer<typeof manifestSchema>;
   rawManifest: Record<string, unknown>;
+  toolPageServers: string[];
   listing: z.infer<typeof listingSchema>;
   icon?: Uint8Array;
   archive: Uint8Array;
@@ -156,6 +158,9 @@ function readContents({ files, zip, sha256 }: MarketPackage): Contents | undefin
   return {
     manifest,
     rawManifest: rawManifest as Record<string, unknown>,
+    toolPageServers: listToolPageServers(
+      parseJson(readText(files, manifest.runtime.toolCatalog ?? '') ?? ''),
+    ),
     listing: listing.success ? listing.data : { categoryIds: [] },
     icon: files.get(manifest.icon ?? ''),
     zip: Buffer.from(zip),

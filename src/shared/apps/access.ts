@@ -2,15 +2,18 @@ import * as z from 'zod/mini';
 import { AGENT_HOOKS_PERMISSION } from './permissions.ts';
 
 const texts = z.catch(z.array(z.string()), []);
+/** What names the servers that a page may reach. */
+const securitySchema = z.catch(
+  z.object({
+    csp: z.object({ connectDomains: texts, frameDomains: texts, resourceDomains: texts }),
+  }),
+  { csp: { connectDomains: [], frameDomains: [], resourceDomains: [] } },
+);
 const viewSchema = z.object({
   entrypoints: z.catch(z.array(z.object({ extensions: texts })), []),
-  security: z.catch(
-    z.object({
-      csp: z.object({ connectDomains: texts, frameDomains: texts, resourceDomains: texts }),
-    }),
-    { csp: { connectDomains: [], frameDomains: [], resourceDomains: [] } },
-  ),
+  security: securitySchema,
 });
+const toolPageSchema = z.object({ mcpApp: z.object({ _meta: z.object({ ui: securitySchema }) }) });
 const manifestSchema = z.object({
   permissions: texts,
   mainAgent: z.optional(z.unknown()),
@@ -35,8 +38,21 @@ const permissionKinds: Readonly<
   'chat.messages.submit': 'chat',
 };
 
-/** Returns what the package with this `manifest.json` may do, the most far-reaching last. */
-export function describeAppAccess(manifest: unknown): AppAccess[] {
+/** Returns the servers that the pages of an application's tools may reach, from its Tool Catalog. */
+export function listToolPageServers(toolCatalog: unknown): string[] {
+  const { data } = z.safeParse(z.object({ tools: z.array(z.unknown()) }), toolCatalog);
+  const pages = (data?.tools ?? []).flatMap((tool) => z.safeParse(toolPageSchema, tool).data ?? []);
+  return unique(pages.flatMap(({ mcpApp }) => listServers(mcpApp._meta.ui)));
+}
+
+/**
+ * Returns what the package with this `manifest.json` may do, the most far-reaching last. `toolPageServers` are those that
+ * only its Tool Catalog names.
+ */
+export function describeAppAccess(
+  manifest: unknown,
+  toolPageServers: readonly string[] = [],
+): AppAccess[] {
   const { success, data } = z.safeParse(manifestSchema, manifest);
   if (!success) return [];
   const { permissions, runtime, mainAgent, capabilities } = data;
@@ -44,11 +60,7 @@ export function describeAppAccess(manifest: unknown): AppAccess[] {
   const files = views.flatMap(({ entrypoints }) =>
     entrypoints.flatMap((entry) => entry.extensions),
   );
-  const hosts = views.flatMap(({ security: { csp } }) => [
-    ...csp.connectDomains,
-    ...csp.frameDomains,
-    ...csp.resourceDomains,
-  ]);
+  const hosts = [...views.flatMap(({ security }) => listServers(security)), ...toolPageServers];
   const kindOf = (name: string) =>
     Object.hasOwn(permissionKinds, name) ? permissionKinds[name] : undefined;
   const kinds = new Set(permissions.flatMap((name) => kindOf(name) ?? []));
@@ -62,6 +74,10 @@ export function describeAppAccess(manifest: unknown): AppAccess[] {
     ...Array.from(kinds, (kind) => ({ kind })),
     ...(others.length > 0 ? [{ kind: 'other', names: others } as const] : []),
   ];
+}
+
+function listServers({ csp }: z.infer<typeof securitySchema>): string[] {
+  return [...csp.connectDomains, ...csp.frameDomains, ...csp.resourceDomains];
 }
 
 function unique(names: readonly string[]): string[] {

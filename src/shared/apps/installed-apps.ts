@@ -57,6 +57,8 @@ export interface OfferedRelease {
   readonly packageRef: string;
   /** The manifest as it stands in the package. */
   readonly nkappRawMeta: Readonly<Record<string, unknown>>;
+  /** The servers that the pages of the tools may reach, if the market knows them. */
+  readonly toolPageServers?: readonly string[];
   readonly sizeBytes?: number;
   readonly notes?: string;
 }
@@ -81,6 +83,7 @@ export interface SelectedAppPackage {
   readonly appId: string;
   readonly version: string;
   readonly manifest: Readonly<Record<string, unknown>>;
+  readonly toolPageServers: readonly string[];
   readonly originVerification: AppOrigin;
   /** The version that the package would replace. */
   readonly installedVersion?: string;

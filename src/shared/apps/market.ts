@@ -68,6 +68,8 @@ const marketReleaseSchema = z.object({
   sizeBytes: z.int().positive(),
   /** The manifest as it stands in the package. */
   nkappRawMeta: z.record(z.string(), z.unknown()),
+  /** The servers that the pages of the tools may reach. */
+  toolPageServers: z.array(z.string()).optional(),
   notes: z.string().nullish(),
   packageUrl: z.string(),
 });

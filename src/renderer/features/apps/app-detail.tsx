@@ -139,7 +139,7 @@ function useOfferedAccess(appId: string, isEnabled: boolean) {
   const query = useQuery({ ...apps.queryRelease.queryOptions({ appId }), enabled: isEnabled });
   const answer = query.data;
   return answer?.status === 'available'
-    ? describeAppAccess(answer.release.nkappRawMeta)
+    ? describeAppAccess(answer.release.nkappRawMeta, answer.release.toolPageServers)
     : undefined;
 }
 

@@ -3,7 +3,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
-import { describeAppAccess } from '#shared/apps/access.ts';
+import { describeAppAccess, listToolPageServers } from '#shared/apps/access.ts';
 import { findNewAccess } from './app-access.tsx';
 import { AppOperationStore } from './app-operations.ts';
 import AppsView from './apps-view.tsx';
@@ -121,6 +121,37 @@ it('says what an application may do before it installs it, and why it failed', a
   await screen.findByText('“List” is installed');
 });
 
+it('offers to remove the copy from elsewhere that keeps an application from being installed', async () => {
+  const item = {
+    type: 'app',
+    id: 'list',
+    name: 'List',
+    summary: '',
+    publisher: { name: 'Maker' },
+    fields: { availability: { status: 'available' } },
+  } as const;
+  const uninstall = vi.fn<(input: unknown) => { operationId: string }>(() => ({ operationId }));
+  const { user } = await renderScreen(
+    view('market'),
+    createProcedures([app], {
+      'apps.listMarket': () => ({ items: [item] }),
+      'apps.queryRelease': () => ({ status: 'unavailable', reason: 'not-found' }),
+      'apps.uninstall': uninstall,
+      'openPlatformApps.prepare': () => ({
+        decision: { action: 'blocked', reason: 'installation_source_conflict' },
+        detail: { app: { manifest_app_id: app.appId } },
+      }),
+    }),
+  );
+  await user.click(await screen.findByRole('button', { name: 'Install List' }));
+  await screen.findByText(/from a different source/);
+  await user.click(await screen.findByRole('button', { name: 'Remove…' }));
+  const question = await screen.findByRole('dialog', { name: 'Remove “List”?' });
+  await user.click(within(question).getByRole('button', { name: 'Remove' }));
+  await waitFor(() => expect(uninstall).toHaveBeenCalled());
+  expect(uninstall.mock.calls[0]?.[0]).toMatchObject({ appId: app.appId, revision: 'r1' });
+});
+
 it('asks again only if an update may do more', async () => {
   const update = vi.fn<(input: unknown) => { operationId: string }>(() => ({ operationId }));
   let access = describeAppAccess(manifest);
@@ -212,20 +243,26 @@ it('describes what a package may do, also if its manifest is malformed', () => {
     entrypoints: [{ type: 'file', extensions: ['.csv'] }],
     security: { csp: { connectDomains: ['https://api.example.com'] } },
   };
-  const access = describeAppAccess({
-    permissions: ['chat.input.write', 'chat.messages.submit', 'future.thing'],
-    runtime: { toolCatalog: 'tools.json' },
-    capabilities: { views: [view] },
-  });
+  const ui = { csp: { connectDomains: ['https://maps.example.com', 'https://api.example.com'] } };
+  const tools = [{ name: 'list' }, { name: 'show', mcpApp: { _meta: { ui } } }];
+  const access = describeAppAccess(
+    {
+      permissions: ['chat.input.write', 'chat.messages.submit', 'future.thing'],
+      runtime: { toolCatalog: 'tools.json' },
+      capabilities: { views: [view] },
+    },
+    listToolPageServers({ tools }),
+  );
   expect(access).toEqual([
     { kind: 'view' },
     { kind: 'tools' },
     { kind: 'files', names: ['.csv'] },
-    { kind: 'network', names: ['api.example.com'] },
+    { kind: 'network', names: ['api.example.com', 'maps.example.com'] },
     { kind: 'chat' },
     { kind: 'other', names: ['future.thing'] },
   ]);
   expect(describeAppAccess({ permissions: 7, capabilities: null })).toEqual([]);
+  expect(listToolPageServers({ tools: 'none' })).toEqual([]);
   const more = [{ kind: 'network', names: ['api.example.com', 'b.example.com'] } as const];
   expect(findNewAccess(more, access)).toEqual(more);
   expect(findNewAccess(access, access)).toEqual([]);

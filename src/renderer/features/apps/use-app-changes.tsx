@@ -1,5 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -13,13 +14,19 @@ import type {
   SelectedAppPackage,
 } from '#shared/apps/installed-apps.ts';
 import { AUTHORIZATION_REVOCATION_PENDING } from '#shared/apps/open-platform.ts';
+import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import type { LocalizedText } from '#shared/apps/structure.ts';
 import { OFFICE_APPS_EVENTS } from '#shared/tracking-events/markets.ts';
 import { AppAccessList, findNewAccess } from './app-access.tsx';
-import { type AppOperationRecord, useAppOperations, useRefreshApps } from './app-operations.ts';
+import {
+  type AppOperationRecord,
+  useAppOperation,
+  useAppOperations,
+  useRefreshApps,
+} from './app-operations.ts';
 import { appFailureText } from './app-texts.ts';
 import { type Consent, ConsentDialog } from './consent-dialog.tsx';
-import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
+import { useInstalledApps } from './use-apps.ts';
 import { useOpenPlatformFlow } from './open-platform/use-open-platform.tsx';
 import { RemoveDialog } from './remove-dialog.tsx';
 
@@ -92,8 +99,18 @@ export function useInstallApp() {
   const { apps } = useRpc();
   const change = useChangeApp();
   const refresh = useRefreshApps();
+  const removal = useRemoveApp();
   const platform = useOpenPlatformFlow({
-    describePackage: (manifest) => <AppAccessList access={describeAppAccess(manifest)} />,
+    offerRemoval: (packageId, close) => (
+      <RemoveInstalledButton
+        appId={packageId}
+        onClick={(...app) => {
+          close();
+          removal.ask(...app);
+        }}
+      />
+    ),
+    describePackage: (...facts) => <AppAccessList access={describeAppAccess(...facts)} />,
     onFinished: () => void refresh(),
   });
   const [consent, setConsent] = useState<Consent>();
@@ -115,7 +132,7 @@ export function useInstallApp() {
       }
       if (answer.status === 'unavailable') throw new Error(answer.reason);
       const { release } = answer;
-      const access = describeAppAccess(release.nkappRawMeta);
+      const access = describeAppAccess(release.nkappRawMeta, release.toolPageServers);
       const operation = isUpdate ? 'update' : 'install';
       const known = isUpdate ? ((await apps.getDetail.query({ appId })).access ?? []) : undefined;
       if (known && findNewAccess(access, known).length === 0) {
@@ -144,8 +161,27 @@ export function useInstallApp() {
     isPending: find.isPending || platform.isPending,
     start: (target: Target, { isUpdate }: { isUpdate: boolean }) =>
       find.mutate({ target, isUpdate }),
-    dialog: consent ? <ConsentDialog consent={consent} /> : platform.dialog,
+    dialog: consent ? <ConsentDialog consent={consent} /> : removal.dialog || platform.dialog,
   };
+}
+
+interface RemoveInstalledButtonProps {
+  appId: string;
+  onClick: (app: InstalledAppItem, name: string) => void;
+}
+
+/** Begins the removal of an installed application, if the user may remove it. */
+function RemoveInstalledButton({ appId, onClick }: RemoveInstalledButtonProps) {
+  const nameOf = useAppName();
+  const isBusy = useAppOperation(appId)?.phase === 'running';
+  const { data } = useInstalledApps();
+  const app = data?.items.find((item) => item.appId === appId);
+  if (!app?.canUninstall) return null;
+  return (
+    <Button kind="danger" disabled={isBusy} onClick={() => onClick(app, nameOf(app))}>
+      {t('apps.remove')}
+    </Button>
+  );
 }
 
 /** Installs an application from a file that the user chooses, drops, or has opened outside this program. */
@@ -186,7 +222,8 @@ export function useInstallLocalApp({ onInstalled }: { onInstalled: () => void })
   useEffect(() => {
     if (!isDeciding) void takeOpened();
   }, [isDeciding]);
-  const describe = ({ token, appId, version, manifest, ...more }: SelectedAppPackage): Consent => {
+  const describe = (chosen: SelectedAppPackage): Consent => {
+    const { token, appId, version, manifest, toolPageServers, ...more } = chosen;
     const name = nameOf({
       name: typeof manifest.name === 'string' ? manifest.name : appId,
       displayName: manifest.displayName as LocalizedText | undefined,
@@ -198,7 +235,7 @@ export function useInstallLocalApp({ onInstalled }: { onInstalled: () => void })
       ...(typeof manifest.author === 'string' && { publisher: manifest.author }),
       ...(typeof manifest.description === 'string' && { description: manifest.description }),
       version,
-      access: describeAppAccess(manifest),
+      access: describeAppAccess(manifest, toolPageServers),
       ...more,
       onAgree: () => {
         setSelected(undefined);

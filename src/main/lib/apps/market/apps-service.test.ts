@@ -6,7 +6,7 @@ import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { NkappPackageManagementService } from '../packages/management/package-management.ts';
 import { TestInstalledApps } from '../test/installed-apps.ts';
-import { readSamplePackage, writePackage } from '../test/packages.ts';
+import { type PackageFiles, readSamplePackage, writePackage } from '../test/packages.ts';
 import { AppOperations } from './app-operations.ts';
 import { type AppsHost, AppsService } from './apps-service.ts';
 import type { AppRelease } from './marketplace-source.ts';
@@ -14,8 +14,11 @@ import { publicOperationError } from './public-error.ts';
 
 const appId = 'com.nuvikwork.follow-ups';
 
-async function buildRelease(version: string): Promise<{ release: AppRelease; archive: Buffer }> {
-  const files = await readSamplePackage();
+async function buildRelease(
+  version: string,
+  changes: PackageFiles = {},
+): Promise<{ release: AppRelease; archive: Buffer }> {
+  const files = { ...(await readSamplePackage()), ...changes };
   const manifest = { ...JSON.parse(String(files['manifest.json'])), version };
   const archive = readFileSync(
     await writePackage({ ...files, 'manifest.json': JSON.stringify(manifest) }),
@@ -155,6 +158,25 @@ it.each<
   const { packageRef } = await test.offer();
   await change(test);
   expect(await test.settle(test.service.install(appId, packageRef))).toBe(error);
+});
+
+it('installs no release whose tools reach more servers than the marketplace has said', async () => {
+  const { service, state, offer, settle } = await createService();
+  const catalog = JSON.parse(String((await readSamplePackage())['tool-catalog.json'])) as {
+    tools: object[];
+  };
+  const ui = { csp: { connectDomains: ['https://maps.example.com'] } };
+  const mcpApp = { resourceUri: `ui://nkapp.${appId}/mcp-app/Map`, _meta: { ui } };
+  const tools = catalog.tools.map((tool) => ({ ...tool, mcpApp }));
+  const { release, archive } = await buildRelease('1.1.0', {
+    'tool-catalog.json': JSON.stringify({ ...catalog, tools }),
+  });
+  const install = async (toolPageServers: string[]) => {
+    state.offered = { release: { ...release, toolPageServers }, archive };
+    return settle(service.install(appId, (await offer()).packageRef));
+  };
+  expect(await install([])).toBe('release-changed');
+  expect(await install(['https://maps.example.com'])).toBe('done');
 });
 
 it('describes installed applications also without the marketplace', async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
-import { type AppAccess, describeAppAccess } from '#shared/apps/access.ts';
+import type { AppAccess } from '#shared/apps/access.ts';
 import type {
   AppOperationType,
   AppsStatus,
@@ -100,6 +100,7 @@ interface InstallRequest {
   readonly archiveSha256: string;
   readonly archive: Uint8Array;
   readonly nkappRawMeta: Readonly<Record<string, unknown>>;
+  readonly toolPageServers?: readonly string[];
   /** The installation that is replaced. */
   readonly previous?: Pick<ManagementItem, 'installationId' | 'archiveSha256' | 'operationId'>;
 }
@@ -178,11 +179,11 @@ export class AppsService {
     const record = this.#find(appId);
     if (isInternal(appId, host) || isHidden(record)) throw new AppsError('app-not-found');
     const installed = record && toItem(record);
-    const manifest = record && (await host?.packages.readManifest(appId));
+    const access = record && (await host?.packages.describeAccess(appId));
     const known = {
       appId,
       ...(installed && { installed }),
-      ...(manifest && { access: describeAppAccess(manifest) }),
+      ...(access && { access }),
     };
     if (installed && (installed.installationSource || status === 'pending')) {
       assertStillAdmitted();
@@ -240,7 +241,7 @@ export class AppsService {
   /** Returns the release as pages see it. They install it by its reference. */
   reference(appId: string, release: AppRelease): OfferedRelease {
     this.#dropExpiredReferences();
-    const { version, nkappRawMeta, sizeBytes, notes } = release;
+    const { version, nkappRawMeta, toolPageServers, sizeBytes, notes } = release;
     assertOfferable(appId, release);
     const host = this.#requireHost();
     host.assertRuntimeCompatibility(nkappRawMeta);
@@ -256,6 +257,7 @@ export class AppsService {
       version,
       packageRef,
       nkappRawMeta: structuredClone(nkappRawMeta),
+      ...(toolPageServers && { toolPageServers }),
       sizeBytes,
       ...(notes !== undefined && { notes }),
     };
@@ -286,13 +288,14 @@ export class AppsService {
     const archive = await downloader.download(appId, release);
     // The identity, and with it the place of installation, may have changed during the download.
     if (this.#requireHost().packages !== packages) throw new AppsError('install-expired');
-    const { version, archiveSha256, nkappRawMeta } = release;
+    const { version, archiveSha256, nkappRawMeta, toolPageServers } = release;
     const result = await this.getPackagePort(packages).install({
       appId,
       version,
       archiveSha256,
       archive,
       nkappRawMeta,
+      ...(toolPageServers && { toolPageServers }),
       ...(previous && { previous }),
     });
     this.#references.delete(packageRef);
@@ -353,12 +356,13 @@ export class AppsService {
   }
 
   /** Has a window show the view of an application. The page takes the launch when it has a place for it. */
-  open(pageId: number, appId: string): void {
+  open(pageId: number, appId: string, wantedView?: string): void {
     const { lifecycle } = this.#requireReadyHost();
     const record = this.#listVisible().find((item) => item.appId === appId);
     if (!record) throw new AppsError('app-not-found');
     const { launch, views, defaultView } = record;
-    const view = views.find(({ viewId }) => viewId === defaultView) ?? views[0];
+    const wanted = wantedView ?? defaultView;
+    const view = views.find(({ viewId }) => viewId === wanted) ?? views[0];
     if (launch.status !== 'ready' || !view) throw new AppsError('apps-unavailable');
     const { viewId, title } = view;
     const target = { type: 'app', entry: { appId, viewId, title } } as const;
@@ -410,6 +414,7 @@ export class AppsService {
       appId,
       version,
       manifest: inspection.rawManifest,
+      toolPageServers: inspection.toolPageServers,
       originVerification,
       ...(installed && {
         installedVersion: installed.version,
@@ -557,14 +562,18 @@ function assertSamePackage(staged: StagedPackage, request: InstallRequest): void
 /** Throws unless the package is the offered release and replaces exactly the expected installation. */
 function assertHostInstallExpectation(
   { inspection, previous: replaced }: InstallCandidate,
-  { appId, version, archiveSha256, nkappRawMeta, previous }: InstallRequest,
+  { appId, version, archiveSha256, nkappRawMeta, toolPageServers, previous }: InstallRequest,
 ): void {
   const { manifest, rawManifest } = inspection;
+  // The user has agreed to the servers that the marketplace has named.
+  const isWithinConsent =
+    !toolPageServers || inspection.toolPageServers.every((name) => toolPageServers.includes(name));
   const isOffered =
     manifest.id === appId &&
     manifest.version === version &&
     inspection.archiveSha256 === archiveSha256 &&
-    isDeepStrictEqual(rawManifest, nkappRawMeta);
+    isDeepStrictEqual(rawManifest, nkappRawMeta) &&
+    isWithinConsent;
   if (!isOffered) throw new AppsError('release-changed');
   const isExpected =
     replaced?.installationId === previous?.installationId &&

@@ -79,6 +79,7 @@ export interface AppRelease {
   sizeBytes: number;
   /** The manifest as it stands in the package. */
   nkappRawMeta: Record<string, unknown>;
+  toolPageServers?: readonly string[];
   notes?: string;
 }
 

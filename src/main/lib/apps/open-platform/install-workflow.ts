@@ -268,13 +268,13 @@ export class OpenPlatformInstallWorkflow {
       ...(previous && { expectedInstallation: previous }),
       originVerification,
       installationSource: { provider: OPEN_PLATFORM_PROVIDER, appId, origin: context.origin },
-      beforeCommit({ inspection: { manifest, rawManifest } }) {
+      beforeCommit({ inspection: { manifest, rawManifest, toolPageServers } }) {
         if (manifest.id !== manifestId) throw new OpenPlatformHttpError('identity_mismatch');
         // The user has read what the platform says about the package, and trusts nobody but the platform's makers.
         const isKnown =
           originVerification.origin === 'official' && isDeepStrictEqual(rawManifest, expected);
         if (isKnown || isDeepStrictEqual(rawManifest, confirmed)) return;
-        operation.snapshot = { ...operation.snapshot, manifest: rawManifest };
+        operation.snapshot = { ...operation.snapshot, manifest: rawManifest, toolPageServers };
         throw new OpenPlatformHttpError('confirmation_required');
       },
       assertCurrent,

@@ -1,3 +1,4 @@
+import { listToolPageServers } from '#shared/apps/access.ts';
 import { isGeneratedJsonValue } from '#shared/apps/descriptors/schema-descriptors.ts';
 import type { AppManifest, NkappFormat } from '#shared/apps/manifest.ts';
 import { isPlainRecord } from '#shared/json.ts';
@@ -56,6 +57,8 @@ export interface PackageInspection extends SnapshotIdentity {
   readonly packageRootPrefix?: string;
   readonly rawManifest: Readonly<Record<string, unknown>>;
   readonly manifest: AppManifest;
+  /** The servers that the pages of the tools may reach. */
+  readonly toolPageServers: readonly string[];
 }
 
 interface InspectionOptions {
@@ -80,7 +83,7 @@ export async function inspectSnapshot(
   if (requireInstallableFormat) assertInstallableFormat(format);
   const trustLevel = resolveTrustLevel(rawManifest.id, origin);
   const normalized = normalizeManifest(rawManifest, format, { packageFiles, trustLevel });
-  await validateStaticToolCatalogArchive(path, limits, content, normalized.manifest);
+  const toolCatalog = await readToolCatalog(path, limits, content, normalized.manifest);
   const inspection = {
     format,
     ...identifySnapshot(snapshot),
@@ -89,6 +92,7 @@ export async function inspectSnapshot(
     ...(packageRootPrefix !== undefined && { packageRootPrefix }),
     rawManifest,
     ...normalized,
+    toolPageServers: listToolPageServers(toolCatalog),
   };
   return { inspection, entries };
 }
@@ -188,16 +192,16 @@ function identifySnapshot(snapshot: ArchiveSnapshot | string): SnapshotIdentity 
   return { archiveSha256: snapshot.sha256, archiveSizeBytes: snapshot.sizeBytes };
 }
 
-/** Checks the Tool Catalog that the manifest names. */
-async function validateStaticToolCatalogArchive(
+/** Returns the Tool Catalog that the manifest names, after checking it. */
+async function readToolCatalog(
   path: string,
   limits: AppPackageLimits,
   { entries }: SnapshotManifest,
   manifest: AppManifest,
-): Promise<void> {
+): Promise<unknown> {
   const { toolCatalog } = manifest.runtime;
   const entry = entries.find(({ packagePath }) => packagePath === toolCatalog);
-  if (!entry) return;
+  if (!entry) return undefined;
   const document = await readJson(path, limits, entry);
-  checkStructure('runtime.toolCatalog', () => normalizeToolCatalog(document, manifest));
+  return checkStructure('runtime.toolCatalog', () => normalizeToolCatalog(document, manifest));
 }

@@ -110,5 +110,7 @@ export function createNkappTargetBinding(
 }
 
 function isSameRelease(one: OfferedRelease, other: OfferedRelease): boolean {
-  return canonicalJson(one.nkappRawMeta) === canonicalJson(other.nkappRawMeta);
+  const describe = ({ nkappRawMeta, toolPageServers = [] }: OfferedRelease): string =>
+    canonicalJson([nkappRawMeta, toolPageServers]);
+  return describe(one) === describe(other);
 }

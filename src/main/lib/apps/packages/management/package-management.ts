@@ -1,9 +1,11 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { type AppAccess, describeAppAccess, listToolPageServers } from '#shared/apps/access.ts';
 import { errorMessage } from '#shared/errors.ts';
-import type { AppManifest, NkappFormat } from '#shared/apps/manifest.ts';
+import type { NkappFormat } from '#shared/apps/manifest.ts';
+import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { defaultPackageLimits } from '../../constants.ts';
 import {
@@ -14,6 +16,7 @@ import {
 } from './errors.ts';
 import type { PackageInspection } from '../inspect.ts';
 import type { AppPackageLifecycle } from '../lifecycle/package-lifecycle.ts';
+import { resolveTrustedBundle } from '../package-files.ts';
 import type { OriginVerification } from '../signatures/origin-verification.ts';
 import type { InstallationRecord } from '../store/installation-record.ts';
 import type {
@@ -132,10 +135,21 @@ export class NkappPackageManagementService {
     return records.map((record) => this.#summarize(record, allowProtectedReplace));
   }
 
-  /** Returns the `manifest.json` of an installed application, with the defaults filled in. */
-  async readManifest(appId: string): Promise<AppManifest | undefined> {
+  /** Returns what an installed application may do. */
+  async describeAccess(appId: string): Promise<AppAccess[] | undefined> {
     const records = await this.#options.packageStore.list();
-    return records.find((record) => record.appId === appId)?.manifest;
+    const record = records.find((each) => each.appId === appId);
+    if (!record) return undefined;
+    const { packageRoot, manifest } = record;
+    const { toolCatalog } = manifest.runtime;
+    // The screen that repairs or removes the application needs the rest of the list.
+    const catalog =
+      toolCatalog === undefined
+        ? undefined
+        : await resolveTrustedBundle(packageRoot, toolCatalog, 'runtime.toolCatalog')
+            .then((file) => readFile(file, 'utf8'))
+            .then(parseJson, () => undefined);
+    return describeAppAccess(manifest, listToolPageServers(catalog));
   }
 
   #summarize(record: InstallationRecord, allowProtectedReplace: boolean): InstalledSummary {
