@@ -76,9 +76,9 @@ export const appsProcedures = router({
 
   /** Asks this window to show the view of an application. */
   open: identityProcedure
-    .input(app)
+    .input(app.extend({ viewId: z.string().optional() }))
     .mutation(({ ctx, input }) =>
-      withPublicErrors(async () => getAppsService().open(pageOf(ctx), input.appId)),
+      withPublicErrors(async () => getAppsService().open(pageOf(ctx), input.appId, input.viewId)),
     ),
   getWindowLaunch: identityProcedure.query(
     ({ ctx }) => getAppsService().getWindowLaunch(pageOf(ctx)) ?? null,

@@ -1,6 +1,8 @@
 import { useMutation } from '@tanstack/react-query';
+import { useStore } from 'jotai';
 import { useEffect, useEffectEvent } from 'react';
 import { findDeskContribution } from '#renderer/platform/app-views/module-state.ts';
+import { hasLaunchAtom } from '#renderer/platform/app-views/window-launch.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -30,6 +32,8 @@ interface OpenAppTargetProps {
 /** Opens a new task with an application, after the user has agreed to whatever that takes. */
 export function OpenAppTarget({ appId, prompt, onDone }: OpenAppTargetProps) {
   const operations = useNkappOperations();
+  const { apps } = useRpc();
+  const store = useStore();
   const resolution = useMutation({
     mutationFn: () =>
       new AppTargetResolver([createNkappTargetProvider(operations)]).resolve(
@@ -39,7 +43,14 @@ export function OpenAppTarget({ appId, prompt, onDone }: OpenAppTargetProps) {
   });
   const preparation = useMutation({
     meta: { showsFailure: true },
-    mutationFn: (target: AppTargetBinding) => target.prepare(),
+    async mutationFn(target: AppTargetBinding) {
+      const { deskComponent } = await target.prepare();
+      if (!deskComponent) return;
+      const { viewId } = deskComponent;
+      await apps.open.mutate({ appId: target.appId, viewId });
+      // The new task takes the view.
+      store.set(hasLaunchAtom, true);
+    },
   });
   // These callbacks are dropped if the user has gone elsewhere.
   const open = (target: AppTargetBinding): void =>
@@ -89,7 +100,7 @@ function InstallConfirmation({
   onCancel,
 }: ConfirmationProps) {
   const { appId, name, publisher, release } = binding.confirmation!.payload as OfferedApp;
-  const { version, sizeBytes, nkappRawMeta } = release;
+  const { version, sizeBytes, nkappRawMeta, toolPageServers } = release;
   return (
     <ConsentDialog
       consent={{
@@ -99,7 +110,7 @@ function InstallConfirmation({
         publisher,
         version,
         sizeBytes,
-        access: describeAppAccess(nkappRawMeta),
+        access: describeAppAccess(nkappRawMeta, toolPageServers),
         isBusy: isPending,
         error,
         onAgree: onConfirm,

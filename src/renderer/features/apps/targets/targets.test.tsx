@@ -73,16 +73,19 @@ async function open(procedures: TestProcedures) {
     'apps.getOperation': () => ({ state: 'succeeded', warnings: [] }),
     'apps.enable': note,
     'apps.install': note,
+    'apps.open': note,
     ...procedures,
   });
   return { ...page, start, onDone, calls };
 }
 
 test('a task opens at once with an application that is there, and asks to switch it on otherwise', async () => {
-  const { start } = await open({
-    'nkapp.getInstalledDeskComponents': () => ({ status: 'ready', entries: [entry] }),
+  const beside = { ...entry, workbench: { viewId: 'list' }, views: [{ viewId: 'list' }] };
+  const { start, calls } = await open({
+    'nkapp.getInstalledDeskComponents': () => ({ status: 'ready', entries: [beside] }),
   });
   await waitFor(() => expect(start).toHaveBeenCalledWith('Begin'));
+  expect(calls).toEqual([{ appId, viewId: 'list' }]);
 
   const disabled = { ...entry, enabled: false };
   const second = await open({
