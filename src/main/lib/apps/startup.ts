@@ -1,4 +1,5 @@
 import type { StartupTask } from '#main/lib/system/lifecycle/startup-tasks.ts';
+import { buildValues } from '#shared/build-values.ts';
 
 export const startupTasks: StartupTask[] = [
   {
@@ -14,5 +15,16 @@ export const startupTasks: StartupTask[] = [
     wokenBy: 'row: an installed application',
     after: ['mcp'],
     start: async () => (await import('./start.ts')).startApplications(),
+  },
+  {
+    name: 'packageAssociation',
+    phase: 'idle',
+    wokenBy: 'time: every start',
+    skipReason: () =>
+      process.platform === 'win32' && buildValues.isPackaged
+        ? undefined
+        : 'Registration of packages skipped: not installed on Windows',
+    start: async () =>
+      (await import('./market/windows-association.ts')).ensureWindowsNkappAssociation(),
   },
 ];
