@@ -80,6 +80,13 @@ it('answers any failure with a code of the host', () => {
       Object.assign(new Error('No file'), { code: 'ENOENT' }),
       { code: 'HANDLER_FAILED', message: 'No file', retryable: false },
     ],
+    [
+      Object.assign(new Error("ENOENT: no such file, open '/home/ada/a'"), {
+        code: 'ENOENT',
+        syscall: 'open',
+      }),
+      { code: 'HANDLER_FAILED', message: 'ENOENT', retryable: false },
+    ],
     ['text', { code: 'HANDLER_FAILED', message: 'text', retryable: false }],
   ];
   for (const [thrown, error] of cases) {

@@ -1,4 +1,4 @@
-import { CodedError, errorMessage, errorName } from '../errors.ts';
+import { CodedError, errorCode, errorMessage, errorName } from '../errors.ts';
 import { localIdentityErrorCodes } from '../identity.ts';
 import { isPlainRecord, readDataEntry, type JsonValue } from '../json.ts';
 import { isNuvikWorkError } from '../nuvikwork-error.ts';
@@ -178,6 +178,12 @@ export function serializeAppRuntimeError(error: unknown): SerializedAppRuntimeEr
   return { ...failure, details: { appError: { code: error.code } } };
 }
 
+/** Returns an error of the host as application code may see it. Those of the system would name the user's folders. */
+export function hidePaths(error: unknown): unknown {
+  const isSystemError = error instanceof Error && 'syscall' in error;
+  return isSystemError ? new Error(errorCode(error)) : error;
+}
+
 export interface AppFailureEnvelope {
   readonly ok: false;
   readonly error: {
@@ -200,7 +206,7 @@ function describeFailure(error: unknown, includeReason: boolean): AppFailureEnve
     const details = typeof reason === 'string' ? { details: { reason } } : {};
     return { code: error.code, message: error.message, ...details };
   }
-  const failure = serializeAppRuntimeError(error);
+  const failure = serializeAppRuntimeError(hidePaths(error));
   return { ...failure, code: abortCodes[errorName(error)] ?? failure.code };
 }
 

@@ -49,7 +49,9 @@ test('an application asks the user for a place, which begins in the folder for d
   });
   const choose = () =>
     downloads(app, 'chooseSavePath', { suggestedName: '../../.ssh/a:b.csv' }, createContext());
-  expect(await choose()).toEqual({ canceled: false, path: '/home/ann/a.csv' });
+  const first = choose();
+  await expect(choose()).rejects.toThrow('has a dialog open already');
+  expect(await first).toEqual({ canceled: false, path: '/home/ann/a.csv' });
   expect(await choose()).toEqual({ canceled: true });
   expect(asked[0]).toEqual({ name: 'a_b.csv', start: '/home/ann/Downloads' });
   expect(await downloads(app, 'chooseDirectory', {}, createContext())).toEqual({ canceled: true });

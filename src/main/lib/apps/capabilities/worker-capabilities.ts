@@ -8,6 +8,7 @@ import { fileNameOf } from '#shared/files/file-name.ts';
 import { isRecord } from '#shared/json.ts';
 import type { AppLogStore } from '../logs/app-log-store.ts';
 import type { CapabilityContext } from '../runtime/app-runtime.ts';
+import { showAppDialog } from '../views/operations/app-dialogs.ts';
 import type { AppTracking } from '../views/operations/app-tracking.ts';
 
 /** Serves one capability, such as "logs", to the workers of applications. */
@@ -58,17 +59,20 @@ export function createDownloadsCapability({
 }: DialogDeps): WorkerCapability {
   const describe = (chosen: string | null | undefined): Choice =>
     chosen ? { canceled: false, path: chosen } : { canceled: true };
-  return async (_app, operation, payload, { signal }) => {
+  return async ({ appId }, operation, payload, { signal }) => {
     signal.throwIfAborted();
     switch (operation) {
       case 'chooseSavePath': {
         const { suggestedName, ...options } = savePathSchema.parse(payload);
         const name = sanitizeFileName(fileNameOf(suggestedName));
-        return describe(await dialogs.save(findWindow(), { ...options, name, start }));
+        const save = { ...options, name, start };
+        return describe(await showAppDialog(appId, () => dialogs.save(findWindow(), save)));
       }
       case 'chooseDirectory': {
         const { title } = z.strictObject({ title: titleSchema }).parse(payload ?? {});
-        const [folder] = await dialogs.open(findWindow(), { kind: 'folder', title, start });
+        const [folder] = await showAppDialog(appId, () =>
+          dialogs.open(findWindow(), { kind: 'folder', title, start }),
+        );
         return describe(folder);
       }
       default:

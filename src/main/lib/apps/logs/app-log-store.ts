@@ -1,5 +1,6 @@
 import { lstat, mkdir, open, readdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { untilAborted } from '#shared/async/abort.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -11,6 +12,7 @@ import { appLogLevels } from '../runtime/worker-logs.ts';
 const mebibyte = 1024 ** 2;
 const dayMs = 86_400_000;
 const maxQueuedOperations = 512;
+const bytesBetweenPauses = mebibyte / 4;
 
 export type AppLogErrorCode = 'APP_LOG_UNAVAILABLE' | 'APP_LOG_CORRUPT';
 
@@ -198,7 +200,7 @@ export class AppLogStore {
     const end = last ? formatCursor({ ...last, offset: last.size }) : formatCursor(start);
     const readMatches = async (shard: Shard, offset = 0) => {
       const content = await readFile(path.join(directory, shard.name));
-      return parseLines(content, offset).filter(({ entry }) => matchesAppLogQuery(entry, query));
+      return findEntries(content, offset, query);
     };
     if (cursor === undefined) {
       let entries: AppLogEntry[] = [];
@@ -333,30 +335,44 @@ const queryRules: Record<keyof AppLogQuery, (value: unknown) => boolean> = {
 };
 const rules: Partial<Record<string, (value: unknown) => boolean>> = queryRules;
 
-/** Tests whether all given filters hold. The level is that very level. */
+/** Tests whether all given filters but the text hold. The level is that very level. */
 function matchesAppLogQuery(entry: AppLogEntry, filter: AppLogQuery): boolean {
-  const { installationId, source, level, from = 0, to = Infinity, query } = filter;
+  const { installationId, source, level, from = 0, to = Infinity } = filter;
   return (
     (installationId === undefined || entry.installationId === installationId) &&
     (source === undefined || entry.source === source) &&
     (level === undefined || entry.level === level) &&
     entry.timestamp >= from &&
-    entry.timestamp <= to &&
-    (!query || JSON.stringify(entry).toLowerCase().includes(query.toLowerCase()))
+    entry.timestamp <= to
   );
 }
 
-/** Returns the entries from an offset on, each with the offset of its end. Lines that a crash has cut are left out. */
-function parseLines(content: Buffer, offset: number): { entry: AppLogEntry; end: number }[] {
-  const lines: { entry: AppLogEntry; end: number }[] = [];
+/**
+ * Returns the matching entries from an offset on, each with the offset of its end. Lines that a crash has cut are left
+ * out. Other work gets its turn in between, because a log can have a hundred megabytes.
+ */
+async function findEntries(
+  content: Buffer,
+  offset: number,
+  filter: AppLogQuery,
+): Promise<{ entry: AppLogEntry; end: number }[]> {
+  const found: { entry: AppLogEntry; end: number }[] = [];
+  const query = filter.query?.toLowerCase() ?? '';
+  let pauseAt = offset + bytesBetweenPauses;
   for (let begin = offset; begin < content.length;) {
     const end = content.indexOf('\n', begin);
     if (end < 0) break;
-    const entry = parseJson(content.toString('utf8', begin, end));
-    if (isRecord(entry)) lines.push({ entry: entry as unknown as AppLogEntry, end: end + 1 });
+    const line = content.toString('utf8', begin, end);
     begin = end + 1;
+    if (begin > pauseAt) {
+      pauseAt = begin + bytesBetweenPauses;
+      await setImmediate();
+    }
+    if (query && !line.toLowerCase().includes(query)) continue;
+    const entry = parseJson(line) as unknown as AppLogEntry;
+    if (isRecord(entry) && matchesAppLogQuery(entry, filter)) found.push({ entry, end: begin });
   }
-  return lines;
+  return found;
 }
 
 const start: Position = { day: 0, part: 0, offset: 0 };

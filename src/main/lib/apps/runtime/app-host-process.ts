@@ -15,6 +15,7 @@ import { type ProcessExit, SupervisedProcess } from '#main/lib/system/lifecycle/
 import {
   AgentCapabilityError,
   AppRuntimeError,
+  hidePaths,
   type SerializedAppRuntimeError,
   serializeAppRuntimeError,
   toHostRuntimeError,
@@ -501,7 +502,7 @@ function launchHost({ hostEntryPath, trustedEnvironment }: AppHostOptions): Host
 
 function describeCapabilityFailure(error: unknown): SerializedAppRuntimeError {
   const isCapabilityError = error instanceof AgentCapabilityError;
-  return serializeAppRuntimeError(isCapabilityError ? toHostRuntimeError(error) : error);
+  return serializeAppRuntimeError(isCapabilityError ? toHostRuntimeError(error) : hidePaths(error));
 }
 
 function refuse(code: 'INVOCATION_TIMEOUT' | 'TARGET_NOT_FOUND', message: string): Reply {

@@ -10,6 +10,7 @@ import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { getFileViewerRuntime } from '../files/file-viewer-runtime.ts';
 import { AppAlertService, createAlertOperation } from './app-alerts.ts';
+import { showAppDialog } from './app-dialogs.ts';
 import { AppToastService, createToastOperations, FeedbackWindows } from './app-toasts.ts';
 import { AppTracking, createTrackingOperation } from './app-tracking.ts';
 import { createFileOperations, FileSaveOperation } from './view-files.ts';
@@ -69,11 +70,16 @@ function readIdentity(): string | undefined {
   }
 }
 
-async function chooseSavePath({ origin }: ViewCaller, suggested: string): Promise<string | null> {
+async function chooseSavePath(
+  { scope, origin }: ViewCaller,
+  suggested: string,
+): Promise<string | null> {
   const { dialogs, windows } = getShell();
   const window = windows.all().find(({ page }) => page.id === origin.webContentsId) ?? null;
   const name = sanitizeFileName(fileNameOf(suggested));
-  const file = await dialogs.save(window, { name, start: getDownloadsDirectory() });
+  const file = await showAppDialog(scope.appId, () =>
+    dialogs.save(window, { name, start: getDownloadsDirectory() }),
+  );
   // Only what exists has an owner.
   if (file) captureFileAccess()?.assertPath(existsSync(file) ? file : path.dirname(file));
   return file;
