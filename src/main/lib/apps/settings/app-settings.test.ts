@@ -50,6 +50,25 @@ test('settings survive a restart, an update, and reach the disk without their pa
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ values: { limit: 50 }, secrets: {} });
 });
 
+test('changes that are made at the same time do not undo each other', async () => {
+  const changes: unknown[] = [];
+  const settings = new AppSettings({
+    dataDirectory: temporaryDirectory(),
+    getSecrets: testSecrets,
+    onChanged: (_appId, values) => changes.push(values),
+  });
+  const app = {
+    appId: 'com.example.app',
+    manifest: { settings: [...fields, { ...limit, key: 'size' }] },
+  };
+  const change = (key: string, value: number) => settings.change(app, key, value);
+  await Promise.all([change('limit', 50), change('size', 7)]);
+  expect(changes.at(-1)).toMatchObject({ limit: 50, size: 7 });
+  await Promise.all([change('limit', 9), change('limit', 50)]);
+  expect(await settings.read(app)).toMatchObject({ limit: 50 });
+  expect(changes.at(-1)).toMatchObject({ limit: 50 });
+});
+
 test('the text of a value does not depend on the order of its members', () => {
   const shared = { x: 1 };
   expect(canonicalSettingsJson({ b: 1, a: [true, null] })).toBe('{"a":[true,null],"b":1}');

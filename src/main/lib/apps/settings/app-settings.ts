@@ -53,10 +53,15 @@ export class AppSettings {
   }
 
   /** Returns the value of each setting. What an update no longer allows gives way to the default. */
-  async read({ appId, manifest }: AppWithSettings): Promise<Record<string, AppSettingValue>> {
-    const { settings = [] } = manifest;
-    if (settings.length === 0) return {};
-    const { values, secrets } = await this.#fileOf(appId).read();
+  async read(app: AppWithSettings): Promise<Record<string, AppSettingValue>> {
+    if (!app.manifest.settings?.length) return {};
+    return this.#valuesOf(app, await this.#fileOf(app.appId).read());
+  }
+
+  #valuesOf(
+    { manifest: { settings = [] } }: AppWithSettings,
+    { values, secrets }: StoredSettings,
+  ): Record<string, AppSettingValue> {
     const hasSecrets = Object.keys(secrets).length > 0;
     const passwords = hasSecrets
       ? safeDecodeParameters(JSON.stringify(secrets), this.#deps.getSecrets())
@@ -82,11 +87,13 @@ export class AppSettings {
     const field = app.manifest.settings?.find((each) => each.key === key);
     const next = field && acceptSettingValue(field, value);
     if (next === undefined) return { accepted: false };
-    const before = await this.read(app);
-    if (canonicalSettingsJson(next) === canonicalSettingsJson(before[key])) {
-      return { accepted: true };
-    }
-    await this.#fileOf(app.appId).update(({ values, secrets }) => {
+    let isChanged = false;
+    // Another window may be changing a setting too.
+    const stored = await this.#fileOf(app.appId).update((state) => {
+      const { [key]: before } = this.#valuesOf(app, state);
+      isChanged = canonicalSettingsJson(next) !== canonicalSettingsJson(before);
+      if (!isChanged) return state;
+      const { values, secrets } = state;
       if (field?.type !== 'password') {
         return { secrets, values: { ...values, [key]: z.json().parse(next) } };
       }
@@ -95,7 +102,7 @@ export class AppSettings {
       const encoded = encodeParameter(String(next), this.#deps.getSecrets());
       return { values, secrets: { ...others, [key]: { ...encoded } } };
     });
-    this.#deps.onChanged(app.appId, { ...before, [key]: next });
+    if (isChanged) this.#deps.onChanged(app.appId, this.#valuesOf(app, stored));
     return { accepted: true };
   }
 

@@ -1,17 +1,26 @@
 import { useAtomValue } from 'jotai';
+import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import type { SettingsText } from '#shared/apps/manifest.ts';
 import { type AppSetting, appSettingFieldTypes } from '#shared/apps/settings.ts';
+import { appFailures } from '../app-texts.ts';
 import { SettingControl } from './setting-control.tsx';
 import { useAppSettings } from './use-app-settings.ts';
 import { type SettingCommits, useSettingCommit } from './use-setting-commit.ts';
 
 /** Lets the user change the settings that an installed application declares. Shows nothing if there are none. */
 export function AppSettingsSection({ appId }: { appId: string }) {
-  const { settings, commits } = useAppSettings(appId);
+  const { settings, commits, error, refetch } = useAppSettings(appId);
+  if (error) {
+    return (
+      <SettingsGroup title={t('applicationSettings.title')}>
+        <ErrorState error={error} texts={appFailures} onRetry={() => void refetch()} />
+      </SettingsGroup>
+    );
+  }
   if (settings.length === 0) return null;
   return (
     <SettingsGroup title={t('applicationSettings.title')}>

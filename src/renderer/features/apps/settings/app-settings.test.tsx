@@ -1,4 +1,4 @@
-import { act, renderHook, screen } from '@testing-library/react';
+import { act, renderHook, screen, waitFor } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { AppSettingsField } from '#shared/apps/manifest.ts';
@@ -66,6 +66,27 @@ test('the user changes each kind of setting, and sees what is refused', async ()
   ]);
   expect(screen.getByLabelText<HTMLInputElement>('Token').value).toBe('');
   screen.getByText(/can’t show this setting/);
+});
+
+test('keeps what the user was typing when they go elsewhere, and says if the settings do not load', async () => {
+  const changes: unknown[] = [];
+  let isReady = false;
+  const { user, unmount } = await renderScreen(<AppSettingsSection appId="app" />, {
+    'appSettings.list': () => {
+      if (!isReady) throw new Error('CAPABILITY_UNAVAILABLE');
+      return [{ field: { key: 'token', type: 'password', label: 'Token', default: '' } }];
+    },
+    'appSettings.change': ({ value }) => {
+      changes.push(value);
+      return { accepted: true };
+    },
+  });
+  const retry = await screen.findByRole('button', { name: 'Try again' });
+  isReady = true;
+  await user.click(retry);
+  await user.type(await screen.findByLabelText('Token'), 'secret');
+  unmount();
+  await waitFor(() => expect(changes).toEqual(['secret']));
 });
 
 test('only the latest change of a setting decides about its error', async () => {

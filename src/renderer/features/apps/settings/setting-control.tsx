@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
 import { X } from 'lucide-react';
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useEffect, useEffectEvent, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextArea, TextField } from '#renderer/platform/design/field.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -89,6 +89,9 @@ function useTypedValue(stored: string, submit: (text: string) => boolean) {
   const finish = (): void => {
     if (typed === undefined || typed === stored || submit(typed)) setTyped(undefined);
   };
+  // A field that goes away with its page does not lose the focus first.
+  const finishLast = useEffectEvent(finish);
+  useEffect(() => () => finishLast(), []);
   return {
     control: {
       value: typed ?? stored,

@@ -15,7 +15,7 @@ export function useAppSettings(appId: string) {
   const queryClient = useQueryClient();
   const [shown, setShown] = useState<Shown>({});
   const options = appSettings.list.queryOptions({ appId });
-  const { data = [] } = useQuery(options);
+  const { data = [], error, refetch } = useQuery(options);
   const commits = useMemo((): SettingCommits => {
     const queue = new KeyedMutex();
     const { queryKey } = appSettings.list.queryOptions({ appId });
@@ -48,7 +48,7 @@ export function useAppSettings(appId: string) {
     const { [setting.field.key]: optimistic } = shown;
     return optimistic ? withValue(setting, optimistic.value) : setting;
   });
-  return { settings, commits };
+  return { settings, commits, error, refetch };
 }
 
 function withValue(setting: AppSetting, value: AppSettingValue): AppSetting {
