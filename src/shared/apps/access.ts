@@ -80,6 +80,19 @@ function listServers({ csp }: z.infer<typeof securitySchema>): string[] {
   return [...csp.connectDomains, ...csp.frameDomains, ...csp.resourceDomains];
 }
 
+/** Returns what an application may do beyond what was known. */
+export function findNewAccess(
+  access: readonly AppAccess[],
+  known: readonly AppAccess[],
+): AppAccess[] {
+  return access.filter((item) => {
+    const before = known.find(({ kind }) => kind === item.kind);
+    if (!before) return true;
+    if (!('names' in item) || !('names' in before)) return false;
+    return item.names.some((name) => !before.names.includes(name));
+  });
+}
+
 function unique(names: readonly string[]): string[] {
   return [...new Set(names)];
 }

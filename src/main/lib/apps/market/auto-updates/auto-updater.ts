@@ -17,6 +17,8 @@ export type AutoUpdateReason =
   | 'invalid-response'
   | 'source-unverified'
   | 'invalid-upgrade'
+  /** The new version may do more than the installed one, which the user has to allow. */
+  | 'consent-required'
   | 'archive-limit'
   | 'timeout';
 

@@ -19,16 +19,16 @@ async function createGroup(limits: Partial<AutoUpdateLimits> = {}, sourceId = 'm
   const manifest = JSON.parse(String(files['manifest.json'])) as Record<string, unknown>;
   const first = await writePackage(files);
   await apps.install(first);
-  const nkappRawMeta = { ...manifest, version: '1.1.0' };
-  const archive = readFileSync(
-    await writePackage({ ...files, 'manifest.json': JSON.stringify(nkappRawMeta) }),
-  );
-  const release = {
-    version: '1.1.0',
-    archiveSha256: sha256Hex(archive),
-    sizeBytes: archive.length,
-    nkappRawMeta,
+  const build = async (change: object = {}) => {
+    const nkappRawMeta = { ...manifest, version: '1.1.0', ...change };
+    const archive = readFileSync(
+      await writePackage({ ...files, 'manifest.json': JSON.stringify(nkappRawMeta) }),
+    );
+    const archiveSha256 = sha256Hex(archive);
+    const release = { version: '1.1.0', archiveSha256, sizeBytes: archive.length, nkappRawMeta };
+    return { archive, release };
   };
+  let { archive, release } = await build();
   const state = {
     policy: {
       enabled: true,
@@ -56,6 +56,9 @@ async function createGroup(limits: Partial<AutoUpdateLimits> = {}, sourceId = 'm
       })),
   };
   const downloader = { download: async () => archive };
+  const offer = async (change: object): Promise<void> => {
+    ({ archive, release: state.release } = await build(change));
+  };
   const readInstalled = () => apps.managementSnapshot.items;
   const updater = new AppAutoUpdater(
     {
@@ -100,7 +103,7 @@ async function createGroup(limits: Partial<AutoUpdateLimits> = {}, sourceId = 'm
   };
   const readVersion = () => apps.managementSnapshot.items[0]?.version;
   const start = (budget = 8000) => group.applyStartupUpdates(target, Date.now() + budget);
-  return { apps, state, group, directory, target, archive, readVersion, start };
+  return { apps, state, group, directory, target, archive, readVersion, start, offer };
 }
 
 it('downloads an update in the background, and installs it at the next start', async () => {
@@ -115,6 +118,18 @@ it('downloads an update in the background, and installs it at the next start', a
   // The offered version is installed now.
   await group.download(directory);
   expect(state.decisions.at(-1)).toBe('app-failed invalid-upgrade');
+});
+
+it('leaves an update that may do more to the user', async () => {
+  const { group, state, directory, readVersion, start, offer } = await createGroup();
+  await offer({ permissions: ['scheduledTasks.manage'] });
+  await group.download(directory);
+  await start();
+  expect(state.decisions).toEqual(['downloaded', 'app-failed consent-required']);
+  expect(readVersion()).toBe('1.0.0');
+  // It is not downloaded again.
+  await group.download(directory);
+  expect(state.decisions).toHaveLength(2);
 });
 
 it.each<[name: string, (test: Awaited<ReturnType<typeof createGroup>>) => void, decision: string]>([

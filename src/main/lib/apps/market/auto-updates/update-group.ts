@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { describeAppAccess, findNewAccess } from '#shared/apps/access.ts';
 import { compareRuntimeVersions } from '#shared/apps/versions.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
@@ -195,7 +196,7 @@ export class AppUpdateGroup {
           scope.signal.throwIfAborted();
           const failure = classifyAutoUpdateFailure(error);
           updater.log('app-failed', { appId, ...failure });
-          isDecided = failure.reason === 'source-unverified';
+          isDecided = ['source-unverified', 'consent-required'].includes(failure.reason);
         }
         await rm(archiveOf(target.directory, appId), { force: true });
         // With its description, an update that is refused or does not start is not downloaded again.
@@ -234,7 +235,12 @@ export class AppUpdateGroup {
         originVerification,
         expectedInstallation: baseline,
         expectedArchiveSha256: release.archiveSha256,
-        beforeCommit: ({ inspection }) => assertStartupArchive(inspection, { baseline, release }),
+        beforeCommit({ inspection, previous }) {
+          assertStartupArchive(inspection, { baseline, release });
+          const known = describeAppAccess(previous?.manifest);
+          if (findNewAccess(describeAppAccess(inspection.rawManifest), known).length === 0) return;
+          throw new AutoUpdateDecisionError('consent-required');
+        },
         assertCurrent,
       }),
     );
