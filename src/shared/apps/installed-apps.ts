@@ -87,6 +87,7 @@ export interface SelectedAppPackage {
   readonly originVerification: AppOrigin;
   /** The version that the package would replace. */
   readonly installedVersion?: string;
+  readonly installedRevision?: string;
   /** True if that version was verified, and the package is not. */
   readonly replacesOfficial?: boolean;
 }

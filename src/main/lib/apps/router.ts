@@ -114,7 +114,7 @@ export const appsProcedures = router({
       }),
     ),
   installSelected: identityProcedure
-    .input(z.object({ appId, token }))
+    .input(z.object({ appId, token, installedRevision: z.string().optional() }))
     .mutation(({ input }) => withPublicErrors(() => getAppsService().installSelected(input))),
   discardSelected: identityProcedure
     .input(z.object({ token }))

@@ -117,7 +117,9 @@ it('installs exactly the release that was shown, updates it and removes it', asy
   expect(access).toEqual([{ kind: 'view' }, { kind: 'tools' }]);
   installMeanwhile(state.host);
   expect(await settle(service.update(appId, update!.packageRef))).toBe('installation-changed');
-  expect(await settle(service.update(appId, update!.packageRef))).toBe('done');
+  // The release was offered for the version that was installed then.
+  expect(await settle(service.update(appId, update!.packageRef))).toBe('installation-changed');
+  expect(await settle(service.update(appId, (await offer()).packageRef))).toBe('done');
   expect(service.listInstalled().items).toMatchObject([{ version: '1.2.0' }]);
 
   // The page still shows the earlier version.
@@ -177,6 +179,30 @@ it('installs no release whose tools reach more servers than the marketplace has 
   };
   expect(await install([])).toBe('release-changed');
   expect(await install(['https://maps.example.com'])).toBe('done');
+});
+
+it('takes no older release from the marketplace for an update', async () => {
+  const { service, state, offer, settle } = await createService();
+  await settle(service.install(appId, (await offer()).packageRef));
+  state.offered = await buildRelease('1.0.0');
+  expect(await service.queryRelease(appId)).toEqual({
+    status: 'unavailable',
+    reason: 'no-release',
+  });
+});
+
+it('installs a package from a file only over the version that the user has read about', async () => {
+  const { service, state, offer, settle } = await createService();
+  const { archive } = await buildRelease('1.0.0');
+  const select = () => service.selectPackage({ fileName: 'app.nkapp', content: archive });
+  const early = await select();
+  expect(await settle(service.install(appId, (await offer()).packageRef))).toBe('done');
+  expect(await settle(service.installSelected(early))).toBe('installation-changed');
+  expect(service.listInstalled().items).toMatchObject([{ version: '1.1.0' }]);
+  const informed = await select();
+  installMeanwhile(state.host);
+  expect(await settle(service.installSelected(informed))).toBe('installation-changed');
+  expect(await settle(service.installSelected(await select()))).toBe('done');
 });
 
 it('describes installed applications also without the marketplace', async () => {

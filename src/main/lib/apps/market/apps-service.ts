@@ -30,7 +30,7 @@ import type {
 import type { MarketSources } from './market-sources.ts';
 import type { NkappAdmission } from './platform-gate.ts';
 import { AppsError } from './public-error.ts';
-import { assertOfferable, NkappUpdateService } from './update-service.ts';
+import { assertOfferable, isUpgrade, NkappUpdateService } from './update-service.ts';
 
 const referenceTtlMs = 15 * 60_000;
 
@@ -62,6 +62,8 @@ interface ReleaseReference {
   readonly downloader: AppPackageDownloader;
   readonly appId: string;
   readonly release: AppRelease;
+  /** The installation for which the release was offered, by its operation. */
+  readonly replaces: string | undefined;
   readonly expiresAt: number;
 }
 
@@ -229,6 +231,9 @@ export class AppsService {
     if (result?.appId !== appId) throw new AppsError('invalid-response');
     const { status, release, reason = 'no-release', compatibilityReason } = result;
     if (status === 'available' && release) {
+      if (record && !isUpgrade(version, release.version)) {
+        return { status: 'unavailable', reason: 'no-release' };
+      }
       return { status: 'available', release: this.reference(appId, release) };
     }
     return {
@@ -251,6 +256,7 @@ export class AppsService {
       downloader: this.#deps.readSources().package,
       appId,
       release: structuredClone(release),
+      replaces: this.#find(appId)?.operationId,
       expiresAt: this.#now() + referenceTtlMs,
     });
     return {
@@ -284,7 +290,8 @@ export class AppsService {
     this.#dropExpiredReferences();
     const reference = this.#references.get(packageRef);
     if (reference?.appId !== appId) throw new AppsError('release-expired');
-    const { packages, downloader, release } = reference;
+    const { packages, downloader, release, replaces } = reference;
+    if (previous && previous.operationId !== replaces) throw new AppsError('installation-changed');
     const archive = await downloader.download(appId, release);
     // The identity, and with it the place of installation, may have changed during the download.
     if (this.#requireHost().packages !== packages) throw new AppsError('install-expired');
@@ -418,6 +425,7 @@ export class AppsService {
       originVerification,
       ...(installed && {
         installedVersion: installed.version,
+        installedRevision: installed.revision,
         replacesOfficial:
           installed.originVerification?.origin === 'official' &&
           originVerification.origin !== 'official',
@@ -425,18 +433,28 @@ export class AppsService {
     };
   }
 
-  installSelected({ token, appId }: { token: string; appId: string }): { operationId: string } {
+  /** Installs a package over the version that the user has been told about. */
+  installSelected({
+    token,
+    appId,
+    installedRevision,
+  }: Pick<SelectedAppPackage, 'token' | 'appId' | 'installedRevision'>): { operationId: string } {
     const caller = this.#caller();
-    return this.startOperation(appId, 'install', () =>
-      this.#requireReadyHost().packages.installStaged(caller, {
+    return this.startOperation(appId, 'install', async () => {
+      const { packages } = this.#requireReadyHost();
+      const replaced = this.#find(appId);
+      if (replaced?.revision !== installedRevision) throw new AppsError('installation-changed');
+      return packages.installStaged(caller, {
         token,
         channel: 'local',
         conflictStrategy: 'replace',
-        beforeCommit: ({ inspection }) => {
+        beforeCommit: ({ inspection, previous }) => {
           if (inspection.manifest.id !== appId) throw new AppsError('release-changed');
+          if (previous?.operationId === replaced?.operationId) return;
+          throw new AppsError('installation-changed');
         },
-      }),
-    );
+      });
+    });
   }
 
   async discardSelected(token: string): Promise<void> {

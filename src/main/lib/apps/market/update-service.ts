@@ -31,6 +31,12 @@ export function assertOfferable(
   if (id !== appId || declaredVersion !== version) throw new AppsError('invalid-response');
 }
 
+/** Returns whether a release may replace the installed version. The marketplace cannot take a user back to an older one. */
+export function isUpgrade(installed: string, release: string): boolean {
+  if (!isAppVersion(installed) || !isAppVersion(release)) return false;
+  return compareRuntimeVersions(release, installed) > 0;
+}
+
 /** Remembers which installed applications have a newer release. */
 export class NkappUpdateService {
   readonly #deps: Deps;
@@ -75,7 +81,7 @@ export class NkappUpdateService {
         for (const [index, { status, release }] of results.entries()) {
           const app = batch[index];
           const isOffered = status === 'available' && app && release;
-          if (isOffered && this.#isUpgrade(app, release)) found.set(app.operationId, release);
+          if (isOffered && this.#isAcceptable(app, release)) found.set(app.operationId, release);
         }
       }
     } catch (error) {
@@ -90,9 +96,8 @@ export class NkappUpdateService {
     if (isChanged) onFound();
   }
 
-  #isUpgrade({ appId, version }: ManagementItem, release: AppRelease): boolean {
-    if (!isAppVersion(version) || !isAppVersion(release.version)) return false;
-    if (compareRuntimeVersions(release.version, version) <= 0) return false;
+  #isAcceptable({ appId, version }: ManagementItem, release: AppRelease): boolean {
+    if (!isUpgrade(version, release.version)) return false;
     try {
       assertOfferable(appId, release);
       this.#deps.assertRuntimeCompatibility(release.nkappRawMeta);
