@@ -63,6 +63,11 @@ export const pageTexts = {
   },
   'nkapps.disabled': { en: 'This app is switched off', zh: '此应用已停用' },
   'nkapps.disabled.text': { en: 'Switch it on to go on.', zh: '启用后即可继续使用。' },
+  'nkapps.noAccess': { en: 'This app may not use your account', zh: '此应用无权使用你的账号' },
+  'nkapps.noAccess.text': {
+    en: 'Allow it under “Access to your account” in the app’s menu.',
+    zh: '请在该应用菜单的“账号访问权限”中允许。',
+  },
   'nkapps.incompatible': {
     en: 'This app doesn’t fit this version',
     zh: '此应用与当前版本不兼容',

@@ -38,7 +38,7 @@ const hidden = { ...app, appId: 'hidden', views: [{ ...view, title: 'Hidden' }] 
 
 async function renderTask() {
   onTestFinished(contributionRegistry.register(appViewsContribution));
-  const state = { app };
+  const state = { app, failure: 'The App is unavailable' };
   const requests = new Emitter<object>();
   const openings: AppViewOpening[] = [];
   const answers: AppViewDisplayAnswer[] = [];
@@ -55,7 +55,7 @@ async function renderTask() {
       void answers.push(answer),
     'nkapp.openView'(opening: AppViewOpening) {
       openings.push(opening);
-      throw new Error('The App is unavailable');
+      throw new Error(state.failure);
     },
   };
   const chat = { id: 'chat' } as ChatRecord;
@@ -78,14 +78,16 @@ async function renderTask() {
 }
 
 test('offers the views of enabled applications, and says when one cannot be shown', async () => {
-  const { user, openings } = await renderTask();
+  const { user, openings, state } = await renderTask();
   await user.click(screen.getByRole('button', { name: 'New tab' }));
   const item = await screen.findByRole('menuitem', { name: 'Follow-ups' });
   expect(screen.queryByRole('menuitem', { name: 'Hidden' })).toBeNull();
   await user.click(item);
   expect((await screen.findByRole('alert')).textContent).toContain('This app can’t be opened');
+  state.failure = 'authorization_incomplete';
   await user.click(await screen.findByRole('button', { name: 'Try again' }));
-  await waitFor(() => expect(openings).toHaveLength(2));
+  await screen.findByText('This app may not use your account');
+  expect(openings).toHaveLength(2);
   expect(openings[0]).toMatchObject({
     appId: 'follow-ups',
     viewId: 'main',

@@ -15,6 +15,7 @@ const texts = {
   'not-installed': { title: 'nkapps.notInstalled', text: 'nkapps.notInstalled.text' },
   disabled: { title: 'nkapps.disabled', text: 'nkapps.disabled.text' },
   incompatible: { title: 'nkapps.incompatible', text: 'nkapps.incompatible.text' },
+  'no-access': { title: 'nkapps.noAccess', text: 'nkapps.noAccess.text' },
   'activation-failed': { title: 'nkapps.activationFailed', text: 'nkapps.activationFailed.text' },
 } as const;
 
@@ -25,11 +26,13 @@ interface ViewProblemProps {
   appId: string | undefined;
   /** True if the view was there, and its application has ended it. */
   hasStopped: boolean;
+  /** Why the view could not be opened. */
+  failure: string | undefined;
   onRetry: (() => void) | undefined;
 }
 
 /** Says why a view is not shown, and loads it as soon as its application can be used again. */
-export function ViewProblem({ appId, hasStopped, onRetry }: ViewProblemProps) {
+export function ViewProblem({ appId, hasStopped, failure, onRetry }: ViewProblemProps) {
   const state = useAppModuleState(appId);
   const wasUnavailable = useRef(false);
   const recover = useEffectEvent(() => onRetry?.());
@@ -39,7 +42,11 @@ export function ViewProblem({ appId, hasStopped, onRetry }: ViewProblemProps) {
     wasUnavailable.current = false;
     recover();
   }, [state.type]);
-  const reason = state.type === 'unavailable' && isExplained(state.reason) && state.reason;
+  const isRefused = failure === 'authorization_incomplete';
+  const reason =
+    state.type === 'unavailable' && isExplained(state.reason)
+      ? state.reason
+      : isRefused && 'no-access';
   const { title, text } = texts[reason || (hasStopped ? 'stopped' : 'failed')];
   return (
     <div role="alert" className="absolute inset-0 flex">

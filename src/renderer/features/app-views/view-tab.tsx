@@ -101,7 +101,12 @@ export default function ViewTab({ chat, subChatId, tab, isActive }: PanelTabProp
         </div>
       )}
       {hasProblem && (
-        <ViewProblem appId={opening?.appId} hasStopped={state === 'stopped'} onRetry={view?.load} />
+        <ViewProblem
+          appId={opening?.appId}
+          hasStopped={state === 'stopped'}
+          failure={view?.failure}
+          onRetry={view?.load}
+        />
       )}
       <div
         ref={slot}

@@ -62,7 +62,11 @@ export default function ViewTabsCompanion({
     if (!launch) return;
     const { requestId, target } = launch;
     const { appId, viewId, title } = target.entry;
-    panel.open(toViewTab(appId, { viewId }, title));
+    const tab = toViewTab(appId, { viewId }, title);
+    panel.open(tab);
+    // Its application may have been updated since.
+    const view = viewFrames.get(placeOf(tab, chat.id));
+    if (view && ['failed', 'stopped'].includes(view.getState())) view.load();
     await session.rpc.apps.acknowledgeWindowLaunch.mutate({ requestId });
   });
   useEffect(() => {

@@ -8,6 +8,7 @@ import {
   type AppViewPresentation,
 } from '#shared/apps/views.ts';
 import { PAGE_CLIENT_NAMESPACE } from '#shared/embedded-apps/page-client.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { SaveUpload } from '../composer/attach-files.ts';
 import { draftInTask } from '../composer/draft.ts';
@@ -123,6 +124,9 @@ export class ViewSession {
 
   readonly getState = (): ViewState => this.#state;
 
+  /** Why the main process has refused to open the view. */
+  failure: string | undefined;
+
   /** Loads the view, also again after a failure. */
   readonly load = (): void => {
     this.#retries = 0;
@@ -132,12 +136,15 @@ export class ViewSession {
   #begin(): void {
     this.#load += 1;
     const load = this.#load;
+    this.failure = undefined;
     this.#setState('loading');
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.#setState('failed'), loadTimeoutMs);
     this.#open(load).catch((error: unknown) => {
       report(error);
-      if (load === this.#load) this.#setState('failed');
+      if (load !== this.#load) return;
+      this.failure = errorMessage(error);
+      this.#setState('failed');
     });
   }
 
