@@ -25,14 +25,19 @@ export const pageTexts = {
     zh: '该安装包未经验证，或所需权限超出其说明。请仅在信任提供者时安装。',
   },
   'openPlatform.package.install': { en: 'Install anyway', zh: '仍然安装' },
-  'openPlatform.withdraw': { en: 'Withdraw access to your account…', zh: '撤销账号访问权限…' },
+  'openPlatform.allow.action': { en: 'Allow', zh: '允许' },
+  'openPlatform.allow.done': {
+    en: '“{name}” can use your account',
+    zh: '“{name}”可以使用你的账号',
+  },
+  'openPlatform.access': { en: 'Access to your account…', zh: '账号访问权限…' },
   'openPlatform.withdraw.title': {
     en: 'Stop “{name}” from using your account?',
     zh: '不再允许“{name}”使用你的账号？',
   },
   'openPlatform.withdraw.text': {
-    en: 'The app stays installed, but it does not start until you allow this again.',
-    zh: '应用会保留，但在你重新允许之前无法启动。',
+    en: 'The app stays installed, but it does not open until you allow this again.',
+    zh: '应用会保留，但在你重新允许之前无法打开。',
   },
   'openPlatform.withdraw.action': { en: 'Withdraw', zh: '撤销' },
   'openPlatform.withdraw.done': {
@@ -42,6 +47,10 @@ export const pageTexts = {
   'openPlatform.withdraw.pending': {
     en: 'The app is removed, but the platform could not be told that it may no longer use your account. Withdraw that on the platform’s website.',
     zh: '应用已卸载，但未能通知开放平台撤销账号访问权限，请前往开放平台网站撤销。',
+  },
+  'openPlatform.cancel.pending': {
+    en: '“{name}” is not installed, but the platform could not be told that it may no longer use your account. Withdraw that on the platform’s website.',
+    zh: '“{name}”未安装，但未能通知开放平台撤销账号访问权限，请前往开放平台网站撤销。',
   },
   'openPlatform.working': { en: 'One moment…', zh: '请稍候…' },
   'openPlatform.retry': { en: 'Try again', zh: '重试' },
@@ -55,6 +64,10 @@ export const pageTexts = {
   'openPlatform.error.unavailable': {
     en: 'The platform cannot be reached. Check your connection and try again.',
     zh: '无法连接开放平台，请检查网络连接后重试。',
+  },
+  'openPlatform.error.failed': {
+    en: 'The app could not be installed. Try again later. If that does not help, its maker has to repair it.',
+    zh: '应用安装失败。请稍后重试；如果仍然失败，需要由提供者修复。',
   },
   'openPlatform.error.changed': {
     en: 'Something has changed in the meantime. Look at it again, then retry.',

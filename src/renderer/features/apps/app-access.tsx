@@ -14,7 +14,7 @@ import {
 } from 'lucide-react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { AppAccess } from '#shared/apps/access.ts';
+import { type AppAccess, findNewAccess } from '#shared/apps/access.ts';
 
 const icons: Record<AppAccess['kind'], LucideIcon> = {
   view: AppWindow,
@@ -65,17 +65,4 @@ export function AppAccessList({ access, known }: AppAccessListProps) {
 function describe(item: AppAccess): string {
   if (!('names' in item)) return t(`apps.access.${item.kind}`);
   return t(`apps.access.${item.kind}`, { names: item.names.join(', ') });
-}
-
-/** Returns what an application may do beyond what was known. */
-export function findNewAccess(
-  access: readonly AppAccess[],
-  known: readonly AppAccess[],
-): AppAccess[] {
-  return access.filter((item) => {
-    const before = known.find(({ kind }) => kind === item.kind);
-    if (!before) return true;
-    if (!('names' in item) || !('names' in before)) return false;
-    return item.names.some((name) => !before.names.includes(name));
-  });
 }

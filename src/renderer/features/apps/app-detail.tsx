@@ -22,6 +22,7 @@ import { useAppOperation } from './app-operations.ts';
 import { appFailures, describeUnavailable } from './app-texts.ts';
 import { LaunchNote } from './launch-note.tsx';
 import { OpenAppButton } from './open-app-button.tsx';
+import { PlatformUpdate, useAccountAccess } from './open-platform/platform-app.tsx';
 import { AppSettingsSection } from './settings/app-settings-section.tsx';
 import { useRemoveApp, useSwitchApp } from './use-app-changes.tsx';
 import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
@@ -86,6 +87,7 @@ export function AppDetailPage({ appId, onBack }: AppDetailPageProps) {
           {installed?.launch.status === 'ready' && (
             <OpenAppButton appId={appId} name={name} isPrimary={!update} />
           )}
+          {installed && <PlatformUpdate app={installed} name={name} known={access} />}
           {(!installed || update) && (
             <AppInstallButton
               target={{ appId, name, iconUrl: item?.iconUrl, publisher }}
@@ -153,12 +155,14 @@ function InstalledControls({ app, name, onRemoved }: InstalledControlsProps) {
   const isBusy = useAppOperation(app.appId)?.phase === 'running';
   const change = useSwitchApp(app, name);
   const removal = useRemoveApp(onRemoved);
+  const account = useAccountAccess(app, name);
   return (
     <>
       {app.canUninstall && (
         <Menu
           align="end"
           entries={[
+            ...account.entries,
             {
               label: t('apps.remove'),
               isDangerous: true,
@@ -177,6 +181,7 @@ function InstalledControls({ app, name, onRemoved }: InstalledControlsProps) {
         onChange={(next) => change.mutate(next)}
       />
       {removal.dialog}
+      {account.dialog}
     </>
   );
 }

@@ -12,6 +12,7 @@ import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
 import { useAppOperation } from './app-operations.ts';
 import { appFailures, describeUnavailable } from './app-texts.ts';
 import { OpenAppButton } from './open-app-button.tsx';
+import { useWebAppButton } from './open-platform/platform-app.tsx';
 import { useInstallApp } from './use-app-changes.tsx';
 
 const freshForMs = 15_000;
@@ -53,25 +54,29 @@ export function AppMarket({ search, searchField, installed, onOpen }: AppMarketP
           />
         }
       >
-        {Array.from(items.values(), ({ id, name, summary, iconUrl, publisher, fields }) => (
-          <MarketCard
-            key={id}
-            title={name}
-            text={summary}
-            icon={Blocks}
-            iconUrl={iconUrl}
-            badge={publisher.name}
-            onOpen={() => onOpen(id)}
-          >
-            <AppInstallButton
-              target={{ appId: id, name, iconUrl, publisher: publisher.name }}
-              installed={installed.find(
-                ({ appId, installationSource }) => appId === id || installationSource?.appId === id,
-              )}
-              availability={fields.availability}
-            />
-          </MarketCard>
-        ))}
+        {Array.from(items.values(), ({ id, name, summary, iconUrl, publisher, fields }) => {
+          // The open platform has ids of its own.
+          const own = installed.find(
+            ({ appId, installationSource }) => appId === id || installationSource?.appId === id,
+          );
+          return (
+            <MarketCard
+              key={id}
+              title={name}
+              text={summary}
+              icon={Blocks}
+              iconUrl={iconUrl}
+              badge={publisher.name}
+              onOpen={() => onOpen(own?.appId ?? id)}
+            >
+              <AppInstallButton
+                target={{ appId: own?.appId ?? id, name, iconUrl, publisher: publisher.name }}
+                installed={own}
+                availability={fields.availability}
+              />
+            </MarketCard>
+          );
+        })}
       </MarketGrid>
     </>
   );
@@ -89,6 +94,7 @@ export function AppInstallButton(props: AppInstallButtonProps) {
   const { target, installed, availability, isPrimary } = props;
   const operation = useAppOperation(target.appId);
   const { start, isPending, dialog } = useInstallApp();
+  const webAppButton = useWebAppButton(target.appId, target.name);
   const unavailable = describeUnavailable(availability);
   if (unavailable && !installed) {
     return (
@@ -100,6 +106,7 @@ export function AppInstallButton(props: AppInstallButtonProps) {
   if (installed?.launch.status === 'ready' && installed.availableVersion === undefined) {
     return <OpenAppButton {...target} isPrimary={isPrimary} />;
   }
+  if (webAppButton && !installed) return webAppButton;
   const isUpdate = installed?.availableVersion !== undefined && installed.canReplace;
   const idle: InstallState = isUpdate ? 'update' : installed ? 'installed' : 'available';
   const isBusy = isPending || operation?.phase === 'running';

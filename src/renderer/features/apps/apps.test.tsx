@@ -3,8 +3,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
-import { describeAppAccess, listToolPageServers } from '#shared/apps/access.ts';
-import { findNewAccess } from './app-access.tsx';
+import { describeAppAccess, findNewAccess, listToolPageServers } from '#shared/apps/access.ts';
 import { AppOperationStore } from './app-operations.ts';
 import AppsView from './apps-view.tsx';
 import { arrangeApps, moveBeside, parseOrganisation } from './organisation.ts';
@@ -171,6 +170,35 @@ it('asks again only if an update may do more', async () => {
   const consent = await screen.findByRole('dialog', { name: '“List” asks for more' });
   within(consent).getByText('New in this version');
   expect(update).toHaveBeenCalledOnce();
+});
+
+it('finds what was installed from the open platform, which has ids of its own', async () => {
+  const opened: unknown[] = [];
+  const installed = { ...app, installationSource: { provider: 'open-platform', appId: 'list' } };
+  const offer = (id: string, name: string) => ({
+    type: 'app' as const,
+    id,
+    name,
+    summary: '',
+    publisher: { name: 'Maker' },
+    fields: { availability: { status: 'available' } },
+  });
+  const web = { appId: 'wiki', name: 'Wiki', url: 'https://wiki.example', revision: '1' };
+  const procedures = createProcedures([installed], {
+    'apps.listMarket': () => ({ items: [offer('list', 'List'), offer('wiki', 'Wiki')] }),
+    'apps.open': (input) => void opened.push(input),
+    'apps.getDetail': () => ({ appId: app.appId, installed, access: [{ kind: 'view' }] }),
+    'appSettings.list': () => [],
+    'openPlatformApps.listWeb': () => [web],
+    'openPlatformApps.detail': () => ({ decision: { action: 'update' } }),
+  });
+  const { user, unmount } = await renderScreen(view('market'), procedures);
+  await screen.findByRole('button', { name: 'Open Wiki' });
+  await user.click(await screen.findByRole('button', { name: 'Open List' }));
+  await waitFor(() => expect(opened).toEqual([{ appId: app.appId }]));
+  unmount();
+  await renderScreen(<AppsView view={{ type: 'office-apps', id: app.appId }} />, procedures);
+  await screen.findByRole('button', { name: 'Update List' });
 });
 
 it('removes what the user has seen, with or without its data', async () => {

@@ -19,11 +19,11 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { CategoryBar } from '#renderer/platform/market/category-bar.tsx';
 import { MarketIcon } from '#renderer/platform/market/market-icon.tsx';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
-import { useAppOperation, useAppOperations, useRefreshApps } from './app-operations.ts';
+import { useAppOperation, useAppOperations } from './app-operations.ts';
 import { LaunchNote } from './launch-note.tsx';
 import { OpenAppButton } from './open-app-button.tsx';
 import { BatchRemovalDialog } from './open-platform/batch-removal.tsx';
-import { useOpenPlatformFlow } from './open-platform/use-open-platform.tsx';
+import { useAccountAccess } from './open-platform/platform-app.tsx';
 import { WebApps } from './open-platform/web-apps.tsx';
 import {
   type AppSort,
@@ -216,25 +216,30 @@ interface BatchRemovalProps {
 function BatchRemoval({ items, nameOf, onClose }: BatchRemovalProps) {
   const { apps } = useRpc();
   const operations = useAppOperations();
-  const refresh = useRefreshApps();
+  const change = useChangeApp();
   return (
     <BatchRemovalDialog
-      onClose={() => {
-        onClose();
-        void refresh();
-      }}
+      onClose={onClose}
       apps={items
         .filter(({ canUninstall }) => canUninstall)
         .map((item) => {
           const { appId, installationId, revision } = item;
+          const name = nameOf(item);
           const start = () => apps.uninstall.mutate({ appId, installationId, revision });
+          const removal = {
+            appId,
+            name,
+            operation: 'uninstall',
+            start,
+            isPartOfBatch: true,
+          } as const;
           return {
             key: appId,
-            name: nameOf(item),
+            name,
             management: {
               identity: `${installationId} ${revision}`,
               disabled: operations.read().get(appId)?.phase === 'running',
-              remove: async () => (await operations.run(appId, 'uninstall', start)) !== undefined,
+              remove: async () => (await change(removal)) !== undefined,
             },
           };
         })}
@@ -256,18 +261,10 @@ function AppRow({ app, name, organise, onOpen }: AppRowProps) {
   const change = useSwitchApp(app, name);
   const update = useInstallApp();
   const removal = useRemoveApp();
-  const platform = useOpenPlatformFlow({ describePackage: () => null });
-  const platformId = app.installationSource?.appId;
+  const account = useAccountAccess(app, name);
   const entries: MenuEntry[] = [
     ...organise,
-    ...(typeof platformId === 'string'
-      ? [
-          {
-            label: t('openPlatform.withdraw'),
-            onSelect: () => platform.begin({ appId: platformId, name }, 'revoke'),
-          },
-        ]
-      : []),
+    ...account.entries,
     ...(app.canUninstall
       ? ([
           'separator',
@@ -309,7 +306,7 @@ function AppRow({ app, name, organise, onOpen }: AppRowProps) {
       />
       {update.dialog}
       {removal.dialog}
-      {platform.dialog}
+      {account.dialog}
     </ListRow>
   );
 }

@@ -6,7 +6,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useMarketTracking } from '#renderer/platform/market/tracking.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
-import { describeAppAccess } from '#shared/apps/access.ts';
+import { describeAppAccess, findNewAccess } from '#shared/apps/access.ts';
 import type {
   AppOperationType,
   InstalledAppItem,
@@ -17,7 +17,6 @@ import { AUTHORIZATION_REVOCATION_PENDING } from '#shared/apps/open-platform.ts'
 import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import type { LocalizedText } from '#shared/apps/structure.ts';
 import { OFFICE_APPS_EVENTS } from '#shared/tracking-events/markets.ts';
-import { AppAccessList, findNewAccess } from './app-access.tsx';
 import {
   type AppOperationRecord,
   useAppOperation,
@@ -35,6 +34,8 @@ interface Change {
   name: string;
   operation: AppOperationType;
   start: () => Promise<{ operationId: string }>;
+  /** One of several. Whoever has started them reports how they have ended, except for warnings. */
+  isPartOfBatch?: boolean;
 }
 
 const successTexts = {
@@ -50,8 +51,9 @@ export function useChangeApp(): (change: Change) => Promise<AppOperationRecord |
   const operations = useAppOperations();
   const refresh = useRefreshApps();
   const track = useMarketTracking();
-  return async ({ appId, name, operation, start }) => {
-    const event = { content_type: 'nkapp', item_id: appId, action: operation };
+  return async ({ appId, name, operation, start, isPartOfBatch }) => {
+    const action = isPartOfBatch ? 'batch_remove' : operation;
+    const event = { content_type: 'nkapp', item_id: appId, action };
     track({ ...event, event_type: OFFICE_APPS_EVENTS.ACTION_CLK });
     try {
       const record = await operations.run(appId, operation, start);
@@ -60,11 +62,11 @@ export function useChangeApp(): (change: Change) => Promise<AppOperationRecord |
       if (record.warnings.includes(AUTHORIZATION_REVOCATION_PENDING)) {
         toast.warning(t('openPlatform.withdraw.pending'));
       } else if (record.warnings.length > 0) toast.warning(t('apps.postInstallWarning', { name }));
-      else toast.success(t(successTexts[operation], { name }));
+      else if (!isPartOfBatch) toast.success(t(successTexts[operation], { name }));
       return record;
     } catch (error) {
       track({ ...event, event_type: OFFICE_APPS_EVENTS.ACTION_RESULT, result: 'failed' });
-      toast.error(appFailureText(error, operation));
+      if (!isPartOfBatch) toast.error(appFailureText(error, operation));
       return undefined;
     } finally {
       await refresh();
@@ -110,7 +112,6 @@ export function useInstallApp() {
         }}
       />
     ),
-    describePackage: (...facts) => <AppAccessList access={describeAppAccess(...facts)} />,
     onFinished: () => void refresh(),
   });
   const [consent, setConsent] = useState<Consent>();
@@ -239,7 +240,8 @@ export function useInstallLocalApp({ onInstalled }: { onInstalled: () => void })
       ...more,
       onAgree: () => {
         setSelected(undefined);
-        const start = () => apps.installSelected.mutate({ appId, token });
+        const { installedRevision } = more;
+        const start = () => apps.installSelected.mutate({ appId, token, installedRevision });
         void change({ appId, name, operation: 'install', start }).then(
           (record) => record && onInstalled(),
         );

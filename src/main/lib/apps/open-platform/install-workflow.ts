@@ -2,12 +2,14 @@ import { randomUUID } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type {
   InstallDecision,
   InstallOperation,
   OpenPlatformApp,
 } from '#shared/apps/open-platform.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { OPEN_PLATFORM_DIRECTORY, OPEN_PLATFORM_PROVIDER } from '../constants.ts';
 import { captureHostIdentityLease, type HostIdentityLease } from '../identity/host-identity.ts';
 import type { AppPackageLifecycle } from '../packages/lifecycle/package-lifecycle.ts';
@@ -64,9 +66,12 @@ interface Operation {
   readonly archive: string;
   snapshot: InstallOperation;
   isDownloaded: boolean;
+  /** Resolves when the installation that runs has ended. */
+  running?: Promise<void>;
 }
 
 const maxOperations = 50;
+const log = createCategoryLogger('Apps');
 
 /** Installs applications of the open platform, step by step with the page that has asked for it. */
 export class OpenPlatformInstallWorkflow {
@@ -202,10 +207,18 @@ export class OpenPlatformInstallWorkflow {
     this.#busy.add(key);
     const { error: _error, manifest, ...snapshot } = operation.snapshot;
     operation.snapshot = { ...snapshot, state: 'downloading' };
-    void this.#run(operation, confirmManifest ? manifest : undefined).finally(() =>
+    operation.running = this.#run(operation, confirmManifest ? manifest : undefined).finally(() =>
       this.#busy.delete(key),
     );
     return operation.snapshot;
+  }
+
+  /** Gives up an installation. Returns false if that came too late, and the application is installed. */
+  async cancel(operationId: string, owner: OperationOwner): Promise<boolean> {
+    const operation = this.#require(operationId, owner);
+    this.#end(operationId);
+    await operation.running;
+    return operation.snapshot.state !== 'succeeded';
   }
 
   /** Never fails. The snapshot says how the installation has ended. */
@@ -223,6 +236,10 @@ export class OpenPlatformInstallWorkflow {
         return;
       }
       const code = openPlatformInstallationError(error);
+      log.warn('Failed to install an application of the open platform', {
+        code,
+        error: errorMessage(error),
+      });
       operation.snapshot = { ...operation.snapshot, state: 'failed', error: code };
     }
     await rm(operation.archive, { force: true }).catch(() => {});

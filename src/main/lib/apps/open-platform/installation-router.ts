@@ -48,6 +48,22 @@ export const openPlatformAppsProcedures = router({
         getOpenPlatform().installs.start(operationId, owner, confirmReplacement, confirmManifest),
       ),
     ),
+  /**
+   * Gives up an installation. With `withdraws`, the application loses the access to the account that it was given for it.
+   * The result says whether the application is installed all the same.
+   */
+  cancel: identityProcedure
+    .input(app.extend({ operationId: z.uuid(), withdraws: z.boolean() }))
+    .mutation(({ ctx, input: { appId, operationId, withdraws } }) =>
+      runInstallation(ctx, async (owner) => {
+        const { installs, authorization } = getOpenPlatform();
+        installs.assertOperation(operationId, appId, owner);
+        const isInstalled = !(await installs.cancel(operationId, owner));
+        const isOver = withdraws && !isInstalled;
+        const warnings = isOver ? await authorization.revokeForUninstall(appId, owner) : [];
+        return { isInstalled, warnings };
+      }),
+    ),
   /** Returns the web applications that the user has added. */
   listWeb: identityProcedure.query(({ ctx }) =>
     runInstallation(ctx, (owner) => getOpenPlatform().installs.capture(owner).web.list()),

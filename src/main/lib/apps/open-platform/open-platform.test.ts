@@ -244,6 +244,25 @@ it('asks about a package that nobody has verified, and refuses one of another so
   expect((await install('wiki')).error).toBe('authorization_incomplete');
 });
 
+it('installs nothing that the user has given up', async () => {
+  const { run, approve, installs, lifecycle, signer, root } = await start();
+  await approve('expenses');
+  const prepare = () => run(() => installs.prepare({ appId: 'expenses' }, page));
+  const cancel = (operationId: string) => run(() => installs.cancel(operationId, page));
+  const downloading = await prepare();
+  run(() => installs.start(downloading.operationId, page));
+  expect(await cancel(downloading.operationId)).toBe(true);
+
+  signer.verification = { origin: 'unofficial', reason: 'unsigned' };
+  const asking = await prepare();
+  run(() => installs.start(asking.operationId, page));
+  const read = () => run(() => installs.get(asking.operationId, page)).state;
+  await eventually(read).toBe('manifest_confirmation');
+  expect(await cancel(asking.operationId)).toBe(true);
+  expect(lifecycle.managementSnapshot.items).toEqual([]);
+  await eventually(() => readdirSync(path.join(root, 'open-platform', 'downloads'))).toEqual([]);
+});
+
 it('adds web applications, and removes them with their authorization', async () => {
   const { run, approve, install, installs, authorization, network } = await start();
   await approve('wiki');

@@ -1,4 +1,5 @@
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
+import { type AppAccess, describeAppAccess, findNewAccess } from '#shared/apps/access.ts';
 import {
   asksForNothingNew,
   type AuthorizationView,
@@ -7,6 +8,7 @@ import {
 import { delay } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { parseJson } from '#shared/json.ts';
 
 /** The application that the user installs, or whose access they withdraw. */
 export interface FlowTarget {
@@ -17,9 +19,12 @@ export interface FlowTarget {
   readonly description?: string;
   /** The platform that the user has seen. */
   readonly origin?: string;
+  /** What the installed version may do already. */
+  readonly known?: readonly AppAccess[];
 }
 
-type Mode = 'install' | 'revoke';
+/** An application that is installed can lose its access to the account, and be allowed to use it again. */
+type Mode = 'install' | 'revoke' | 'allow';
 type State = 'loading' | 'working' | 'confirmation' | 'succeeded' | 'failed' | 'unknown';
 
 interface Intent {
@@ -32,6 +37,10 @@ interface Intent {
   packageId?: string;
   installation?: InstallOperation;
   authorization?: AuthorizationView;
+  /** Set once the user's consent was sent. Resolves with its answer. */
+  consent?: Promise<unknown>;
+  /** The application had no access to the account before. */
+  isFirstConsent?: boolean;
 }
 
 /** What the dialog shows. */
@@ -94,7 +103,7 @@ export class AppInstallAuthorizationFlow {
     const state = this.#snapshot?.state;
     if (!intent || intent.busy || (state !== 'failed' && state !== 'unknown')) return;
     const { target, mode, phase, installation } = intent;
-    const isPrepared = mode === 'revoke' || installation !== undefined;
+    const isPrepared = mode !== 'install' || installation !== undefined;
     if (phase === 'authorization' && isPrepared) await this.#recover(intent);
     else if (phase === 'installation' && state === 'unknown') await this.#install(intent);
     else await this.#start(target, mode);
@@ -108,7 +117,22 @@ export class AppInstallAuthorizationFlow {
     else await this.#authorize(intent, false);
   }
 
-  /** Ends the attempt for the user. What the main process has begun already goes on there. */
+  /**
+   * The user gives up. What has begun ends, and the application loses the access that it has just been given. Returns
+   * undefined if there was nothing to end.
+   */
+  async cancel(): Promise<{ isInstalled: boolean; warnings: readonly string[] } | undefined> {
+    const intent = this.#intent;
+    this.close();
+    await intent?.consent;
+    if (!intent?.installation) return undefined;
+    const { appId } = intent.target;
+    const { operationId } = intent.installation;
+    const withdraws = intent.isFirstConsent === true;
+    return this.#rpc.openPlatformApps.cancel.mutate({ appId, operationId, withdraws });
+  }
+
+  /** Forgets the attempt. What the main process has begun already goes on there. */
   close(): void {
     if (this.#intent) this.#intent.alive = false;
     this.#intent = undefined;
@@ -178,13 +202,17 @@ export class AppInstallAuthorizationFlow {
 
   /** Goes on without a question if there is nothing that the user has to decide. */
   async #present(intent: Intent): Promise<void> {
-    const { alive, authorization: view, installation } = intent;
+    const { alive, authorization: view, installation, mode, target } = intent;
     if (!alive) return;
+    // There is nothing to withdraw, so the user can only want the opposite.
+    if (mode === 'revoke' && view?.state === 'succeeded') return this.#start(target, 'allow');
     const action = installation?.decision.action;
     const authorization = view?.authorization;
+    const access = installation ? describePackageAccess(installation) : [];
     const isQuiet =
       (action === 'install' || action === 'update') &&
       view?.state === 'confirmation' &&
+      findNewAccess(access, intent.target.known ?? []).length === 0 &&
       authorization !== undefined &&
       (authorization.configured_scopes.length === 0 || asksForNothingNew(authorization));
     if (isQuiet) await this.#authorize(intent, true);
@@ -215,10 +243,15 @@ export class AppInstallAuthorizationFlow {
         return;
       }
       const { approve, revoke } = this.#rpc.appAuthorization;
-      intent.authorization =
-        mode === 'revoke'
-          ? await revoke.mutate({ operationId })
-          : await approve.mutate({ operationId, ...(emptyScopesOnly && { emptyScopesOnly }) });
+      if (mode === 'revoke') {
+        intent.authorization = await revoke.mutate({ operationId });
+      } else {
+        const request = { operationId, ...(emptyScopesOnly && { emptyScopesOnly }) };
+        const answer = approve.mutate(request);
+        intent.isFirstConsent = authorization?.authorization_state === 'none';
+        intent.consent = answer.catch(() => undefined);
+        intent.authorization = await answer;
+      }
       await this.#poll(intent);
       await this.#afterAuthorization(intent);
     });
@@ -291,7 +324,7 @@ export class AppInstallAuthorizationFlow {
       mode,
       phase,
       state,
-      dialogVisible: this.#snapshot?.dialogVisible === true || mode === 'revoke' || needsUser,
+      dialogVisible: this.#snapshot?.dialogVisible === true || mode !== 'install' || needsUser,
       ...(packageId !== undefined && { packageId }),
       ...(installation && { installation }),
       ...(authorization && { authorization }),
@@ -299,6 +332,17 @@ export class AppInstallAuthorizationFlow {
     };
     this.#changed.emit();
   }
+}
+
+/** Returns what the package may do. A web application has none. */
+export function describePackageAccess({
+  manifest,
+  toolPageServers,
+  detail,
+}: InstallOperation): AppAccess[] {
+  const { launch } = detail;
+  const declared = launch.mode === 'package' ? parseJson(launch.manifest) : undefined;
+  return describeAppAccess(manifest ?? declared, toolPageServers);
 }
 
 function isPending(view: AuthorizationView | undefined): boolean {

@@ -30,12 +30,25 @@ const granted: AppAuthorization = {
   scopes: [{ ...scope, granted: true }],
 };
 
+const website = { mode: 'web', url: 'https://expenses.example' } as const;
+const pack = {
+  mode: 'package',
+  manifest: JSON.stringify({ permissions: ['packages.manage'] }),
+  package_version: '1.0.0',
+  package_sha256: '',
+} as const;
+
 /** A main process that answers at once. The test changes what it answers, and sees what it was asked. */
 function createMainProcess(
-  change: { authorization?: AppAuthorization; decision?: InstallDecision } = {},
+  change: {
+    authorization?: AppAuthorization;
+    decision?: InstallDecision;
+    launch?: InstallOperation['detail']['launch'];
+  } = {},
 ) {
   const calls: string[] = [];
-  const { authorization = asked, decision = { action: 'install' } } = change;
+  const cancelled: object[] = [];
+  const { authorization = asked, decision = { action: 'install' }, launch = website } = change;
   const view = (state: AuthorizationView['state'], more: object = {}): AuthorizationView => ({
     operationId,
     action: 'approve',
@@ -48,7 +61,10 @@ function createMainProcess(
   const installation = (state: InstallOperation['state'], more: object = {}): InstallOperation => ({
     operationId,
     decision,
-    detail: { app: { manifest_app_id: 'com.example.expenses' } } as InstallOperation['detail'],
+    detail: {
+      app: { manifest_app_id: 'com.example.expenses' },
+      launch,
+    } as InstallOperation['detail'],
     state,
     warnings: [],
     ...more,
@@ -61,6 +77,7 @@ function createMainProcess(
     get: () => view('confirmation'),
     approve: () => view('succeeded', { authorization: granted }),
     revoke: () => view('succeeded'),
+    cancel: (): object => ({ isInstalled: false, warnings: [] }),
     retry: () => view('succeeded', { authorization: granted }),
   };
   type Name = keyof typeof answers;
@@ -72,6 +89,7 @@ function createMainProcess(
     'openPlatformApps.prepare': answer('prepare'),
     'openPlatformApps.start': answer('start'),
     'openPlatformApps.get': answer('installed'),
+    'openPlatformApps.cancel': answer('cancel'),
     'appAuthorization.begin': answer('begin'),
     'appAuthorization.get': answer('get'),
     'appAuthorization.approve': answer('approve'),
@@ -83,6 +101,12 @@ function createMainProcess(
       prepare: { mutate: answer('prepare') },
       start: { mutate: answer('start') },
       get: { query: answer('installed') },
+      cancel: {
+        mutate(request: object) {
+          cancelled.push(request);
+          return answer('cancel')();
+        },
+      },
     },
     appAuthorization: {
       begin: { mutate: answer('begin') },
@@ -102,7 +126,7 @@ function createMainProcess(
     const { state, dialogVisible } = flow.read() ?? {};
     if (state) shown.push(dialogVisible ? `[${state}]` : state);
   });
-  return { calls, answers, procedures, flow, shown, view, installation };
+  return { calls, cancelled, answers, procedures, flow, shown, view, installation };
 }
 
 it('asks for consent only if there is something to consent to', async () => {
@@ -123,6 +147,18 @@ it('asks for consent only if there is something to consent to', async () => {
   await quiet.flow.begin(target);
   expect(quiet.calls).toContain('approve');
   expect(quiet.shown.at(-1)).toBe('succeeded');
+
+  // A package has to be read about, even if it wants nothing of the account.
+  const unread = createMainProcess({ authorization: empty, launch: pack });
+  await unread.flow.begin(target);
+  expect(unread.shown.at(-1)).toBe('[confirmation]');
+  const update = createMainProcess({
+    authorization: granted,
+    launch: pack,
+    decision: { action: 'update' },
+  });
+  await update.flow.begin({ ...target, known: [{ kind: 'apps' }] });
+  expect(update.shown.at(-1)).toBe('succeeded');
 
   const replacing = createMainProcess({ authorization: granted, decision: { action: 'replace' } });
   await replacing.flow.begin(target);
@@ -179,6 +215,48 @@ it('lets only one attempt run, and forgets one that was closed', async () => {
   expect(calls).toEqual([]);
 });
 
+it('lets an installed application use the account again, once there is nothing to withdraw', async () => {
+  const { flow, answers, calls, view } = createMainProcess();
+  answers.begin = () => {
+    answers.begin = () => view('confirmation');
+    return view('succeeded');
+  };
+  await flow.begin(target, 'revoke');
+  expect(flow.read()).toMatchObject({ mode: 'allow', state: 'confirmation' });
+  await flow.confirm();
+  expect(flow.read()?.state).toBe('succeeded');
+  expect(calls).toEqual(['begin', 'begin', 'approve']);
+});
+
+it('ends what it has begun when the user gives up', async () => {
+  const { flow, answers, cancelled, calls, installation, view } = createMainProcess();
+  const begun = { appId: 'expenses', operationId };
+  await flow.begin(target);
+  await flow.cancel();
+  expect(cancelled.pop()).toEqual({ ...begun, withdraws: false });
+
+  answers.installed = () => installation('downloading');
+  await flow.begin(target);
+  void flow.confirm();
+  await vi.waitFor(() => expect(calls).toContain('installed'));
+  await flow.cancel();
+  // The application must not keep an access that the user sees nowhere.
+  expect(cancelled.pop()).toEqual({ ...begun, withdraws: true });
+
+  let finish = (_view: AuthorizationView): void => {};
+  answers.approve = () => new Promise((resolve) => (finish = resolve)) as never;
+  await flow.begin(target);
+  calls.length = 0;
+  void flow.confirm();
+  await vi.waitFor(() => expect(calls).toContain('approve'));
+  const cancelling = flow.cancel();
+  expect(flow.read()).toBeUndefined();
+  finish(view('succeeded'));
+  await cancelling;
+  expect(calls).toEqual(['approve', 'cancel']);
+  expect(cancelled.pop()).toEqual({ ...begun, withdraws: true });
+});
+
 it('lists only new scopes, except where all are withdrawn', () => {
   const scopes = [{ ...scope, granted: true }, files];
   const authorization = { authorization: { ...asked, scopes, authorization_state: 'partial' } };
@@ -188,9 +266,7 @@ it('lists only new scopes, except where all are withdrawn', () => {
 });
 
 function Screen() {
-  const flow = useOpenPlatformFlow({
-    describePackage: ({ id }) => <p>{`Package ${String(id)}`}</p>,
-  });
+  const flow = useOpenPlatformFlow();
   return (
     <>
       <button onClick={() => flow.begin(target)}>Install</button>
@@ -210,10 +286,10 @@ it('shows what the application asks for, and a package that has to be checked', 
       .getAllByRole('listitem')
       .map((item) => item.textContent),
   ).toEqual(['Your name', 'files.read']);
-  const manifest = { id: 'com.example.expenses' };
+  const manifest = { permissions: ['packages.manage'] };
   main.answers.start = () => main.installation('manifest_confirmation', { manifest });
   await user.click(within(dialog).getByText('Allow and install'));
-  await screen.findByText('Package com.example.expenses');
+  await screen.findByText('Install and remove other apps');
   main.answers.start = () => main.installation('failed', { error: 'package_changed' });
   await user.click(screen.getByText('Install anyway'));
   expect((await screen.findByRole('alert')).textContent).toMatch(/changed in the meantime/);

@@ -8,8 +8,13 @@ import { Status } from '#renderer/platform/design/status.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { AppAuthorizationScope } from '#shared/apps/open-platform.ts';
-import { AppInstallAuthorizationFlow, type FlowSnapshot } from './install-flow.ts';
+import { type AppAuthorizationScope, asksForNothingNew } from '#shared/apps/open-platform.ts';
+import { AppAccessList } from '../app-access.tsx';
+import {
+  AppInstallAuthorizationFlow,
+  describePackageAccess,
+  type FlowSnapshot,
+} from './install-flow.ts';
 
 /** Explains why an application of the open platform could not be installed or launched. */
 export const openPlatformFailures: FailureTexts = {
@@ -19,6 +24,7 @@ export const openPlatformFailures: FailureTexts = {
   app_not_found: 'openPlatform.error.gone',
   authorization_conflict: 'openPlatform.error.changed',
   authorization_incomplete: 'openPlatform.error.incomplete',
+  installation_failed: 'openPlatform.error.failed',
   host_not_ready: 'openPlatform.error.notReady',
   identity_mismatch: 'openPlatform.error.invalid',
   installation_changed: 'openPlatform.error.changed',
@@ -35,36 +41,49 @@ export const openPlatformFailures: FailureTexts = {
   RUNTIME_VERSION_UNSUPPORTED: 'openPlatform.error.incompatible',
 };
 
+const successTexts = {
+  install: 'openPlatform.installed',
+  revoke: 'openPlatform.withdraw.done',
+  allow: 'openPlatform.allow.done',
+} as const;
+
 interface Options {
-  /** Shows what a package may do, from its manifest and the servers that the pages of its tools may reach. */
-  describePackage: (
-    manifest: Readonly<Record<string, unknown>>,
-    toolPageServers?: readonly string[],
-  ) => ReactNode;
   /** Returns the button that removes the package of another source, which is in the way. It calls `close` first. */
   offerRemoval?: (packageId: string, close: () => void) => ReactNode;
   onFinished?: () => void;
 }
 
 /** Installs applications of the open platform, and withdraws their access. `dialog` asks for the user's consent. */
-export function useOpenPlatformFlow({ describePackage, offerRemoval, onFinished }: Options) {
+export function useOpenPlatformFlow({ offerRemoval, onFinished }: Options = {}) {
   const rpc = useRpc();
   const queryClient = useQueryClient();
   const [flow] = useState(() => new AppInstallAuthorizationFlow(rpc));
   const snapshot = useSyncExternalStore(flow.onChanged, flow.read);
   useEffect(() => () => flow.close(), [flow]);
   const isDone = snapshot?.state === 'succeeded';
-  const finish = useEffectEvent(() => {
-    if (!snapshot) return;
-    const { mode, target } = snapshot;
-    const { name } = target;
-    const key = mode === 'revoke' ? 'openPlatform.withdraw.done' : 'openPlatform.installed';
-    toast.success(t(key, { name }));
-    flow.close();
+  const refresh = (): void => {
     void queryClient.invalidateQueries(rpc.openPlatformApps.detail.queryFilter());
     void queryClient.invalidateQueries(rpc.openPlatformApps.listWeb.queryFilter());
     onFinished?.();
+  };
+  const finish = useEffectEvent(() => {
+    if (!snapshot) return;
+    const { mode, target, installation } = snapshot;
+    const { name } = target;
+    const isUpdate = installation?.decision.action === 'update';
+    toast.success(t(isUpdate ? 'workbenchMarket.updateSuccess' : successTexts[mode], { name }));
+    flow.close();
+    refresh();
   });
+  const cancel = async (): Promise<void> => {
+    const name = snapshot?.target.name ?? '';
+    // An operation that the main process does not know any more has ended.
+    const result = await flow.cancel().catch(() => undefined);
+    if (result?.isInstalled) {
+      toast.success(t('openPlatform.installed', { name }));
+      refresh();
+    } else if (result?.warnings.length) toast.warning(t('openPlatform.cancel.pending', { name }));
+  };
   useEffect(() => {
     if (isDone) finish();
   }, [isDone]);
@@ -74,17 +93,16 @@ export function useOpenPlatformFlow({ describePackage, offerRemoval, onFinished 
     dialog: snapshot?.dialogVisible && !isDone && (
       <AuthorizationDialog
         snapshot={snapshot}
-        describePackage={describePackage}
         offerRemoval={offerRemoval}
         onConfirm={() => void flow.confirm()}
         onRetry={() => void flow.retry()}
-        onClose={() => flow.close()}
+        onClose={() => void cancel()}
       />
     ),
   };
 }
 
-interface AuthorizationDialogProps extends Pick<Options, 'describePackage' | 'offerRemoval'> {
+interface AuthorizationDialogProps extends Pick<Options, 'offerRemoval'> {
   snapshot: FlowSnapshot;
   onConfirm: () => void;
   onRetry: () => void;
@@ -92,12 +110,15 @@ interface AuthorizationDialogProps extends Pick<Options, 'describePackage' | 'of
 }
 
 function AuthorizationDialog(props: AuthorizationDialogProps) {
-  const { snapshot, describePackage, offerRemoval, onConfirm, onRetry, onClose } = props;
+  const { snapshot, offerRemoval, onConfirm, onRetry, onClose } = props;
   const { state, mode, target, packageId, installation, error } = snapshot;
   const isProblem = state === 'failed' || state === 'unknown';
   const isConflict = isProblem && error === 'installation_source_conflict';
   const texts = chooseTexts(snapshot);
-  const scopes = listedScopes(snapshot);
+  const { authorization } = snapshot.authorization ?? {};
+  const isGranted = mode === 'install' && authorization && asksForNothingNew(authorization);
+  const scopes = installation?.manifest || isGranted ? undefined : listedScopes(snapshot);
+  const access = installation ? describePackageAccess(installation) : [];
   return (
     <Dialog
       isOpen
@@ -139,10 +160,13 @@ function AuthorizationDialog(props: AuthorizationDialogProps) {
       {!isProblem && installation?.decision.action === 'replace' && (
         <Notice tone="warning">{t('openPlatform.replace')}</Notice>
       )}
-      {!isProblem &&
-        installation?.manifest &&
-        describePackage(installation.manifest, installation.toolPageServers)}
-      {!isProblem && !installation?.manifest && scopes && <ScopeList scopes={scopes} />}
+      {!isProblem && scopes && <ScopeList scopes={scopes} />}
+      {!isProblem && access.length > 0 && (
+        <section className="mt-4">
+          <h3 className="mb-2 font-medium">{t('apps.access')}</h3>
+          <AppAccessList access={access} known={target.known} />
+        </section>
+      )}
     </Dialog>
   );
 }
@@ -161,7 +185,8 @@ function ScopeList({ scopes }: { scopes: readonly AppAuthorizationScope[] }) {
   );
 }
 
-function chooseTexts({ mode, target: { name }, installation }: FlowSnapshot) {
+function chooseTexts({ mode, target: { name }, installation, authorization: view }: FlowSnapshot) {
+  const { authorization } = view ?? {};
   if (mode === 'revoke') {
     return {
       title: t('openPlatform.withdraw.title', { name }),
@@ -176,11 +201,19 @@ function chooseTexts({ mode, target: { name }, installation }: FlowSnapshot) {
       action: t('openPlatform.package.install'),
     };
   }
-  return {
+  const allowTexts = {
     title: t('openPlatform.allow.title', { name }),
     text: t('openPlatform.allow.text'),
-    action: t('openPlatform.allow.install'),
   };
+  if (mode === 'allow') return { ...allowTexts, action: t('openPlatform.allow.action') };
+  if (authorization && (authorization.scopes.length === 0 || asksForNothingNew(authorization))) {
+    const isUpdate = installation?.decision.action === 'update';
+    return {
+      title: t(isUpdate ? 'apps.update.title' : 'apps.install.title', { name }),
+      action: t(isUpdate ? 'market.update' : 'market.install'),
+    };
+  }
+  return { ...allowTexts, action: t('openPlatform.allow.install') };
 }
 
 /** An application that has some of its scopes already asks only for the others. */
