@@ -13,7 +13,7 @@ import { hostProgramSettings } from './host-programs/preferences.ts';
 import { HostProgramRouting } from './host-programs/routing.ts';
 import { HostShellGrants } from './host-shell/host-shell-tool.ts';
 import { getSandboxNetwork } from './network/network.ts';
-import { resolveAddresses } from './network/outbound.ts';
+import { resolveAddresses } from '#platform/sandbox-network/open-connection.ts';
 import { isVzxStrictReadControlEnabled } from '#main/lib/security/security-settings.ts';
 import { SandboxLauncher } from './sandbox-launcher.ts';
 import type { SandboxPolicy } from '../shell/sandbox-policy.ts';

@@ -7,8 +7,8 @@ import type { Translator } from '#shared/locale/translate.ts';
 import type { VzxAccessBroker } from './access/access-broker.ts';
 import { judgePath } from './access/access-judgement.ts';
 import { canonicalizeRuntimePath } from './access/runtime-paths.ts';
-import { isLocalHost } from './network/local-addresses.ts';
-import { formatVzxNetworkPolicyDenial, normalizeHost } from './network/network-policy.ts';
+import { isLocalHost, normalizeHost } from '#platform/sandbox-network/local-addresses.ts';
+import { formatVzxNetworkPolicyDenial } from './network/network-policy.ts';
 import type { SandboxNetwork } from './network/sandbox-network.ts';
 import { getPathAccess, type SandboxPolicy } from '../shell/sandbox-policy.ts';
 

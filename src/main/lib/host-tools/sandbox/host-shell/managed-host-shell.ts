@@ -6,7 +6,10 @@ import {
 } from '#platform/agent-sdk/tools/shell-command.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { LaunchResult } from '../../shell/shell-execution.ts';
-import { type ProxyAccess, withManagedProxyEnvironment } from '../network/proxy-environment.ts';
+import {
+  type ProxyAccess,
+  withManagedProxyEnvironment,
+} from '#platform/sandbox-network/proxy-environment.ts';
 import type { SandboxNetwork } from '../network/sandbox-network.ts';
 
 type Spawn = (file: string, args: string[], options: SpawnOptions) => ChildProcess;

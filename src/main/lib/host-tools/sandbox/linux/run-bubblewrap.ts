@@ -6,7 +6,7 @@ import { bashInputArguments, superviseProcess } from '#platform/agent-sdk/tools/
 import { parseJson } from '#shared/json.ts';
 import { cannotRunExitCode, type LaunchResult } from '../../shell/shell-execution.ts';
 import { buildVzxTargetEnvironment } from '../environment/target-environment.ts';
-import { withManagedProxyEnvironment } from '../network/proxy-environment.ts';
+import { withManagedProxyEnvironment } from '#platform/sandbox-network/proxy-environment.ts';
 import type { SandboxRequest } from '../../shell/sandbox-backend.ts';
 import { getPathAccess } from '../../shell/sandbox-policy.ts';
 import { isolationArguments, systemSocat } from './capabilities.ts';

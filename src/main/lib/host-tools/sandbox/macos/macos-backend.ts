@@ -5,7 +5,7 @@ import { bashInputArguments, superviseProcess } from '#platform/agent-sdk/tools/
 import { errorMessage } from '#shared/errors.ts';
 import type { LaunchResult } from '../../shell/shell-execution.ts';
 import { buildVzxTargetEnvironment } from '../environment/target-environment.ts';
-import { withManagedProxyEnvironment } from '../network/proxy-environment.ts';
+import { withManagedProxyEnvironment } from '#platform/sandbox-network/proxy-environment.ts';
 import {
   type HostPreparationStatus,
   type SandboxBackend,

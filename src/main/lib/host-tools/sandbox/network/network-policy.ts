@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { normalizeHost } from '#platform/sandbox-network/local-addresses.ts';
 
 const debugPolicyLifetimeMs = 24 * 60 * 60_000;
 
@@ -52,11 +53,6 @@ export function judgeHost(
     return name === domain || name.endsWith(`.${domain}`);
   });
   return rule?.action ?? policy.defaultAction;
-}
-
-/** Removes the brackets of an IPv6 address and the final dot of a domain. */
-export function normalizeHost(host: string): string {
-  return host.toLowerCase().replaceAll(/^\[|\]$|\.+$/g, '');
 }
 
 /** Returns the text that an agent gets when its network access was blocked. */

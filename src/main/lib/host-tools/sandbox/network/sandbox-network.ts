@@ -1,18 +1,22 @@
+import { rm } from 'node:fs/promises';
+import path from 'node:path';
+import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { type ShellRequest, waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
+import { normalizeHost } from '#platform/sandbox-network/local-addresses.ts';
+import { type HostVerdict, NetworkProxy } from '#platform/sandbox-network/network-proxy.ts';
+import type { OpenConnection } from '#platform/sandbox-network/open-connection.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import type { Translator } from '#shared/locale/translate.ts';
 import type { LaunchResult } from '../../shell/shell-execution.ts';
 import type { AskUser } from '../ask-user.ts';
 import {
   createUniformPolicy,
+  formatVzxNetworkPolicyDenial,
   judgeHost,
   type NetworkAction,
   type NetworkPolicyDocument,
-  normalizeHost,
 } from './network-policy.ts';
 import type { ManagedNetwork } from '../../shell/sandbox-backend.ts';
-import { type HostVerdict, NetworkProxy } from './network-proxy.ts';
-import type { OpenConnection } from './outbound.ts';
 
 interface Deps {
   /** Returns a signal while the conversation's network is managed. It aborts when the terms change. */
@@ -69,9 +73,11 @@ export class SandboxNetwork {
     const proxy = new NetworkProxy({
       open: this.#deps.open,
       decide: (host, closed) => this.#decide(run, ask, host, closed),
+      explainRefusal: (host) => formatVzxNetworkPolicyDenial([host]).split('\n', 1)[0]!,
     });
+    const directory = hasOwnNetwork ? await createTemporaryDirectory('vzx-') : undefined;
     try {
-      const managedNetwork = await proxy.listen(hasOwnNetwork ? 'socket' : 'port');
+      const managedNetwork = await proxy.listen(directory && path.join(directory, 'proxy'));
       return {
         ...(await work({ managedNetwork, signal })),
         ...(signal.aborted && { aborted: true }),
@@ -79,7 +85,8 @@ export class SandboxNetwork {
         userDeniedNetworkTargets: [...proxy.declinedTargets],
       };
     } finally {
-      await proxy.close();
+      proxy.close();
+      if (directory) await rm(directory, { recursive: true, force: true });
     }
   }
 

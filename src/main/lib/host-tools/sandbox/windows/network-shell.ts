@@ -1,5 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { type ProxyAccess, withManagedProxyEnvironment } from '../network/proxy-environment.ts';
+import {
+  type ProxyAccess,
+  withManagedProxyEnvironment,
+} from '#platform/sandbox-network/proxy-environment.ts';
 import { getBundledVzxWindowsResourcePath } from '../sandbox-resources.ts';
 
 /** Returns a launcher for shells that keep the user's rights, but can reach the network only through the proxy. */

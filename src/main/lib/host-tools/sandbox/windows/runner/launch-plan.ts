@@ -5,7 +5,7 @@ import {
   buildVzxTargetEnvironment,
   buildVzxWindowsRunnerEnvironment,
 } from '../../environment/target-environment.ts';
-import { withManagedProxyEnvironment } from '../../network/proxy-environment.ts';
+import { withManagedProxyEnvironment } from '#platform/sandbox-network/proxy-environment.ts';
 import type { SandboxRequest } from '../../../shell/sandbox-backend.ts';
 import { getPathAccess } from '../../../shell/sandbox-policy.ts';
 import { getVzxWindowsDataRoots } from '../data-roots.ts';

@@ -1,17 +1,17 @@
-import { randomBytes } from 'node:crypto';
+import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import { once, setMaxListeners } from 'node:events';
-import { rm } from 'node:fs/promises';
-import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http';
+import {
+  createServer,
+  type IncomingMessage,
+  request,
+  type RequestListener,
+  type ServerResponse,
+} from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
-import path from 'node:path';
 import { addAbortSignal, type Duplex, pipeline } from 'node:stream';
-import { isSameSecret } from '#main/lib/system/digest.ts';
-import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
-import type { ManagedNetwork } from '../../shell/sandbox-backend.ts';
-import { isLocalHost } from './local-addresses.ts';
-import { formatVzxNetworkPolicyDenial, normalizeHost } from './network-policy.ts';
-import type { Destination, OpenConnection } from './outbound.ts';
+import { isLocalHost, normalizeHost } from './local-addresses.ts';
+import type { Destination, OpenConnection } from './open-connection.ts';
 import { proxyAuthorization } from './proxy-environment.ts';
 
 export type HostVerdict = 'allowed' | 'blocked' | 'declined';
@@ -20,11 +20,15 @@ interface Deps {
   /** Decides on a host, which may take as long as the user needs. It is called once per host. */
   decide: (host: string, signal: AbortSignal) => Promise<HostVerdict>;
   open: OpenConnection;
+  /** Returns what a client is told about a host that it may not reach. */
+  explainRefusal: (host: string) => string;
+  /** Answers the requests that are addressed to the proxy itself. By default, it refuses them. */
+  serve?: RequestListener;
 }
 
 type Opened = { socket: Socket } | { status: number; text: string };
 
-/** An HTTP proxy that serves one execution and lets it reach only the hosts that `decide` allows. */
+/** An HTTP proxy that serves one sandbox and lets it reach only the hosts that `decide` allows. */
 export class NetworkProxy {
   readonly blockedTargets = new Set<string>();
   readonly declinedTargets = new Set<string>();
@@ -33,7 +37,6 @@ export class NetworkProxy {
   readonly #verdicts = new Map<string, Promise<HostVerdict>>();
   // An upload may wait for the user's answer, so requests have no time limit.
   readonly #server = createServer({ requestTimeout: 0 });
-  #directory: string | undefined;
   #password: string | undefined;
 
   constructor(deps: Deps) {
@@ -41,6 +44,7 @@ export class NetworkProxy {
     setMaxListeners(0, this.#closed.signal);
     this.#server.on('connection', (socket) => this.#adopt(socket));
     this.#server.on('request', (incoming, response) => {
+      if (deps.serve && incoming.url?.startsWith('/')) return deps.serve(incoming, response);
       this.#forward(incoming, response).catch(() => response.destroy());
     });
     this.#server.on(
@@ -49,24 +53,29 @@ export class NetworkProxy {
     );
   }
 
-  async listen(transport: 'socket' | 'port'): Promise<ManagedNetwork> {
-    if (transport === 'port') {
-      const password = randomBytes(24).toString('base64url');
-      this.#password = password;
-      await once(this.#server.listen(0, '127.0.0.1'), 'listening');
-      return { port: (this.#server.address() as AddressInfo).port, password };
+  /** Listens on a Unix socket or, without a path, on a loopback port that needs a password. */
+  async listen(
+    socketPath?: string,
+  ): Promise<{ socketPath: string } | { port: number; password: string }> {
+    if (socketPath !== undefined) {
+      await once(this.#server.listen(socketPath), 'listening');
+      return { socketPath };
     }
-    this.#directory = await createTemporaryDirectory('vzx-');
-    const socketPath = path.join(this.#directory, 'proxy');
-    await once(this.#server.listen(socketPath), 'listening');
-    return { socketPath };
+    const password = randomBytes(24).toString('base64url');
+    this.#password = password;
+    await once(this.#server.listen(0, '127.0.0.1'), 'listening');
+    return { port: (this.#server.address() as AddressInfo).port, password };
+  }
+
+  /** Has the owner asked again about hosts that it has decided on. */
+  forgetVerdicts(): void {
+    this.#verdicts.clear();
   }
 
   /** Ends all connections and withdraws open questions. */
-  async close(): Promise<void> {
+  close(): void {
     this.#closed.abort();
     this.#server.close();
-    if (this.#directory) await rm(this.#directory, { recursive: true, force: true });
   }
 
   async #tunnel(incoming: IncomingMessage, client: Duplex, head: Buffer): Promise<void> {
@@ -125,7 +134,9 @@ export class NetworkProxy {
 
   #isAdmitted(credentials = ''): boolean {
     const password = this.#password;
-    return password === undefined || isSameSecret(proxyAuthorization(password), credentials);
+    if (password === undefined) return true;
+    const digest = (text: string) => createHash('sha256').update(text).digest();
+    return timingSafeEqual(digest(proxyAuthorization(password)), digest(credentials));
   }
 
   async #decide(host: string): Promise<HostVerdict> {
@@ -138,7 +149,7 @@ export class NetworkProxy {
   #refuse(host: string, verdict: HostVerdict): Opened {
     this.blockedTargets.add(host);
     if (verdict === 'declined') this.declinedTargets.add(host);
-    return { status: 403, text: formatVzxNetworkPolicyDenial([host]).split('\n', 1)[0]! };
+    return { status: 403, text: this.#deps.explainRefusal(host) };
   }
 
   #adopt(socket: Socket): void {

@@ -2,6 +2,11 @@ import { BlockList, isIP } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
 
+/** Removes the brackets of an IPv6 address and the final dot of a domain. */
+export function normalizeHost(host: string): string {
+  return host.toLowerCase().replaceAll(/^\[|\]$|\.+$/g, '');
+}
+
 /** Returns whether a name or address leads to this computer, or to a cloud's metadata service. */
 export function isLocalHost(host: string): boolean {
   if (isLoopbackHost(host)) return true;

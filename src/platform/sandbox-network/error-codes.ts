@@ -1,0 +1,7 @@
+export {};
+
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    sandboxNetwork: 'SANDBOX_LOCAL_ADDRESS';
+  }
+}
