@@ -8,7 +8,7 @@ import type {
   EngineInteractionRequest,
   EngineInteractionResponse,
 } from '../events/engine-interaction.ts';
-import { projectEngineToolInputReplacement } from '../events/native-tools.ts';
+import { projectEngineToolInputReplacement } from '#shared/agent-engines/native-tools.ts';
 import { fieldsOf } from '../events/wire-values.ts';
 import { JSON_RPC_CODES, JsonRpcError } from '../failures/acp-errors.ts';
 import type { EngineDiagnosticSink } from '../processes/engine-diagnostics.ts';

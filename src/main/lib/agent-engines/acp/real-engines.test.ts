@@ -17,7 +17,7 @@ import { startServer } from '#test/http-servers.ts';
 import { projectEngineContentText } from '../events/engine-content.ts';
 import type { EngineInteractionRequest } from '../events/engine-interaction.ts';
 import type { EngineMcpServer } from '../events/engine-session.ts';
-import { normalizeEngineToolName } from '../events/native-tools.ts';
+import { normalizeEngineToolName } from '#shared/agent-engines/native-tools.ts';
 import { createEngineFixture, realEngineLaunch } from './test/engine-fixture.ts';
 import { type ModelStep, startScriptedModel } from './test/scripted-model.ts';
 

@@ -5,7 +5,7 @@ import type { AcpUpdate } from './acp-status-updates.ts';
 import { diagnosticChildRunId, OPENCODE_CHILD_RUN_STRATEGY } from './child-runs.ts';
 import { engineEvent } from './engine-event.ts';
 import { EngineEventChannel } from './engine-event-channel.ts';
-import { projectEngineToolInputReplacement } from './native-tools.ts';
+import { projectEngineToolInputReplacement } from '#shared/agent-engines/native-tools.ts';
 import { decodeUsage } from './token-usage.ts';
 
 const chunk = (kind: string, text: string, messageId?: string) => ({

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { errorCode } from '#shared/errors.ts';
-import { NATIVE_TOOL_NAMES_BY_ENGINE } from '../events/native-tools.ts';
+import { NATIVE_TOOL_NAMES_BY_ENGINE } from '#shared/agent-engines/native-tools.ts';
 import { projectNuvikTool, projectOpencodeTool } from './harness-tools.ts';
 
 interface EngineSystemPrompt {

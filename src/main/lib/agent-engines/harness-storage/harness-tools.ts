@@ -1,5 +1,5 @@
 import { builtinServerName } from '#shared/mcp/tool-names.ts';
-import { NATIVE_TOOL_NAMES_BY_ENGINE } from '../events/native-tools.ts';
+import { NATIVE_TOOL_NAMES_BY_ENGINE } from '#shared/agent-engines/native-tools.ts';
 
 const MAIN_SESSION_MCP_SERVER_NAME = builtinServerName;
 const NUVIKWORK_MANAGED_MCP_SERVER = builtinServerName;

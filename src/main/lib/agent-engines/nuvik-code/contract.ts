@@ -1,25 +1,6 @@
 import path from 'node:path';
-import * as z from 'zod';
-import { modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
+import { NUVIK_VARIABLES } from '#shared/agent-engines/nuvik-code.ts';
 import type { ArgumentEnvironmentBinding } from '../availability/argument-bindings.ts';
-
-/** Names the environment variables that the host sets and the program reads. */
-export const NUVIK_VARIABLES = {
-  home: 'NUVIK_HOME',
-  runtimeDir: 'NUVIK_RUNTIME_DIR',
-  settings: 'NUVIK_SYSTEM_SETTINGS_PATH',
-  systemDefaults: 'NUVIK_SYSTEM_DEFAULTS_PATH',
-  /** Holds the key of the model proxy, which changes too often to be part of the settings. */
-  apiKey: 'NUVIK_MODEL_API_KEY',
-  systemPromptFile: 'NUVIK_SYSTEM_MD',
-  identityFile: 'NUVIK_SYSTEM_IDENTITY_MD',
-  identityPrompt: 'NUVIK_IDENTITY_PROMPT',
-  appendPromptFile: 'NUVIK_APPEND_PROMPT_FILE',
-  /** Is "1" if the system prompt file is the whole prompt. */
-  managedPrompt: 'NUVIK_MANAGED_SYSTEM_PROMPT',
-  /** A manifest sets this to "managed-full" for a build that takes its whole prompt from the host. */
-  promptProjection: 'NUVIK_PROMPT_PROJECTION',
-} as const;
 
 export const PROMPT_BINDINGS = {
   text: { argument: '--append-system-prompt', environmentVariable: NUVIK_VARIABLES.identityPrompt },
@@ -28,32 +9,6 @@ export const PROMPT_BINDINGS = {
     environmentVariable: NUVIK_VARIABLES.appendPromptFile,
   },
 } as const satisfies Record<string, ArgumentEnvironmentBinding>;
-
-export const systemDefaultsSchema = z.object({
-  contextWindow: z.number(),
-  maxOutputTokens: z.number(),
-});
-
-export const settingsSchema = z.object({
-  model: z.object({
-    ...systemDefaultsSchema.partial().shape,
-    id: z.string(),
-    baseUrl: z.url(),
-    format: modelApiFormatSchema,
-    headers: z.record(z.string(), z.string()).optional(),
-    readsImages: z.boolean().optional(),
-  }),
-  generationConfig: z.object({ managedReasoningEffort: z.string().optional() }),
-  /** Lists native tools by the program's own names. "*" stands for all of them. */
-  excludedTools: z.array(z.string()),
-  /** The conversations of a task share a home, so each launch names the sub-agents that are its own. */
-  agents: z.array(z.string()),
-  /** Lists the installed extensions whose commands this launch offers, with the names that begin those. */
-  extensions: z.array(z.object({ name: z.string(), packageName: z.string() })).default([]),
-});
-
-export type NuvikSystemDefaults = z.infer<typeof systemDefaultsSchema>;
-export type NuvikSettings = z.infer<typeof settingsSchema>;
 
 export function subAgentFile(nuvikHome: string, projectedName: string): string {
   return path.join(nuvikHome, 'agents', `${projectedName}.md`);

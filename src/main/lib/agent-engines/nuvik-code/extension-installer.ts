@@ -2,10 +2,10 @@ import { readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { type RunProgram, runProgram } from '#main/lib/system/run-program.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { NUVIK_VARIABLES } from '#shared/agent-engines/nuvik-code.ts';
 import { getPackagedManifestPath } from '../availability/engine-manifest.ts';
 import { fieldsOf, textOf } from '../events/wire-values.ts';
 import { omitVariables } from '../processes/process-environment.ts';
-import { NUVIK_VARIABLES } from './contract.ts';
 
 /** With these set, the installer would leave extensions alone. */
 const restrictingVariables = ['NUVIK_CODE_SAFE_MODE', 'NUVIK_CODE_SIMPLE'];

@@ -21,7 +21,8 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { extensionsDirectory, type NuvikSettings } from './contract.ts';
+import type { NuvikSettings } from '#shared/agent-engines/nuvik-code.ts';
+import { extensionsDirectory } from './contract.ts';
 import { installVudivadazExtension } from './extension-installer.ts';
 
 type InstalledExtension = NuvikSettings['extensions'][number];

@@ -2,8 +2,8 @@ import { utimes } from 'node:fs/promises';
 import path from 'node:path';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { AgentDefinition } from '#platform/agent-sdk/options.ts';
+import type { NuvikSystemDefaults } from '#shared/agent-engines/nuvik-code.ts';
 import { makePrivateDirectory, resolveHarnessStorage } from '../harness-storage/harness-storage.ts';
-import type { NuvikSystemDefaults } from './contract.ts';
 import { cleanupVudivadazSettingsSnapshots, writeVudivadazSettings } from './settings-files.ts';
 import { writeVudivadazSubAgents } from './sub-agents.ts';
 

@@ -3,10 +3,11 @@ import path from 'node:path';
 import { createFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
+import { NUVIK_VARIABLES } from '#shared/agent-engines/nuvik-code.ts';
 import type { ArgumentEnvironmentBinding } from '../availability/argument-bindings.ts';
 import type { EngineLaunchConfig } from '../availability/engine-manifest.ts';
 import { makePrivateDirectory } from '../harness-storage/harness-storage.ts';
-import { NUVIK_VARIABLES, PROMPT_BINDINGS } from './contract.ts';
+import { PROMPT_BINDINGS } from './contract.ts';
 
 type Launch = Pick<EngineLaunchConfig, 'args' | 'env' | 'argumentEnvironmentBindings'>;
 type Environment = Record<string, string>;

@@ -9,7 +9,7 @@ import type { EngineId } from '#main/lib/agent-engines/events/engine-session.ts'
 import {
   normalizeEngineToolInput,
   normalizeEngineToolName,
-} from '#main/lib/agent-engines/events/native-tools.ts';
+} from '#shared/agent-engines/native-tools.ts';
 import type { CanUseTool } from '#platform/agent-sdk/options.ts';
 import { createToolDenial } from '#shared/chat-session/tool-denial.ts';
 import { isRecord } from '#shared/json.ts';

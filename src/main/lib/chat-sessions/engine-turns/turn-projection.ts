@@ -1,6 +1,6 @@
 import type { EngineEvent, EngineEventScope } from '#main/lib/agent-engines/events/engine-event.ts';
 import type { EngineRunResult } from '#main/lib/agent-engines/events/engine-session.ts';
-import { normalizeEngineToolName } from '#main/lib/agent-engines/events/native-tools.ts';
+import { normalizeEngineToolName } from '#shared/agent-engines/native-tools.ts';
 import type { BoundLogger } from '#shared/bound-logger.ts';
 import { errorName } from '#shared/errors.ts';
 import { builtinServerName, builtinToolPrefix } from '#shared/mcp/tool-names.ts';

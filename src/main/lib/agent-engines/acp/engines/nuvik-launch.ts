@@ -1,6 +1,7 @@
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { AgentDefinition } from '#platform/agent-sdk/options.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import { NUVIK_VARIABLES, type NuvikSettings } from '#shared/agent-engines/nuvik-code.ts';
 import { assertManagedPluginHookRuntimeCompatibility } from '../../admission/plugin-hooks.ts';
 import type { LaunchPreparation } from '../engine-profiles.ts';
 import type { EngineLaunchConfig } from '../../availability/engine-manifest.ts';
@@ -12,7 +13,6 @@ import {
   projectNuvikTool,
 } from '../../harness-storage/harness-tools.ts';
 import { resolveHarnessReasoningEffort } from '../../harness-storage/reasoning-effort.ts';
-import { NUVIK_VARIABLES, type NuvikSettings } from '../../nuvik-code/contract.ts';
 import { installPluginExtensions } from '../../nuvik-code/plugin-extensions.ts';
 import { prepareVudivadazRuntimeStorage } from '../../nuvik-code/runtime-storage.ts';
 import {

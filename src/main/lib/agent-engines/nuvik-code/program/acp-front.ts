@@ -12,6 +12,7 @@ import {
 import * as z from 'zod';
 import type { McpServerConfig } from '#platform/agent-sdk/mcp/mcp-config.ts';
 import { withSdkConfigDirectory } from '#platform/agent-sdk/session/transcript-paths.ts';
+import { PAUSE_TIME_LIMITS_METHOD } from '#shared/agent-engines/nuvik-code.ts';
 import {
   ENGINE_FAILURE_SCHEMA_VERSION,
   type EngineFailure,
@@ -37,6 +38,7 @@ interface SessionRequest {
   mcpServers?: McpServer[];
 }
 
+const pauseSchema = z.object({ isPaused: z.boolean() });
 const directoriesSchema = z.object({ sessionId: z.string(), directories: z.array(z.string()) });
 
 const introduction: InitializeResponse = {
@@ -77,6 +79,9 @@ export async function serveAcp(stream: Stream, configuration: Configuration): Pr
       directories: await sessions.get(params.sessionId).addDirectories(params.directories),
     }))
     .onNotification('session/cancel', ({ params }) => sessions.get(params.sessionId).cancel())
+    .onNotification(PAUSE_TIME_LIMITS_METHOD, pauseSchema, ({ params }) =>
+      configuration.commandPause.set(params.isPaused),
+    )
     .connect(stream);
   await connection.closed;
   await sessions.closeAll();

@@ -4,18 +4,18 @@ import { parseFrontmatter } from '#main/lib/extensions/skills/skill-document.ts'
 import { findSystemGitBashPath } from '#main/lib/system/platform/git-bash.ts';
 import type { AgentDefinition, ModelSettings, QueryOptions } from '#platform/agent-sdk/options.ts';
 import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
-import { normalizeEngineToolName } from '../../events/native-tools.ts';
-import { textOf } from '../../events/wire-values.ts';
-import { toThinkingBudget } from '../../main-session/model-settings.ts';
+import { normalizeEngineToolName } from '#shared/agent-engines/native-tools.ts';
 import {
   NUVIK_VARIABLES,
   type NuvikSettings,
   type NuvikSystemDefaults,
   settingsSchema,
-  subAgentFile,
   systemDefaultsSchema,
-  temporaryDirectoryOf,
-} from '../contract.ts';
+} from '#shared/agent-engines/nuvik-code.ts';
+import { textOf } from '../../events/wire-values.ts';
+import { toThinkingBudget } from '../../main-session/model-settings.ts';
+import { subAgentFile, temporaryDirectoryOf } from '../contract.ts';
+import { CommandPause } from './command-pause.ts';
 import { readExtensionCommands, readExtensionSkills } from './extensions.ts';
 
 export interface Configuration {
@@ -24,6 +24,7 @@ export interface Configuration {
   baseUrl: string;
   headers: Record<string, string>;
   options: Omit<QueryOptions, 'sessionId' | 'cwd' | 'transport'>;
+  commandPause: CommandPause;
 }
 
 const ownIdentity =
@@ -65,8 +66,10 @@ export async function readConfiguration(
     ),
   );
   const commands = await readExtensionCommands(home, settings.extensions);
+  const commandPause = new CommandPause();
   return {
     home,
+    commandPause,
     baseUrl: settings.model.baseUrl.replace(/\/v1\/?$/, ''),
     headers: { ...settings.model.headers, authorization: `Bearer ${variable('apiKey')}` },
     options: {
@@ -77,7 +80,8 @@ export async function readConfiguration(
       skills: await readExtensionSkills(home),
       loadPlugins: async () => ({ plugins: [{ name: 'extensions', commands }], errorCount: 0 }),
       temporaryDirectory: temporaryDirectoryOf(home),
-      runShellCommand: (request) => runPlainShellCommand(request, findBash()),
+      runShellCommand: (request) =>
+        commandPause.run(request, () => runPlainShellCommand(request, findBash())),
     },
   };
 }

@@ -12,8 +12,9 @@ import { listSkillNames, replaceDirectory } from '#main/lib/extensions/skills/sk
 import { readNamedSkillMd, skillDocumentPath } from '#main/lib/extensions/skills/skill-document.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import type { PluginCommand, SkillDefinition } from '#platform/agent-sdk/options.ts';
+import type { NuvikSettings } from '#shared/agent-engines/nuvik-code.ts';
 import { textOf } from '../../events/wire-values.ts';
-import { extensionsDirectory, type NuvikSettings } from '../contract.ts';
+import { extensionsDirectory } from '../contract.ts';
 
 const extensionSchema = z.object({ name: z.string().regex(/^[A-Za-z0-9][\w.-]{0,127}$/) });
 

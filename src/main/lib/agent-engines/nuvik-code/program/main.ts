@@ -3,7 +3,7 @@ import { parseArgs } from 'node:util';
 import { ndJsonStream } from '@agentclientprotocol/sdk';
 import { keepTimeoutSignals } from '#shared/async/keep-timeout-signals.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { NUVIK_VARIABLES } from '../contract.ts';
+import { NUVIK_VARIABLES } from '#shared/agent-engines/nuvik-code.ts';
 import { serveAcp } from './acp-front.ts';
 import { readConfiguration, requireVariable } from './configuration.ts';
 import { installExtension } from './extensions.ts';

@@ -2,7 +2,7 @@ import type { ContentBlock } from '@agentclientprotocol/sdk';
 import { type EngineContentBlock, projectEngineContentText } from '../../events/engine-content.ts';
 import type { EngineEvent, EngineEventScope } from '../../events/engine-event.ts';
 import type { EnginePromptInput } from '../../events/engine-session.ts';
-import { NATIVE_TOOL_NAMES_BY_ENGINE } from '../../events/native-tools.ts';
+import { NATIVE_TOOL_NAMES_BY_ENGINE } from '#shared/agent-engines/native-tools.ts';
 import { HOST_METADATA_KEY } from '../../events/wire-values.ts';
 
 const nativeToolNames = new Map(Object.entries(NATIVE_TOOL_NAMES_BY_ENGINE.vudivadaz));

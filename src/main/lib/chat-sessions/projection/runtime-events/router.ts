@@ -5,7 +5,7 @@ import {
   shouldProjectRuntimeEventDirectly,
 } from '#main/lib/agent-engines/events/engine-event.ts';
 import type { EngineId } from '#main/lib/agent-engines/events/engine-session.ts';
-import { normalizeEngineToolName } from '#main/lib/agent-engines/events/native-tools.ts';
+import { normalizeEngineToolName } from '#shared/agent-engines/native-tools.ts';
 
 export function endsToolCall({ type }: EngineToolEvent): boolean {
   return type === 'ToolCallResult' || type === 'ToolCallCancelled';

@@ -9,7 +9,7 @@ import {
   normalizeEngineToolInput,
   normalizeEngineToolName,
   shouldProjectEngineToolToConversation,
-} from '#main/lib/agent-engines/events/native-tools.ts';
+} from '#shared/agent-engines/native-tools.ts';
 import { parseJson } from '#shared/json.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import {

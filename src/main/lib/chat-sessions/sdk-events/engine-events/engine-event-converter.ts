@@ -4,7 +4,7 @@ import {
 } from '#main/lib/agent-engines/events/engine-content.ts';
 import type { EngineEvent } from '#main/lib/agent-engines/events/engine-event.ts';
 import type { EngineId } from '#main/lib/agent-engines/events/engine-session.ts';
-import { normalizeEngineToolInput } from '#main/lib/agent-engines/events/native-tools.ts';
+import { normalizeEngineToolInput } from '#shared/agent-engines/native-tools.ts';
 import { errorName } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { EngineFailure } from '#shared/messages/engine-failure.ts';

@@ -1,5 +1,4 @@
-import { isRecord } from '#shared/json.ts';
-import { fieldsOf } from './wire-values.ts';
+import { isRecord } from '../json.ts';
 
 type ByEngine<Value> = Partial<Record<string, Value>>;
 
@@ -106,7 +105,9 @@ export function projectEngineToolInputReplacement(
   const projected = new Map<string, unknown>();
   for (const [field, value] of Object.entries(replacement)) {
     const candidates = renames.filter(([, host]) => host === field).map(([native]) => native);
-    const present = candidates.filter((native) => Object.hasOwn(fieldsOf(nativeInput), native));
+    const present = candidates.filter(
+      (native) => isRecord(nativeInput) && Object.hasOwn(nativeInput, native),
+    );
     const [name = field, other] = present.length > 0 ? present : candidates;
     if (other !== undefined) throw new Error(`Ambiguous native tool input field: ${field}`);
     if (projected.has(name)) throw new Error(`Conflicting native tool input field: ${name}`);
