@@ -14,6 +14,7 @@ export default {
     'src/renderer/features/viewers/document/frame/main.ts!',
     'src/renderer/features/*/contribution.{ts,tsx}!',
     'services/local-backend/index.ts!',
+    'services/local-backend/task-runner/program/sandboxed-agent.ts!',
     'src/office/*/main.ts!',
     // Read by the compiler and by the migration generator rather than imported.
     'src/**/error-codes.ts!',
@@ -26,6 +27,7 @@ export default {
     'src/main/lib/data/db/test/crash-writer.ts',
     'src/main/lib/data/messages/test/stream-writer.ts',
     'src/main/lib/host-tools/sandbox/test/doomed-application.ts',
+    'services/local-backend/task-runner/test/doomed-back-end.ts',
     'src/main/lib/system/test/doomed-application.ts',
     'src/main/lib/host-tools/vm/test/rirod.mjs',
     'src/platform/confined-worker/test/worker-program.ts',

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import type { OpenConnection } from '#platform/sandbox-network/open-connection.ts';
 import { CLOSE_CODE, MAX_FRAME_BYTES } from '#shared/cloud-sessions/protocol.ts';
 import { parseJson } from '#shared/json.ts';
 import { createModeContentRoutes } from './app-modes/mode-content.ts';
@@ -42,11 +43,16 @@ import { Accounts, type AccountsOptions, bearerOf } from './sign-in/accounts.ts'
 import type { Messenger } from './sign-in/qr-sign-in.ts';
 import { SignInService } from './sign-in/sign-in-service.ts';
 import { SkillHub } from './skill-hub/skill-hub.ts';
+import { BackgroundTaskService } from './task-runner/background-task-service.ts';
 import { createTextRoutes } from './texts/text-service.ts';
 
 export interface ServicesOptions extends ModelSettings, AccountsOptions {
   /** Confirms QR code scans. Without it, that way to sign in is unavailable. */
   messenger?: Messenger;
+  /** Holds the built agent program, which runs tasks in the background unless there is a `taskRunner`. */
+  agentFolder?: string;
+  /** Tests lead the agents' connections to servers of their own. */
+  openConnection?: OpenConnection;
   /** Enables the control routes, which require this token, and the request log. */
   controlToken?: string;
   /** Runs the tasks that go on while the application is closed. Without one, none can start. */
@@ -70,6 +76,8 @@ export interface Services {
   appMarket: AppMarket;
   models: ModelGateway;
   faultInjector: FaultInjector;
+  /** Resolves once no task is running in the background. */
+  whenIdle: () => Promise<void>;
   /** Ends what runs in the background. */
   close: () => Promise<void>;
 }
@@ -101,7 +109,21 @@ export function createServices(options: ServicesOptions): Services {
   });
   const openPlatform = new OpenPlatform({ ...options, accounts, releases: appMarket.releases });
   const faultInjector = new FaultInjector();
-  const sessions = new SessionService({ ...options, accounts });
+  const { agentFolder } = options;
+  const backgroundTasks =
+    agentFolder === undefined
+      ? undefined
+      : new BackgroundTaskService({
+          ...options,
+          agentFolder,
+          accounts,
+          handle: (request, response) => void router.handle(request, response, true),
+        });
+  const sessions = new SessionService({
+    taskRunner: backgroundTasks?.runner,
+    ...options,
+    accounts,
+  });
   const sessionSockets = new SessionSockets({
     accounts,
     sessions,
@@ -124,6 +146,7 @@ export function createServices(options: ServicesOptions): Services {
     faultInjector,
     sockets,
     sessions,
+    whenIdle: async () => backgroundTasks?.runner.whenIdle(),
     close: async () => {
       await sockets.close();
       await sessions.dispose();
@@ -161,6 +184,7 @@ export function createServices(options: ServicesOptions): Services {
       accounts,
       catalogs: [connectorMarket.catalog, ...extensionMarket.catalogs],
     }).routes,
+    ...(backgroundTasks?.routes ?? []),
     ...createTextRoutes(options),
     ...models.routes,
   ];

@@ -70,7 +70,7 @@ function readAddress(request: IncomingMessage, isSecure: boolean): URL {
   throw new HttpError('INVALID_ADDRESS', json({ error: 'invalid_request' }, 400));
 }
 
-async function readBody(request: IncomingMessage, maximumBytes: number): Promise<Buffer> {
+export async function readBody(request: IncomingMessage, maximumBytes: number): Promise<Buffer> {
   const pieces: Buffer[] = [];
   let size = 0;
   for await (const piece of request as AsyncIterable<Buffer>) {

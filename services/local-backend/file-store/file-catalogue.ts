@@ -121,3 +121,8 @@ export function readJson<Input>(call: Call, schema: z.ZodType<Input>): Input {
   if (!parsed.success) throw refusal(400, 'INVALID_REQUEST');
   return parsed.data;
 }
+
+/** Returns whether the file is one that a task has only worked with, and no result. */
+export function isWorkspaceFile({ metadata }: StoredFile): boolean {
+  return metadata.workspace_of !== undefined;
+}

@@ -14,6 +14,7 @@ import { type Call, json, type Route } from '../core/call.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import {
   FileCatalogue,
+  isWorkspaceFile,
   type PersonalState,
   readJson,
   refusal,
@@ -158,6 +159,7 @@ function list(catalogue: FileCatalogue, { url: { searchParams: query } }: Call) 
   if (!request) throw refusal(400, 'INVALID_REQUEST');
   const matches = catalogue
     .list()
+    .filter((file) => !isWorkspaceFile(file))
     .map(toArtifactRecord)
     .map((record) => ({ record, item: fromDuxoArtifact(record) }))
     .filter(({ item }) => matchesArtifactRequest(item, request))

@@ -2,19 +2,22 @@ import { practiceModelId } from '#shared/agent-services.ts';
 import { translate } from '#shared/locale/translate.ts';
 import { type ModelServer, defaultContextWindow } from './model-server.ts';
 
+/** Returns what an agent must know about the connected model, or about the practice model. */
+export function describeModel(server: ModelServer | undefined) {
+  const { model, contextWindow = defaultContextWindow, hasVision = true } = server ?? {};
+  const maxOutputTokens = Math.min(32_000, Math.floor(contextWindow / 4));
+  return { modelId: model || practiceModelId, contextWindow, maxOutputTokens, hasVision };
+}
+
 /**
  * Returns a catalogue with one model in every role. The application uses the model id to tell whose thinking a
  * conversation holds; the gateway itself accepts any id.
  */
 export function modelCatalogue(server: ModelServer | undefined, language: string): object {
-  const {
-    model: connectedModel,
-    contextWindow = defaultContextWindow,
-    hasVision = true,
-  } = server ?? {};
-  const maxOutputTokens = Math.min(32_000, Math.floor(contextWindow / 4));
+  const { model: connectedModel } = server ?? {};
+  const { modelId, contextWindow, maxOutputTokens, hasVision } = describeModel(server);
   const route = {
-    modelId: connectedModel || practiceModelId,
+    modelId,
     apiProtocol: 'anthropic',
     limits: { contextWindow, maxInputTokens: contextWindow - maxOutputTokens, maxOutputTokens },
   };

@@ -8,10 +8,10 @@ import { createProcessFilter } from './process-filter.ts';
 
 const run = promisify(execFile);
 const resourceLimiter = '/usr/bin/prlimit';
-const systemBubblewrap = '/usr/bin/bwrap';
+export const systemBubblewrap = '/usr/bin/bwrap';
 
 /** `--unshare-all` includes the network, so not even this computer's own ports can be reached. */
-const isolationArguments = words(
+export const isolationArguments = words(
   '--unshare-all --unshare-user --disable-userns --cap-drop ALL --die-with-parent --new-session --clearenv',
 );
 

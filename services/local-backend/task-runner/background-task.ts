@@ -1,0 +1,391 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { RequestError } from '@agentclientprotocol/sdk';
+import * as z from 'zod';
+import { NetworkProxy, type HostVerdict } from '#platform/sandbox-network/network-proxy.ts';
+import { isLocalHost, normalizeHost } from '#platform/sandbox-network/local-addresses.ts';
+import { createCheckedOpener } from '#platform/sandbox-network/open-connection.ts';
+import {
+  normalizeEngineToolInput,
+  normalizeEngineToolName,
+} from '#shared/agent-engines/native-tools.ts';
+import type { TaskErrorCode } from '#shared/background-tasks.ts';
+import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
+import { isRecord } from '#shared/json.ts';
+import type { SessionLog, TaskRunner } from '../sessions/runner.ts';
+import type { SessionRecord } from '../sessions/session-record.ts';
+import {
+  AgentProcess,
+  type AgentUpdate,
+  type AnswerOption,
+  type PromptContent,
+  type PromptResult,
+  type ToolCall,
+  toolCallSchema,
+} from './agent-process.ts';
+import { createSystemPrompt } from './system-prompt.ts';
+import { publishFiles, receiveFile } from './task-files.ts';
+import type { TaskRunnerOptions } from './task-runner.ts';
+import { type TaskFolders, toVisiblePath } from './task-sandbox.ts';
+
+const engineId = 'vudivadaz';
+const questionTool = 'AskUserQuestion';
+/** Readers of the log need both fields. */
+const questionDefaults = { multiSelect: false, allowCustomInput: true };
+
+const internalError = -32603;
+/** An agent that does not stop by itself is ended. */
+const cancelTimeoutMs = 5000;
+const defaultIdleMs = 5 * 60_000;
+
+/** A failure that the application explains to the user by its code. */
+export class TaskError extends Error {
+  readonly code: TaskErrorCode;
+
+  constructor(code: TaskErrorCode, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+const answerSchema = z.object({
+  outcome: z.enum(['selected', 'cancelled']),
+  optionId: z.string().optional(),
+  answerTexts: z.array(z.string()).optional(),
+});
+export type QuestionAnswer = z.infer<typeof answerSchema>;
+
+interface Question {
+  toolCallId: string;
+  options: AnswerOption[];
+  settle: (answer: QuestionAnswer) => void;
+}
+
+interface Turn {
+  promptId: string;
+  questions: Map<string, Question>;
+  cancellation: AbortController;
+  /** Set if the log could not take an event. */
+  failure?: unknown;
+}
+
+interface RunningAgent {
+  /** The model with which it was started, as JSON. */
+  model: string;
+  process: AgentProcess;
+  proxy: NetworkProxy;
+}
+
+type Prompt = Parameters<TaskRunner['prompt']>[2];
+
+interface Options extends Omit<TaskRunnerOptions, 'folder'> {
+  folders: TaskFolders;
+  log: SessionLog;
+  /** Throws if no agent can run on this computer. */
+  check: () => Promise<void>;
+}
+
+const interruption = Symbol('interruption');
+/** The session writes the same when it finds a turn without an end. */
+const interrupted = { error: { code: internalError, message: 'interrupted' } };
+const cancelled: QuestionAnswer = { outcome: 'cancelled' };
+const hostOptions: AnswerOption[] = [
+  { optionId: 'allow', name: 'Allow', kind: 'allow_always' },
+  { optionId: 'reject', name: 'Reject', kind: 'reject_once' },
+];
+
+/** Runs the turns of one task and logs what happens in them. Its agent runs only while it is needed. */
+export class BackgroundTask {
+  readonly #options: Options;
+  readonly #approvedHosts = new Set<string>();
+  /** What the user has said about hosts in the running turn. */
+  readonly #hostVerdicts = new Map<string, Promise<HostVerdict>>();
+  #agent: RunningAgent | undefined;
+  #turn: Turn | undefined;
+  #running: Promise<void> = Promise.resolve();
+  #idleTimer: NodeJS.Timeout | undefined;
+
+  constructor(options: Options) {
+    this.#options = options;
+  }
+
+  /** Settles when the running turn has ended. Undefined if none is running. */
+  get turn(): Promise<void> | undefined {
+    return this.#turn && this.#running.catch(() => {});
+  }
+
+  /** Resolves when the turn has ended and the log says how. */
+  run(session: SessionRecord, prompt: Prompt): Promise<void> {
+    if (this.#turn?.promptId !== prompt.promptId) this.#running = this.#run(session, prompt);
+    return this.#running;
+  }
+
+  async #run(session: SessionRecord, prompt: Prompt): Promise<void> {
+    const { promptId } = prompt;
+    const questions = new Map<string, Question>();
+    const turn: Turn = { promptId, questions, cancellation: new AbortController() };
+    this.#turn = turn;
+    clearTimeout(this.#idleTimer);
+    try {
+      const outcome = await this.#work(session, turn, prompt).then(
+        (result) => ({ result }),
+        (error: unknown) => ({ error: toRpcError(turn.failure ?? error) }),
+      );
+      this.#closeQuestions(turn);
+      const { aborted, reason } = turn.cancellation.signal;
+      // The turn may have been complete already.
+      const isStopped =
+        aborted && !('result' in outcome && outcome.result.stopReason === 'end_turn');
+      const stop = reason === interruption ? interrupted : { result: { stopReason: 'cancelled' } };
+      this.#options.log.append({ id: promptId, ...(isStopped ? stop : outcome) });
+    } finally {
+      this.#turn = undefined;
+      const { idleMs = defaultIdleMs } = this.#options;
+      this.#idleTimer = setTimeout(() => void this.#end(), idleMs).unref();
+    }
+  }
+
+  async #work(
+    session: SessionRecord,
+    turn: Turn,
+    { text, files = [] }: Prompt,
+  ): Promise<PromptResult> {
+    const { folders, check, openCatalogue } = this.#options;
+    const { signal } = turn.cancellation;
+    await check();
+    const { process: agent, proxy } = await this.#open(session);
+    this.#hostVerdicts.clear();
+    proxy.forgetVerdicts();
+    const catalogue = openCatalogue(session.identityId);
+    const prompt: PromptContent[] = [{ type: 'text', text }];
+    for (const storePath of files) {
+      const file = toVisiblePath(folders, await receiveFile(catalogue, storePath, folders.work));
+      prompt.push({ type: 'resource_link', name: path.posix.basename(file), uri: file });
+    }
+    signal.throwIfAborted();
+    let killTimer: NodeJS.Timeout | undefined;
+    const stop = (): void => {
+      agent.cancel();
+      killTimer = setTimeout(() => agent.kill(), cancelTimeoutMs);
+    };
+    signal.addEventListener('abort', stop);
+    try {
+      return await agent.prompt(prompt);
+    } finally {
+      signal.removeEventListener('abort', stop);
+      clearTimeout(killTimer);
+      // What a failed or stopped turn has finished is useful too.
+      await publishFiles(catalogue, session.id, folders.work);
+    }
+  }
+
+  /** Returns false if the question is no longer open, or has no such option. */
+  answer(questionId: string, given: unknown): boolean {
+    const turn = this.#turn;
+    const question = turn?.questions.get(questionId);
+    const answer = answerSchema.safeParse(given).data;
+    if (!turn || !question || !answer) return false;
+    const isOffered = question.options.some(({ optionId }) => optionId === answer.optionId);
+    if (answer.outcome === 'selected' && !isOffered) return false;
+    this.#close(turn, questionId, answer);
+    return true;
+  }
+
+  /** Resolves when the running turn has ended. */
+  async cancel(reason?: typeof interruption): Promise<void> {
+    if (this.#turn) {
+      this.#turn.cancellation.abort(reason);
+      this.#closeQuestions(this.#turn);
+    }
+    // Whoever started the turn learns of its failures.
+    await this.#running.catch(() => {});
+  }
+
+  /** Ends the agent. A running turn ends as interrupted. */
+  async stop(): Promise<void> {
+    const turnEnded = this.cancel(interruption);
+    await this.#end();
+    await turnEnded;
+    // The agent may just have been starting.
+    await this.#end();
+    clearTimeout(this.#idleTimer);
+  }
+
+  async #end(): Promise<void> {
+    this.#agent?.process.kill();
+    await this.#agent?.process.exited;
+  }
+
+  async #open(session: SessionRecord): Promise<RunningAgent> {
+    const { folders, agentFolder, selectModel, answerModel } = this.#options;
+    const { openConnection = createCheckedOpener() } = this.#options;
+    const model = selectModel(session);
+    const known = this.#agent;
+    if (known?.model === JSON.stringify(model) && !known.process.isKilled) return known;
+    await this.#end();
+    const proxy = new NetworkProxy({
+      decide: (host) => this.#judgeHost(host),
+      open: openConnection,
+      explainRefusal: (host) =>
+        `Access to ${host} is not allowed. Do not try to reach it in another way.`,
+      serve: (request, response) => answerModel(session, request, response),
+    });
+    try {
+      const process = await AgentProcess.start({
+        folders,
+        agentFolder,
+        model,
+        socketPath: await listenBriefly(session.id, proxy),
+        systemPrompt: createSystemPrompt(toVisiblePath(folders, folders.work)),
+        onUpdate: (update) => this.#logUpdate(toHostUpdate(update)),
+        onPermission: (toolCall, options) => this.#permit(toolCall, options),
+      });
+      const agent = { model: JSON.stringify(model), process, proxy };
+      this.#agent = agent;
+      void process.exited.then(() => {
+        proxy.close();
+        if (this.#agent === agent) this.#agent = undefined;
+      });
+      return agent;
+    } catch (error) {
+      proxy.close();
+      throw error;
+    } finally {
+      // The sandbox keeps the socket, and a killed process leaves nothing behind.
+      removeSocket(session.id);
+    }
+  }
+
+  #logUpdate(update: AgentUpdate): void {
+    try {
+      this.#options.log.append({ method: SESSION_METHOD.update, params: { update } });
+    } catch (error) {
+      // Nobody would learn what the agent does from here on.
+      if (this.#turn) this.#turn.failure ??= error;
+      this.#agent?.process.kill();
+    }
+  }
+
+  /** The sandbox bounds what the agent can do, so only its questions and new hosts reach the user. */
+  async #permit(toolCall: ToolCall, options: AnswerOption[]): Promise<object> {
+    const request = toHostToolCall(toolCall);
+    if (request.title !== questionTool) {
+      // The time limit of a web request begins after this, and would be too short for the user.
+      const url =
+        request.title === 'WebFetch' && isRecord(request.rawInput) && request.rawInput.url;
+      if (typeof url === 'string' && URL.canParse(url))
+        await this.#judgeHost(normalizeHost(new URL(url).hostname));
+      const allowed = options.find(({ kind }) => kind.startsWith('allow'));
+      return { outcome: { outcome: 'selected', optionId: allowed?.optionId } };
+    }
+    const { outcome, optionId, answerTexts } = await this.#ask(request, options);
+    return {
+      outcome: { outcome, optionId },
+      ...(answerTexts && { answers: Object.fromEntries(answerTexts.entries()) }),
+    };
+  }
+
+  #judgeHost(host: string): Promise<HostVerdict> {
+    const verdict = this.#hostVerdicts.get(host) ?? this.#askAboutHost(host);
+    this.#hostVerdicts.set(host, verdict);
+    return verdict;
+  }
+
+  async #askAboutHost(host: string): Promise<HostVerdict> {
+    if (isLocalHost(host)) return 'blocked';
+    if (this.#approvedHosts.has(host)) return 'allowed';
+    const title = 'SandboxNetworkAccess';
+    const toolCall = {
+      toolCallId: randomUUID(),
+      title,
+      rawInput: { host },
+      _meta: { toolName: title, dovri: { permissionKind: 'permission' } },
+    };
+    const resume = this.#agent?.process.pauseTimeLimits();
+    const { outcome, optionId } = await this.#ask(toolCall, hostOptions).finally(resume);
+    if (outcome === 'cancelled') return 'blocked';
+    if (optionId !== 'allow') return 'declined';
+    this.#approvedHosts.add(host);
+    return 'allowed';
+  }
+
+  /** Waits for the user, perhaps for days. Between the turns, nobody is asked. */
+  #ask(toolCall: ToolCall, options: AnswerOption[]): Promise<QuestionAnswer> {
+    const turn = this.#turn;
+    if (!turn || turn.cancellation.signal.aborted) return Promise.resolve(cancelled);
+    // The agent's own ids begin again with each process.
+    const id = randomUUID();
+    return new Promise((settle) => {
+      this.#options.log.append({ id, method: SESSION_METHOD.ask, params: { toolCall, options } });
+      turn.questions.set(id, { toolCallId: toolCall.toolCallId, options, settle });
+    });
+  }
+
+  #closeQuestions(turn: Turn): void {
+    for (const id of turn.questions.keys()) this.#close(turn, id, cancelled);
+  }
+
+  #close(turn: Turn, confirmationId: string, answer: QuestionAnswer): void {
+    const { toolCallId, options, settle } = turn.questions.get(confirmationId)!;
+    const chosen = options.find(({ optionId }) => optionId === answer.optionId);
+    const decision = chosen?.kind.startsWith('allow') ? 'approved' : 'rejected';
+    const dovri = {
+      confirmationId,
+      confirmationStatus: chosen ? 'resolved' : 'cancelled',
+      permission: { toolCallId, outcome: chosen ? decision : 'cancelled' },
+    };
+    const update = { sessionUpdate: 'session_info_update', _meta: { dovri } };
+    this.#options.log.append({ method: SESSION_METHOD.update, params: { update } });
+    turn.questions.delete(confirmationId);
+    settle(answer);
+  }
+}
+
+/** Has the proxy listen on a socket that other users cannot reach. Its path must be short. */
+async function listenBriefly(taskId: string, proxy: NetworkProxy): Promise<string> {
+  removeSocket(taskId);
+  const folder = socketFolderOf(taskId);
+  mkdirSync(folder, { mode: 0o700 });
+  const socketPath = path.join(folder, 'proxy');
+  await proxy.listen(socketPath);
+  return socketPath;
+}
+
+function socketFolderOf(taskId: string): string {
+  return path.join(tmpdir(), `nuvikwork-${taskId}`);
+}
+
+/** Removes the socket of a process that was killed while the agent started. */
+export function removeSocket(taskId: string): void {
+  rmSync(socketFolderOf(taskId), { recursive: true, force: true });
+}
+
+/** Replaces the agent's own name for the tool and its input by the application's. */
+function toHostToolCall({ title, rawInput, ...call }: ToolCall): ToolCall {
+  const toolName = normalizeEngineToolName(engineId, title);
+  const input = normalizeEngineToolInput(engineId, title, rawInput);
+  const questions = toolName === questionTool && isRecord(input) ? input.questions : undefined;
+  return {
+    ...call,
+    title: toolName,
+    rawInput: Array.isArray(questions)
+      ? { questions: questions.map((question) => ({ ...questionDefaults, ...question })) }
+      : input,
+    _meta: { ...(isRecord(call._meta) && call._meta), toolName },
+  };
+}
+
+function toHostUpdate(update: AgentUpdate): AgentUpdate {
+  const call = toolCallSchema.safeParse(update).data;
+  return call ? { ...update, ...toHostToolCall(call) } : update;
+}
+
+function toRpcError(error: unknown): object {
+  const code = errorCode(error) === 'ENOSPC' ? 'STORAGE_FULL' : errorCode(error);
+  // The agent describes the failures of its model in "data".
+  const data = error instanceof RequestError ? error.data : code && { code };
+  return { code: internalError, message: errorMessage(error), ...(isRecord(data) && { data }) };
+}

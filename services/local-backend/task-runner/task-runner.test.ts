@@ -1,0 +1,329 @@
+import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { describe, expect, onTestFinished, test } from 'vitest';
+import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
+import { delay } from '#shared/async/abort.ts';
+import { backgroundTaskPaths } from '#shared/background-tasks.ts';
+import { type SessionEvent, SESSIONS_PATH } from '#shared/cloud-sessions/protocol.ts';
+import { serviceOrigins } from '#shared/profile/origins.ts';
+import { eventually } from '#test/eventually.ts';
+import { startServer } from '#test/http-servers.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { FileCatalogue } from '../file-store/file-catalogue.ts';
+import type { ModelAnswerInput } from '../models/model-answer.ts';
+import type { ServicesOptions } from '../services.ts';
+import { startTestBackend } from '../test-backend.ts';
+import { installAgent } from './test/agent-program.ts';
+
+const obstacle = await findConfinementObstacle();
+
+async function open(options: Partial<ServicesOptions> = {}) {
+  const { folder = temporaryDirectory(), ...others } = options;
+  const agentFolder = others.agentFolder ?? (await installAgent(folder));
+  const backend = await startTestBackend({ folder, agentFolder, ...others });
+  onTestFinished(() => backend.close());
+  const { sessions } = backend;
+  const tokens = backend.signIn();
+  /** Starts the task "task", or goes on with it. */
+  const prompt = (text: string, files: string[] = [], schedulerTaskId?: string) => {
+    const links = files.map((uri) => ({ type: 'resource_link' as const, name: uri, uri }));
+    const content = [{ type: 'text' as const, text }, ...links];
+    const id = sessions.create('local', schedulerTaskId ?? 'task', {
+      prompt: content,
+      scheduler_task_id: schedulerTaskId,
+    }).session_id;
+    const session = sessions.require('local', id);
+    if (session.turn.turnId === undefined && session.lastSeqId > 1)
+      sessions.prompt('local', id, randomUUID(), content);
+    const events = () => readLog(session);
+    const ended = async () => {
+      await eventually(() => ['idle', 'error'].includes(session.status)).toBe(true);
+      return events().at(-1)!;
+    };
+    const asked = async () => {
+      await eventually(() => session.status).toBe('action_required');
+      return events().findLast(({ method }) => method === 'session/request_permission')!;
+    };
+    const answer = ({ id: questionId }: SessionEvent, given: object): void =>
+      sessions.answer('local', id, String(questionId), { outcome: 'selected', ...given });
+    return { id, ended, asked, answer, events, output: () => outputOf(events()) };
+  };
+  const call = async (method: string, target: string, body?: object): Promise<unknown> => {
+    const headers = { authorization: `Bearer ${tokens.accessToken}` };
+    const init = { method, headers, body: body && JSON.stringify(body) };
+    return (await backend.fetch(serviceOrigins.api + target, init)).json();
+  };
+  const catalogue = new FileCatalogue(folder, 'local');
+  return { ...backend, call, catalogue, folder, prompt, tokens };
+}
+
+type Session = ReturnType<Awaited<ReturnType<typeof startTestBackend>>['sessions']['require']>;
+
+function readLog({ log }: Session): SessionEvent[] {
+  const lines: string[] = [];
+  while (lines.length < log.lastSeqId) lines.push(...log.read(lines.length));
+  return lines.map((line) => JSON.parse(line) as SessionEvent);
+}
+
+const updatesOf = (events: SessionEvent[]) =>
+  events.map(({ params }) => (params?.update ?? {}) as Record<string, unknown>);
+const outputOf = (events: SessionEvent[]): string =>
+  JSON.stringify(updatesOf(events).map(({ content }) => content));
+
+const command = (text: string): ModelAnswerInput => ({
+  toolCalls: [{ name: 'Bash', input: { command: text } }],
+});
+
+/** Returns the command lines of the running processes of all tasks, or of one. */
+function processesOf(taskId = ''): string[] {
+  return readdirSync('/proc').flatMap((pid) => {
+    try {
+      const read = (file: string) => readFileSync(`/proc/${pid}/${file}`, 'utf8');
+      const line = read('cmdline').replaceAll('\0', ' ');
+      return line && `${line}${read('environ')}`.includes(`/workspace/${taskId}`) ? [line] : [];
+    } catch {
+      return [];
+    }
+  });
+}
+
+function storeFile(catalogue: FileCatalogue, storePath: string, content: string): void {
+  const blob = randomUUID();
+  writeFileSync(catalogue.pathOfBlob(blob), content, { mode: 0o600 });
+  const now = new Date().toISOString();
+  catalogue.save({
+    id: blob,
+    path: storePath,
+    blob,
+    size: content.length,
+    mime_type: 'text/plain',
+    metadata: {},
+    revision: 1,
+    created_at: now,
+    updated_at: now,
+    last_accessed_at: null,
+    favorited_at: null,
+  });
+}
+
+describe.skipIf(obstacle)('in a sandbox', () => {
+  test('attachments arrive unchanged, and results reach the store', async () => {
+    const { prompt, models, catalogue, folder, call } = await open();
+    const content = 'Grüße\r\n\0end';
+    storeFile(catalogue, '/uploads/notes.txt', content);
+    const secret = path.join(folder, 'secret.txt');
+    writeFileSync(secret, 'secret');
+    const copy = 'mkdir output; cp notes.txt output/copy.txt; echo draft > draft.txt';
+    const links = `ln -s ${secret} output/link.txt; ln -s / output/root; mkfifo output/pipe`;
+    models.arrange([command(`${copy}; ${links}`), { text: 'Done' }]);
+    const { id, ended, events } = prompt('Copy this', ['/uploads/notes.txt']);
+    expect(await ended()).toMatchObject({ result: { stopReason: 'end_turn' } });
+    const published = () =>
+      catalogue.list().flatMap(({ path: file }) => file.split(`/nuvik-code/${id}/`)[1] ?? []);
+    expect(published().sort()).toEqual(['draft.txt', 'notes.txt', 'output/copy.txt']);
+    const { blob } = catalogue.require('path', `/nuvik-code/${id}/output/copy.txt`);
+    expect(readFileSync(catalogue.pathOfBlob(blob), 'utf8')).toBe(content);
+    expect(updatesOf(events())).toContainEqual(
+      expect.objectContaining({ title: 'Bash', _meta: { toolName: 'Bash' } }),
+    );
+
+    // Another file of the same name replaces nothing. Results outlive their originals.
+    storeFile(catalogue, '/uploads/more/notes.txt', 'other');
+    models.arrange([command('rm -r output draft.txt; cat notes.txt "notes (2).txt"')]);
+    const second = prompt('And this', ['/uploads/notes.txt', '/uploads/more/notes.txt']);
+    await second.ended();
+    expect(second.output()).toContain('endother');
+    expect(published().sort()).toEqual(['notes (2).txt', 'notes.txt', 'output/copy.txt']);
+    await call('DELETE', `${SESSIONS_PATH}/${id}`);
+    expect(published()).toEqual(['output/copy.txt']);
+    expect(readdirSync(path.join(folder, 'tasks'))).toEqual([]);
+    expect(processesOf(id)).toEqual([]);
+  });
+
+  test('the agent sees neither the files, the secrets nor the ports of this computer', async () => {
+    const { prompt, models, tokens, folder } = await open();
+    const port = await startServer((_request, response) => response.end('reached'));
+    models.arrange([
+      command(
+        [
+          `ls /home /root ${folder} /workspace; cat /etc/shadow; env`,
+          `curl -s --noproxy '*' -m 5 http://127.0.0.1:${port}`,
+          `curl -s http://127.0.0.2:${port}`,
+          'curl -s -m 5 --unix-socket /run/proxy http://localhost/user/info',
+          'echo; echo end',
+        ].join('; '),
+      ),
+    ]);
+    const { ended, output } = prompt('Look around');
+    await ended();
+    expect(output()).toContain('end');
+    for (const secret of ['reached', 'root:', 'address-map', 'Alex', tokens.modelKey])
+      expect(output()).not.toContain(secret);
+  });
+
+  test('a question waits for its answer, which must be one of those offered', async () => {
+    const { prompt } = await open();
+    const { asked, answer, ended, events, output } = prompt('ask me');
+    const question = await asked();
+    expect(question.params).toMatchObject({
+      toolCall: {
+        title: 'AskUserQuestion',
+        rawInput: { questions: [{ multiSelect: false, allowCustomInput: true }] },
+      },
+    });
+    expect(() => answer(question, { optionId: 'other' })).toThrow('QUESTION_CLOSED');
+    answer(question, { optionId: 'allow', answerTexts: ['Blue'] });
+    expect(() => answer(question, { optionId: 'allow' })).toThrow('QUESTION_CLOSED');
+    expect(await ended()).toMatchObject({ result: { stopReason: 'end_turn' } });
+    expect(output()).toContain('Blue');
+    expect(updatesOf(events())).toContainEqual({
+      sessionUpdate: 'session_info_update',
+      _meta: {
+        dovri: {
+          confirmationId: question.id,
+          confirmationStatus: 'resolved',
+          permission: { toolCallId: expect.any(String), outcome: 'approved' },
+        },
+      },
+    });
+  });
+
+  test('each new host needs an approval, for which commands have time', async () => {
+    const port = await startServer((_request, response) => {
+      response.setHeader('content-type', 'text/plain');
+      response.end('the page');
+    });
+    const { prompt, models } = await open({
+      openConnection: async () => {
+        const socket = connect(port, '127.0.0.1');
+        await once(socket, 'connect');
+        return socket;
+      },
+    });
+    const fetchSite = 'curl -s http://site.example; curl -s http://site.example';
+    models.arrange([
+      { toolCalls: [{ name: 'Bash', input: { command: fetchSite, timeout: 1000 } }] },
+      { toolCalls: [{ name: 'WebFetch', input: { url: 'http://site.example/' } }] },
+      command('curl -s http://other.example'),
+      { text: 'Done' },
+    ]);
+    const { asked, answer, ended, output } = prompt('Read the site');
+    const first = await asked();
+    expect(first.params).toMatchObject({ toolCall: { rawInput: { host: 'site.example' } } });
+    // Longer than the command may run.
+    await delay(1500);
+    answer(first, { optionId: 'allow' });
+    const second = await asked();
+    expect(output().match(/the page/g)).toHaveLength(3);
+    expect(second.params).toMatchObject({ toolCall: { rawInput: { host: 'other.example' } } });
+    answer(second, { optionId: 'reject' });
+    await ended();
+    expect(output()).toContain('Access to other.example is not allowed');
+  });
+
+  test('a stopped turn ends its commands, and the next one goes on', async () => {
+    const { prompt, models, sessions, folder } = await open();
+    models.arrange([command('echo started > state.txt; sleep 600')]);
+    const { id, ended } = prompt('Wait');
+    const state = path.join(folder, 'tasks', id, 'work/state.txt');
+    await eventually(() => existsSync(state)).toBe(true);
+    await sessions.cancel('local', id);
+    expect(await ended()).toMatchObject({ result: { stopReason: 'cancelled' } });
+    expect(processesOf(id).filter((line) => line.startsWith('sleep'))).toEqual([]);
+    models.arrange([command('cat state.txt'), { text: 'Done' }]);
+    const next = prompt('Go on');
+    expect(await next.ended()).toMatchObject({ result: { stopReason: 'end_turn' } });
+    expect(next.output()).toContain('started');
+  });
+
+  test('a killed back end leaves nothing behind, and its task goes on', async () => {
+    const folder = temporaryDirectory();
+    const agentFolder = await installAgent(folder);
+    const program = path.join(import.meta.dirname, 'test/doomed-back-end.ts');
+    for (const promptId of ['task', 'second', 'third']) {
+      const args = ['--import', 'tsx', program, folder, agentFolder, promptId, 'ask me'];
+      const child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] });
+      onTestFinished(() => void child.kill('SIGKILL'));
+      // The first is killed while the agent asks, the others at any time.
+      await (promptId === 'task' ? once(child.stdout, 'data') : delay(1000 + Math.random() * 3000));
+      child.kill('SIGKILL');
+      await once(child, 'close');
+      const [id] = readdirSync(path.join(folder, 'sessions'));
+      await eventually(() => processesOf(id)).toEqual([]);
+    }
+    const { prompt, models } = await open({ folder, agentFolder });
+    models.arrange([{ match: 'ask me', text: 'I remember' }]);
+    const { id, ended, events, output } = prompt('Go on');
+    expect(await ended()).toMatchObject({ result: { stopReason: 'end_turn' } });
+    expect(output()).toContain('I remember');
+    expect(existsSync(path.join(tmpdir(), `nuvikwork-${id}`))).toBe(false);
+    const prompts = events().filter(({ method }) => method === 'session/prompt');
+    const ends = events().filter(({ method }) => method === undefined);
+    expect(new Set(prompts.map((event) => event.id)).size).toBe(prompts.length);
+    expect(ends.map((event) => event.id)).toEqual(prompts.map((event) => event.id));
+    expect(ends[0]).toMatchObject({ error: { message: 'interrupted' } });
+  });
+
+  test('when the back end closes, a running turn ends as interrupted', async () => {
+    const { prompt, close } = await open();
+    const { id, asked, events } = prompt('ask me');
+    await asked();
+    await close();
+    expect(events().at(-1)).toMatchObject({ error: { message: 'interrupted' } });
+    expect(processesOf(id)).toEqual([]);
+  });
+
+  test('tasks use the model that the user has chosen for them, whose key the agent never sees', async () => {
+    const { prompt, folder, call } = await open();
+    const seen: string[] = [];
+    const port = await startServer((request, response) => {
+      seen.push(`${request.method} ${request.url} ${request.headers.authorization}`);
+      response.writeHead(400, { 'content-type': 'application/json' });
+      response.end(
+        JSON.stringify({ error: { message: `Refused: ${request.headers.authorization}` } }),
+      );
+    });
+    const model = {
+      key: 'custom-1',
+      address: `http://127.0.0.1:${port}`,
+      apiKey: 'the-secret-key',
+      format: 'openai',
+      model: 'small',
+      contextWindow: 32_000,
+      maxOutputTokens: 4000,
+      readsImages: false,
+    };
+    expect(await call('GET', backgroundTaskPaths.status)).toEqual({
+      obstacle: null,
+      modelKey: null,
+      isPractice: true,
+    });
+    const status = await call('PUT', backgroundTaskPaths.model, { model });
+    expect(status).toEqual({ obstacle: null, modelKey: 'custom-1', isPractice: false });
+    const { ended } = prompt('Hello', [], 'daily');
+    const end = JSON.stringify(await ended());
+    expect(seen[0]).toBe('POST /v1/chat/completions Bearer the-secret-key');
+    expect(end).toContain('error');
+    expect(end).not.toContain('the-secret-key');
+    expect(statSync(path.join(folder, 'background-models.json')).mode & 0o777).toBe(0o600);
+  });
+});
+
+test('without an agent program or a real model, nothing runs and the log says why', async () => {
+  const { prompt } = await open({ agentFolder: temporaryDirectory() });
+  const missing = prompt('Write a report');
+  expect(await missing.ended()).toMatchObject({ error: { data: { code: 'SANDBOX_UNAVAILABLE' } } });
+  if (obstacle) return;
+  const { prompt: promptAgent, folder, tokens, accounts } = await open();
+  const scheduled = promptAgent('Write a report', [], 'daily');
+  expect(await scheduled.ended()).toMatchObject({ error: { data: { code: 'MODEL_REQUIRED' } } });
+  accounts.signOut(tokens.refreshToken);
+  const next = promptAgent('Write a report', [], 'daily');
+  expect(await next.ended()).toMatchObject({ error: { data: { code: 'SIGNED_OUT' } } });
+  expect(existsSync(path.join(folder, 'tasks'))).toBe(false);
+});

@@ -1,0 +1,113 @@
+import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { rm } from 'node:fs/promises';
+import path from 'node:path';
+import { promisify } from 'node:util';
+import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
+import type { OpenConnection } from '#platform/sandbox-network/open-connection.ts';
+import type { FileCatalogue } from '../file-store/file-catalogue.ts';
+import type { SessionLog, TaskRunner } from '../sessions/runner.ts';
+import type { SessionRecord } from '../sessions/session-record.ts';
+import type { TaskModel } from './agent-process.ts';
+import { BackgroundTask, removeSocket, TaskError } from './background-task.ts';
+import { removeWorkspaceFiles } from './task-files.ts';
+import { foldersOf } from './task-sandbox.ts';
+
+export interface TaskRunnerOptions {
+  /** The back end's state folder. */
+  folder: string;
+  /** Holds the built agent program. */
+  agentFolder: string;
+  /** Returns the model for the session's user. Throws if there is none that may run the session. */
+  selectModel: (session: SessionRecord) => TaskModel;
+  /** Answers a model request of the session's agent, which holds no key. */
+  answerModel: (session: SessionRecord, request: IncomingMessage, response: ServerResponse) => void;
+  openCatalogue: (identityId: string) => FileCatalogue;
+  /** Connects agents to the hosts that their users have allowed. */
+  openConnection?: OpenConnection;
+  /** An agent without work ends after this time. The next prompt starts it again. */
+  idleMs?: number;
+}
+
+/** Runs each task's agent in a sandbox of its own. */
+export class SandboxedTaskRunner implements TaskRunner {
+  readonly #options: TaskRunnerOptions;
+  readonly #tasksFolder: string;
+  readonly #tasks = new Map<string, BackgroundTask>();
+  #obstacle: Promise<string | undefined> | undefined;
+
+  constructor(options: TaskRunnerOptions) {
+    this.#options = options;
+    this.#tasksFolder = path.join(options.folder, 'tasks');
+  }
+
+  /** Says why no task can run on this computer. Returns undefined if tasks can run. */
+  async findObstacle(): Promise<string | undefined> {
+    if (!existsSync(path.join(this.#options.agentFolder, 'main.js')))
+      return 'The agent program is not installed';
+    this.#obstacle ??= findConfinementObstacle();
+    const obstacle = await this.#obstacle;
+    // The user may install what is missing.
+    if (obstacle) this.#obstacle = undefined;
+    return obstacle;
+  }
+
+  async prompt(
+    session: SessionRecord,
+    log: SessionLog,
+    prompt: Parameters<TaskRunner['prompt']>[2],
+  ): Promise<void> {
+    let task = this.#tasks.get(session.id);
+    if (!task) {
+      const folders = foldersOf(this.#tasksFolder, session.id);
+      task = new BackgroundTask({ ...this.#options, folders, log, check: () => this.#check() });
+      this.#tasks.set(session.id, task);
+    }
+    await task.run(session, prompt);
+  }
+
+  async #check(): Promise<void> {
+    const obstacle = await this.findObstacle();
+    if (obstacle) throw new TaskError('SANDBOX_UNAVAILABLE', `Tasks cannot run here. ${obstacle}`);
+  }
+
+  answer(
+    sessionId: string,
+    { questionId, answer }: { questionId: string; answer: unknown },
+  ): boolean {
+    return this.#tasks.get(sessionId)?.answer(questionId, answer) ?? false;
+  }
+
+  async cancel(sessionId: string): Promise<void> {
+    await this.#tasks.get(sessionId)?.cancel();
+  }
+
+  /** The agent has ended with the earlier process, and the session itself closes its turn. */
+  recover({ id }: SessionRecord): void {
+    removeSocket(id);
+  }
+
+  async remove({ id, identityId }: SessionRecord): Promise<void> {
+    await this.#tasks.get(id)?.stop();
+    this.#tasks.delete(id);
+    await removeWorkspaceFiles(this.#options.openCatalogue(identityId), id);
+    const { root } = foldersOf(this.#tasksFolder, id);
+    const removal = { recursive: true, force: true, maxRetries: 3 };
+    await rm(root, removal).catch(async () => {
+      // Some programs protect their caches from changes.
+      await promisify(execFile)('/bin/chmod', ['-R', 'u+rwX', root]);
+      await rm(root, removal);
+    });
+  }
+
+  /** Resolves once no turn is running. One that waits for its user counts as running. */
+  async whenIdle(): Promise<void> {
+    const findTurns = () => Array.from(this.#tasks.values()).flatMap(({ turn }) => turn ?? []);
+    for (let turns = findTurns(); turns.length > 0; turns = findTurns()) await Promise.all(turns);
+  }
+
+  async dispose(): Promise<void> {
+    await Promise.all(Array.from(this.#tasks.values(), (task) => task.stop()));
+  }
+}
