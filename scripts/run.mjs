@@ -81,8 +81,8 @@ function passSignalsOn() {
 }
 
 /**
- * Starts the local services. Returns true once they listen, or false if they fail to start. They exit with this
- * process; if they crash, they are restarted and update their address map.
+ * Starts the local services. Returns true once they listen, or false if they fail to start. They exit after this
+ * process, once no task is running in the background; if they crash, they are restarted and update their address map.
  */
 async function startLocalServices(folder) {
   const program = path.join(root, 'dist/local-backend/index.js');
@@ -92,12 +92,9 @@ async function startLocalServices(folder) {
     // The IPC channel lets the services notice when this script is killed.
     stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
   });
-  const end = () => child.kill();
-  process.once('exit', end);
   for await (const line of createInterface(child.stdout)) {
     if (!line.startsWith('Local services are ready')) continue;
     child.once('exit', async () => {
-      process.off('exit', end);
       const isBack = await startLocalServices(folder);
       if (!isBack) say('The local services have ended. Start the application again.');
     });

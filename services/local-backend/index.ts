@@ -1,4 +1,6 @@
+import { Console } from 'node:console';
 import { once } from 'node:events';
+import { createWriteStream } from 'node:fs';
 import { createConnection, type Socket } from 'node:net';
 import { homedir } from 'node:os';
 import path from 'node:path';
@@ -6,7 +8,7 @@ import { connect } from 'node:tls';
 import { parseArgs } from 'node:util';
 import { keepTimeoutSignals } from '#shared/async/keep-timeout-signals.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { addressMapFile, readAddressMap, startBackend } from './backend.ts';
+import { addressMapFile, type Backend, readAddressMap, startBackend } from './backend.ts';
 import { readSystemUserName } from './sign-in/system-user.ts';
 
 const { values } = parseArgs({
@@ -17,8 +19,9 @@ const folder = path.resolve(values.folder);
 
 keepTimeoutSignals();
 
+let backend: Backend | undefined;
 // The parent has ended, perhaps without a chance to stop this process.
-process.on('disconnect', () => process.exit());
+process.on('disconnect', () => void finishTasks().finally(() => process.exit()));
 
 let isAnnounced = false;
 let other: Socket | undefined;
@@ -26,9 +29,10 @@ while ((other = await connectToOther())) {
   announce();
   await once(other, 'close');
 }
-const backend = await startBackend({
+backend = await startBackend({
   folder,
   port: values.port ? Number(values.port) : undefined,
+  agentFolder: path.join(import.meta.dirname, '../nuvik-code'),
   environment: process.env,
   environmentFile: path.join(homedir(), '.zevudazevud', '.env'),
   localName: readSystemUserName(),
@@ -42,6 +46,15 @@ const backend = await startBackend({
 announce();
 // The process keeps running after a failure, because its parent would otherwise restart it in a loop.
 await backend.services().catch((error: unknown) => console.error(errorMessage(error)));
+
+/** Stays for the tasks that go on while the application is closed. The next start continues after them. */
+async function finishTasks(): Promise<void> {
+  // The terminal now belongs to others, and the parent's pipe is broken.
+  const log = createWriteStream(path.join(folder, 'background.log'), { flags: 'a', mode: 0o600 });
+  globalThis.console = new Console(log);
+  const services = await backend?.services();
+  await services?.whenIdle();
+}
 
 /**
  * Prints the line that the parent waits for. The address map is no signal, since an earlier start may have left
