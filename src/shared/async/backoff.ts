@@ -1,4 +1,4 @@
-interface Backoff {
+export interface Backoff {
   firstMs: number;
   maxMs?: number;
   /** The range of a random factor, which keeps many clients from returning at the same moment. */

@@ -1,6 +1,6 @@
 import { WebSocket } from 'ws';
 import { delay, linkedAbort, untilAborted } from '#shared/async/abort.ts';
-import { backoffDelay } from '#shared/async/backoff.ts';
+import { type Backoff, backoffDelay } from '#shared/async/backoff.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { onNetworkReturned } from './network-return.ts';
@@ -32,6 +32,8 @@ interface Options {
   /** How many attempts in a row may fail. */
   maxAttempts?: number;
   firstDelayMs?: number;
+  /** Replaces the usual delays. Receives the code with which an open connection was closed. */
+  getBackoff?: (retries: number, closeCode?: number) => Backoff;
   /** A connection is cut if nothing arrives within `timeoutMs` after a ping. */
   heartbeat?: { intervalMs?: number; timeoutMs?: number; ping?: () => void; onSilent?: () => void };
   log: CategoryLogger;
@@ -71,9 +73,11 @@ export class ReconnectingSocket {
     void this.#keepOpen();
   }
 
-  stop(): void {
+  /** Given a code, an open connection ends with a farewell. */
+  stop(closeCode?: number, reason?: string): void {
     this.#stopping.abort();
-    this.#socket?.terminate();
+    if (closeCode !== undefined && this.isOpen) this.#socket?.close(closeCode, reason);
+    else this.#socket?.terminate();
   }
 
   /** Replaces the connection by a new one. */
@@ -106,6 +110,7 @@ export class ReconnectingSocket {
       isFinal,
       maxAttempts = Infinity,
       firstDelayMs: firstMs = 1000,
+      getBackoff = () => ({ firstMs, maxMs: longestDelayMs, spread: [0.5, 1] }),
       onRetry,
     } = this.#options;
     const { signal } = this.#stopping;
@@ -114,11 +119,14 @@ export class ReconnectingSocket {
     let failures = 0;
     while (!signal.aborted) {
       let error: unknown;
+      let closeCode: number | undefined;
       try {
         socket ??= await this.#open();
         failures = 0;
+        const openedAt = Date.now();
+        closeCode = await this.#serve(socket);
         // A server that cuts each connection at once is asked less and less often.
-        if ((await this.#serve(socket)) > stableMs) retries = 0;
+        if (Date.now() - openedAt > stableMs) retries = 0;
       } catch (reason) {
         error = reason;
         failures += 1;
@@ -126,8 +134,7 @@ export class ReconnectingSocket {
       if (signal.aborted) break;
       if (failures === maxAttempts || (error && isFinal?.(error))) return { error };
       socket = undefined;
-      const backoff = { firstMs, maxMs: longestDelayMs, spread: [0.5, 1] } as const;
-      const delayMs = Math.round(backoffDelay(retries, backoff));
+      const delayMs = Math.round(backoffDelay(retries, getBackoff(retries, closeCode)));
       onRetry({ attempt: retries + 1, delayMs, error });
       retries = (await this.#wait(delayMs)) ? retries + 1 : 0;
     }
@@ -186,9 +193,8 @@ export class ReconnectingSocket {
     });
   }
 
-  /** Returns how long the connection has lasted, once it is closed. */
-  async #serve(socket: WebSocket): Promise<number> {
-    const openedAt = Date.now();
+  /** Waits until the connection is closed, and returns the code. */
+  async #serve(socket: WebSocket): Promise<number | undefined> {
     const { heartbeat = {}, log } = this.#options;
     const { intervalMs = 30_000, timeoutMs = 20_000, ping = () => socket.ping() } = heartbeat;
     let deadline: NodeJS.Timeout | undefined;
@@ -206,13 +212,14 @@ export class ReconnectingSocket {
       ping();
     };
     const timer = setInterval(this.#probe, intervalMs);
+    let closeCode: number | undefined;
     if (socket.readyState !== WebSocket.CLOSED) {
-      await new Promise((resolve) => socket.once('close', resolve));
+      closeCode = await new Promise<number>((resolve) => socket.once('close', resolve));
     }
     clearInterval(timer);
     noteLife();
     this.#probe = () => {};
-    return Date.now() - openedAt;
+    return closeCode;
   }
 }
 
