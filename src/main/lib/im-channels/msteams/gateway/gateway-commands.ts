@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ReconnectingSocket } from '#main/lib/network/reconnecting-socket.ts';
 import { delay } from '#shared/async/abort.ts';
+import { OperationAckTracker } from '#shared/async/operation-ack-tracker.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type {
   ConversationReference,
@@ -9,7 +10,6 @@ import type {
   ReferencedUpload,
   TeamsMessage,
 } from './frames.ts';
-import { PendingCommands } from './pending-commands.ts';
 
 export const MAX_INLINE_WS_PAYLOAD_BYTES = 256 * 1024;
 export const ACK_TIMEOUT_MS = 15_000;
@@ -43,9 +43,9 @@ export abstract class GatewayCommands {
   protected readonly log: CategoryLogger;
   /** Aborts when the client stops. */
   protected readonly stopping = new AbortController();
-  readonly #pendingAcks = new PendingCommands<string | undefined>();
-  readonly #pendingFileAcks = new PendingCommands<string | undefined>();
-  readonly #pendingApprovals = new PendingCommands<string | undefined>();
+  readonly #pendingAcks = new OperationAckTracker<string | undefined>();
+  readonly #pendingFileAcks = new OperationAckTracker<string | undefined>();
+  readonly #pendingApprovals = new OperationAckTracker<string | undefined>();
 
   constructor(log: CategoryLogger) {
     this.log = log;
@@ -99,7 +99,7 @@ export abstract class GatewayCommands {
   async approvePairing(requestId: string): Promise<void> {
     const traceId = randomUUID();
     const message = `Teams WS approve_pairing ack timeout for traceId=${traceId}`;
-    const approved = this.#pendingApprovals.wait(traceId, ACK_TIMEOUT_MS, message);
+    const approved = this.#pendingApprovals.add(traceId, ACK_TIMEOUT_MS, message);
     try {
       this.sendFrame({ type: 'approve_pairing', traceId, requestId });
     } catch (error) {
@@ -122,9 +122,9 @@ export abstract class GatewayCommands {
   }
 
   protected failCommands(message: string): void {
-    this.#pendingAcks.rejectAll(message);
-    this.#pendingFileAcks.rejectAll(message);
-    this.#pendingApprovals.rejectAll('WS disconnected');
+    this.#pendingAcks.clear(new Error(message));
+    this.#pendingFileAcks.clear(new Error(message));
+    this.#pendingApprovals.clear(new Error('WS disconnected'));
   }
 
   #command(type: string, content: Record<string, unknown>): Promise<string | undefined> {
@@ -138,7 +138,7 @@ export abstract class GatewayCommands {
   /** Waits as long as Teams asks when it limits the rate, and then sends the command again. */
   async #sendPatiently(
     command: Frame,
-    pending: PendingCommands<string | undefined>,
+    pending: OperationAckTracker<string | undefined>,
     name: string,
   ): Promise<string | undefined> {
     for (let retry = 1; ; retry++) {
@@ -156,14 +156,14 @@ export abstract class GatewayCommands {
 
   #sendCommand(
     content: Frame,
-    pending: PendingCommands<string | undefined>,
+    pending: OperationAckTracker<string | undefined>,
     name: string,
   ): Promise<string | undefined> {
     const traceId = randomUUID();
     const command = { ...content, traceId };
     const describe = (facts: string): string =>
       `Teams WS ${name} timeout (${facts}) for traceId=${traceId}`;
-    const acknowledged = pending.wait(traceId, ACK_TIMEOUT_MS, describe(`${ACK_TIMEOUT_MS}ms`));
+    const acknowledged = pending.add(traceId, ACK_TIMEOUT_MS, describe(`${ACK_TIMEOUT_MS}ms`));
     try {
       const bytes = this.sendFrame(command);
       const timeoutMs = computeAckTimeoutMs(bytes);

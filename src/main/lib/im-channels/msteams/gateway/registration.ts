@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
+import { OperationAckTracker } from '#shared/async/operation-ack-tracker.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { RegisterError, RegisterResult } from './frames.ts';
-import { PendingCommands } from './pending-commands.ts';
 
 interface Deps {
   log: CategoryLogger;
@@ -13,7 +13,7 @@ interface Deps {
 /** Follows the registration of a bot for this computer. There is at most one at a time. */
 export class Registration {
   readonly #deps: Deps;
-  readonly #pending = new PendingCommands<RegisterResult>();
+  readonly #pending = new OperationAckTracker<RegisterResult>();
   /** Those who wait for the next registration. */
   readonly #begun: ((result: Promise<RegisterResult>) => void)[] = [];
   #current: { traceId: string; result: Promise<RegisterResult> } | undefined;
@@ -26,7 +26,7 @@ export class Registration {
   begin(timeoutMs: number): string {
     this.fail('Superseded by another registration');
     const traceId = randomUUID();
-    const result = this.#pending.wait(traceId, timeoutMs, 'Teams WS register timeout');
+    const result = this.#pending.add(traceId, timeoutMs, 'Teams WS register timeout');
     this.#current = { traceId, result };
     for (const resolve of this.#begun.splice(0)) resolve(result);
     result.catch((error: unknown) => {
