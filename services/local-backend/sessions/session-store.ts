@@ -11,7 +11,7 @@ import { readJsonFile, writePrivateFile } from '../core/private-file.ts';
 import { EventLog } from './event-log.ts';
 import type { SessionLog } from './runner.ts';
 import { type SessionRecord, sessionRecordSchema } from './session-record.ts';
-import { isTurnEvent, TurnState } from './turn-state.ts';
+import { isTurnEvent, TurnState } from '#shared/cloud-sessions/turn-state.ts';
 
 /** The writes of the store. Tests end them at any point, as a killed process does. */
 export interface SessionFiles {
