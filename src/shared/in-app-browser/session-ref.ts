@@ -1,9 +1,9 @@
 import * as z from 'zod';
+import { cloudScopeSchema } from '#shared/cloud-tasks/cloud-scope.ts';
 import { CodedError } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 
 const filled = z.string().refine((value) => value.trim() !== '');
-const cloudScopeSchema = z.strictObject({ runtimeId: z.string(), generation: z.int() });
 
 /** A task in the cloud or on another device, or the draft of a cloud task. */
 const taskSourceSchema = z.discriminatedUnion('kind', [
@@ -17,7 +17,6 @@ const taskSourceSchema = z.discriminatedUnion('kind', [
   }),
 ]);
 
-export type CloudScope = z.infer<typeof cloudScopeSchema>;
 export type BrowserCloudSource = z.infer<typeof taskSourceSchema>;
 
 /** Names the conversation or cloud task beside which the pages of a browser session are shown. */

@@ -1,7 +1,8 @@
 import type { Sender } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import { CodedError } from '#shared/errors.ts';
-import type { BrowserCloudSource, CloudScope } from '#shared/in-app-browser/session-ref.ts';
+import type { BrowserCloudSource } from '#shared/in-app-browser/session-ref.ts';
 
 interface CloudTask {
   scope: CloudScope;
