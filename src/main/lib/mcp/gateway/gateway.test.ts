@@ -8,7 +8,7 @@ import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { plainTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
-import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
+import { DEFAULT_TURN_POLICY, type TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ConnectorPreferences } from '#shared/mcp/connector.ts';
 import { eventually } from '#test/eventually.ts';
@@ -127,11 +127,14 @@ test('requests need the access token, and tools need a capability token', async 
   expect(await ask(list)).toContain('"tools":[]');
 });
 
-test("a guest's agent reads none of the owner's resources", async () => {
+test.each<[string, Partial<TurnPolicy>]>([
+  ['a guest', { requester: 'guest' }],
+  ['an application', { application: { appId: 'crm', sessionId: 's', serverName: 'nkapp.crm' } }],
+])("the agent of %s reads none of the owner's resources", async (_whose, change) => {
   const { openSession, service, scope, waitFor } = await startTestRuntime();
   await service.createCustomMcpServer(scope!, 'echo', echoProgram());
   await waitFor('echo', 'connected');
-  const policy = { ...DEFAULT_TURN_POLICY, requester: 'guest' } as const;
+  const policy = { ...DEFAULT_TURN_POLICY, ...change };
   const { request: ask } = openSession({ source: 'im', policy });
   expect(await ask('resources/list')).toContain('"resources":[]');
   const note = await ask('resources/read', { uri: 'echo://note' });

@@ -179,7 +179,7 @@ export class IdentityConnectorRuntimeService {
   }
 
   async listResources(context: CapabilityContext, signal: AbortSignal): Promise<Resource[]> {
-    if (!context.capabilities.includes('connectors') || isGuest(context)) return [];
+    if (!context.capabilities.includes('connectors') || !mayReadResources(context)) return [];
     return context.runWithContext(signal, () =>
       listSessionResources(context, this.#deps.pool.instances, signal),
     );
@@ -249,11 +249,14 @@ function toListedTool(entry: Pick<CatalogEntry, 'adaptorToolName' | 'tool'>): To
   return { name: entry.adaptorToolName, title, description, inputSchema, annotations };
 }
 
-function isGuest({ agent }: CapabilityContext): boolean {
-  return agent.policy.requester === 'guest';
+/**
+ * Nobody is asked about a resource, as they are about a tool. So neither a guest nor an application, which gets its
+ * agent's answers, has any from the owner's connectors.
+ */
+function mayReadResources({ agent: { policy } }: CapabilityContext): boolean {
+  return policy.requester !== 'guest' && policy.application === undefined;
 }
 
-/** Nobody is asked about a resource, as they are about a tool, so a guest gets none from the owner's connectors. */
 function assertMayReadResources(context: CapabilityContext): void {
-  if (isGuest(context)) throw new ConnectorError('IDENTITY_CONNECTOR_RESOURCE_NOT_OWNED');
+  if (!mayReadResources(context)) throw new ConnectorError('IDENTITY_CONNECTOR_RESOURCE_NOT_OWNED');
 }
