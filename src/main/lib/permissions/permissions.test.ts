@@ -393,7 +393,10 @@ test.each<AskedCase>([
         toolUseId: 'call',
         parentToolUseId: null,
         signal: new AbortController().signal,
-        ...(toolName === 'mail' && { connectorTool: { connector: 'Mail', name: 'search' } }),
+        ...(toolName === 'mail' && {
+          connectorTool: { connector: 'Mail', name: 'search' },
+          isLent: requester === 'guest',
+        }),
       });
     });
     expect((await agent.answer()).answeredBy).toBe(answeredBy);

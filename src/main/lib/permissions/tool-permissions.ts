@@ -75,6 +75,8 @@ export interface GuardedToolCall {
   isAttached?: (file: string) => boolean;
   /** True for a tool of the application that changes nothing. A connector's own claim does not count. */
   isReadOnly?: boolean;
+  /** True if somebody else than the owner gets what the call finds in the owner's accounts or notes. */
+  isLent?: boolean;
   /** The connector and tool names that the user knows, which `toolName` may abbreviate. */
   connectorTool?: { connector: string; name: string };
   /** Says how to show the call. It is set for the tools of the gateway. */
@@ -261,7 +263,7 @@ export class ToolPermissions {
 
   /** Decides whether a call that nothing forbids needs an approval, and what the user has to be told. */
   #weigh(
-    { turn, connectorTool }: GuardedToolCall,
+    { turn, isLent = false }: GuardedToolCall,
     findings: Findings,
   ): { judgement: Judgement; release?: SecretRelease; isReviewable: boolean } {
     const { mode, action, taskDirectory, gate, given, confinement, repetitions } = findings;
@@ -276,8 +278,7 @@ export class ToolPermissions {
     // A rule that demands a prompt demands it every time, so no task-wide approval is offered.
     const coverage = verdict || warning ? undefined : coverageOf(action);
     const isGranted = confinement?.decision === 'allow';
-    // Full access is the owner's. It lends a guest none of the owner's accounts.
-    const isLent = connectorTool !== undefined && turn.policy.requester === 'guest';
+    // Full access is the owner's. It lends nobody else the owner's accounts.
     const isFree =
       (mode === 'full_access' && !isLent) || isHarmless || createsSandboxedDocument(action);
     const isReplaced = action.kind === 'command' && action.usesReplacedPrograms;

@@ -350,6 +350,18 @@ test("an application's agent has the tools that the application keeps to itself,
   const reading = own.call('notes');
   await guards.answer({ approved: false });
   expect(await reading).toContain('interaction.user-rejected');
+
+  // Full access is the owner's, and an application can ask its agent at any time.
+  guards.setMode('full_access');
+  expect(await own.call('notes')).toContain('Found');
+  const asked = { application: { ...application, agent }, requester: 'application' } as const;
+  const { call } = await connectClient(open(withPolicy(asked)));
+  expect(await call('crm__find')).toContain('Found');
+  for (const name of ['notes', 'echo__echo']) {
+    const refused = call(name, { text: 'hello' });
+    await guards.answer({ approved: false });
+    expect(await refused).toContain('interaction.user-rejected');
+  }
 });
 
 test("an application's scoped tools reach only the session that was granted them", async () => {

@@ -31,7 +31,7 @@ export interface ToolTarget {
   /** Describes the tool to the authoriser. */
   subject: Pick<
     HostToolRequest,
-    'toolName' | 'aliases' | 'isReadOnly' | 'connectorTool' | 'displayCall'
+    'toolName' | 'aliases' | 'isReadOnly' | 'isLent' | 'connectorTool' | 'displayCall'
   >;
   run: (input: Record<string, unknown>) => Promise<CallToolResult>;
   /** Set if the call is authorised in another form than the tool takes. */
@@ -63,6 +63,7 @@ export class ToolRouter {
         toolName: builtinToolPrefix + name,
         aliases: [name],
         isReadOnly: !tool.needsApproval && !isShared,
+        isLent: isShared && call.visibility.requester !== 'owner',
         displayCall: (input) => displayCall(tool, input),
       },
       run: async (input) => (await builtinTools.callTool(name, input, call)) ?? refuseUnknown(name),
@@ -118,6 +119,7 @@ export class ToolRouter {
         toolName,
         aliases,
         isReadOnly,
+        isLent: !isOwners && call.visibility.requester !== 'owner',
         connectorTool,
         displayCall: (input) => displayConnectorCall(upstream, connectorTool, input),
       },
