@@ -69,6 +69,30 @@ test('a session answers one request after another, and readers get each event on
   expect(() => service.listAppSession(notes, { startingAfter: 'x' })).toThrow('not a valid cursor');
 });
 
+test('an application leaves room for others, and its sessions take turns', async () => {
+  const { service, owner } = startResponses();
+  const started = () => owner.started.map(({ session }) => session.sessionId);
+  for (const session of ['a', 'b', 'c', 'd', 'e', 'f']) {
+    await service.create(contextOf(session), question);
+    await service.create(contextOf(session), { ...question, clientRequestId: 'two' });
+  }
+  await vi.waitFor(() => expect(started()).toEqual(['a', 'b', 'c', 'd']));
+  for (const next of ['e', 'f', 'a']) {
+    const running = [...owner.runs.values()].find(({ command, isOver }) => command && !isOver);
+    running!.answer('Done');
+    await vi.waitFor(() => expect(started().at(-1)).toBe(next));
+  }
+  expect(started()).toHaveLength(7);
+
+  // It can have only so much waiting, because all of that is held in memory.
+  const flood = Array.from({ length: 200 }, (_, index) =>
+    service.create(notes, { ...question, clientRequestId: `flood-${index}` }),
+  );
+  const refusals = (await Promise.allSettled(flood)).filter(({ status }) => status === 'rejected');
+  expect(refusals.length).toBeGreaterThan(100);
+  expect(refusals[0]).toMatchObject({ reason: { code: 'CAPABILITY_UNAVAILABLE' } });
+});
+
 test('after a restart, cut responses are incomplete without a gap, and waiting ones run', async () => {
   const before = startResponses();
   const cut = await before.service.create(notes, question);

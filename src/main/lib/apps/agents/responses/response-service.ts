@@ -84,6 +84,8 @@ export interface StreamOptions {
 }
 
 const maxUnreadPreviews = 1000;
+/** The requests of an application that wait are held in memory. */
+const maxWaitingPerApp = 100;
 
 const refusals: Partial<Record<AnswerDisposition, AgentCapabilityErrorCode>> = {
   not_respondable: 'INTERACTION_NOT_RESPONDABLE',
@@ -547,10 +549,12 @@ export class AgentResponseService {
   ): Promise<AgentResponse> {
     const { clientRequestId: _clientRequestId, input, ...options } = request;
     const session = JSON.stringify([scope.appId, scope.appSessionId]);
+    this.#assertRoom(scope.appId);
     const target = await this.#conversations.run(session, () =>
       this.#deps.ensureConversation(scope),
     );
     assertUsable();
+    this.#assertRoom(scope.appId);
     const response: AgentResponse = {
       id: randomUUID(),
       sessionId: scope.appSessionId,
@@ -570,6 +574,12 @@ export class AgentResponseService {
     this.#created.emit({ session: scope, response });
     this.#queue.add(scope, response.id);
     return response;
+  }
+
+  #assertRoom(appId: string): void {
+    if (this.#queue.countWaiting(appId) < maxWaitingPerApp) return;
+    const message = `No more than ${maxWaitingPerApp} requests can wait for an answer`;
+    throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message);
   }
 
   /** Returns the current time, at least a millisecond after the last one, because lists are ordered by it. */

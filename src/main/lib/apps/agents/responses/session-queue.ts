@@ -27,19 +27,27 @@ interface Queue {
   readonly holds: Map<string, string>;
 }
 
+/** Leaves the user's own turns room beside those of an application, whose other sessions wait. */
+const maxActivePerApp = 4;
+
 type Run = (session: AgentSessionKey, responseId: string) => void;
 
-/** Lets the responses of each session run one after another. The rows of the database say which ones wait. */
+/**
+ * Lets the responses of each session run one after another, and those of a few sessions of an application at the same
+ * time. The rows of the database say which ones wait.
+ */
 export class SessionQueue {
   readonly #run: Run;
   readonly #queues = new Map<string, Queue>();
+  /** The queues that have a running response. */
+  readonly #active = new Set<Queue>();
   readonly #changes = new Emitter<AgentSessionKey>();
 
   constructor(run: Run) {
     this.#run = run;
   }
 
-  /** Adds a response, which starts at once if nothing else waits or runs. */
+  /** Adds a response, which starts at once if nothing else waits or runs and the application has a place left. */
   add(session: AgentSessionKey, responseId: string): void {
     const queue = this.#open(session);
     queue.waiting.push(responseId);
@@ -51,6 +59,7 @@ export class SessionQueue {
   resumeActive(session: AgentSessionKey, responseId: string): void {
     const queue = this.#open(session);
     queue.activeResponseId = responseId;
+    this.#active.add(queue);
     this.#changed(queue);
   }
 
@@ -59,9 +68,17 @@ export class SessionQueue {
     const queue = this.#open(session);
     queue.waiting = queue.waiting.filter((id) => id !== responseId);
     queue.holds.delete(responseId);
-    if (queue.activeResponseId === responseId) delete queue.activeResponseId;
+    if (queue.activeResponseId === responseId) {
+      delete queue.activeResponseId;
+      this.#active.delete(queue);
+    }
     this.#changed(queue);
-    this.#advance(queue);
+    // The sessions that wait for a place come before the next response of this one.
+    this.#queues.delete(keyOf(session));
+    this.#queues.set(keyOf(session), queue);
+    for (const other of this.#queues.values()) {
+      if (other.session.appId === session.appId) this.#advance(other);
+    }
   }
 
   getQueueState(session: AgentSessionKey): QueueState {
@@ -73,6 +90,12 @@ export class SessionQueue {
       ...(pauseReason !== undefined && { pauseReason }),
       waiting: [...waiting],
     };
+  }
+
+  /** Returns how many responses of an application wait in all its sessions. */
+  countWaiting(appId: string): number {
+    const queues = [...this.#queues.values()].filter(({ session }) => session.appId === appId);
+    return queues.reduce((count, { waiting }) => count + waiting.length, 0);
   }
 
   /** Keeps a waiting response, and those behind it, from starting. Returns false if it no longer waits. */
@@ -142,6 +165,7 @@ export class SessionQueue {
   /** Forgets everything without starting anything. */
   reset(): void {
     this.#queues.clear();
+    this.#active.clear();
   }
 
   #open(session: AgentSessionKey): Queue {
@@ -162,12 +186,17 @@ export class SessionQueue {
     const [next] = queue.waiting;
     const isBlocked = queue.activeResponseId !== undefined || queue.pauseReason !== undefined;
     if (next === undefined || isBlocked || queue.holds.has(next)) return;
-    this.#start(queue, next);
+    if (this.#countActive(queue.session.appId) < maxActivePerApp) this.#start(queue, next);
+  }
+
+  #countActive(appId: string): number {
+    return [...this.#active].filter(({ session }) => session.appId === appId).length;
   }
 
   #start(queue: Queue, responseId: string): void {
     queue.waiting = queue.waiting.filter((id) => id !== responseId);
     queue.activeResponseId = responseId;
+    this.#active.add(queue);
     this.#changed(queue);
     this.#run(queue.session, responseId);
   }
