@@ -1,11 +1,19 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import type { HookFactoryOutput } from '#main/lib/permissions/hooks/plan/hook-factory.ts';
+import type { HookInput } from '#platform/agent-sdk/hooks.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import {
   sampleAppId as appId,
   startTestHost,
   unpackSample,
 } from '../../host/test/installed-sample.ts';
-import { createInstalledAgentHooks } from './agent-hooks.ts';
+import {
+  type AgentHookDeps,
+  createInstalledAgentHooks,
+  registerAgentHooks,
+} from './agent-hooks.ts';
+
+type HookFactory = (turn: object) => HookFactoryOutput;
 
 const obstacle = await findConfinementObstacle();
 
@@ -39,3 +47,27 @@ test.runIf(obstacle === undefined)(
     expect([hooks.listHooks(appId), await ask('x')]).toEqual([[], undefined]);
   },
 );
+
+test.each([
+  [undefined, true],
+  ['*', true],
+  ['Read|mcp__.*', true],
+  ['Read|mcp__', false],
+  // Trying every way in which this could match would take hours.
+  [String.raw`(\w+[_-]*)+!`, false],
+])('an application names the tools of its hook as %j', async (matcher, isAsked) => {
+  const factories: HookFactory[] = [];
+  const contributions = { register: (factory: HookFactory) => void factories.push(factory) };
+  const invokeHook = vi.fn<AgentHookDeps['invokeHook']>(async () => null);
+  registerAgentHooks({ sessionHooks: contributions, scopes: contributions } as never, {
+    listHooks: () => [{ owner: { kind: 'main' }, event: 'PreToolUse', matcher }],
+    invokeHook,
+  });
+  const application = { appId, sessionId: 's', serverName: 'crm', agent: {} };
+  const { PreToolUse: [entry] = [] } = factories[0]!({ policy: { application } });
+  const call = { hook_event_name: 'PreToolUse', tool_name: 'mcp__nk-builtin__nuvikwork_me' };
+  const start = performance.now();
+  await entry!.hooks[0]!(call as HookInput, 'call', { signal: new AbortController().signal });
+  expect(performance.now() - start).toBeLessThan(500);
+  expect(invokeHook.mock.calls).toHaveLength(isAsked ? 1 : 0);
+});

@@ -1,10 +1,11 @@
+import { RE2JS } from 're2js';
 import * as z from 'zod';
 import { neutralizeHostTags } from '#main/lib/chat-sessions/prompt/host-tags.ts';
 import type { TurnExtensions } from '#main/lib/chat-sessions/turns/turn-extensions.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { hookEvents } from '#main/lib/permissions/hooks/plan/sdk-conversion.ts';
 import type { HookFactoryOutput } from '#main/lib/permissions/hooks/plan/hook-factory.ts';
-import { type HookInput, type HookOutput, matchesHook } from '#platform/agent-sdk/hooks.ts';
+import type { HookInput, HookOutput } from '#platform/agent-sdk/hooks.ts';
 import { AGENT_HOOKS_PERMISSION } from '#shared/apps/permissions.ts';
 import type { AppAgentHook } from '#shared/apps/tool-catalog.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
@@ -109,8 +110,7 @@ async function runHooks(
   const contexts: string[] = [];
   let updatedInput: Record<string, unknown> | undefined;
   for (const [index, hook] of deps.listHooks(appId).entries()) {
-    const matcher = typeof hook.matcher === 'string' ? hook.matcher : undefined;
-    if (hook.event !== event || !matchesHook(matcher, toolName ?? given.source ?? '')) continue;
+    if (hook.event !== event || !matches(hook.matcher, toolName ?? given.source ?? '')) continue;
     const toolInput = updatedInput ?? given.tool_input;
     const input = { event, sessionId, toolName, toolInput, toolOutput, error };
     try {
@@ -126,6 +126,12 @@ async function runHooks(
   }
   const additionalContext = contexts.join('\n') || undefined;
   return { hookSpecificOutput: { updatedInput, additionalContext } };
+}
+
+/** The application has chosen the pattern, so it is matched by an engine that never takes long. */
+function matches(matcher: unknown, subject: string): boolean {
+  if (typeof matcher !== 'string' || matcher === '' || matcher === '*') return true;
+  return RE2JS.compile(matcher).matches(subject);
 }
 
 /** Tells the application that its agent has answered. A failure is logged and does not affect the turn. */
