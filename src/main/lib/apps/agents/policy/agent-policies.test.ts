@@ -224,10 +224,18 @@ test('an installed application offers the tools of its catalog to its agent unti
 });
 
 test("the host's agent works for an application as usual, except on the user's other tasks", async () => {
-  const { ask, policies, lastModelRequest } = await openAppConversation({
+  const { ask, asUser, submitter, idle, policies, lastModelRequest } = await openAppConversation({
     agent: { source: 'host' },
     findApplicationTools: () => undefined,
   });
+  // What the user has written stays out of the answers that the application gets.
+  const target = { chatId: 'chat', subChatId: 'sub-chat' };
+  await asUser(() =>
+    submitter.submit({ ...target, source: 'nkapp', prompt: 'Draft it', ownerRunId: 'run' }),
+  );
+  await idle();
+  expect(lastModelRequest()).toContain('docx: About docx');
+  expect(lastModelRequest()).not.toContain('diary: About diary');
   await ask('Go on');
   expect(lastModelRequest()).toContain('diary: About diary');
   expect(lastModelRequest()).not.toContain('open promises');

@@ -16,6 +16,7 @@ import {
   type AgentSessionIdentity,
   type AgentSpec,
   resolveAgentPolicy,
+  selectAgentHostSkills,
 } from './agent-profile.ts';
 
 /** The conversation that an application has opened beside a task of the user's. */
@@ -72,7 +73,7 @@ export function registerAgentPolicies(
         const session = findSession(request, deps);
         if (!session) return undefined;
         const spec = session.readSpec(request.ownerRunId);
-        if (!spec) return createHostAgentPolicy(session);
+        if (!spec) return createHostAgentPolicy(session, request, deps);
         const policy = await resolveAgentPolicy(session, spec, deps);
         const disallowedTools = [...(policy.disallowedTools ?? []), ...toolsForOtherTasks];
         return { ...policy, disallowedTools };
@@ -115,13 +116,23 @@ export function registerAgentPolicies(
   return () => disposeAll(disposals);
 }
 
-/** The host's agent works as usual, but not on the user's other tasks. */
-function createHostAgentPolicy({ appId, appSessionId }: AgentSessionIdentity): ManagedPolicy {
+/**
+ * The host's agent works as usual, but not on the user's other tasks. When the application asks, it gets no more skills
+ * than an agent of the application's own would.
+ */
+async function createHostAgentPolicy(
+  { appId, appSessionId }: AgentSessionIdentity,
+  { ownerRunId }: { readonly ownerRunId?: string | undefined },
+  { listInstalledSkills }: Pick<AgentPolicyDeps, 'listInstalledSkills'>,
+): Promise<ManagedPolicy> {
   const serverName = createAppServerName(appId);
-  return {
+  const policy = {
     application: { appId, sessionId: appSessionId, serverName },
     disallowedTools: toolsForOtherTasks,
   };
+  if (ownerRunId === undefined) return policy;
+  const skills = selectAgentHostSkills(undefined, await listInstalledSkills());
+  return { ...policy, skills: [...new Set(skills.map(({ name }) => name))] };
 }
 
 function findSession(

@@ -108,7 +108,7 @@ export function connect(
     findDeskSession,
     findAgent: unused,
     provideContext: unused,
-    listInstalledSkills: unused,
+    listInstalledSkills: async () => [],
     findApplicationTools: unused,
     skills: { resolve: unused },
   });
