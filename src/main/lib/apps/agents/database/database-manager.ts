@@ -13,12 +13,14 @@ interface Deps {
   readonly dataDirectory: string;
   /** Throws once the identity whose applications these are is no longer signed in. */
   readonly assertCurrent: () => void;
+  /** Returns false for an application that was removed, whose conversations the user may still open. */
+  readonly mayCreate?: (appId: string) => boolean;
   readonly log: Pick<CategoryLogger, 'warn'>;
 }
 
 /** Finds the database in which an application keeps its agents, their sessions and their responses. */
 export interface AppAgentDatabases {
-  /** Opens the database at its first use. */
+  /** Opens the database at its first use. Throws `STORAGE_UNAVAILABLE` if a removed application has none any more. */
   forApp: (appId: string) => Database.Database;
 }
 
@@ -41,6 +43,9 @@ export class AppAgentDatabaseManager implements AppAgentDatabases {
       throw new AgentCapabilityError('INVALID_REQUEST', 'Invalid application id');
     }
     const file = this.#locate(appId);
+    if (!existsSync(file) && this.#deps.mayCreate?.(appId) === false) {
+      throw new AgentCapabilityError('STORAGE_UNAVAILABLE', 'The application is not installed');
+    }
     try {
       mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
       const database = openDatabase(file, appId);

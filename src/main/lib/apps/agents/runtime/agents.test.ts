@@ -159,6 +159,11 @@ describe.runIf(obstacle === undefined)('the code of an application', () => {
     await eventually(() => chat.sessions.isTaskRunning(subChatId)).toBe(false);
     await delay(100);
     expect(readdirSync(dataDirectory)).toEqual([]);
+
+    // The user writes into the conversation that is left.
+    await chat.submit('Go on', { chatId, subChatId });
+    await chat.idle();
+    expect(readdirSync(dataDirectory)).toEqual([]);
   });
 
   test('reaches no conversation of another application', async () => {

@@ -124,6 +124,7 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
   const databases = new AppAgentDatabaseManager({
     dataDirectory,
     assertCurrent: lease.assertCurrent,
+    mayCreate: (appId) => host.findInstalled(appId) !== undefined,
     log,
   });
   const definitions = new AgentDefinitionRepository(databases);
