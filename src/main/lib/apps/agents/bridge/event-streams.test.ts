@@ -54,6 +54,11 @@ test('a failure follows the events before it, and a wait ends with the caller or
 test('a worker can follow only some responses at a time', () => {
   const streams = new EventStreams();
   const open = () => streams.open('session', () => createEvents(1));
+  const refuse = () =>
+    streams.open('session', () => {
+      throw new Error('Unknown response');
+    });
+  for (let count = 0; count < 32; count += 1) expect(refuse).toThrow('Unknown response');
   for (let count = 0; count < 32; count += 1) open();
   expect(open).toThrow('No more than 32');
 });

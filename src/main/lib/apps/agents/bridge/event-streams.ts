@@ -41,8 +41,10 @@ export class EventStreams {
     const streamId = randomUUID();
     const controller = new AbortController();
     const stream: Stream = { sessionId, controller, unread: [], unreadLength: 0, wake: () => {} };
+    // A request that is refused here must not take a place.
+    const source = read(controller.signal);
     this.#streams.set(streamId, stream);
-    void fill(stream, read(controller.signal));
+    void fill(stream, source);
     return { streamId };
   }
 
