@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { neutralizeHostTags } from '#main/lib/chat-sessions/prompt/host-tags.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { AgentResponse } from '../response-model.ts';
 
@@ -60,7 +61,8 @@ export function isAnswerTo(question: AgentQuestion, answer: AgentInteractionAnsw
 /** Returns an allowed answer as the agent reads it. */
 export function describeAnswer(question: AgentQuestion, answer: AgentInteractionAnswer): string {
   if (question.type !== answer.type) throw new Error('Agent interaction response type mismatch');
-  if (answer.type === 'text') return answer.value;
+  // An application has written it, and must not pose as the host.
+  if (answer.type === 'text') return neutralizeHostTags(answer.value);
   if (answer.type === 'confirm') return answer.value ? 'yes' : 'no';
   const options = 'options' in question ? question.options : [];
   const chosen = answer.type === 'single_select' ? [answer.optionId] : answer.optionIds;
