@@ -61,6 +61,14 @@ export const userTaskDefinitionSchema = taskDefinitionSchema.extend({
 
 export type UserTaskDefinition = z.infer<typeof userTaskDefinitionSchema>;
 
+/** Names an application, also after it was removed. */
+export const applicationSchema = z.object({
+  name: z.string(),
+  displayName: z.object({ en: z.string(), zh: z.string() }).optional(),
+});
+
+export type ScheduledApplication = z.infer<typeof applicationSchema>;
+
 /** A scheduled task as pages and tools see it. */
 export interface ScheduledTask {
   id: string;
@@ -71,6 +79,8 @@ export interface ScheduledTask {
   payload: Pick<TaskDefinition['payload'], 'message' | 'model' | 'cwd'>;
   localProjectId: string | null;
   agreedAccess: AgreedAccess | null;
+  /** The application that has scheduled the task, unless the user has. */
+  application?: ScheduledApplication;
   enabled: boolean;
   nextRunAt: number | null;
   taskRevision: number;

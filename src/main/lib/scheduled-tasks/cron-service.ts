@@ -113,7 +113,7 @@ export class CronService {
       ? {}
       : this.#plan(definition.schedule);
     const changes = { ...columns, ...plan, ...(!task.enabled && { nextRunAt: null }) };
-    this.#revise({ id, taskRevision: expectedRevision ?? task.taskRevision }, changes);
+    this.revise({ id, taskRevision: expectedRevision ?? task.taskRevision }, changes);
     this.#track(CRON_EVENTS.TASK_UPDATE, id, { frequency: definition.schedule.kind });
     return this.getTask(id);
   }
@@ -123,7 +123,7 @@ export class CronService {
     const task = this.#require(id, namespace);
     if (task.enabled !== enabled) {
       const nextRunAt = enabled ? this.#plan(parseSchedule(task.schedule)).nextRunAt : null;
-      this.#revise(task, { enabled, nextRunAt });
+      this.revise(task, { enabled, nextRunAt });
       this.#track(CRON_EVENTS.TOGGLE_ENABLED, id, {
         action: enabled ? 'enable' : 'disable',
         frequency: parseSchedule(task.schedule)?.kind ?? '',
@@ -135,7 +135,7 @@ export class CronService {
   /** Deletes a task. The conversations of its runs stay. */
   deleteTask(id: string): void {
     const deletedAt = new Date(this.#deps.now());
-    this.#revise(this.#require(id), { deletedAt, enabled: false, nextRunAt: null });
+    this.revise(this.#require(id), { deletedAt, enabled: false, nextRunAt: null });
     this.#track(CRON_EVENTS.TASK_DELETE, id);
   }
 
@@ -258,7 +258,8 @@ export class CronService {
     return { schedule: JSON.stringify(schedule), nextRunAt: computeNextRunAt(schedule, now) };
   }
 
-  #revise(task: Pick<TaskRow, 'id' | 'taskRevision'>, changes: Partial<TaskRow>): void {
+  /** Changes a task and what is planned for it. Throws `CRON_TASK_CHANGED` if the task is no longer at the revision. */
+  revise(task: Pick<TaskRow, 'id' | 'taskRevision'>, changes: Partial<TaskRow>): void {
     const { scheduler } = this.#deps;
     scheduler.tasks.transaction(() => {
       if (!scheduler.tasks.revise(task, changes)) throw new CodedError('CRON_TASK_CHANGED');

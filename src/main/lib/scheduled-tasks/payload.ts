@@ -4,6 +4,7 @@ import { CodedError, errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { listSelectableModels, type ModelList } from '#shared/models/model-list.ts';
+import { applicationSchema } from '#shared/scheduled-tasks/records.ts';
 import {
   type ModelExecutionRouteV2,
   readModelExecutionRouteV2,
@@ -22,6 +23,10 @@ const payloadSchema = z.looseObject({
     .optional(),
   /** Read by `AgreedAccessSeal`. */
   agreedAccess: z.string().optional(),
+  /** The application that has scheduled the task. Its agent carries it out. */
+  application: applicationSchema
+    .extend({ appId: z.string(), installationId: z.string() })
+    .optional(),
 });
 
 export type CronPayload = z.infer<typeof payloadSchema>;

@@ -40,7 +40,7 @@ export function listScheduledTasks(
     .all();
   return rows.map(({ task, status, runAt, chatId }) => {
     const { id, name, description, localProjectId, enabled, nextRunAt, taskRevision } = task;
-    const { message = '', model, cwd } = parseCronPayload(task.payload) ?? {};
+    const { message = '', model, cwd, application } = parseCronPayload(task.payload) ?? {};
     return {
       id,
       name,
@@ -52,6 +52,7 @@ export function listScheduledTasks(
       schedule: parseSchedule(task.schedule) ?? null,
       payload: { message, model, cwd },
       agreedAccess: openAccess?.(task) ?? null,
+      ...(application && { application }),
       activeRun: task.activeRunId === null ? null : { chatId },
       lastRun: status ? { status, runAt } : null,
     };

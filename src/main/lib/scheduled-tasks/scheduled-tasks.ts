@@ -31,6 +31,7 @@ import type { AdmissionContext } from './admission/admission-record.ts';
 import { ScheduledTaskSlotClient } from './admission/slot-client.ts';
 import { AgreedAccessSeal } from './agreed-access.ts';
 import { CronService } from './cron-service.ts';
+import { applicationRuns } from './engine/application-runs.ts';
 import { CronScheduler } from './engine/cron-scheduler.ts';
 import { createTaskExecutor } from './engine/task-executor.ts';
 import { CronModels } from './payload.ts';
@@ -93,14 +94,9 @@ function createScheduledTasks(): ScheduledTasks {
     ...common,
     accounts: getAuthManagerV2(),
     onSystemResumed: (listener) => getShell().power.onResumed(listener),
-    execute: createTaskExecutor({
-      models,
-      creation,
-      submitter,
-      applyAccess,
-      prepareAccount,
-      log,
-    }),
+    execute: applicationRuns.or(
+      createTaskExecutor({ models, creation, submitter, applyAccess, prepareAccount, log }),
+    ),
     slotClient: new ScheduledTaskSlotClient({
       ...common,
       getEndpoint: resolveScheduledTaskAdmissionEndpoint,

@@ -139,7 +139,7 @@ export class IdentityCronRepository {
     });
   }
 
-  linkRun(runId: string, links: { chatId: string; subChatId: string; model: string }): void {
+  linkRun(runId: string, links: { chatId: string; subChatId: string; model?: string }): void {
     this.#database.update(runs).set(links).where(eq(runs.id, runId)).run();
   }
 

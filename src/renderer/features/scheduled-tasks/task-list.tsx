@@ -7,6 +7,7 @@ import { Menu } from '#renderer/platform/design/menu.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { Status } from '#renderer/platform/design/status.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { ScheduledTask } from '#shared/scheduled-tasks/records.ts';
 import { describeSchedule, formatRunTime } from './describe-schedule.ts';
@@ -40,17 +41,20 @@ export function TaskList({ tasks, onEdit }: TaskListProps) {
 }
 
 function TaskRow({ task, onEdit }: { task: ScheduledTask; onEdit: () => void }) {
-  const { id, name, enabled, schedule } = task;
+  const { id, name, enabled, schedule, application } = task;
+  const nameOf = useAppName();
   const actions = useAutomationTaskActions();
   const isFinished = enabled && task.nextRunAt === null;
   const text = (
     <>
+      {application && `${nameOf(application)} · `}
       {describeSchedule(schedule)}
       <TaskState task={task} />
     </>
   );
   const entries = [
-    { icon: Pencil, label: t('cron.edit'), onSelect: onEdit },
+    // Only the application itself changes what its agent does.
+    ...(application ? [] : [{ icon: Pencil, label: t('cron.edit'), onSelect: onEdit }]),
     {
       icon: History,
       label: t('cron.showRuns'),
@@ -65,7 +69,7 @@ function TaskRow({ task, onEdit }: { task: ScheduledTask; onEdit: () => void }) 
     },
   ];
   return (
-    <ListRow title={name} text={text} onOpen={onEdit}>
+    <ListRow title={name} text={text} onOpen={application ? undefined : onEdit}>
       <span className="flex shrink-0 items-center gap-1">
         <Button
           size="small"

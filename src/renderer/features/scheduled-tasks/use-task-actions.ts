@@ -8,6 +8,7 @@ import type { RunRow, ScheduledTask } from '#shared/scheduled-tasks/records.ts';
 import { type CloudScheduler, manageCloudTask } from './cloud-runs.ts';
 
 export const taskFailureTexts: FailureTexts = {
+  CAPABILITY_UNAVAILABLE: 'cron.failure.application',
   CRON_MODE_POLICY_REJECTED: 'cron.runLogs.detail.missedReasons.mode_policy_rejected',
   CRON_OWN_KEY_MODEL_REFUSED: 'cron.failure.ownKey',
   CRON_PAYLOAD_INVALID: 'cron.failure.payload',

@@ -182,6 +182,10 @@ export const scheduledTasksTexts = {
     en: 'The task’s model is not available. Edit the task and choose another.',
     zh: '任务的模型不可用，请编辑任务并另选模型。',
   },
+  'cron.failure.application': {
+    en: 'The app that has scheduled this task was removed or switched off.',
+    zh: '创建此任务的应用已被卸载或停用。',
+  },
   'cron.failure.folder': {
     en: 'The task’s folder or project is gone. Edit the task and choose another.',
     zh: '任务的文件夹或项目已不存在，请编辑任务并另选一个。',

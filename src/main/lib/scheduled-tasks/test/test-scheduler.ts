@@ -15,7 +15,7 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { ScheduledTaskSlotClient } from '../admission/slot-client.ts';
 import { AgreedAccessSeal } from '../agreed-access.ts';
 import { CronService } from '../cron-service.ts';
-import { CronScheduler } from '../engine/cron-scheduler.ts';
+import { CronScheduler, type CronSchedulerDeps } from '../engine/cron-scheduler.ts';
 import type { TaskExecutor } from '../engine/task-runs.ts';
 import { listRunLogs } from '../run-logs.ts';
 import { CronTracking } from '../tracking/cron-tracking.ts';
@@ -28,6 +28,83 @@ type SlotServer = (request: ApiRequest) => { status?: number; data: unknown };
 
 export const minute = 60_000;
 
+const endpointTraits = {
+  strategyId: 'test',
+  authContextMode: 'committed',
+  registerNotFoundMode: 'terminal',
+} as const;
+const account = { accountId: 'account', environmentKey: 'production' };
+
+interface SchedulerParts
+  extends
+    Pick<CronSchedulerDeps, 'accounts' | 'execute'>,
+    Partial<Pick<CronSchedulerDeps, 'onSystemResumed' | 'slotClient'>> {
+  access?: AgreedAccessSeal;
+  sendFact?: (fact: TrackingFactEvent) => void;
+}
+
+/** Starts the scheduler on the open database, with stand-ins for models and tracking. */
+export function startTestScheduler({
+  access = createTestSeal(),
+  sendFact = () => {},
+  ...parts
+}: SchedulerParts) {
+  const common = { now: () => Date.now(), track: () => {}, log: silentLogger };
+  const getClientInstanceId = (): string => 'machine:stable';
+  const tracking = new CronTracking({
+    ...common,
+    getClientInstanceId,
+    getContext: () => ({}),
+    hostConditions: () => ({
+      prevent_sleep_enabled: false,
+      prevent_sleep_active: false,
+      prevent_sleep_capability: 'supported',
+      network_state: 'online',
+    }),
+    sessionId: 'session',
+    async send(event) {
+      sendFact(event);
+      return true;
+    },
+    turnEvents: { subscribe: () => () => {} },
+    interactions: { onChanged: () => () => {} },
+  });
+  const scheduler = new CronScheduler({
+    ...common,
+    onSystemResumed: () => () => {},
+    slotClient: new ScheduledTaskSlotClient({
+      ...common,
+      getEndpoint: () => ({ ...endpointTraits, kind: 'local' }),
+      getContext: () => account,
+    }),
+    ...parts,
+    tracking,
+    getClientInstanceId,
+    random: () => 0.5,
+  });
+  const service = new CronService({
+    ...common,
+    scheduler,
+    models: { bindCronPayloadModelExecution: async (payload) => payload },
+    getPreferredModel: () => undefined,
+    access,
+    conversations: { isRunning: () => false, stop: async () => {}, archive: () => {} },
+  });
+  service.registerModeAdmission();
+  scheduler.start();
+  return { scheduler, service, tracking };
+}
+
+export function createTestSeal(): AgreedAccessSeal {
+  return new AgreedAccessSeal({
+    secrets: () => ({
+      encrypt: (text) => Buffer.from(text).toReversed(),
+      decrypt: (bytes) => Buffer.from(bytes.toReversed()).toString(),
+    }),
+    log: silentLogger,
+  });
+}
+
 /** Runs the scheduler on a real database and a fake clock, with stand-ins for turns and the slot service. */
 export class TestScheduler {
   execute: TaskExecutor = async () => ({ status: 'ok' });
@@ -35,13 +112,7 @@ export class TestScheduler {
   server: SlotServer | undefined;
   /** Undefined while the account's details are unavailable. */
   accountId: string | undefined = 'account';
-  readonly access = new AgreedAccessSeal({
-    secrets: () => ({
-      encrypt: (text) => Buffer.from(text).toReversed(),
-      decrypt: (bytes) => Buffer.from(bytes.toReversed()).toString(),
-    }),
-    log: silentLogger,
-  });
+  readonly access = createTestSeal();
   readonly sentFacts: TrackingFactEvent[] = [];
   scheduler!: CronScheduler;
   service!: CronService;
@@ -140,25 +211,7 @@ export class TestScheduler {
   }
 
   #start(): void {
-    const common = { now: () => Date.now(), track: () => {}, log: silentLogger };
-    const getClientInstanceId = (): string => 'machine:stable';
-    this.tracking = new CronTracking({
-      ...common,
-      getClientInstanceId,
-      getContext: () => ({}),
-      hostConditions: () => ({
-        prevent_sleep_enabled: false,
-        prevent_sleep_active: false,
-        prevent_sleep_capability: 'supported',
-        network_state: 'online',
-      }),
-      sessionId: 'session',
-      send: async (event) => this.sentFacts.push(event) > 0,
-      turnEvents: { subscribe: () => () => {} },
-      interactions: { onChanged: () => () => {} },
-    });
-    this.scheduler = new CronScheduler({
-      ...common,
+    const { scheduler, service, tracking } = startTestScheduler({
       accounts: {
         getLocalIdentityStatus: () => ({ state: 'active', scope: this.#scope, validUntil: null }),
         onLocalIdentityStatusChanged: this.#identityChanged.on,
@@ -166,28 +219,15 @@ export class TestScheduler {
       onSystemResumed: this.#resumed.on,
       execute: (run) => this.execute(run),
       slotClient: this.#createSlotClient(),
-      tracking: this.tracking,
-      getClientInstanceId,
-      random: () => 0.5,
-    });
-    this.service = new CronService({
-      ...common,
-      scheduler: this.scheduler,
-      models: { bindCronPayloadModelExecution: async (payload) => payload },
-      getPreferredModel: () => undefined,
       access: this.access,
-      conversations: { isRunning: () => false, stop: async () => {}, archive: () => {} },
+      sendFact: (fact) => this.sentFacts.push(fact),
     });
-    this.service.registerModeAdmission();
-    this.scheduler.start();
+    this.scheduler = scheduler;
+    this.service = service;
+    this.tracking = tracking;
   }
 
   #createSlotClient(): ScheduledTaskSlotClient {
-    const traits = {
-      strategyId: 'test',
-      authContextMode: 'committed',
-      registerNotFoundMode: 'terminal',
-    } as const;
     const request = async (call: ApiRequest) => {
       const { status = 200, data } = this.server!(call);
       if (status >= 400) throw new ApiHttpError({ status, data, headers: new Headers() });
@@ -195,9 +235,10 @@ export class TestScheduler {
     };
     return new ScheduledTaskSlotClient({
       getEndpoint: () =>
-        this.server ? { ...traits, kind: 'ready', baseUrl: '' } : { ...traits, kind: 'local' },
-      getContext: () =>
-        this.accountId ? { accountId: this.accountId, environmentKey: 'production' } : undefined,
+        this.server
+          ? { ...endpointTraits, kind: 'ready', baseUrl: '' }
+          : { ...endpointTraits, kind: 'local' },
+      getContext: () => (this.accountId ? { ...account, accountId: this.accountId } : undefined),
       createSession: () => ({ request }),
       now: () => Date.now(),
       log: silentLogger,
