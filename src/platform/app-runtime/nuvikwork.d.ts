@@ -107,6 +107,53 @@ declare namespace NuvikWork {
       /** Suggests conversations that the user may want to delete. */
       recommendCleanup(query?: { limit?: number; cursor?: string }): Promise<unknown>;
     };
+    /** Texts and images that the agent of a session knows, always in their newest version. */
+    readonly content: {
+      list(query?: {
+        /** Only what is attached to this session. */
+        sessionId?: string;
+        limit?: number;
+        /** The id of the last content of the page before. */
+        cursor?: string;
+      }): Promise<{ data: readonly AgentContent[]; hasMore: boolean }>;
+      /** Stores content under an id of your choice, or replaces it. */
+      save(content: {
+        id: string;
+        title: string;
+        content: string | readonly ContentPart[];
+      }): Promise<{ id: string; version: string }>;
+      remove(id: string): Promise<void>;
+      attach(sessionId: string, ids: readonly string[]): Promise<unknown>;
+      detach(sessionId: string, ids: readonly string[]): Promise<unknown>;
+    };
+    /**
+     * Has the agent work at set times, each time in a new conversation. Needs the permission "scheduledTasks.manage". The
+     * user is asked before the first task, and can pause and delete every one.
+     */
+    readonly schedules: {
+      create(task: { name: string; schedule: Schedule; input: string }): Promise<ScheduledTask>;
+      /** Returns the newest tasks first. */
+      list(query?: {
+        limit?: number;
+        offset?: number;
+      }): Promise<{ data: readonly ScheduledTask[]; total: number }>;
+      get(taskId: string): Promise<ScheduledTask>;
+      update(
+        taskId: string,
+        change: { name?: string; schedule?: Schedule; input?: string },
+      ): Promise<ScheduledTask>;
+      /** Pauses or resumes a task. */
+      setEnabled(taskId: string, enabled: boolean): Promise<ScheduledTask>;
+      /** Fails while the task is running. */
+      delete(taskId: string): Promise<ScheduledTask>;
+      runNow(taskId: string): Promise<ScheduledRun>;
+      /** Returns the newest runs first. */
+      runs(
+        taskId: string,
+        query?: { limit?: number; offset?: number },
+      ): Promise<{ data: readonly ScheduledRun[]; total: number }>;
+      getRun(taskId: string, runId: string): Promise<ScheduledRun>;
+    };
     /** Asks the agent of a session. Returns at once; `events` tells what the agent does. */
     ask(request: {
       sessionId: string;
@@ -197,6 +244,50 @@ declare namespace NuvikWork {
     readonly pinned: boolean;
     readonly archivedAt: string | null;
     readonly lastActivityAt: string;
+  }
+
+  type ContentPart =
+    | { readonly type: 'text'; readonly text: string }
+    /** The address begins with "https:" or "data:image/". */
+    | { readonly type: 'image_url'; readonly image_url: { readonly url: string } };
+
+  interface AgentContent {
+    readonly id: string;
+    readonly title: string;
+    /** Changes with each `save` of something else. */
+    readonly version: string;
+  }
+
+  type Schedule =
+    /** Once, at a time with its zone, such as "2027-01-04T08:00:00+01:00". */
+    | { readonly kind: 'at'; readonly at: string }
+    /** From one minute to 365 days. */
+    | { readonly kind: 'every'; readonly everyMs: number }
+    /** Minute, hour, day, month and weekday, in a zone such as "Europe/Berlin". */
+    | { readonly kind: 'cron'; readonly expr: string; readonly tz: string };
+
+  interface ScheduledTask {
+    readonly id: string;
+    readonly name: string;
+    readonly schedule: Schedule;
+    readonly execution: { readonly input: string };
+    /** False while the task is paused, for instance by the user. */
+    readonly enabled: boolean;
+    /** Epoch milliseconds. */
+    readonly nextRunAt: number | null;
+    readonly deletedAt: number | null;
+  }
+
+  interface ScheduledRun {
+    readonly id: string;
+    readonly status: 'running' | 'ok' | 'error' | 'missed';
+    /** Why the run has failed or was missed. */
+    readonly error: string | null;
+    readonly scheduledAt: number | null;
+    readonly startedAt: number;
+    /** For `agent.sessions` and `agent.responses`. Null until the run has them. */
+    readonly sessionId: string | null;
+    readonly responseId: string | null;
   }
 
   interface AgentResponse {

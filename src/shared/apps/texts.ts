@@ -97,6 +97,15 @@ export const pageTexts = {
 
   'apps.install.title': { en: 'Install “{name}”?', zh: '安装“{name}”？' },
   'apps.update.title': { en: '“{name}” asks for more', zh: '“{name}”需要更多权限' },
+  'apps.schedules.title': {
+    en: 'Let “{name}” work on a schedule?',
+    zh: '允许“{name}”按计划工作吗？',
+  },
+  'apps.schedules.text': {
+    en: 'Its agent will do “{task}” by itself, also while you are away. You can pause or delete this under “Scheduled tasks”.',
+    zh: '其助手将自动执行“{task}”，即使你不在电脑前。你可以在“定时任务”中暂停或删除它。',
+  },
+  'apps.schedules.allow': { en: 'Allow', zh: '允许' },
   'apps.install.unofficial': {
     en: 'Nobody has confirmed who made this app. Install it only if you trust whoever gave it to you.',
     zh: '该应用的来源未经验证。请仅在信任提供者时安装。',

@@ -7,6 +7,7 @@ import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
 import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
@@ -16,6 +17,7 @@ import type { ApplicationClients } from '#main/lib/mcp/servers/application-clien
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { pendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
@@ -30,6 +32,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { serveBuilds } from './build/start.ts';
+import type { ScheduledApplication } from '#shared/scheduled-tasks/records.ts';
 import {
   type AgentEnvironment,
   agentCapabilityNames,
@@ -277,6 +280,7 @@ export async function openApplications(
   ending.add(connectInstalledApps({ lifecycle, packageStore, root, assertRuntimeCompatibility }));
   ending.add(connectAppSettings(lifecycle));
   await lifecycle.initialize();
+  ending.add(agents.startSchedules(lifecycle));
   if (updates) ending.add(updates.bind({ directory: updateDirectory }));
   return { ...host, lifecycle, packageStore };
 }
@@ -290,6 +294,7 @@ function createAgentEnvironment(): AgentEnvironment {
     deletion,
     forks,
     models: getUtilityModelClient(),
+    schedules: { getScheduledTasks: () => getScheduledTasks(), confirmSchedules },
     turnEvents: agentTurnEventStream,
     interactions: runtimeInteractionCoordinator,
     approvals: pendingApprovals,
@@ -297,6 +302,24 @@ function createAgentEnvironment(): AgentEnvironment {
     listInstalledSkills: () => getSkillService().list(),
     findApplicationTools: (serverName) => getMcpRuntime().findApplicationTools(serverName),
   };
+}
+
+/** Asks the user whether an application may work by itself. */
+async function confirmSchedules(
+  { name, displayName }: ScheduledApplication,
+  taskName: string,
+): Promise<boolean> {
+  const { dialogs, windows } = getShell();
+  const isChinese = getLanguage().startsWith('zh');
+  const answer = await dialogs.message(windows.focused() ?? null, {
+    kind: 'question',
+    text: t('apps.schedules.title', {
+      name: (isChinese ? displayName?.zh : displayName?.en) ?? name,
+    }),
+    detail: t('apps.schedules.text', { task: taskName }),
+    buttons: [t('apps.schedules.allow'), t('common.cancel')],
+  });
+  return answer === 0;
 }
 
 /** Returns what every application may ask the host for, beside its own data. */

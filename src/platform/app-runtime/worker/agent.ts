@@ -4,10 +4,13 @@ import { errorCode } from '#shared/errors.ts';
 type Call = (capability: string, operation: string, payload: unknown) => Promise<unknown>;
 type Listener = (value: unknown) => void;
 
-interface Session {
+interface Revised {
+  readonly revision: number;
+}
+
+interface Session extends Revised {
   readonly id: string;
   readonly state: unknown;
-  readonly revision: number;
 }
 
 /** Returns the half of the SDK that works with the application's agent. */
@@ -20,23 +23,21 @@ export function createAgentApi(
   const getSession = async (sessionId: string): Promise<Session | undefined> =>
     ((await call('getSession', { sessionId })) as Session | null) ?? undefined;
 
-  /** Repeats a change that names the revision of a session, until nobody else has changed it in between. */
-  async function changeSession(
-    operation: string,
-    sessionId: string,
-    describe: (session: Session) => object,
-  ): Promise<unknown> {
-    for (;;) {
-      const session = await getSession(sessionId);
-      if (!session) throw new Error('Session not found');
-      const expectedRevision = session.revision;
-      try {
-        return await call(operation, { sessionId, expectedRevision, ...describe(session) });
-      } catch (error) {
-        if (!isConflict(error)) throw error;
-      }
-    }
-  }
+  const requireSession = async (sessionId: string): Promise<Session> => {
+    const session = await getSession(sessionId);
+    if (session) return session;
+    throw new Error('Session not found');
+  };
+
+  const schedule = (operation: string, payload: unknown): Promise<unknown> =>
+    callCapability('scheduledTasks', operation, payload);
+  const getTask = async (taskId: string): Promise<Revised> =>
+    (await schedule('get', { taskId })) as Revised;
+  const changeTask = (operation: string, taskId: string, change: object = {}): Promise<unknown> =>
+    repeatChange(
+      () => getTask(taskId),
+      ({ revision }) => schedule(operation, { ...change, taskId, expectedRevision: revision }),
+    );
 
   /** Each reminder has a revision that rises, so that a late request never brings back an older text. */
   async function remind(sessionId: string, key: string, content: string | null): Promise<void> {
@@ -81,8 +82,17 @@ export function createAgentApi(
       list: (query: object = {}) => call('listSessions', query),
       get: getSession,
       update: (sessionId: string, change: (state: unknown) => unknown) =>
-        changeSession('updateSession', sessionId, ({ state }) => ({ state: change(state) })),
-      delete: (sessionId: string) => changeSession('deleteSession', sessionId, () => ({})),
+        repeatChange(
+          () => requireSession(sessionId),
+          ({ state, revision: expectedRevision }) =>
+            call('updateSession', { sessionId, expectedRevision, state: change(state) }),
+        ),
+      delete: (sessionId: string) =>
+        repeatChange(
+          () => requireSession(sessionId),
+          ({ revision: expectedRevision }) =>
+            call('deleteSession', { sessionId, expectedRevision }),
+        ),
       remind,
     }),
     conversations: Object.freeze({
@@ -93,6 +103,32 @@ export function createAgentApi(
       search: (query: unknown) => callCapability('sessions', 'search', query),
       recommendCleanup: (query: object = {}) =>
         callCapability('sessions', 'recommendCleanup', query),
+    }),
+    content: Object.freeze({
+      list: (query: object = {}) => callCapability('content', 'list', query),
+      save: (content: unknown) => callCapability('content', 'save', content),
+      remove: (id: string) => callCapability('content', 'remove', { id }),
+      attach: (sessionId: string, ids: readonly string[]) =>
+        callCapability('content', 'updateBindings', { sessionId, bind: ids, unbind: [] }),
+      detach: (sessionId: string, ids: readonly string[]) =>
+        callCapability('content', 'updateBindings', { sessionId, bind: [], unbind: ids }),
+    }),
+    schedules: Object.freeze({
+      create: ({ input, ...task }: { input: string }) =>
+        schedule('create', { ...task, execution: toExecution(input) }),
+      list: (query: object = {}) => schedule('list', query),
+      get: getTask,
+      update: (taskId: string, { input, ...change }: { input?: string }) =>
+        changeTask('update', taskId, {
+          ...change,
+          ...(input !== undefined && { execution: toExecution(input) }),
+        }),
+      setEnabled: (taskId: string, enabled: boolean) =>
+        changeTask('setEnabled', taskId, { enabled }),
+      delete: (taskId: string) => changeTask('delete', taskId),
+      runNow: (taskId: string) => schedule('runNow', { taskId }),
+      runs: (taskId: string, query: object = {}) => schedule('runs', { ...query, taskId }),
+      getRun: (taskId: string, runId: string) => schedule('getRun', { taskId, runId }),
     }),
     ask: (request: unknown) => call('createResponse', request),
     send: (request: unknown) => call('inputSession', request),
@@ -108,6 +144,25 @@ export function createAgentApi(
     register: (agent: unknown) => call('register', agent),
     onActiveSession,
   });
+}
+
+function toExecution(input: string): object {
+  return { kind: 'appAgent', input };
+}
+
+/** Repeats a change that names a revision, until nobody else has changed the same thing in between. */
+async function repeatChange<Known>(
+  read: () => Promise<Known>,
+  change: (known: Known) => Promise<unknown>,
+): Promise<unknown> {
+  for (;;) {
+    const known = await read();
+    try {
+      return await change(known);
+    } catch (error) {
+      if (!isConflict(error)) throw error;
+    }
+  }
 }
 
 /** Tests whether somebody else has changed something between the read and the write. */

@@ -82,10 +82,9 @@ test('only the Main sets reminders, and only for sessions that are still what th
 test('an application manages its tasks until it is disabled, and cannot change who runs them', async () => {
   const state = { installationId: 'installation', now: 0 };
   let stored = { id: 't', execution: { sessionKind: 'agentDock', prompt: 'Look' } };
-  const change = async (_caller: unknown, _id: unknown, next: object) =>
-    (stored = { ...stored, ...next });
+  const change = (next: object) => (stored = { ...stored, ...next });
   const tasks = createScheduledTaskCapability({
-    tasks: { get: async () => stored, update: change } as unknown as ScheduledTaskService,
+    tasks: { get: () => stored, update: change } as unknown as ScheduledTaskService,
     readIdentity: () => 'ann',
     findInstallationId: () => state.installationId,
     now: () => state.now,

@@ -63,26 +63,61 @@ export function createReminderCapability({
 }
 
 /** A scheduled task of an application. Its runs are conversations of the application's own agent. */
-interface ScheduledTask {
-  readonly execution: Readonly<Record<string, unknown>> & { readonly sessionKind: string };
-  readonly [field: string]: unknown;
+export interface AppScheduledTask {
+  readonly id: string;
+  readonly name: string;
+  readonly schedule: unknown;
+  readonly execution: {
+    readonly kind: 'appAgent';
+    readonly sessionKind: string;
+    /** What the agent is asked. */
+    readonly input: string;
+  };
+  /** Rises with each change. */
+  readonly revision: number;
+  readonly enabled: boolean;
+  /** In epoch milliseconds, like all times here. */
+  readonly nextRunAt: number | null;
+  readonly deletedAt: number | null;
+  readonly createdAt: number;
+  readonly updatedAt: number;
 }
 
-interface TaskCaller extends AppScope {
+/** A run of such a task, or an occurrence that was missed. */
+export interface AppScheduledRun {
+  readonly id: string;
+  readonly taskId: string;
+  readonly scheduledAt: number | null;
+  readonly startedAt: number;
+  readonly durationMs: number | null;
+  readonly status: string;
+  readonly error: string | null;
+  /** Null until the run has them. */
+  readonly sessionId: string | null;
+  readonly responseId: string | null;
+}
+
+export interface TaskCaller extends AppScope {
   /** Throws once the application may no longer manage its tasks. */
   readonly assertCurrent: () => void;
 }
 
-/** The tasks of all applications. */
+interface Page<Item> {
+  readonly data: readonly Item[];
+  readonly total: number;
+}
+
+/** The tasks of all applications. Every operation checks its request. */
 export interface ScheduledTaskService {
-  create: (caller: TaskCaller, input: object) => Promise<ScheduledTask>;
-  list: (caller: TaskCaller) => Promise<readonly ScheduledTask[]>;
-  get: (caller: TaskCaller, taskId: string) => Promise<ScheduledTask>;
-  update: (caller: TaskCaller, taskId: string, change: object) => Promise<ScheduledTask>;
-  setEnabled: (caller: TaskCaller, taskId: string, enabled: boolean) => Promise<ScheduledTask>;
-  delete: (caller: TaskCaller, taskId: string) => Promise<ScheduledTask>;
-  runNow: (caller: TaskCaller, taskId: string) => Promise<unknown>;
-  runs: (caller: TaskCaller, taskId: string) => Promise<unknown>;
+  create: (request: unknown, caller: TaskCaller) => Promise<AppScheduledTask>;
+  list: (page: unknown, caller: TaskCaller) => Page<AppScheduledTask>;
+  get: (taskId: string, caller: TaskCaller) => AppScheduledTask;
+  update: (request: unknown, caller: TaskCaller) => AppScheduledTask;
+  setEnabled: (request: unknown, caller: TaskCaller) => AppScheduledTask;
+  delete: (request: unknown, caller: TaskCaller) => AppScheduledTask;
+  runNow: (taskId: string, caller: TaskCaller) => AppScheduledRun;
+  runsList: (request: unknown, caller: TaskCaller) => Page<AppScheduledRun>;
+  runGet: (request: unknown, caller: TaskCaller) => AppScheduledRun;
 }
 
 interface ScheduleDeps {
@@ -103,35 +138,42 @@ export function createScheduledTaskCapability({ tasks, ...deps }: ScheduleDeps):
     caller.assertCurrent();
     const input = isRecord(payload) ? payload : {};
     if (operation === 'create') {
-      const execution = isRecord(input.execution) ? input.execution : {};
-      const stored = { ...input, execution: { ...execution, sessionKind: 'agentDock' } };
-      return showTask(await tasks.create(caller, stored));
+      return showTask(await tasks.create(withSessionKind(input, 'agentDock'), caller));
     }
-    if (operation === 'list') return (await tasks.list(caller)).map(showTask);
+    if (operation === 'list') {
+      const { data, total } = tasks.list(input, caller);
+      return { data: data.map(showTask), total };
+    }
     const { taskId } = taskSchema.parse(input);
     switch (operation) {
       case 'get':
-      case 'delete':
-        return showTask(await tasks[operation](caller, taskId));
+        return showTask(tasks.get(taskId, caller));
       case 'update': {
-        const { taskId: _, execution, ...change } = input;
-        const stored = await tasks.get(caller, taskId);
-        const { sessionKind } = stored.execution;
-        const next = isRecord(execution)
-          ? { ...change, execution: { ...execution, sessionKind } }
-          : change;
-        caller.assertCurrent();
-        return showTask(await tasks.update(caller, taskId, next));
+        const { sessionKind } = tasks.get(taskId, caller).execution;
+        return showTask(tasks.update(withSessionKind(input, sessionKind), caller));
       }
       case 'setEnabled':
-        return showTask(await tasks.setEnabled(caller, taskId, input.enabled === true));
+      case 'delete':
+        return showTask(tasks[operation](input, caller));
       case 'runNow':
+        return tasks.runNow(taskId, caller);
       case 'runs':
-        return tasks[operation](caller, taskId);
+        return tasks.runsList(input, caller);
+      case 'getRun':
+        return tasks.runGet(input, caller);
       default:
         throw unknownOperation(`scheduledTasks.${operation}`);
     }
   };
+}
+
+/** Applications do not choose in which kind of session their tasks run. */
+function withSessionKind(
+  input: Readonly<Record<string, unknown>>,
+  sessionKind: string,
+): Readonly<Record<string, unknown>> {
+  const { execution } = input;
+  return isRecord(execution) ? { ...input, execution: { ...execution, sessionKind } } : input;
 }
 
 function captureScheduledTaskInvocation(
@@ -159,6 +201,6 @@ function captureScheduledTaskInvocation(
 }
 
 /** Applications know the conversations of their agent under a name of their own. */
-function showTask(task: ScheduledTask): ScheduledTask {
+function showTask(task: AppScheduledTask): AppScheduledTask {
   return { ...task, execution: { ...task.execution, sessionKind: 'nkapp' } };
 }

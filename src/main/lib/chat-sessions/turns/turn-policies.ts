@@ -15,7 +15,7 @@ const requesters: Partial<Record<TurnInputSource, TurnRequester>> = {
   nkapp: 'application',
   'nkapp-view': 'application',
 };
-const unattendedApprovalTimeoutMs = 30 * 60_000;
+export const unattendedApprovalTimeoutMs = 30 * 60_000;
 
 /** Applies between the start of a turn and the resolution of its policy. It allows no tool call. */
 export const UNRESOLVED_TURN_POLICY: TurnPolicy = {

@@ -7,6 +7,7 @@ import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { AssembledAgentDefinition } from '../definitions/assemble-spec.ts';
+import type { AppAgentSession } from '../sessions/dock/agent-sessions.ts';
 import type { SessionCreationRepository } from '../sessions/dock/session-store.ts';
 
 interface Deps {
@@ -34,12 +35,29 @@ export class NewAgentConversations {
 
   /** Returns an empty conversation with the application's main agent. A repeated request gets the same one. */
   async start(appId: string, clientRequestId: string): Promise<Pick<ExecutionIdentity, 'chatId'>> {
-    const { findInstalled, source, sessions, conversations } = this.#deps;
     // A conversation is named after its first message.
     const unused = listAgentTasks()
       .get(appId)
       ?.find(({ name }) => name === null);
     if (unused) return { chatId: unused.id };
+    const { chatId } = await this.open(appId, { clientRequestId, startedBy: 'user' });
+    return { chatId };
+  }
+
+  /** Creates a session of the application's main agent, and its conversation. `title` names the conversation. */
+  async open(
+    appId: string,
+    {
+      clientRequestId,
+      startedBy,
+      title,
+    }: {
+      readonly clientRequestId: string;
+      readonly startedBy: 'user' | 'schedule';
+      readonly title?: string;
+    },
+  ): Promise<ExecutionIdentity & { readonly session: AppAgentSession }> {
+    const { findInstalled, source, sessions, conversations } = this.#deps;
     const app = findInstalled(appId);
     if (!app) {
       const message = 'The application is not available';
@@ -50,17 +68,18 @@ export class NewAgentConversations {
     const assertCurrent = (): void => {
       if (definition) source.assertDefinitionCurrent(definition);
     };
-    const { id: appSessionId, agent } = sessions.createBound(
+    const session = sessions.createBound(
       { clientRequestId, state: null },
       { appId, assertCurrent },
       {
-        requestDigest: canonicalJsonDigest({ appId, startedBy: 'user' }),
+        requestDigest: canonicalJsonDigest({ appId, startedBy }),
         installationId: app.installationId,
         ...(definition && { definition }),
       },
     );
-    const { chatId } = await conversations.ensure({ appId, agent, appSessionId });
-    return { chatId };
+    const { id: appSessionId, agent } = session;
+    const target = await conversations.ensure({ appId, agent, appSessionId, title });
+    return { chatId: target.chatId, subChatId: target.subChatId, session };
   }
 }
 

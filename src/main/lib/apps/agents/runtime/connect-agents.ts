@@ -28,6 +28,12 @@ import {
   openAgentPresentation,
 } from '../presentation/connect-presentation.ts';
 import { AgentResponseService } from '../responses/response-service.ts';
+import {
+  type AppSchedules,
+  connectSchedules,
+  type ScheduleEnvironment,
+} from '../schedules/connect-schedules.ts';
+import { isScheduledRunBinding } from '../schedules/scheduled-runs.ts';
 import { SessionReminderSlots } from '../sessions/dock/session-reminders.ts';
 import { SessionCreationRepository } from '../sessions/dock/session-store.ts';
 import { AppSessionManagement } from '../sessions/management/app-sessions.ts';
@@ -47,6 +53,7 @@ export interface AgentEnvironment
   readonly creation: Pick<ChatCreation, 'createChat'>;
   readonly forks: Pick<ChatForks, 'forkConversationFromMessage' | 'registerDeskForks'>;
   readonly deletion: Pick<ChatDeletion, 'moveToTrash' | 'permanentlyDeleteChatWithCleanup'>;
+  readonly schedules: ScheduleEnvironment;
   /** Summarises and finds conversations. */
   readonly models: Pick<UtilityModelClient, 'query'>;
 }
@@ -61,7 +68,13 @@ interface Deps {
 }
 
 /** What the host does for the code of applications that works with agents. */
-export const agentCapabilityNames = ['agent', 'content', 'reminders', 'sessions'] as const;
+export const agentCapabilityNames = [
+  'agent',
+  'content',
+  'reminders',
+  'scheduledTasks',
+  'sessions',
+] as const;
 
 type Opened = ReturnType<typeof openAgents>;
 
@@ -72,6 +85,7 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
     name: (typeof agentCapabilityNames)[number],
     ...call: Parameters<AppCapability>
   ) => unknown;
+  readonly startSchedules: AppSchedules['start'];
   readonly dispose: AsyncDispose;
 } {
   const { host, lease, environment, log } = deps;
@@ -85,6 +99,15 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
   };
   const { forks, chats } = environment;
   const { extensions } = chats;
+  const schedules = connectSchedules({
+    host,
+    lease,
+    databases: { forApp: (appId) => open().databases.forApp(appId) },
+    environment: environment.schedules,
+    extensions,
+    openAgents: () => open(),
+    log,
+  });
   const disposals = [
     connectAgentPresentation({ extensions, forks, log }, () => open().presentation),
     registerAgentPolicies(extensions, {
@@ -105,7 +128,10 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
   ];
   return {
     serve: (name, ...call) =>
-      runWithHostIdentityLease(lease, () => open().capabilities[name](...call)),
+      runWithHostIdentityLease(lease, () =>
+        name === 'scheduledTasks' ? schedules.serve(...call) : open().capabilities[name](...call),
+      ),
+    startSchedules: schedules.start,
     async revokeQueuedInputs(appId) {
       if (!opened) return;
       const { endResponses } = opened;
@@ -170,13 +196,16 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       );
       return { skills: resolved.skills, hostSkills };
     },
-    assertBindingUsable: (binding) => runtime.assertBindingUsable(binding),
+    assertBindingUsable(binding) {
+      if (!isScheduledRunBinding(binding)) runtime.assertBindingUsable(binding);
+    },
     assertAppActive(appId) {
       if (host.findInstalled(appId)) return;
       throw new AgentCapabilityError('CAPABILITY_REVOKED', 'The application is not available');
     },
     log,
   });
+  const principal = { type: 'user', id: lease.scope?.identityKey ?? 'local' };
   const runtime = new AgentCapabilityRuntime({
     databases,
     definitions,
@@ -186,7 +215,7 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
     resolveSkills: (...request) => skills.resolve(...request),
     // A failure means that the worker has ended.
     keepRunning: (appId, work) => void host.keepRunning(appId, work).catch(() => {}),
-    principal: { type: 'user', id: lease.scope?.identityKey ?? 'local' },
+    principal,
     track({ operation, ...properties }) {
       const event = { module: 'nkapp', event_type: `nkapp_agent_${operation}`, properties };
       try {
@@ -279,6 +308,10 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       ),
     },
     presentation,
+    newConversations: presentation.newConversations,
+    databases,
+    responses,
+    principal,
     runtime,
     skills,
     /** Returns what the application wants its agent to know in the next turn. */

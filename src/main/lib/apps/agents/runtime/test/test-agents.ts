@@ -11,6 +11,8 @@ import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { ApplicationClients } from '#main/lib/mcp/servers/application-clients.ts';
 import type { PoolClient } from '#main/lib/mcp/servers/pool-client.ts';
+import { applicationRuns } from '#main/lib/scheduled-tasks/engine/application-runs.ts';
+import { startTestScheduler } from '#main/lib/scheduled-tasks/test/test-scheduler.ts';
 import { createAgentGuards } from '#main/lib/permissions/agent-guards.ts';
 import { createTestPermissions } from '#main/lib/permissions/test/test-permissions.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
@@ -29,7 +31,7 @@ import { type AgentEnvironment, agentCapabilityNames, connectAgents } from '../c
 /** Has an agent, and lets tests call `nuvikwork.agent` as its own code would. */
 export const mainSource = `
   export const provideAgent = () => ({ instructions: 'Draft polite reminders.' });
-  export const provideAgentContext = ({ state }) => 'The tone is ' + state.tone;
+  export const provideAgentContext = ({ state }) => 'The tone is ' + state?.tone;
   const call = async ({ name, args }) => {
     const result = name.split('.').reduce((api, key) => api[key], nuvikwork.agent)(...args);
     if (!result?.[Symbol.asyncIterator]) return result;
@@ -73,6 +75,7 @@ export function createTestEnvironment({ chat, guards }: TestUser): AgentEnvironm
   const { creation, deletion, forks, workspaces } = createTestLifecycle(chat);
   registerTurnEnvironment(chat.extensions);
   return {
+    schedules: createTestSchedules(chat),
     chats: chat,
     creation,
     deletion,
@@ -87,6 +90,28 @@ export function createTestEnvironment({ chat, guards }: TestUser): AgentEnvironm
       client: { status: 'connected', runtimeOwner: 'app-runtime' } as PoolClient,
       tools: [],
     }),
+  };
+}
+
+/** Returns the user's scheduled tasks. The user agrees to all that applications schedule. */
+function createTestSchedules(chat: TestChat): AgentEnvironment['schedules'] {
+  let started: ReturnType<AgentEnvironment['schedules']['getScheduledTasks']> | undefined;
+  return {
+    confirmSchedules: async () => true,
+    getScheduledTasks() {
+      if (started) return started;
+      const scope = chat.asUser(() => captureLocalIdentityScope());
+      const { scheduler: cronScheduler, service: cronService } = startTestScheduler({
+        accounts: {
+          getLocalIdentityStatus: () => ({ state: 'active', scope, validUntil: null }),
+          onLocalIdentityStatusChanged: () => () => {},
+        },
+        execute: applicationRuns.or(async () => ({ status: 'ok' })),
+      });
+      onTestFinished(() => cronScheduler.stop());
+      started = { cronScheduler, cronService };
+      return started;
+    },
   };
 }
 
@@ -135,7 +160,10 @@ export async function startTestAgents(user: TestUser, dataDirectory = temporaryD
     const files = await readSamplePackage();
     const rename = (name: string): string => String(files[name]).replaceAll(sampleAppId, appId);
     const sample = await unpackSample(operationId, {
-      'manifest.json': rename('manifest.json'),
+      'manifest.json': rename('manifest.json').replace(
+        '"permissions": []',
+        '"permissions": ["scheduledTasks.manage"]',
+      ),
       'tool-catalog.json': rename('tool-catalog.json').replace(
         '"provideAgentContext": false',
         '"provideAgentContext": true',
@@ -174,6 +202,7 @@ export async function startTestAgents(user: TestUser, dataDirectory = temporaryD
     });
   return {
     host: host.service,
+    startSchedules: agents.startSchedules,
     dataDirectory,
     install,
     readConversation,

@@ -1,0 +1,390 @@
+import { and, count, desc, eq, isNull, sql } from 'drizzle-orm';
+import * as z from 'zod';
+import { guardCurrentIdentity, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
+import { createRecordId } from '#main/lib/data/db/columns.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { scheduledTasks, taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
+import type { CronService } from '#main/lib/scheduled-tasks/cron-service.ts';
+import type { CronScheduler } from '#main/lib/scheduled-tasks/engine/cron-scheduler.ts';
+import { type CronPayload, parseCronPayload } from '#main/lib/scheduled-tasks/payload.ts';
+import type { TaskRow } from '#main/lib/scheduled-tasks/task-repository.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import type { AppManifest } from '#shared/apps/manifest.ts';
+import { parseJson } from '#shared/json.ts';
+import { computeNextRunAt, isSameSchedule } from '#shared/scheduled-tasks/occurrences.ts';
+import type {
+  AppScheduledRun,
+  AppScheduledTask,
+  ScheduledTaskService,
+  TaskCaller,
+} from '../../capabilities/session-capabilities.ts';
+import type { AppAgentDatabaseManager } from '../database/database-manager.ts';
+import { validateAppSchedule } from './validate-schedule.ts';
+
+const maxPageSize = 100;
+
+const name = z.string().trim().min(1).max(200);
+const execution = z.object({
+  kind: z.literal('appAgent'),
+  sessionKind: z.literal('agentDock'),
+  input: z.string().trim().min(1),
+});
+const creationSchema = z.strictObject({ name, schedule: z.unknown(), execution });
+const revisedSchema = z.object({ taskId: z.string(), expectedRevision: z.int() });
+const updateSchema = revisedSchema.extend({
+  name: name.optional(),
+  schedule: z.unknown().optional(),
+  execution: execution.optional(),
+});
+const switchSchema = revisedSchema.extend({ enabled: z.boolean() });
+const pageSchema = z.object({
+  limit: z.int().min(1).max(maxPageSize).default(20),
+  offset: z.int().min(0).default(0),
+});
+const runPageSchema = pageSchema.extend({ taskId: z.string() });
+const runSchema = z.object({ taskId: z.string(), runId: z.string() });
+
+interface Deps {
+  /** Its first use starts the scheduler. */
+  readonly getScheduledTasks: () => {
+    readonly cronScheduler: Pick<CronScheduler, 'started' | 'tasks' | 'persistNewScheduledTask'>;
+    readonly cronService: Pick<CronService, 'revise' | 'toggleEnabled' | 'deleteTask' | 'runNow'>;
+  };
+  readonly databases: Pick<AppAgentDatabaseManager, 'forApp'>;
+  readonly findInstalled: (
+    appId: string,
+  ) => { readonly manifest: Pick<AppManifest, 'name' | 'displayName' | 'permissions'> } | undefined;
+  /** Asks the user whether an application may work on a schedule. */
+  readonly confirmSchedules: (
+    application: NonNullable<CronPayload['application']>,
+    taskName: string,
+  ) => Promise<boolean>;
+  readonly now?: () => number;
+}
+
+type IsAvailable = (appId: string, installationId: string) => boolean;
+
+/** The tasks that one call of an application may see. */
+interface TaskScope {
+  readonly owns: (task: TaskRow) => boolean;
+  /** Throws `CAPABILITY_REVOKED` once another identity is active. */
+  readonly check: () => void;
+}
+
+/**
+ * Lets applications have their agents work at set times. Their tasks are ordinary scheduled tasks, which the user sees,
+ * pauses and deletes like any other.
+ */
+export class AppScheduledTaskService implements ScheduledTaskService {
+  readonly #deps: Deps;
+  readonly #now: () => number;
+  /** What the user has answered, by installation. An agreement is used up by the task that it was given for. */
+  readonly #answers = new Map<string, Promise<boolean>>();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+    this.#now = deps.now ?? Date.now;
+  }
+
+  scope({ appId, installationId, assertCurrent }: TaskCaller): TaskScope {
+    assertCurrent();
+    const identity = hashAppIdentity();
+    const assertIdentity = guardCurrentIdentity();
+    const sessionNamespace = getCurrentSessionNamespace();
+    return {
+      owns(task) {
+        const { application } = parseCronPayload(task.payload) ?? {};
+        return (
+          application?.appId === appId &&
+          application.installationId === installationId &&
+          task.sessionNamespace === sessionNamespace
+        );
+      },
+      check() {
+        assertCurrent();
+        try {
+          assertIdentity();
+          if (hashAppIdentity() === identity) return;
+        } catch {
+          // Reported below.
+        }
+        const message = 'Scheduled task identity changed';
+        throw new AgentCapabilityError('CAPABILITY_REVOKED', message);
+      },
+    };
+  }
+
+  /** Stores a task. An application that has none needs the user's agreement. */
+  async create(request: unknown, caller: TaskCaller): Promise<AppScheduledTask> {
+    const { schedule: requested, ...task } = readInput(creationSchema, request);
+    const scope = this.scope(caller);
+    validateAppSchedule(requested, this.#now());
+    const application = this.#describe(caller);
+    await this.#requireAgreement(application, task.name, scope);
+    scope.check();
+    // The user may have taken longer than the schedule.
+    const schedule = validateAppSchedule(requested, this.#now());
+    const id = createRecordId();
+    this.#deps.getScheduledTasks().cronScheduler.persistNewScheduledTask({
+      id,
+      name: task.name,
+      sessionNamespace: getCurrentSessionNamespace(),
+      schedule: JSON.stringify(schedule),
+      nextRunAt: computeNextRunAt(schedule, this.#now()),
+      payload: toPayload(task.execution.input, application),
+    });
+    this.#answers.delete(caller.installationId);
+    return this.get(id, caller);
+  }
+
+  /** Returns a task, also after it was deleted. */
+  get(taskId: string, caller: TaskCaller): AppScheduledTask {
+    return toRecord(this.#require(taskId, this.scope(caller)));
+  }
+
+  /** Lists the tasks that are not deleted, newest first. */
+  list(page: unknown, caller: TaskCaller): { data: AppScheduledTask[]; total: number } {
+    const { limit, offset } = readInput(pageSchema, page ?? {});
+    const tasks = this.#listOwn(this.scope(caller)).toSorted(
+      (a, b) => Number(b.createdAt) - Number(a.createdAt) || (a.id < b.id ? 1 : -1),
+    );
+    return { data: tasks.slice(offset, offset + limit).map(toRecord), total: tasks.length };
+  }
+
+  update(request: unknown, caller: TaskCaller): AppScheduledTask {
+    const change = readInput(updateSchema, request);
+    const isSameTime = change.schedule === undefined;
+    if (isSameTime && !change.name && !change.execution) {
+      throw new AgentCapabilityError('INVALID_INPUT', 'No task fields were provided');
+    }
+    const now = this.#now();
+    const schedule = isSameTime ? undefined : validateAppSchedule(change.schedule, now);
+    const task = this.#requireRevision(change, this.scope(caller));
+    const { cronService } = this.#deps.getScheduledTasks();
+    cronService.revise(task, {
+      ...(change.name && { name: change.name }),
+      // An interval that stays the same keeps its next run.
+      ...(schedule &&
+        !isSameSchedule(task.schedule, schedule) && {
+          schedule: JSON.stringify(schedule),
+          nextRunAt: task.enabled ? computeNextRunAt(schedule, now) : null,
+        }),
+      ...(change.execution && {
+        payload: toPayload(change.execution.input, parseCronPayload(task.payload)!.application!),
+      }),
+    });
+    return this.get(task.id, caller);
+  }
+
+  /** Pauses or resumes a task. */
+  setEnabled(request: unknown, caller: TaskCaller): AppScheduledTask {
+    const { enabled, ...revised } = readInput(switchSchema, request);
+    const { id, schedule } = this.#requireRevision(revised, this.scope(caller));
+    if (enabled) validateAppSchedule(parseJson(schedule), this.#now());
+    this.#deps.getScheduledTasks().cronService.toggleEnabled(id, enabled);
+    return this.get(id, caller);
+  }
+
+  /** Deletes a task. It can still be read, with its runs. */
+  delete(request: unknown, caller: TaskCaller): AppScheduledTask {
+    const revised = readInput(revisedSchema, request);
+    const task = this.#requireRevision(revised, this.scope(caller));
+    if (task.activeRunId !== null) {
+      const message = 'Wait for the current execution before deleting this task';
+      throw new AgentCapabilityError('TASK_RUNNING', message);
+    }
+    this.#deps.getScheduledTasks().cronService.deleteTask(task.id);
+    return this.get(task.id, caller);
+  }
+
+  /** Starts a run outside the schedule and returns it. */
+  runNow(taskId: string, caller: TaskCaller): AppScheduledRun {
+    this.#require(taskId, this.scope(caller));
+    const runId = createRecordId();
+    const { cronService } = this.#deps.getScheduledTasks();
+    const result = cronService.runNow(taskId, 'manual', { runId });
+    if (result.success) return this.runGet({ taskId, runId }, caller);
+    if (result.reason === 'task_running') {
+      throw new AgentCapabilityError('TASK_RUNNING', 'The task is running already');
+    }
+    throw taskNotFound();
+  }
+
+  /** Lists the runs of a task, newest first, with the occurrences that were missed. */
+  runsList(request: unknown, caller: TaskCaller): { data: AppScheduledRun[]; total: number } {
+    const { taskId, limit, offset } = readInput(runPageSchema, request);
+    this.#require(taskId, this.scope(caller));
+    const isOfTask = eq(taskRunLogs.taskId, taskId);
+    const rows = getDatabase()
+      .select()
+      .from(taskRunLogs)
+      .where(isOfTask)
+      .orderBy(desc(taskRunLogs.runAt), desc(taskRunLogs.id))
+      .limit(limit)
+      .offset(offset)
+      .all();
+    const total = getDatabase().select({ total: count() }).from(taskRunLogs).where(isOfTask).get();
+    return { data: rows.map((run) => this.#toRun(run, caller.appId)), total: total?.total ?? 0 };
+  }
+
+  runGet(request: unknown, caller: TaskCaller): AppScheduledRun {
+    const { taskId, runId } = readInput(runSchema, request);
+    this.#require(taskId, this.scope(caller));
+    const isRun = and(eq(taskRunLogs.id, runId), eq(taskRunLogs.taskId, taskId));
+    const run = getDatabase().select().from(taskRunLogs).where(isRun).get();
+    if (run) return this.#toRun(run, caller.appId);
+    throw new AgentCapabilityError('RUN_NOT_FOUND', 'Application task run was not found');
+  }
+
+  /** Pauses the tasks of applications that were removed or switched off. The user can resume them afterwards. */
+  async pauseUnavailable(isAvailable: IsAvailable): Promise<void> {
+    if (listUnavailable(isAvailable).length === 0) return;
+    const { cronScheduler, cronService } = this.#deps.getScheduledTasks();
+    await cronScheduler.started;
+    for (const task of listUnavailable(isAvailable)) {
+      cronService.revise(task, { enabled: false, nextRunAt: null });
+    }
+  }
+
+  #describe({ appId, installationId }: TaskCaller): NonNullable<CronPayload['application']> {
+    const manifest = this.#deps.findInstalled(appId)?.manifest;
+    if (!manifest?.permissions.includes('scheduledTasks.manage')) {
+      const message = 'The manifest does not ask for the permission "scheduledTasks.manage"';
+      throw new AgentCapabilityError('PERMISSION_DENIED', message);
+    }
+    const { displayName } = manifest;
+    return { appId, installationId, name: manifest.name, ...(displayName && { displayName }) };
+  }
+
+  /** An answer that comes too late for one request counts for the next one. */
+  async #requireAgreement(
+    application: NonNullable<CronPayload['application']>,
+    taskName: string,
+    scope: TaskScope,
+  ): Promise<void> {
+    if (this.#listOwn(scope).length > 0) return;
+    const { installationId } = application;
+    let answer = this.#answers.get(installationId);
+    if (!answer) {
+      answer = this.#deps.confirmSchedules(application, taskName);
+      this.#answers.set(installationId, answer);
+      answer.catch(() => this.#answers.delete(installationId));
+    }
+    if (await answer) return;
+    const message = 'The user does not want the application to work on a schedule';
+    throw new AgentCapabilityError('PERMISSION_DENIED', message);
+  }
+
+  #listOwn({ owns }: TaskScope): TaskRow[] {
+    return this.#deps.getScheduledTasks().cronScheduler.tasks.listAll().filter(owns);
+  }
+
+  #require(taskId: string, { owns }: TaskScope): TaskRow {
+    const { tasks } = this.#deps.getScheduledTasks().cronScheduler;
+    const task = tasks.findIncludingDeleted(taskId);
+    if (task && owns(task)) return task;
+    throw taskNotFound();
+  }
+
+  #requireRevision(
+    { taskId, expectedRevision }: z.infer<typeof revisedSchema>,
+    scope: TaskScope,
+  ): TaskRow {
+    const task = this.#require(taskId, scope);
+    if (task.deletedAt) throw taskNotFound();
+    if (task.taskRevision === expectedRevision) return task;
+    throw new AgentCapabilityError('REVISION_CONFLICT', 'The task has changed');
+  }
+
+  /** The session and the response of a run are found by the requests that have created them. */
+  #toRun(run: typeof taskRunLogs.$inferSelect, appId: string): AppScheduledRun {
+    const { id, taskId, scheduledAt, runAt: startedAt, durationMs, status, error } = run;
+    const database = this.#deps.databases.forApp(appId);
+    const requestId = createRunRequestId(id);
+    const sessionId = database
+      .prepare<[string], string>(
+        'SELECT session_id FROM agent_session_creation_requests WHERE client_request_id = ?',
+      )
+      .pluck()
+      .get(requestId);
+    const responseId = database
+      .prepare<[string], string>(
+        'SELECT response_id FROM agent_session_admissions WHERE idempotency_key = ?',
+      )
+      .pluck()
+      .get(`${sessionId}\0${requestId}`);
+    return {
+      id,
+      taskId,
+      scheduledAt,
+      startedAt,
+      durationMs,
+      status,
+      error,
+      sessionId: sessionId ?? null,
+      responseId: responseId ?? null,
+    };
+  }
+}
+
+/** Returns the id of the requests that create the session and the response of a run. */
+export function createRunRequestId(runId: string): string {
+  return `scheduled-run:${runId}`;
+}
+
+/** Returns a text that changes with the signed-in identity and the app mode. Throws if nobody is signed in. */
+export function hashAppIdentity(): string {
+  try {
+    const { identityKey } = requireChatIdentityScope();
+    return sha256Hex(JSON.stringify([identityKey, getCurrentSessionNamespace()]));
+  } catch (cause) {
+    throw new Error('Authenticated application identity is unavailable', { cause });
+  }
+}
+
+function listUnavailable(isAvailable: IsAvailable): TaskRow[] {
+  const isPlanned = and(
+    eq(scheduledTasks.identityKey, requireChatIdentityScope().identityKey),
+    eq(scheduledTasks.enabled, true),
+    isNull(scheduledTasks.deletedAt),
+    sql`${scheduledTasks.payload} ->> '$.application.appId' IS NOT NULL`,
+  );
+  const tasks = getDatabase().select().from(scheduledTasks).where(isPlanned).all();
+  return tasks.filter((task) => {
+    const { application } = parseCronPayload(task.payload) ?? {};
+    return !application || !isAvailable(application.appId, application.installationId);
+  });
+}
+
+function toPayload(message: string, application: NonNullable<CronPayload['application']>): string {
+  return JSON.stringify({ kind: 'agentTurn', message, application });
+}
+
+function toRecord(task: TaskRow): AppScheduledTask {
+  const { id, name: taskName, taskRevision: revision, enabled, nextRunAt, deletedAt } = task;
+  const input = parseCronPayload(task.payload)?.message ?? '';
+  return {
+    id,
+    name: taskName,
+    revision,
+    enabled,
+    nextRunAt,
+    schedule: parseJson(task.schedule),
+    execution: { kind: 'appAgent', sessionKind: 'agentDock', input },
+    deletedAt: deletedAt?.getTime() ?? null,
+    createdAt: task.createdAt?.getTime() ?? 0,
+    updatedAt: task.updatedAt?.getTime() ?? 0,
+  };
+}
+
+function readInput<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
+  const { data, error } = schema.safeParse(value);
+  if (error) throw new AgentCapabilityError('INVALID_INPUT', z.prettifyError(error));
+  return data as z.output<Schema>;
+}
+
+function taskNotFound(): AgentCapabilityError {
+  return new AgentCapabilityError('TASK_NOT_FOUND', 'Application task was not found');
+}
