@@ -72,11 +72,7 @@ function taskMenu(row: TaskRow, parts: MenuParts): MenuEntry[] {
   const home = toContainer(task.localProjectId);
   return [
     { icon: Pencil, label: t('sidebar.rename'), shortcut: 'F2', onSelect: () => edit(row) },
-    {
-      icon: isPinned ? PinOff : Pin,
-      label: t(isPinned ? 'sidebar.unpin' : 'sidebar.pin'),
-      onSelect: () => moveTo(isPinned ? home : { type: 'pinned' }),
-    },
+    pinEntry(isPinned, () => moveTo(isPinned ? home : { type: 'pinned' })),
     ...stepEntries(row, parts),
     {
       icon: FolderInput,
@@ -121,8 +117,19 @@ function taskMenu(row: TaskRow, parts: MenuParts): MenuEntry[] {
   ];
 }
 
+function pinEntry(isPinned: boolean, onSelect: () => void): MenuEntry {
+  const label = t(isPinned ? 'sidebar.unpin' : 'sidebar.pin');
+  return { icon: isPinned ? PinOff : Pin, label, onSelect };
+}
+
 function conversationMenu(row: ConversationRow, { actions, edit }: MenuParts): MenuEntry[] {
-  const { task, boundToId } = row;
+  const { task, boundToId, isPinned } = row;
+  const changePin = (): void =>
+    actions.move({
+      type: 'task',
+      taskId: task.id,
+      container: { type: isPinned ? 'recent' : 'pinned' },
+    });
   const binding: MenuEntry[] = boundToId
     ? [
         {
@@ -140,6 +147,7 @@ function conversationMenu(row: ConversationRow, { actions, edit }: MenuParts): M
     : [];
   return [
     { icon: Pencil, label: t('sidebar.rename'), shortcut: 'F2', onSelect: () => edit(row) },
+    ...(isPinned === undefined ? [] : [pinEntry(isPinned, changePin)]),
     ...binding,
     { icon: Archive, label: t('sidebar.archive'), onSelect: () => actions.archive(task) },
     {
@@ -175,12 +183,9 @@ function projectMenu(row: ProjectRow, parts: MenuParts): MenuEntry[] {
       onSelect: () => mainNavigation.navigate({ type: 'new-chat', localProjectId: projectId }),
     },
     { icon: Pencil, label: t('projects.edit'), shortcut: 'F2', onSelect: () => edit(row) },
-    {
-      icon: isPinned ? PinOff : Pin,
-      label: t(isPinned ? 'sidebar.unpin' : 'sidebar.pin'),
-      onSelect: () =>
-        actions.move({ type: 'project', projectId, section: isPinned ? 'projects' : 'pinned' }),
-    },
+    pinEntry(isPinned, () =>
+      actions.move({ type: 'project', projectId, section: isPinned ? 'projects' : 'pinned' }),
+    ),
     ...stepEntries(row, parts),
     'separator',
     {

@@ -174,10 +174,11 @@ export const RowView = memo(function RowView(props: RowViewProps) {
         </RowFrame>
       );
     case 'conversation': {
-      const { name, task, boundToName, isStartedTask } = row;
+      const { name, task, boundToName, isStartedTask, isPinned } = row;
+      const level = isPinned ? 0 : 1;
       return (
         <RowFrame {...props}>
-          <RowButton {...props} className={indents[isStartedTask ? 2 : 1]}>
+          <RowButton {...props} className={indents[isStartedTask ? 2 : level]}>
             <span
               title={name}
               className={classNames('flex-1 truncate', task.isUnread && 'font-medium')}

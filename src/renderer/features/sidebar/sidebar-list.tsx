@@ -134,7 +134,7 @@ function KnownList({ content }: { content: SidebarContent }) {
                 data-key={row.key}
                 className={classNames(
                   'flex h-8 items-center px-0.5',
-                  (row.type === 'conversation' || row.isNested) && 'pl-6',
+                  (row.type === 'conversation' ? !row.isPinned : row.isNested) && 'pl-6',
                 )}
               >
                 <RenameField

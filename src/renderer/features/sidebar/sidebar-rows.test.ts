@@ -92,15 +92,25 @@ it('lists the conversations of chat apps with the tasks that they have started',
   expect(keysOf({ imChats: new Map(), requestCount: 0 })).not.toContain('section:channels');
 });
 
-it('lists the conversations of applications, which can be collapsed', () => {
+it('lists the conversations of applications, which can be collapsed and pinned', () => {
   const tasks = Array.from({ length: 7 }, (_, index) => testTask(`draft ${index}`, index));
   const app = { appId: 'notes', name: 'Notes', available: true, application: null, tasks };
-  const keysOf = (closedKeys: readonly string[]) =>
-    buildSidebarRows(testContent([]), { ...view, closedKeys, appTasks: [app] })
+  const keysOf = (closedKeys: readonly string[], pinnedTaskIds: string[] = []) =>
+    buildSidebarRows(testContent([], [], { pinnedTaskIds }), {
+      ...view,
+      closedKeys,
+      appTasks: [app],
+    })
       .map(({ key }) => key)
       .slice(1, -2);
   const shown = ['section:apps', 'app:notes', ...tasks.slice(0, 5).map(({ id }) => id)];
   expect(keysOf([])).toEqual([...shown, 'rest:app:notes']);
   expect(keysOf(['app:notes'])).toEqual(shown.slice(0, 2));
   expect(keysOf(['section:apps'])).toEqual(shown.slice(0, 1));
+  expect(keysOf(['app:notes'], ['draft 6', 'gone'])).toEqual([
+    'draft 6',
+    'section:projects',
+    'section:apps',
+    'app:notes',
+  ]);
 });

@@ -63,6 +63,8 @@ export interface ConversationRow {
   boundToId?: string;
   boundToName?: string;
   isStartedTask: boolean;
+  /** Unset for conversations that cannot be pinned. */
+  isPinned?: boolean;
 }
 
 export type ProjectRow = Extract<SidebarRow, { type: 'project' }>;
@@ -174,9 +176,16 @@ function arrangeRows(
 
   const pinnedProjects = projects.filter(({ id }) => pinnedProjectIds.has(id));
   const otherProjects = projects.filter(({ id }) => !pinnedProjectIds.has(id));
-  const pinned = orderPinned(pinnedTasks, pinnedProjects, layout).flatMap((entry) =>
-    entry.project ? toProjectRows(entry.project) : [toTaskRow(entry.task, { isPinned: true })],
-  );
+  const appTasks = view.appTasks?.flatMap((app) => app.tasks) ?? [];
+  const pinnedAppTasks = new Set(appTasks.filter(({ id }) => pinnedTaskIds.has(id)));
+  const allPinned = [...pinnedTasks, ...pinnedAppTasks];
+  const pinned = orderPinned(allPinned, pinnedProjects, layout).flatMap((entry): SidebarRow[] => {
+    if (entry.project) return toProjectRows(entry.project);
+    const { task } = entry;
+    return [
+      pinnedAppTasks.has(task) ? toAppTaskRow(task, true) : toTaskRow(task, { isPinned: true }),
+    ];
+  });
   const others = materializeSidebarTaskOrder(otherProjects, sort.projects, orders.projects);
   const recent = materializeSidebarTaskOrder(recentTasks, sort.recent, orders.recent);
   const toSection = (section: SidebarSection, rows: readonly SidebarRow[]): SidebarRow[] => {
@@ -189,7 +198,9 @@ function arrangeRows(
     // This section is always shown, because it holds the button that creates a project.
     ...toSection('projects', others.flatMap(toProjectRows)),
     ...toChannelRows(view),
-    ...(view.appTasks?.length ? toSection('apps', toAppRows(view.appTasks, view)) : []),
+    ...(view.appTasks?.length
+      ? toSection('apps', toAppRows(view.appTasks, pinnedTaskIds, view))
+      : []),
     ...toSection(
       'recent',
       recent.length > 0 ? toRecentRows(recent, sort.recent, view.now) : [toHint(tasks.length)],
@@ -288,18 +299,23 @@ function toChannelConversations({
   ];
 }
 
-function toAppRows(apps: readonly AppTaskGroup[], view: SidebarView): SidebarRow[] {
+function toAppRows(
+  apps: readonly AppTaskGroup[],
+  pinnedTaskIds: ReadonlySet<string>,
+  view: SidebarView,
+): SidebarRow[] {
   return apps.flatMap(({ appId, name, available, tasks }): SidebarRow[] => {
     const key = `app:${appId}`;
     const isOpen = !view.closedKeys.includes(key);
-    const rows = tasks.map((task): ConversationRow => ({
-      type: 'conversation',
-      key: task.id,
-      name: nameOf(task),
-      task,
-      isStartedTask: false,
-    }));
+    const rows = tasks
+      .filter(({ id }) => !pinnedTaskIds.has(id))
+      .map((task) => toAppTaskRow(task, false));
     const head: SidebarRow = { type: 'app', key, appId, name, isOpen, isAvailable: available };
     return [head, ...(isOpen ? fold(rows, shownInApp, key, view) : [])];
   });
+}
+
+function toAppTaskRow(task: SidebarTask, isPinned: boolean): ConversationRow {
+  const name = nameOf(task);
+  return { type: 'conversation', key: task.id, name, task, isStartedTask: false, isPinned };
 }

@@ -88,7 +88,9 @@ const containers: readonly SidebarRow['type'][] = ['project', 'channel', 'app'];
 function findParent(rows: readonly SidebarRow[], index: number): SidebarRow | undefined {
   const row = rows[index]!;
   const isNested =
-    row.type === 'rest' || row.type === 'conversation' || (row.type === 'task' && row.isNested);
+    row.type === 'rest' ||
+    (row.type === 'conversation' && !row.isPinned) ||
+    (row.type === 'task' && row.isNested);
   return rows
     .slice(0, index)
     .findLast(({ type }) => type === 'section' || (isNested && containers.includes(type)));

@@ -83,6 +83,11 @@ export function listAgentTasks(): Map<string, SidebarTask[]> {
   return groups;
 }
 
+/** Returns those of the tasks in which agents of applications work. */
+export function readAgentTasks(chatIds: readonly string[]): SidebarTask[] {
+  return [...listAgentTasks().values()].flat().filter(({ id }) => chatIds.includes(id));
+}
+
 /** Calls the listener whenever `listAgentTasks` may return something else. */
 export function onAgentTasksChanged(listener: () => void): Dispose {
   const { id, ext } = chats;

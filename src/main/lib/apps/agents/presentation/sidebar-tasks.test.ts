@@ -4,6 +4,8 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
 import { listDeletedChats } from '#main/lib/data/chats/read-chats.ts';
+import { moveTask } from '#main/lib/data/sidebar/operations/sidebar-moves.ts';
+import { readSidebarLayout } from '#main/lib/data/sidebar/sidebar-layout.ts';
 import {
   nkappInstalledDeskComponentCatalog,
   nkappSidebarCatalog,
@@ -48,6 +50,16 @@ test('the sidebar lists the conversations of applications, and the trash those t
         tasks: [{ id: 'answering', name: 'Draft', state: 'working' }, { id: 'older' }],
       },
     ]);
+    const pin = (container: 'pinned' | 'recent') => {
+      const expectedRevision = readSidebarLayout().revision;
+      return moveTask({ taskId: 'answering', container: { type: container }, expectedRevision });
+    };
+    expect(pin('pinned').pinnedTaskIds).toEqual(['answering']);
+    expect(pin('recent').pinnedTaskIds).toEqual([]);
+    const intoProject = { type: 'project', projectId: 'taxes' } as const;
+    expect(() =>
+      moveTask({ taskId: 'answering', container: intoProject, expectedRevision: 2 }),
+    ).toThrow('CHAT_NOT_MOVABLE');
     markChatsDeleted(['answering', ordinary]);
     expect((await groups.next()).value).toMatchObject([{ tasks: [{ id: 'older' }] }]);
     expect(

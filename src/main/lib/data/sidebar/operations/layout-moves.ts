@@ -3,6 +3,7 @@ import {
   toSidebarPinnedProjectEntryId,
   toSidebarPinnedTaskEntryId,
 } from '#shared/sidebar/pinned-entries.ts';
+import type { TaskMove } from '#shared/sidebar/sidebar-requests.ts';
 import { toTaskRows } from '#shared/sidebar/task-rows.ts';
 import {
   type DropPosition,
@@ -31,7 +32,7 @@ import {
   writeLayoutIfChanged,
 } from '../sidebar-layout.ts';
 import { SidebarTaskLayoutError } from '../sidebar-settings.ts';
-import { readActiveTasks, readTopOfSection } from '../sidebar-tasks.ts';
+import { readActiveTasks, readAgentTasks, readTopOfSection } from '../sidebar-tasks.ts';
 import { listChatIdsOfRow } from '../task-groups.ts';
 
 interface RowMove {
@@ -56,6 +57,23 @@ export function moveSidebarTaskToPinnedInTransaction(move: RowMove): SidebarTask
   const isNew = !pinned.has(orderId);
   const layout = withPins(previous, { pinnedTaskIds: [...pinned.add(orderId)] });
   const drop = { id: toSidebarPinnedTaskEntryId(orderId), position: move.position, isNew };
+  return writeLayoutIfChanged(placePinnedEntry(layout, drop), previous);
+}
+
+/** Pins a conversation of an application, or unpins it, which puts it back below its application. */
+export function pinAgentTaskInTransaction({
+  taskId,
+  container,
+  position,
+  expectedRevision,
+}: RowMove & Pick<TaskMove, 'container'>): SidebarTaskLayout {
+  const previous = assertSidebarTaskLayoutRevisionInTransaction(expectedRevision);
+  if (container.type !== 'pinned') {
+    return writeLayoutIfChanged(withoutPinnedTask(previous, taskId), previous);
+  }
+  const pinned = getAllPinnedTaskIds(previous);
+  const drop = { id: toSidebarPinnedTaskEntryId(taskId), position, isNew: !pinned.has(taskId) };
+  const layout = withPins(previous, { pinnedTaskIds: [...pinned.add(taskId)] });
   return writeLayoutIfChanged(placePinnedEntry(layout, drop), previous);
 }
 
@@ -92,7 +110,8 @@ export function placePinnedEntry(layout: SidebarTaskLayout, drop: Drop): Sidebar
     const projects = listVisibleLocalProjectRecords(getCurrentSessionNamespace())
       .filter(({ id }) => pinnedProjectIds.includes(id))
       .map((project) => ({ ...project, id: toSidebarPinnedProjectEntryId(project.id) }));
-    const tasks = toTaskRows(readActiveTasks(getPins(layout).pinnedTaskIds));
+    const { pinnedTaskIds } = getPins(layout);
+    const tasks = [...toTaskRows(readActiveTasks(pinnedTaskIds)), ...readAgentTasks(pinnedTaskIds)];
     return [
       ...tasks.map((row) => ({ ...row, id: toSidebarPinnedTaskEntryId(row.id) })),
       ...projects,

@@ -10,9 +10,11 @@ import type { SidebarTaskLayout } from '../layout-documents.ts';
 import {
   moveSidebarTaskMembershipOrderInTransaction,
   moveSidebarTaskToPinnedInTransaction,
+  pinAgentTaskInTransaction,
 } from './layout-moves.ts';
 import { withSidebarTaskLayoutTransaction } from '../pinned-changes.ts';
 import { readLayout } from '../sidebar-layout.ts';
+import { readAgentTasks } from '../sidebar-tasks.ts';
 
 type Container = TaskMove['container'];
 
@@ -21,6 +23,10 @@ export function moveTaskInTransaction(
   request: TaskMove,
 ): Pick<TaskMove, 'taskId' | 'container'> & { layout: SidebarTaskLayout } {
   const { taskId, container } = request;
+  // The conversations of applications are listed by application, or pinned.
+  if (container.type !== 'project' && readAgentTasks([taskId]).length > 0) {
+    return { taskId, container, layout: pinAgentTaskInTransaction(request) };
+  }
   const sourceProjectId = inspectMovableTask(taskId);
   const layout = moveRowInLayout(request, sourceProjectId, [taskId]);
   if (container.type !== 'pinned') {
