@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import type { AppToastMessage } from './toasts.ts';
 
 /** A question or a notice of a view, which waits for the user. */
 export const appAlertInputSchema = z.strictObject({
@@ -20,6 +21,14 @@ export interface AppAlertMessage {
   readonly input: AppAlertInput;
   readonly deadlineAt: number;
 }
+
+/** Takes the user to a conversation of the view's application. */
+interface OpenSessionMessage {
+  readonly operation: 'ui.session.open';
+  readonly chatId: string;
+}
+
+export type ViewMessage = AppAlertMessage | AppToastMessage | OpenSessionMessage;
 
 /** Whether the user has agreed, or why they were not asked. */
 export const appAlertAnswerSchema = z.union([

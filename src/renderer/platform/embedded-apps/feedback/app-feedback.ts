@@ -1,9 +1,10 @@
-import type { AppAlertMessage } from '#shared/apps/alerts.ts';
-import type { AppToastChange, AppToastInput, AppToastMessage } from '#shared/apps/toasts.ts';
+import type { ViewMessage } from '#shared/apps/alerts.ts';
+import type { AppToastChange, AppToastInput } from '#shared/apps/toasts.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { toast } from '../../design/toast.tsx';
 import { createPageLogger } from '../../logging/page-logger.ts';
 import type { RpcApi } from '../../rpc/rpc-api.ts';
+import { mainNavigation } from '../../workbench/main-navigation.ts';
 import { AppFeedbackPresenter, type ShownToast } from './feedback-presenter.ts';
 
 interface FollowedView {
@@ -59,7 +60,12 @@ export function followAppFeedback(routeId: string, view: FollowedView): Dispose 
     });
   };
 
-  const receive = (message: AppToastMessage | AppAlertMessage): void => {
+  const receive = (message: ViewMessage): void => {
+    if (message.operation === 'ui.session.open') {
+      // A hidden view must not take the user away from what they do.
+      if (view.isVisible()) mainNavigation.navigate({ type: 'chat', chatId: message.chatId });
+      return;
+    }
     const { requestId } = message;
     if (message.operation === 'ui.alert.show') {
       appFeedback.addAlert({ ...message, appName: app.name }, (answer) => {

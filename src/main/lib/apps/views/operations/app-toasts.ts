@@ -1,13 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import * as z from 'zod';
-import type { AppAlertMessage } from '#shared/apps/alerts.ts';
+import type { ViewMessage } from '#shared/apps/alerts.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import {
   type AppToastChange,
   appToastChangeSchema,
   type AppToastInput,
   appToastInputSchema,
-  type AppToastMessage,
   type AppToastOperation,
 } from '#shared/apps/toasts.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -22,7 +21,7 @@ const maxToastsOfView = 10;
 /** The place in a window that shows the toasts and alerts of one view. */
 export interface FeedbackWindow {
   /** Throws `CAPABILITY_REVOKED` if the place has gone. */
-  send: (message: AppToastMessage | AppAlertMessage) => void;
+  send: (message: ViewMessage) => void;
   observeGone: (listener: () => void) => Dispose;
 }
 
@@ -34,9 +33,9 @@ export class FeedbackWindows {
     webContentsId: number,
     routeId: string,
     signal: AbortSignal,
-  ): AsyncGenerator<AppToastMessage | AppAlertMessage, void> {
+  ): AsyncGenerator<ViewMessage, void> {
     const key = JSON.stringify([webContentsId, routeId]);
-    const messages = new Emitter<AppToastMessage | AppAlertMessage>();
+    const messages = new Emitter<ViewMessage>();
     const gone = new Emitter();
     const window: FeedbackWindow = {
       send(message) {

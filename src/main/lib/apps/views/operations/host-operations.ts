@@ -11,6 +11,7 @@ import { fileNameOf } from '#shared/files/file-name.ts';
 import { getFileViewerRuntime } from '../files/file-viewer-runtime.ts';
 import { AppAlertService, createAlertOperation } from './app-alerts.ts';
 import { showAppDialog } from './app-dialogs.ts';
+import { createSessionOperation } from './app-sessions.ts';
 import { AppToastService, createToastOperations, FeedbackWindows } from './app-toasts.ts';
 import { AppTracking, createTrackingOperation } from './app-tracking.ts';
 import { createFileOperations, FileSaveOperation } from './view-files.ts';
@@ -55,6 +56,7 @@ function createHostOperations(): HostOperations {
   const operations = new ViewOperations([
     ...createToastOperations(toasts, feedbackWindows),
     createAlertOperation(alerts, feedbackWindows),
+    createSessionOperation(feedbackWindows),
     createTrackingOperation(tracking),
     ...createFileOperations(files),
   ]);

@@ -8,12 +8,14 @@ import {
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { CodedError } from '#shared/errors.ts';
+import type { AppAlertMessage } from '#shared/apps/alerts.ts';
 import type { AppToastMessage } from '#shared/apps/toasts.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { AppAlertService, createAlertOperation } from './app-alerts.ts';
+import { createSessionOperation, provideSessionTasks } from './app-sessions.ts';
 import { AppToastService, createToastOperations, FeedbackWindows } from './app-toasts.ts';
 import { AppTracking, createTrackingOperation, trackViewOperation } from './app-tracking.ts';
 import { createFileOperations, FileSaveOperation } from './view-files.ts';
@@ -51,6 +53,7 @@ describe('toasts', () => {
     const show = (isAnswering = true) => {
       void (async () => {
         for await (const message of windows.watch(1, 'route', view.signal)) {
+          if (message.operation === 'ui.session.open') continue;
           if (message.operation !== 'ui.alert.show') messages.push(message);
           if (isAnswering) toasts.answer(1, message.requestId, true);
         }
@@ -218,7 +221,7 @@ test('a view learns what the user has answered to its alert, or that nobody coul
   await expect(ask()).rejects.toMatchObject({ code: 'CAPABILITY_REVOKED' });
   const page = new AbortController();
   const messages = windows.watch(1, 'route', page.signal);
-  const next = async () => (await messages.next()).value!.requestId;
+  const next = async () => ((await messages.next()).value as AppAlertMessage).requestId;
   const first = next();
   const answered = ask();
   alerts.answer(2, await first, { ok: true, confirmed: false });
@@ -232,4 +235,22 @@ test('a view learns what the user has answered to its alert, or that nobody coul
   const left = ask();
   page.abort();
   await expect(left).rejects.toThrow('Feedback window closed');
+});
+
+test('a view takes the user to a conversation of its own application', async () => {
+  const windows = new FeedbackWindows();
+  const operations = new ViewOperations([createSessionOperation(windows)]);
+  const caller = createCaller(operations);
+  const open = (sessionId: string) => operations.invoke('ui.session.open', caller, { sessionId });
+  await expect(open('own')).rejects.toMatchObject({ code: 'SESSION_NOT_FOUND' });
+  const stop = provideSessionTasks((appId, sessionId) =>
+    appId === scope.appId && sessionId === 'own' ? 'chat' : undefined,
+  );
+  onTestFinished(stop);
+  await expect(open('own')).rejects.toMatchObject({ code: 'CAPABILITY_REVOKED' });
+  const messages = windows.watch(1, 'route', new AbortController().signal);
+  const message = messages.next();
+  await expect(open('other')).rejects.toMatchObject({ code: 'SESSION_NOT_FOUND' });
+  await open('own');
+  expect((await message).value).toEqual({ operation: 'ui.session.open', chatId: 'chat' });
 });
