@@ -56,6 +56,8 @@ declare namespace NuvikWork {
   interface Agent {
     createSession(request: {
       clientRequestId: string;
+      /** "desk" opens a task for the user, in which their usual agent answers instead of the application's own. */
+      kind?: 'desk';
       /** JSON that the application keeps with the session. */
       state?: unknown;
       /** Names the conversation. */
@@ -64,8 +66,9 @@ declare namespace NuvikWork {
       agent?: AgentHandle;
     }): Promise<AgentSession>;
     readonly sessions: {
-      /** Returns the newest sessions first. */
+      /** Returns the newest sessions first: those with the application's own agent, or the tasks that it has opened. */
       list(query?: {
+        kind?: 'desk';
         limit?: number;
         /** The id of the last session of the page before. */
         startingAfter?: string;
@@ -75,7 +78,7 @@ declare namespace NuvikWork {
       update<State>(sessionId: string, change: (state: State) => State): Promise<AgentSession>;
       /** Fails while the agent is answering. */
       delete(sessionId: string): Promise<void>;
-      /** Gives the application's own agent a text with each message, until null replaces it. */
+      /** Gives the agent of the session a text with each message, until null replaces it. */
       remind(sessionId: string, key: string, text: string | null): Promise<void>;
     };
     /** The same sessions as a list shows them to the user: with names, pins, unread marks and summaries. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { AgentCapabilityError, type AgentCapabilityErrorCode } from '#shared/apps/errors.ts';
 import { errorCode } from '#shared/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { WorkerIdentity } from '#platform/app-runtime/protocol.ts';
 import type { AgentRegistrationOrigin } from '../../host/invocation-context.ts';
 import {
@@ -218,11 +219,7 @@ export class AgentCapabilityBridge {
     return this.#track('response_create', caller, () =>
       this.#askSession(sessionId, caller, async (context) => {
         const response = await this.#deps.responses.create(context, request);
-        const { id, status } = response;
-        if (!isTerminalStatus(status) && !this.#awaited.has(id)) {
-          this.#awaited.add(id);
-          this.#deps.keepRunning(() => this.#untilEnded(context, id));
-        }
+        this.awaitResponse(response, () => this.#deps.responses.stream(context, response.id, {}));
         return response;
       }),
     );
@@ -307,6 +304,28 @@ export class AgentCapabilityBridge {
     return this.#operate(caller, 'CAPABILITY_REVOKED', ({ streams }) => streams.close(streamId));
   }
 
+  /** Keeps the application running until the events of a response have ended. */
+  awaitResponse(
+    { id, status }: Pick<AgentResponse, 'id' | 'status'>,
+    read: () => AsyncIterable<unknown>,
+  ): void {
+    if (isTerminalStatus(status) || this.#awaited.has(id)) return;
+    this.#awaited.add(id);
+    this.#deps.keepRunning(async () => {
+      try {
+        const events = read()[Symbol.asyncIterator]();
+        while (!(await events.next()).done);
+      } finally {
+        this.#awaited.delete(id);
+      }
+    });
+  }
+
+  /** Returns what a worker reads of responses. It ends with the worker. */
+  streamsOf(worker: WorkerIdentity): EventStreams {
+    return this.#openLease({ worker, runtimeOrigin: worker }, 'CAPABILITY_REVOKED').streams;
+  }
+
   /** Returns on whose behalf the Main of the application works in a session. */
   resolveSessionContext(
     { appSessionId }: { readonly appSessionId: string },
@@ -357,15 +376,6 @@ export class AgentCapabilityBridge {
     lease.handles.clear();
     await this.#deps.responses.invalidateBinding(lease.binding);
     this.#leases.delete(lease.worker.processInstanceId);
-  }
-
-  async #untilEnded(context: AgentRequestContext, responseId: string): Promise<void> {
-    try {
-      const events = this.#deps.responses.stream(context, responseId, {})[Symbol.asyncIterator]();
-      while (!(await events.next()).done);
-    } finally {
-      this.#awaited.delete(responseId);
-    }
   }
 
   /** Updates the session's agent first, because an old one may need tools that the application no longer has. */
@@ -449,7 +459,13 @@ export class AgentCapabilityBridge {
     }
   }
 
-  #openLease({ worker, runtimeOrigin }: AgentRegistrationOrigin, code: RevocationCode): Lease {
+  #openLease(
+    {
+      worker,
+      runtimeOrigin,
+    }: Pick<AgentRegistrationOrigin, 'worker'> & { readonly runtimeOrigin: AppScope },
+    code: RevocationCode,
+  ): Lease {
     if (runtimeOrigin.appId !== this.appId) {
       throw new Error('Agent capability caller does not match its runtime origin');
     }

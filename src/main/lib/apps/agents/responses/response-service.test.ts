@@ -286,31 +286,24 @@ test('the responses of a worker end with it, and those that wait still run', asy
   await vi.waitFor(() => expect(owner.started.at(-1)!.ownerRunId).toBe(waiting.id));
 });
 
-test('a response goes on after its database was replaced', async () => {
-  const { service, owner } = startResponses();
+test('everything that waits for a response ends with the service', async () => {
+  const { service } = startResponses();
   const { id } = await service.create(notes, question);
   await vi.waitFor(() => expect(service.retrieve(notes, id).status).toBe('in_progress'));
   const reading = readEvents(service, notes, id);
-  const cancelling = service.respond(notes, id, {
+  const answering = service.respond(notes, id, {
     interactionId: 'x',
     clientResponseId: 'x',
     response: { type: 'confirm', value: true },
   });
-  const outcomes = Promise.allSettled([reading, cancelling]);
-  await service.suspendForDatabaseReplacement();
+  const outcomes = Promise.allSettled([reading, answering]);
+  await service.dispose();
+  await service.dispose();
   for (const outcome of await outcomes) {
-    expect(outcome).toMatchObject({ reason: { code: 'RUNTIME_SUSPENDED' } });
+    expect(outcome).toMatchObject({ reason: { code: 'RUNTIME_UNAVAILABLE' } });
   }
   await expect(service.create(notes, question)).rejects.toMatchObject({
-    code: 'RUNTIME_SUSPENDED',
+    code: 'RUNTIME_UNAVAILABLE',
   });
-  owner.latest.answer('While suspended');
-  service.resumeAfterDatabaseReplacement();
-  expect(typesOf(await readEvents(service, notes, id)).slice(-2)).toEqual([
-    'output_text.done',
-    'completed',
-  ]);
-  await service.dispose();
-  await service.dispose();
   expect(() => service.retrieve(notes, id)).toThrow('unavailable');
 });

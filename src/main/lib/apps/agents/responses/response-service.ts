@@ -54,7 +54,7 @@ export interface AgentResponseContext {
 }
 
 interface Deps extends RunEnvironment {
-  readonly databases: Pick<AgentDatabases, 'forApp' | 'opened'>;
+  readonly databases: Pick<AgentDatabases, 'forApp'>;
   readonly owner: RunOwner;
   /** Finds or creates the conversation in which the agent of a session works. */
   readonly ensureConversation: (
@@ -115,9 +115,8 @@ export class AgentResponseService {
   readonly #created = new Emitter<{ session: AgentSessionKey; response: AgentResponse }>();
   /** The applications whose responses of earlier starts have been taken up. */
   readonly #recovered = new Set<string>();
-  #lifetime = new AbortController();
+  readonly #lifetime = new AbortController();
   #latestTime = 0;
-  #state: 'running' | 'suspended' | 'disposed' = 'running';
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -399,33 +398,17 @@ export class AgentResponseService {
     this.#recovered.delete(appId);
   }
 
-  /** Stops everything that uses the databases, because they are about to be replaced. */
-  async suspendForDatabaseReplacement(): Promise<void> {
-    if (this.#state === 'disposed') return;
-    this.#state = 'suspended';
-    await this.#stop();
-  }
-
-  /** Goes on with the databases that are open now. */
-  resumeAfterDatabaseReplacement(): void {
-    if (this.#state !== 'suspended') return;
-    this.#inputs.advanceDatabaseEpoch();
-    this.#lifetime = new AbortController();
-    this.#state = 'running';
-    for (const appId of this.#deps.databases.opened().keys()) {
-      try {
-        this.ensureLifecycleLoaded(appId);
-      } catch (error) {
-        // The next use of this application tries again.
-        const data = { appId, error: errorMessage(error) };
-        this.#deps.log.error('Failed to resume the responses of an application', data);
-      }
-    }
-  }
-
+  /** Stops everything that uses the databases. */
   async dispose(): Promise<void> {
-    this.#state = 'disposed';
-    await this.#stop();
+    this.#lifetime.abort();
+    this.#inputs.interrupt();
+    this.#queue.reset();
+    await this.#runs.stop();
+    await this.#inputs.drain();
+    this.#flights.clear();
+    this.#bindings.clear();
+    this.#recovered.clear();
+    this.#store.reset();
   }
 
   /** Takes up what earlier starts have left: waiting responses run, and those that were cut end. */
@@ -455,32 +438,15 @@ export class AgentResponseService {
     }
   }
 
-  async #stop(): Promise<void> {
-    this.#lifetime.abort();
-    this.#inputs.interrupt();
-    this.#queue.reset();
-    await this.#runs.stop();
-    await this.#inputs.drain();
-    this.#flights.clear();
-    this.#bindings.clear();
-    this.#recovered.clear();
-    this.#store.reset();
+  #assertAvailable(): void {
+    if (!this.#lifetime.signal.aborted) return;
+    throw new AgentCapabilityError('RUNTIME_UNAVAILABLE', 'agent responses are unavailable');
   }
 
-  #assertAvailable(lifetime = this.#lifetime): void {
-    if (this.#state === 'disposed') {
-      throw new AgentCapabilityError('RUNTIME_UNAVAILABLE', 'agent responses are unavailable');
-    }
-    if (this.#state === 'running' && lifetime === this.#lifetime) return;
-    const message = 'agent response operation crossed a database replacement boundary';
-    throw new AgentCapabilityError('RUNTIME_SUSPENDED', message);
-  }
-
-  /** Returns a check that fails once the caller is gone or the databases have been replaced. */
+  /** Returns a check that fails once the caller is gone. */
   #captureUsability({ binding }: AgentResponseContext): () => void {
-    const lifetime = this.#lifetime;
     return () => {
-      this.#assertAvailable(lifetime);
+      this.#assertAvailable();
       if (binding.signal?.aborted) {
         const message = 'agent capability binding is no longer active';
         throw new AgentCapabilityError('CAPABILITY_REVOKED', message);
@@ -600,7 +566,6 @@ export class AgentResponseService {
       this.#inputs.submitSteer(scope, input, activeResponseId);
       if (await this.#deliverSteer(scope, input, activeResponseId, text)) return;
     }
-    const lifetime = this.#lifetime;
     const request: CreateRequest = {
       // The input itself sees to it that it gets only one response.
       clientRequestId: `input:${randomUUID()}`,
@@ -610,7 +575,7 @@ export class AgentResponseService {
     await this.#accept(scope, request, {
       requestDigest: identify(scope.agent, request).requestDigest,
       assertUsable: () => {
-        this.#assertAvailable(lifetime);
+        this.#assertAvailable();
         signal.throwIfAborted();
       },
       onStore: (responseId) => this.#inputs.assignResponse(scope, input, responseId),

@@ -78,7 +78,7 @@ const maxListed = 100;
 export class SessionInputService {
   readonly #deps: Deps;
   readonly #tasks = new Map<string, { controller: AbortController; promise: Promise<void> }>();
-  #ownerEpoch: string = randomUUID();
+  readonly #ownerEpoch: string = randomUUID();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -357,10 +357,6 @@ export class SessionInputService {
 
   async drain(): Promise<void> {
     await Promise.all(Array.from(this.#tasks.values(), ({ promise }) => promise));
-  }
-
-  advanceDatabaseEpoch(): void {
-    this.#ownerEpoch = randomUUID();
   }
 
   #start(scope: AgentResponseScope, { inputId, revision }: SessionInput): void {

@@ -10,7 +10,13 @@ import type { AssembledAgentDefinition } from '../definitions/assemble-spec.ts';
 import type { AgentAcceptanceSnapshot, AgentBinding } from '../response-model.ts';
 import type { AppAgentSession } from '../sessions/dock/agent-sessions.ts';
 import { assertSameAgent } from '../sessions/dock/session-store.ts';
-import { AgentSessionCommands } from './session-commands.ts';
+import type {
+  DeskSession,
+  DeskSessionRequest,
+  NativeDeskSessionRepository,
+} from '../sessions/desk/desk-sessions.ts';
+import type { DeskCaller } from '../sessions/desk/desk-turns.ts';
+import { AgentSessionCommands, type CreatedSessionKind } from './session-commands.ts';
 
 const contextReadTimeoutMs = 5000;
 
@@ -37,11 +43,6 @@ export interface AgentDefinitionSource {
   assertDefinitionCurrent: (definition: Pick<AssembledAgentDefinition, 'origin'>) => void;
 }
 
-/** A store of responses or sessions that stops while the databases are replaced. */
-interface ReplaceableStore {
-  resumeAfterDatabaseReplacement: () => void;
-}
-
 interface Deps extends Pick<
   BridgeDeps,
   'definitions' | 'sessions' | 'responses' | 'principal' | 'track'
@@ -52,16 +53,13 @@ interface Deps extends Pick<
   readonly keepRunning: (appId: string, work: () => Promise<void>) => void;
   /** Throws if an agent names a skill that its application does not have. */
   readonly resolveSkills: (appId: string, agentId: string, capabilities: never) => Promise<unknown>;
-  /** The sessions that applications open beside tasks of the user's. */
-  readonly desk?: {
-    readonly hasCreation: (appId: string, clientRequestId: string) => boolean;
+  /** The tasks that applications open for the user. */
+  readonly desk: Pick<NativeDeskSessionRepository, 'create' | 'hasCreation'> & {
     readonly findResponseSession: (
       appId: string,
       responseId: string,
     ) => SessionReference | undefined;
   };
-  /** What resumes with the databases, in this order. */
-  readonly stores: readonly ReplaceableStore[];
 }
 
 export interface SessionRequest {
@@ -124,7 +122,7 @@ export class AgentCapabilityRuntime {
     caller: AgentRegistrationOrigin,
     assertCurrent: () => void,
   ): Promise<AppAgentSession> {
-    const { sessions, source, databases, desk } = this.#deps;
+    const { sessions, source, databases } = this.#deps;
     const { appId, installationId } = caller.runtimeOrigin;
     const bridge = this.getOrCreateBridge({ ownerId: createInstalledOwnerId(appId), appId });
     const registered =
@@ -150,15 +148,7 @@ export class AgentCapabilityRuntime {
     };
     const session = await this.#commands.createSession(
       { kind: 'agentDock', clientRequestId },
-      {
-        appId,
-        assertCurrent,
-        hasCreation: (kind, id) =>
-          kind === 'desk'
-            ? (desk?.hasCreation(appId, id) ?? false)
-            : sessions.hasCreation(appId, id),
-        create,
-      },
+      { ...this.#creationContext(appId, assertCurrent), create },
     );
     if (title !== undefined) {
       databases
@@ -172,12 +162,23 @@ export class AgentCapabilityRuntime {
     return session;
   }
 
+  /** Opens a task for the user. A repeated request gets the same one. */
+  createDeskSession(caller: DeskCaller, request: DeskSessionRequest): Promise<DeskSession> {
+    const { appId, assertCurrent } = caller;
+    const create = () => this.#deps.desk.create(caller, request, assertCurrent);
+    const { clientRequestId } = request;
+    return this.#commands.createSession(
+      { kind: 'desk', clientRequestId },
+      { ...this.#creationContext(appId, assertCurrent), create },
+    );
+  }
+
   /** Returns the session that holds a response. */
   resolveResponseSession(appId: string, responseId: string): SessionReference {
     this.#assertAvailable();
     const { responses, desk } = this.#deps;
     const sessionId = responses.findAppSession(appId, responseId);
-    const deskSession = desk?.findResponseSession(appId, responseId);
+    const deskSession = desk.findResponseSession(appId, responseId);
     if (sessionId !== undefined && deskSession) {
       const message = 'Response identity has multiple resource owners';
       throw new AgentCapabilityError('STORAGE_CORRUPTED', message);
@@ -278,11 +279,6 @@ export class AgentCapabilityRuntime {
     await this.#bridges.get(createInstalledOwnerId(appId))?.releaseAll();
   }
 
-  resumeAfterDatabaseReplacement(): void {
-    if (this.#isDisposed) return;
-    for (const store of this.#deps.stores) store.resumeAfterDatabaseReplacement();
-  }
-
   async dispose(): Promise<void> {
     this.#isDisposed = true;
     await Promise.all(Array.from(this.#bridges.values(), (bridge) => bridge.dispose()));
@@ -298,6 +294,13 @@ export class AgentCapabilityRuntime {
     if (definition?.spec.id !== target.appId || definition.origin.operationId === operationId)
       return;
     await this.refreshAppSessionAgent({ ...target, installationId, operationId });
+  }
+
+  #creationContext(appId: string, assertCurrent: () => void) {
+    const { sessions, desk } = this.#deps;
+    const hasCreation = (kind: CreatedSessionKind, id: string): boolean =>
+      (kind === 'desk' ? desk : sessions).hasCreation(appId, id);
+    return { appId, assertCurrent, hasCreation };
   }
 
   #assertAvailable(): void {

@@ -2,6 +2,7 @@ import { readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
+import { readActiveChatRows } from '#main/lib/data/sidebar/chat-queries.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { delay } from '#shared/async/abort.ts';
 import { eventually } from '#test/eventually.ts';
@@ -46,6 +47,8 @@ describe.runIf(obstacle === undefined)('the code of an application', () => {
     ]);
     expect(repeated.id).toBe(response.id);
     await agent('sessions.remind', sessionId, 'today', 'Ann is on holiday');
+    await agent('content.save', { id: 'offer', title: 'Offer', content: 'Three chairs' });
+    await agent('content.attach', sessionId, ['offer']);
     const send = (clientRequestId: string, input: string) =>
       agent('send', { sessionId, clientRequestId, mode: 'followup', input });
     await send('german', 'In German');
@@ -68,6 +71,7 @@ describe.runIf(obstacle === undefined)('the code of an application', () => {
     expect(readConversation()).toMatchObject({ name: 'Reminder for Ann' });
     expect(chat.lastModelRequest()).toContain('Draft polite reminders.');
     expect(chat.lastModelRequest()).toContain('Ann is on holiday');
+    expect(chat.lastModelRequest()).toContain('Three chairs');
     expect(await agent('conversations.list')).toMatchObject({
       data: [{ id: sessionId, title: 'Reminder for Ann' }],
     });
@@ -164,6 +168,39 @@ describe.runIf(obstacle === undefined)('the code of an application', () => {
     await chat.submit('Go on', { chatId, subChatId });
     await chat.idle();
     expect(readdirSync(dataDirectory)).toEqual([]);
+  });
+
+  test('opens a task for the user, and reads what the agent answers there', async () => {
+    const user = await createTestUser();
+    const { chat } = user;
+    const { install } = await startTestAgents(user);
+    const agent = await install();
+    const request = { kind: 'desk', clientRequestId: 'trip', title: 'Trip to Rome' };
+    const { id: sessionId } = await agent('createSession', request);
+    expect(await agent('createSession', request)).toMatchObject({ id: sessionId });
+    await expect(agent('createSession', { clientRequestId: 'trip' })).rejects.toThrow(
+      'IDEMPOTENCY_CONFLICT',
+    );
+    await agent('sessions.remind', sessionId, 'date', 'The trip is in May');
+    const { begun, end } = arrangeLongTurn(chat, ['Take the train']);
+    const question = { sessionId, clientRequestId: 'plan', input: 'Plan it' };
+    const { id } = await agent('ask', question);
+    await begun();
+    expect(chat.lastModelRequest()).toContain('The trip is in May');
+    expect(chat.lastModelRequest()).not.toContain('Draft polite reminders.');
+    // It does not end as idle meanwhile.
+    await delay(1000);
+    const events = agent('events', id);
+    end();
+    expect(typesOf(await events).at(-1)).toBe('completed');
+    expect(await agent('ask', question)).toMatchObject({ id, status: 'completed' });
+    const tasks = chat.asUser(() => readActiveChatRows([]));
+    expect(tasks.map(({ name }) => name)).toContain('Trip to Rome');
+
+    const spy = await install({ appId: 'com.example.spy' });
+    expect(await spy('sessions.list', { kind: 'desk' })).toMatchObject({ data: [] });
+    await expect(spy('events', id)).rejects.toThrow('NOT_FOUND');
+    await expect(spy('ask', question)).rejects.toThrow('NOT_FOUND');
   });
 
   test('reaches no conversation of another application', async () => {

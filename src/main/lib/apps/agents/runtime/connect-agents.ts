@@ -10,12 +10,16 @@ import { type AsyncDispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { createReminderCapability } from '../../capabilities/session-capabilities.ts';
+import { createInstalledOwnerId } from '../../constants.ts';
 import { AppAgentAccess, type AuthorizeApp } from '../../host/app-agent-access.ts';
 import type { AppAgentParticipant, AppHostService } from '../../host/app-host-service.ts';
 import { AppSkillPackageStore } from '../../host/app-skill-store.ts';
+import type { InstalledApp } from '../../host/installed-app.ts';
 import type { AppCapability } from '../../host/runtime-source.ts';
 import { type HostIdentityLease, runWithHostIdentityLease } from '../../identity/host-identity.ts';
 import { createContentCapability } from '../content/content-capability.ts';
+import { provideFormSessions } from '../../views/form-owners.ts';
+import { provideSessionTasks } from '../../views/operations/app-sessions.ts';
 import { AppAgentDatabaseManager } from '../database/database-manager.ts';
 import { AgentDefinitionRepository } from '../definitions/definition-repository.ts';
 import type { AgentSpec } from '../definitions/agent-spec.ts';
@@ -34,7 +38,8 @@ import {
   type ScheduleEnvironment,
 } from '../schedules/connect-schedules.ts';
 import { isScheduledRunBinding } from '../schedules/scheduled-runs.ts';
-import { SessionReminderSlots } from '../sessions/dock/session-reminders.ts';
+import { connectDeskSessions, openDeskSessions } from '../sessions/desk/connect-desk.ts';
+import { serveDeskSessions } from '../sessions/desk/desk-capability.ts';
 import { SessionCreationRepository } from '../sessions/dock/session-store.ts';
 import { AppSessionManagement } from '../sessions/management/app-sessions.ts';
 import { createSessionsCapability } from '../sessions/management/sessions-capability.ts';
@@ -108,9 +113,23 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
     openAgents: () => open(),
     log,
   });
+  const assertContribution = (appId: string): void => {
+    if (host.findInstalled(appId)) return;
+    const message = 'The application of this task is not available';
+    throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message);
+  };
+  const tasks = connectDeskSessions({ extensions, assertContribution }, () => open().desk);
   const disposals = [
     connectAgentPresentation({ extensions, forks, log }, () => open().presentation),
+    provideSessionTasks((appId, sessionId) =>
+      runWithHostIdentityLease(lease, () => open().findTaskId(appId, sessionId)),
+    ),
+    provideFormSessions(({ sessionId: appSessionId, ...owner }) =>
+      open().runtime.assertSessionAvailableForPresentation({ ...owner, appSessionId }),
+    ),
+    tasks.dispose,
     registerAgentPolicies(extensions, {
+      findDeskSession: tasks.findDeskSession,
       findAgent: (request) => open().findAgent(request),
       provideContext: (request) => open().readContext(request),
       skills: { resolve: (...request) => open().skills.resolve(...request) },
@@ -162,11 +181,11 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
   });
   const source = createDefinitionSource(host);
   const stopPruning = new ResponsePruner(databases).start(log);
-  const reminders = new SessionReminderSlots((appId) => databases.forApp(appId));
   const owner = new AgentOwner({ ...environment, chats, log });
   const conversations = new AgentExecutionConversations({
     createChat: (chat) => creation.createChat(chat),
   });
+  const desk = openDeskSessions({ databases, definitions: sessions, conversations, environment });
   const readTitle = (appId: string, sessionId: string): string | undefined =>
     databases
       .forApp(appId)
@@ -176,10 +195,7 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       .pluck()
       .get(sessionId) ?? undefined;
   const responses = new AgentResponseService({
-    databases: {
-      forApp: (appId) => databases.forApp(appId),
-      opened: () => databases.opened(),
-    },
+    databases: { forApp: (appId) => databases.forApp(appId) },
     owner,
     ensureConversation: ({ appId, appSessionId, agent }) =>
       conversations.ensure({ appId, appSessionId, agent, title: readTitle(appId, appSessionId) }),
@@ -224,7 +240,14 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
         log.warn('Agent capability tracking record failed', { ...properties, operation, error });
       }
     },
-    stores: [responses, sessions],
+    desk: {
+      create: (...creation) => desk.sessions.create(...creation),
+      hasCreation: (...creation) => desk.sessions.hasCreation(...creation),
+      findResponseSession(appId, responseId) {
+        const sessionId = desk.turns.findSessionId(appId, responseId);
+        return sessionId === undefined ? undefined : { kind: 'desk', sessionId };
+      },
+    },
   });
   const access = new AppAgentAccess({
     host,
@@ -273,11 +296,17 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       throw error;
     }
   };
-  const management = new AppSessionManagement({ databases, models, onChanged() {} });
-  const serveAgent = createAgentCapability({
+  const management = new AppSessionManagement({
+    databases,
+    models,
+    desk: desk.management,
+    onChanged() {},
+  });
+  const isCurrent = (app: InstalledApp): boolean => host.isCurrent(app);
+  const serveOwnAgent = createAgentCapability({
     runtime,
     sessions,
-    isCurrent: (app) => host.isCurrent(app),
+    isCurrent,
     prepareDeletion(session) {
       const conversation = findConversation(session);
       if (conversation && chats.sessions.isTaskRunning(conversation.subChatId)) {
@@ -288,12 +317,23 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       };
     },
   });
+  const serveAgent = serveDeskSessions(
+    {
+      ...desk,
+      createSession: (...request) => runtime.createDeskSession(...request),
+      getBridge: (appId) =>
+        runtime.getOrCreateBridge({ ownerId: createInstalledOwnerId(appId), appId }),
+      isCurrent,
+    },
+    serveOwnAgent,
+  );
   const serveReminders = createReminderCapability({
-    reminders,
+    reminders: desk.reminders,
     requireSession(appId, { kind, sessionId }) {
-      if (kind === 'agentDock') sessions.assertExisting({ appId, appSessionId: sessionId });
+      if (desk.bindings.isDeskSessionOf(appId, sessionId)) return { kind: 'desk', sessionId };
+      if (kind !== 'native') sessions.assertExisting({ appId, appSessionId: sessionId });
       else throw new AgentCapabilityError('SESSION_NOT_FOUND', 'Session not found');
-      return { kind, sessionId };
+      return { kind: 'agentDock', sessionId };
     },
     findPackageOperationId: (appId) => host.findInstalled(appId)?.operationId,
   });
@@ -312,24 +352,27 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
     databases,
     responses,
     principal,
+    desk,
     runtime,
     skills,
     /** Returns what the application wants its agent to know in the next turn. */
-    async readContext(
-      request: Parameters<AgentPolicyDeps['provideContext']>[0],
-    ): Promise<string | undefined> {
-      const { appId, appSessionId } = request;
-      const context = await access.provideAssistantAgentContext(request);
-      const texts = reminders.list(appId, appSessionId);
-      return [...texts, ...(context ? [context] : [])].join('\n\n') || undefined;
-    },
+    readContext: (request: Parameters<AgentPolicyDeps['provideContext']>[0]) =>
+      access.provideAssistantAgentContext(request),
     findAgent({ ownerRunId, ...session }: Parameters<AgentPolicyDeps['findAgent']>[0]) {
       const reference = { kind: 'agentDock', sessionId: session.appSessionId } as const;
       const accepted = owner.toolScopes.resolveActive(reference, ownerRunId)?.spec;
       return (accepted as AgentSpec | undefined) ?? sessions.definitionFor(session)?.spec;
     },
+    /** Returns the task in which a session of the application runs. */
+    findTaskId(appId: string, sessionId: string): string | undefined {
+      const { reference, target } = desk.bindings.findBinding(sessionId, false) ?? {};
+      return reference?.appId === appId ? target?.chatId : undefined;
+    },
     endResponses: (appId: string) => responses.endApplication(appId),
-    closeDatabase: (appId: string) => databases.release(appId),
+    closeDatabase(appId: string): void {
+      desk.turns.releaseApplication(appId);
+      databases.release(appId);
+    },
     async dispose(): Promise<void> {
       await responses.dispose();
       await runtime.dispose();
@@ -337,6 +380,7 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       await management.dispose();
       presentation.dispose();
       owner.dispose();
+      desk.dispose();
       databases.close();
     },
   };

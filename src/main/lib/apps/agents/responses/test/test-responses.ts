@@ -28,9 +28,8 @@ export function openDatabase(content?: Buffer): Database.Database {
 
 /** Starts the service on a database, as the application does after a restart. */
 export function startResponses(database = openDatabase(), owner = new TestOwner()) {
-  const databases = new Map([[appId, database]]);
   const service = new AgentResponseService({
-    databases: { forApp: () => database, opened: () => databases },
+    databases: { forApp: () => database },
     owner,
     ensureConversation: ({ appSessionId }) =>
       Promise.resolve({

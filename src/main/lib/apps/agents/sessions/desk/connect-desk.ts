@@ -8,6 +8,7 @@ import type { AppAgentDatabaseManager } from '../../database/database-manager.ts
 import { SessionReminderSlots } from '../dock/session-reminders.ts';
 import type { SessionCreationRepository } from '../dock/session-store.ts';
 import { NativeDeskSessionManagementRepository } from '../management/desk/desk-management.ts';
+import { readChatDeskComponentBindingForSubChat } from './component-binding.ts';
 import {
   createSessionReminderHost,
   type DeskAgentSession,
@@ -81,7 +82,10 @@ export function connectDeskSessions(
     extensions.deskSessionHosts.register(createSessionReminderHost(() => open().reminders)),
   ];
   return {
-    findDeskSession: (subChatId) => findDeskAgentSession(subChatId, open()),
+    findDeskSession: (subChatId) =>
+      readChatDeskComponentBindingForSubChat(subChatId)?.binding
+        ? findDeskAgentSession(subChatId, open())
+        : undefined,
     dispose: () => disposeAll(disposals),
   };
 }

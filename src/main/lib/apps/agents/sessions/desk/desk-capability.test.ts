@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
-import type { AgentResponseEvent } from '#shared/apps/agents/response-events.ts';
+import { expect, onTestFinished, test } from 'vitest';
 import type { AppCapability } from '../../../host/runtime-source.ts';
+import { type EventBatch, EventStreams } from '../../bridge/event-streams.ts';
 import { serveDeskSessions } from './desk-capability.ts';
 import { appId, openDesk } from './test/open-desk.ts';
 
@@ -9,18 +9,17 @@ type Call = Parameters<AppCapability>;
 /** Calls the capability as the code of an application does. */
 async function openCapability() {
   const desk = await openDesk();
-  const iterators = new Map<string, AsyncIterator<AgentResponseEvent>>();
-  const streams = {
-    open(id: string, read: (signal: AbortSignal) => AsyncIterable<AgentResponseEvent>) {
-      iterators.set(id, read(new AbortController().signal)[Symbol.asyncIterator]());
-      return { streamId: id };
-    },
-    next: (id: string) => iterators.get(id)!.next(),
-    close: (id: string) => void iterators.delete(id),
-  };
+  const streams = new EventStreams();
+  onTestFinished(() => streams.dispose());
   let isInstalled = true;
   const serve = serveDeskSessions(
-    { ...desk, streams, isCurrent: () => isInstalled },
+    {
+      ...desk,
+      createSession: (caller, request) =>
+        desk.sessions.create(caller, request, caller.assertCurrent),
+      getBridge: () => ({ streamsOf: () => streams, awaitResponse() {} }),
+      isCurrent: () => isInstalled,
+    },
     (_app, operation) => `own agent: ${operation}`,
   );
   const context = { signal: new AbortController().signal, deadlineAt: Date.now() + 60_000 };
@@ -50,11 +49,9 @@ test('an application opens a task and asks its agent there', async () => {
   const stream = await call('openResponseStream', { responseId, startingAfter: 1 });
   const types: unknown[] = [];
   for (;;) {
-    const { value, done } = (await call('nextResponseStream', stream)) as IteratorResult<{
-      type: string;
-    }>;
+    const { events, done } = (await call('nextResponseStream', stream)) as EventBatch;
+    types.push(...events.map(({ type }) => type));
     if (done) break;
-    types.push(value.type);
   }
   expect(types.at(-1)).toBe('response.completed');
   await call('closeResponseStream', stream);

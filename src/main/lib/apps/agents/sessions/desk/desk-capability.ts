@@ -1,8 +1,8 @@
 import * as z from 'zod';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
-import type { AgentResponseEvent } from '#shared/apps/agents/response-events.ts';
 import { isRecord } from '#shared/json.ts';
 import type { AppCapability } from '../../../host/runtime-source.ts';
+import type { AgentCapabilityBridge } from '../../bridge/capability-bridge.ts';
 import { readAnswer } from '../../responses/answers.ts';
 import {
   readClientRequestId,
@@ -10,7 +10,11 @@ import {
   readInputRequest,
   readListRequest,
 } from '../../responses/response-requests.ts';
-import type { NativeDeskSessionRepository } from './desk-sessions.ts';
+import type {
+  DeskSession,
+  DeskSessionRequest,
+  NativeDeskSessionRepository,
+} from './desk-sessions.ts';
 import type { DeskCaller, NativeDeskTurnService } from './desk-turns.ts';
 
 const maxTitleLength = 200;
@@ -18,6 +22,8 @@ const maxTitleLength = 200;
 const maxEventWaitMs = 20_000;
 /** The answer has to arrive before the worker gives up. */
 const deadlineReserveMs = 1000;
+/** Tells the streams of tasks from those of the application's own agent. */
+const streamPrefix = 'desk:';
 
 const creationSchema = z.strictObject({
   kind: z.literal('desk'),
@@ -36,20 +42,13 @@ const streamSchema = z.object({
   includePreview: z.boolean().optional(),
 });
 
-/** Collects the events that a worker has not read yet. */
-interface EventStreams {
-  readonly open: (
-    sessionId: string,
-    read: (signal: AbortSignal) => AsyncIterable<AgentResponseEvent>,
-  ) => { readonly streamId: string };
-  readonly next: (streamId: string, signal: AbortSignal) => Promise<unknown>;
-  readonly close: (streamId: string) => void;
-}
-
 interface Deps {
   readonly sessions: NativeDeskSessionRepository;
   readonly turns: NativeDeskTurnService;
-  readonly streams: EventStreams;
+  /** Creates a session. A repeated request gets the same one. */
+  readonly createSession: (caller: DeskCaller, request: DeskSessionRequest) => Promise<DeskSession>;
+  /** Returns what the workers of an application hold. */
+  readonly getBridge: (appId: string) => Pick<AgentCapabilityBridge, 'streamsOf' | 'awaitResponse'>;
   readonly isCurrent: (app: Parameters<AppCapability>[0]) => boolean;
 }
 
@@ -65,11 +64,9 @@ type Operation = (
  * goes to `next`, which serves those with the application's own agent.
  */
 export function serveDeskSessions(
-  { sessions, turns, streams, isCurrent }: Deps,
+  { sessions, turns, createSession, getBridge, isCurrent }: Deps,
   next: AppCapability,
 ): AppCapability {
-  const opened = new Set<string>();
-
   const bySession: Readonly<Record<string, Operation>> = {
     getSession: (caller, { sessionId }) => sessions.retrieve(caller, String(sessionId))!.session,
     updateSession: (caller, { sessionId, expectedRevision, state }) =>
@@ -79,7 +76,11 @@ export function serveDeskSessions(
     async createResponse(caller, { sessionId, ...request }) {
       const asked = readCreateRequest(request);
       const sent = { ...asked, sessionId: String(sessionId), mode: 'followup' } as const;
-      return (await turns.submit(caller, sent)).response;
+      const { response } = await turns.submit(caller, sent);
+      if (response) {
+        getBridge(caller.appId).awaitResponse(response, () => turns.stream(caller, response.id));
+      }
+      return response;
     },
     async inputSession(caller, { sessionId, ...request }) {
       const sent = { ...readInputRequest(request), sessionId: String(sessionId) };
@@ -101,26 +102,25 @@ export function serveDeskSessions(
         interactionId: readClientRequestId(interactionId, 'interactionId'),
         response: readAnswer(response),
       }),
-    openResponseStream(caller, parameters) {
+    openResponseStream(caller, parameters, { identity }) {
       const responseId = String(parameters.responseId);
       const options = read(streamSchema, parameters);
-      const stream = streams.open(responseId, (signal) =>
-        turns.stream(caller, responseId, { ...options, signal }),
-      );
-      opened.add(stream.streamId);
-      return stream;
+      const { streamId } = getBridge(caller.appId)
+        .streamsOf(identity)
+        .open(responseId, (signal) => turns.stream(caller, responseId, { ...options, signal }));
+      return { streamId: streamPrefix + streamId };
     },
   };
 
   const byStream: Readonly<Record<string, Operation>> = {
-    nextResponseStream(_caller, { streamId }, { signal, deadlineAt }) {
+    nextResponseStream({ appId }, { streamId }, { identity, signal, deadlineAt }) {
       const remainingMs = Math.max(0, deadlineAt - Date.now() - deadlineReserveMs);
       const wait = AbortSignal.timeout(Math.min(maxEventWaitMs, remainingMs));
-      return streams.next(String(streamId), AbortSignal.any([signal, wait]));
+      const streams = getBridge(appId).streamsOf(identity);
+      return streams.next(withoutPrefix(streamId), AbortSignal.any([signal, wait]));
     },
-    closeResponseStream(_caller, { streamId }) {
-      opened.delete(String(streamId));
-      streams.close(String(streamId));
+    closeResponseStream({ appId }, { streamId }, { identity }) {
+      getBridge(appId).streamsOf(identity).close(withoutPrefix(streamId));
     },
   };
 
@@ -136,7 +136,7 @@ export function serveDeskSessions(
         const clientRequestId = readClientRequestId(request.clientRequestId);
         const { contributionId = caller.appId } = request;
         const creation = { ...request, clientRequestId, contributionId };
-        return sessions.create(caller, creation, caller.assertCurrent);
+        return createSession(caller, creation);
       };
     }
     if (kind === 'desk' && operation === 'listSessions') {
@@ -145,7 +145,7 @@ export function serveDeskSessions(
     if (typeof responseId === 'string' && turns.findSessionId(caller.appId, responseId)) {
       return byResponse[operation];
     }
-    if (typeof streamId === 'string' && opened.has(streamId)) return byStream[operation];
+    if (String(streamId).startsWith(streamPrefix)) return byStream[operation];
     const isDesk = typeof sessionId === 'string' && sessions.retrieve(caller, sessionId) !== null;
     return isDesk ? bySession[operation] : undefined;
   }
@@ -164,6 +164,10 @@ export function serveDeskSessions(
     assertCurrent();
     return serve(caller, parameters, context);
   };
+}
+
+function withoutPrefix(streamId: unknown): string {
+  return String(streamId).slice(streamPrefix.length);
 }
 
 function toRevision(sessionId: unknown, expectedRevision: unknown) {

@@ -143,6 +143,8 @@ export class NativeDeskTurnService {
   readonly #epoch = randomUUID();
   /** By the ids of their host turns. */
   readonly #runs = new Map<string, Run>();
+  /** The applications whose messages wait, by the responses to them. */
+  readonly #waiting = new Map<string, string>();
   readonly #submissions = new KeyedMutex();
   readonly #changes = new Emitter<{ turnId: string; preview?: PreviewRunEvent }>();
   readonly #subscriptions: readonly Dispose[];
@@ -205,7 +207,10 @@ export class NativeDeskTurnService {
           whenBusy: mode === 'steer' ? 'steer' : 'queue',
           ...message,
         });
-        void outcome.then((end) => this.#settleQueued(store, ids.turnId, end));
+        this.#waiting.set(ids.turnId, caller.appId);
+        void outcome.then((end) => {
+          if (this.#waiting.delete(ids.turnId)) this.#settleQueued(store, ids.turnId, end);
+        });
       } catch (error) {
         if (!readTurnInput(ids.inputId)) store.forgetInput(admitted);
         throw error;
@@ -394,10 +399,14 @@ export class NativeDeskTurnService {
     for (const [hostTurnId, run] of this.#runs) {
       if (run.appId === appId) this.#runs.delete(hostTurnId);
     }
+    for (const [turnId, owner] of this.#waiting) {
+      if (owner === appId) this.#waiting.delete(turnId);
+    }
   }
 
   dispose(): void {
     disposeAll(this.#subscriptions);
+    this.#waiting.clear();
   }
 
   /** Ends a turn that a crash has cut off, or whose message is gone. Returns any other turn as it is. */

@@ -54,8 +54,6 @@ export class SessionCreationRepository {
   readonly #deps: Deps;
   readonly #turns = new KeyedMutex();
   readonly #changes = new Emitter<SessionChange>();
-  #databaseGeneration = 0;
-  #isSuspended = false;
 
   /** Called after each change of a session. */
   readonly onChanged = this.#changes.on;
@@ -303,33 +301,16 @@ export class SessionCreationRepository {
     { appId, appSessionId }: SessionTarget,
     work: () => Result | Promise<Result>,
   ): Promise<Result> {
-    const generation = this.#databaseGeneration;
-    this.#assertAvailable(generation);
+    const { databases } = this.#deps;
+    databases.assertCurrentAccess();
     return this.#turns.run(canonicalJson([appId, appSessionId]), () => {
-      this.#assertAvailable(generation);
+      databases.assertCurrentAccess();
       return work();
     });
   }
 
-  /** Refuses all work until the databases of another identity are there. */
-  suspendForDatabaseReplacement(): void {
-    this.#isSuspended = true;
-    this.#databaseGeneration += 1;
-  }
-
-  resumeAfterDatabaseReplacement(): void {
-    this.#isSuspended = false;
-  }
-
-  #assertAvailable(generation = this.#databaseGeneration): void {
-    if (this.#isSuspended || generation !== this.#databaseGeneration) {
-      throw new AgentCapabilityError('STORAGE_UNAVAILABLE', 'The session storage was replaced');
-    }
-    this.#deps.databases.assertCurrentAccess();
-  }
-
   #open(appId: string): Database.Database {
-    this.#assertAvailable();
+    this.#deps.databases.assertCurrentAccess();
     return this.#deps.databases.forApp(appId);
   }
 

@@ -1,9 +1,9 @@
 import Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
+import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
-import type { SessionReference } from '#shared/apps/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { initializeSchema } from '../../database/agent-database.ts';
 import { createAgentSpecDigest, normalizeAgentSpec } from '../../definitions/agent-spec.ts';
@@ -34,7 +34,7 @@ class TestDatabases {
   };
 
   readonly openExisting = () => this.#opened;
-  readonly assertCurrentAccess = (): void => {};
+  assertCurrentAccess = (): void => {};
 }
 
 function createStore() {
@@ -163,8 +163,8 @@ describe('A session of an application’s agent', () => {
     expect(store.retrieve(target)?.id).toBe(id);
   });
 
-  it('stays while it is used, and refuses work that waited for other databases', async () => {
-    const { store, create } = createStore();
+  it('stays while it is used, and refuses work that waited until its identity was gone', async () => {
+    const { store, databases, create } = createStore();
     const target = { appId, appSessionId: create().id };
     let finish = (): void => {};
     const use = store.withExisting(target, () => new Promise<void>((done) => (finish = done)));
@@ -172,12 +172,14 @@ describe('A session of an application’s agent', () => {
     const deleted = store.deleteSession(deletion);
     await Promise.resolve();
     expect(store.retrieve(target)).toBeDefined();
-    store.suspendForDatabaseReplacement();
+    databases.assertCurrentAccess = () => {
+      throw new AgentCapabilityError('STORAGE_UNAVAILABLE', 'Another user is signed in');
+    };
     expect(() => store.retrieve(target)).toThrow(withCode('STORAGE_UNAVAILABLE'));
-    store.resumeAfterDatabaseReplacement();
     finish();
     await use;
     await expect(deleted).rejects.toThrow(withCode('STORAGE_UNAVAILABLE'));
+    databases.assertCurrentAccess = () => {};
     expect(store.retrieve(target)).toBeDefined();
   });
 
