@@ -58,12 +58,15 @@ it('shares the list of an installed application with its user, also after a rest
   await view().getByText('Hi Ben, is the room booked?').waitFor();
 
   // The user goes on in it like in any other task.
-  const reminder = page.getByRole('button', { name: /^Reminder for Ben/ });
-  await reminder.first().click();
+  await view().getByRole('button', { name: 'Open the conversation' }).click();
   await person.sees('Hi Ben, is the room booked?');
   await device.control('answers', [{ text: 'Room booked?' }]);
   await person.say('Make it shorter');
   await person.sees('Room booked?');
+  const reminder = () => person.page.getByRole('button', { name: /^Reminder for Ben/ }).first();
+  await reminder().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Pin' }).click();
+  await person.sees('Pinned');
   await device.control('answers', [{ text: 'There is nothing to draft' }]);
   await person.button('New task in Follow-ups').click();
   await page.getByPlaceholder('Write a message').waitFor();
@@ -79,6 +82,9 @@ it('shares the list of an installed application with its user, also after a rest
   // The view comes back beside its task.
   await view().getByText('Book the room').waitFor();
   await view().getByText('Hi Ben, is the room booked?').waitFor();
+  await person.sees('Pinned');
+  await reminder().click();
+  await person.sees('Room booked?');
 });
 
 /** Offers an application in the market whose view shows CSV files. */

@@ -47,7 +47,7 @@ async function follow(id, { title, requestId, input }) {
     const { agent } = nuvikwork;
     const { id: sessionId } = await agent.createSession({ clientRequestId: id, title });
     const response = await agent.ask({ sessionId, clientRequestId: requestId, input });
-    await changeDraft(id, (known) => ({ ...known, responseId: response.id }));
+    await changeDraft(id, (known) => ({ ...known, sessionId, responseId: response.id }));
     for await (const { type, payload } of agent.events(response.id)) {
       if (type === 'response.output_text.done') text = payload.text;
       if (type === 'response.completed') status = 'done';
