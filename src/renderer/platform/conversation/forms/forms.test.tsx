@@ -174,6 +174,30 @@ test('contacts other servers only after a click', async () => {
   expect(container.querySelector('img')?.src).toBe(`${url}map.png`);
 });
 
+test('a picture does not tell its server what is typed', async () => {
+  const url = { call: 'formatString', args: { value: 'https://trips.example/${/name}' } };
+  const { user, container } = await showForm([
+    nameField,
+    { id: 'map', component: 'Image', url: { ...url, returnType: 'string' }, description: 'Map' },
+  ]);
+  await user.click(await screen.findByRole('button', { name: /Map/ }));
+  expect(container.querySelector('img')?.src).toBe('https://trips.example/');
+  await user.type(screen.getByLabelText('Name'), 'Ann');
+  expect(container.querySelector('img')).toBeNull();
+});
+
+test('a slow pattern does not stop the window', async () => {
+  const args = { value: at('/name'), pattern: String.raw`^((\w)+)+$` };
+  const condition = { call: 'regex', args, returnType: 'boolean' };
+  const { user } = await showForm([
+    { ...nameField, checks: [{ condition, message: 'Only letters' }] },
+  ]);
+  await user.click(await screen.findByLabelText('Name'));
+  await user.paste(`${'a'.repeat(60)}!`);
+  await user.tab();
+  expect(await screen.findByText('Only letters')).toBeDefined();
+});
+
 test.each([
   ['an application that is gone', { interaction: { enabled: false } }, /cannot be changed now/],
   [
@@ -204,7 +228,28 @@ test('waits for an action that was running when the window was reloaded', async 
   expect(screen.getByRole('group')).toHaveProperty('disabled', false);
 });
 
-test('says that a form is broken', async () => {
-  await showForm([{ id: 'x', component: 'TextField', label: 5 }]);
+const column = (id: string, ...children: string[]) => ({ id, component: 'Column', children });
+const people = Array.from({ length: 6000 }, () => ({ name: 'Ann' }));
+
+test.each<[string, object[]]>([
+  ['is invalid', [{ id: 'x', component: 'TextField', label: 5 }]],
+  [
+    'uses its components too often',
+    Array.from({ length: 30 }, (_, level) => {
+      const next = `level-${level + 1}`;
+      return column(`level-${level}`, next, next);
+    }),
+  ],
+  [
+    'has a list that is too long',
+    [
+      { id: 'people', component: 'List', children: { componentId: 'a-text', path: '/people' } },
+      label('a-text', at('name')),
+    ],
+  ],
+])('says that a form cannot be shown if it %s', async (_reason, components) => {
+  const data = { version, updateDataModel: { surfaceId: 's', path: '/people', value: people } };
+  const presentationMessages = [...describeForm(components), data];
+  await showForm(components, { presentationMessages });
   expect(await screen.findByText(/could not be shown/)).toBeDefined();
 });

@@ -12,6 +12,7 @@ import {
   OpenUrlApi,
   RegexApi,
 } from '@a2ui/web_core/v0_9/basic_catalog';
+import { RE2JS } from 're2js';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
@@ -19,6 +20,7 @@ import { delay } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { FormDraft, FormOperation, ShownForm } from '#shared/embedded-apps/forms.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { isRecord } from '#shared/json.ts';
 import { openViewLink } from '../mcp-apps/page-client-calls.ts';
 import { formFields } from './form-fields.tsx';
 import { formLayout } from './form-layout.tsx';
@@ -28,8 +30,8 @@ const log = createPageLogger('Forms');
 const catalogId = 'https://a2ui.org/specification/v0_9/catalogs/basic/catalog.json';
 const saveDelayMs = 300;
 const askDelayMs = 1000;
-/** Such patterns can take for ever and stop the whole window. They are left to the application. */
-const slowPattern = /\([^)]*[*+{|][^)]*\)[*+{]/;
+/** A form of more components would stop the whole window while it is drawn. */
+const maxComponents = 5000;
 
 type Surface = SurfaceModel<ReactComponentImplementation>;
 type Forms = Omit<RpcApi['forms'], 'interaction'>;
@@ -208,6 +210,7 @@ export class OpenForm {
       }
     }
     const surfaces = Array.from(processor.model.surfacesMap.values());
+    surfaces.forEach(assertDrawable);
     for (const surface of surfaces) this.#followEdits(surface);
     return surfaces;
   }
@@ -235,9 +238,8 @@ export class OpenForm {
         // An expression can call this at any time.
         void openViewLink(url, this.#isPressed);
       }),
-      createFunctionImplementation(
-        RegexApi,
-        ({ pattern, value }) => slowPattern.test(pattern) || new RegExp(pattern).test(value),
+      createFunctionImplementation(RegexApi, ({ pattern, value }) =>
+        matchesPattern(pattern, value),
       ),
     ];
     const names = ours.map(({ name }) => name);
@@ -252,4 +254,56 @@ export class OpenForm {
     this.#view = { ...this.#view, ...change };
     this.#changed.emit();
   }
+}
+
+/**
+ * Tests a value without backtracking, because a slow pattern would stop the whole window. What cannot be tested in this way,
+ * such as a lookahead, is left to the application.
+ */
+function matchesPattern(pattern: string, value: string): boolean {
+  try {
+    return RE2JS.compile(RE2JS.translateRegExp(pattern)).matcher(value).find();
+  } catch {
+    return true;
+  }
+}
+
+/** Throws if the surface has too many components. A few can stand for very many, because each can be used repeatedly. */
+function assertDrawable({ componentsModel, dataModel }: Surface): void {
+  let count = 0;
+  const visit = (id: string, path: string, parents: readonly string[]): void => {
+    const place = `${id} ${path}`;
+    const component = componentsModel.get(id);
+    // A component within itself is not drawn.
+    if (!component || parents.includes(place)) return;
+    count += 1;
+    if (count > maxComponents) throw new Error('The form has too many components');
+    for (const child of listChildren(component.properties)) {
+      if (typeof child === 'string') visit(child, path, [...parents, place]);
+      else {
+        const listPath = child.path.startsWith('/') ? child.path : `${path}/${child.path}`;
+        const items: unknown = dataModel.get(listPath);
+        for (const index of Array.isArray(items) ? items.keys() : []) {
+          visit(child.componentId, `${listPath}/${index}`, [...parents, place]);
+        }
+      }
+    }
+  };
+  visit('root', '', []);
+}
+
+/** A template is drawn once for each item of the list at its path. */
+type Child = string | { componentId: string; path: string };
+
+function listChildren({
+  child,
+  children,
+  trigger,
+  content,
+  tabs,
+}: Record<string, unknown>): Child[] {
+  const ofTabs = Array.isArray(tabs) ? tabs.map((tab) => isRecord(tab) && tab.child) : [];
+  return [child, children, trigger, content, ...ofTabs]
+    .flat()
+    .filter((value): value is Child => typeof value === 'string' || isRecord(value));
 }
