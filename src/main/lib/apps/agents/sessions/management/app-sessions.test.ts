@@ -7,6 +7,8 @@ import type {
   AuxiliaryAnswer,
   AuxiliaryQuery,
 } from '#main/lib/agent-engines/model-gateway/utility-query.ts';
+import { markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
+import { deleteChat } from '#main/lib/data/chats/delete-chats.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
 import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
@@ -238,4 +240,30 @@ it('serves the code of an application as long as it is installed', () =>
     await expect(call('delete')).rejects.toMatchObject({ code: 'OPERATION_NOT_SUPPORTED' });
     isCurrent = false;
     await expect(call('list')).rejects.toMatchObject({ code: 'CAPABILITY_REVOKED' });
+  }));
+
+it('renames sessions whose conversations the user has deleted', () =>
+  runWithTestIdentity(async () => {
+    const { sessions, chats } = openSessions({ a: 'One', b: 'Two', c: 'Three' });
+    markChatsDeleted([chats.get('a')!.chatId]);
+    await deleteChat(chats.get('b')!.chatId, async () => {});
+    const updates = ['a', 'b', 'c'].map((sessionId) => ({
+      sessionId,
+      expectedRevision: 0,
+      title: sessionId,
+    }));
+    const renamed = sessions.batchUpdate(updates);
+    expect(renamed.map(({ entry }) => entry?.title)).toEqual(['a', 'b', 'c']);
+  }));
+
+it('applies no two changes with one revision', () =>
+  runWithTestIdentity(async () => {
+    const { sessions } = openSessions({ a: 'One' });
+    const change = { sessionId: 'a', expectedRevision: 0 };
+    const updates = [
+      { ...change, title: 'First' },
+      { ...change, title: 'Second' },
+    ];
+    expect(() => sessions.batchUpdate(updates)).toThrow('Invalid management batch');
+    expect(sessions.retrieve('a')?.managementRevision).toBe(0);
   }));

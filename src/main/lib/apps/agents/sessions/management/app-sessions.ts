@@ -1,4 +1,5 @@
 import type { UtilityModelClient } from '#main/lib/agent-engines/model-gateway/utility-model-client.ts';
+import { isInTrash } from '#main/lib/data/chats/chat-records.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
 import { containsWords } from '#shared/messages/search-snippet.ts';
@@ -9,7 +10,12 @@ import type {
   SessionCreator,
 } from './desk/desk-management.ts';
 import { SessionManagementModelClient } from './model-client.ts';
-import { readDraftReferences, readListQuery, readSessionUpdate } from './requests.ts';
+import {
+  assertDistinctSessions,
+  readDraftReferences,
+  readListQuery,
+  readSessionUpdate,
+} from './requests.ts';
 import {
   type FoundSession,
   type SessionScope,
@@ -90,12 +96,16 @@ class NkappManagement {
   /** Renames, pins or archives sessions of the application's agent. The conversation gets the new name too. */
   batchUpdate(updates: readonly unknown[]): readonly ManagementUpdateResult[] {
     const checked = updates.map(readSessionUpdate);
+    assertDistinctSessions(checked);
     const sessions = this.#sessions();
     return sessions.batchUpdate(checked).map((result, index) => {
       const { sessionId, title } = checked[index]!;
       if (!result.entry || title === undefined) return result;
       const [{ subChatId } = {}] = sessions.listConversations(sessionId);
-      if (subChatId) renameSubChat({ id: subChatId, name: title.trim(), source: 'nkapp' });
+      // The user may have deleted the conversation, but not the session.
+      if (subChatId && !isInTrash(subChatId)) {
+        renameSubChat({ id: subChatId, name: title.trim(), source: 'nkapp' });
+      }
       return { ...result, entry: sessions.retrieve(sessionId) };
     });
   }
@@ -164,7 +174,10 @@ class NkappManagement {
     const { appId } = this.#creator;
     return new SessionManagementRepository(databases.forApp(appId), appId, {
       onChanged: (sessionId) => onChanged({ appId, sessionId }),
-      readChatName: (chatId) => getChatRow(chatId)?.name ?? undefined,
+      readChatName(chatId) {
+        const { name, deletedAt } = getChatRow(chatId) ?? {};
+        return (!deletedAt && name) || undefined;
+      },
     });
   }
 

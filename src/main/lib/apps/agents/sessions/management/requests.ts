@@ -72,6 +72,12 @@ export function readSessionUpdate(value: unknown): SessionManagementUpdate {
   return readRequest(sessionUpdateSchema, value, 'Invalid Session management update');
 }
 
+/** Throws if a batch changes a session twice. The second change would not know what the first has done. */
+export function assertDistinctSessions(updates: readonly ManagementChange[]): void {
+  const sessionIds = new Set(updates.map(({ sessionId }) => sessionId));
+  if (sessionIds.size < updates.length) throw invalidRequest('Invalid management batch', 'updates');
+}
+
 const draftsSchema = z.strictObject({
   draftSessionIds: z
     .array(reference)

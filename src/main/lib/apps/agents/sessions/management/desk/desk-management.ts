@@ -3,6 +3,7 @@ import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { type ConversationSession, NativeSessionManagementService } from '../native-sessions.ts';
 import {
+  assertDistinctSessions,
   invalidRequest,
   type ManagementChange,
   type ManagementView,
@@ -195,9 +196,7 @@ export function batchUpdateDeskManagement(
     throw invalidRequest('Invalid management batch');
   }
   const checked = updates.map(assertDeskManagementUpdate);
-  if (new Set(checked.map(({ sessionId }) => sessionId)).size < checked.length) {
-    throw invalidRequest('Invalid management batch');
-  }
+  assertDistinctSessions(checked);
   const results = applyUpdates(
     checked,
     (sessionId) => repository.retrieve(creator, sessionId),
