@@ -157,9 +157,10 @@ export class TurnQueueService {
     return this.#edit(subChatId, () => true);
   }
 
-  async removeQueuedMessage(subChatId: string, id: string): Promise<boolean> {
+  async removeQueuedMessage(subChatId: string, id: string, guard?: Guard): Promise<boolean> {
     let items: TurnInputQueueItem[] = [];
     const isRemoved = await this.#edit(subChatId, () => {
+      guard?.();
       const { inputs } = this.#deps;
       items = inputs.getSnapshot(subChatId).items.filter((item) => item.id === id);
       return inputs.removeSessionInput(subChatId, id);

@@ -1,6 +1,12 @@
 import type Database from 'better-sqlite3';
 import { messagePartsToAgentResponseInput } from '#main/lib/chat-sessions/agent-input/response-input.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
+import { readTurnInput } from '#main/lib/data/turn-inputs/turn-input-rows.ts';
+import {
+  EDITABLE_QUEUE_STATES,
+  readContent,
+  VISIBLE_QUEUE_STATES,
+} from '#main/lib/data/turn-inputs/turn-input.ts';
 import type {
   ReplayableAgentEvent,
   ReplayableEventType,
@@ -323,6 +329,18 @@ export class NativeDeskTurnRepository {
     return this.#readAdmission('input_id = ?', inputId);
   }
 
+  /** Returns the inputs that still wait in their conversations. */
+  revocableAdmissions(): readonly AdmittedInput[] {
+    return this.#database
+      .prepare<[], string>('SELECT input_id FROM desk_input_admissions')
+      .pluck()
+      .all()
+      .filter((inputId) =>
+        EDITABLE_QUEUE_STATES.includes(readTurnInput(inputId)?.state ?? 'removed'),
+      )
+      .map((inputId) => this.readInput(inputId)!);
+  }
+
   /** Finds what the application has sent under a request id. */
   admission(subChatId: string, clientRequestId: string): AdmittedInput | undefined {
     return this.#readAdmission(
@@ -360,7 +378,9 @@ export class NativeDeskTurnRepository {
       status,
       createdAt: new Date(createdAt).toISOString(),
       ...details,
-      input: unsubmittedInput ? [...unsubmittedInput] : readInputs(turn, userMessageIds),
+      input: unsubmittedInput
+        ? [...(readSentInput(turn) ?? unsubmittedInput)]
+        : readInputs(turn, userMessageIds),
       output: readOutputs(turn),
       latestSequenceNumber: this.latestSequence(id),
     };
@@ -431,14 +451,31 @@ function toTurn(row: TurnRow): DeskTurn {
   };
 }
 
-function readInputs({ subChatId }: DeskTurn, messageIds: readonly string[]): AgentInputItem[] {
-  return messageIds.flatMap((id) =>
-    messagePartsToAgentResponseInput(
-      (getMessageById(subChatId, id)?.parts ?? []) as Parameters<
-        typeof messagePartsToAgentResponseInput
-      >[0],
-    ),
+/**
+ * Returns what a message says now, because the user can edit it while it waits. Returns undefined if the conversation does
+ * not hold it.
+ */
+export function readSentInput({
+  subChatId,
+  inputId,
+}: Pick<DeskTurn, 'subChatId' | 'inputId'>): readonly AgentInputItem[] | undefined {
+  const row = inputId === null ? undefined : readTurnInput(inputId);
+  if (!row) return undefined;
+  const isWaiting = VISIBLE_QUEUE_STATES.includes(row.state);
+  const parts = isWaiting
+    ? readContent(row).params.userMessageParts
+    : getMessageById(subChatId, row.id)?.parts;
+  return parts && toInputs(parts);
+}
+
+function toInputs(parts: readonly MessagePart[]): AgentInputItem[] {
+  return messagePartsToAgentResponseInput(
+    parts as Parameters<typeof messagePartsToAgentResponseInput>[0],
   );
+}
+
+function readInputs({ subChatId }: DeskTurn, messageIds: readonly string[]): AgentInputItem[] {
+  return messageIds.flatMap((id) => toInputs(getMessageById(subChatId, id)?.parts ?? []));
 }
 
 /** Returns what the agent has written and done so far, as the conversation holds it. */

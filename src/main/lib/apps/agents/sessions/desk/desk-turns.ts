@@ -7,6 +7,7 @@ import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts'
 import { readTurnInput } from '#main/lib/data/turn-inputs/turn-input-rows.ts';
 import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { PendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
+import { submitWithSensitiveCheck } from '#main/lib/security/sensitive-data.ts';
 import type {
   AgentResponseEvent,
   PreviewAgentEvent,
@@ -48,6 +49,7 @@ import {
   type DeskTurn,
   type DeskTurnPage,
   NativeDeskTurnRepository,
+  readSentInput,
 } from './desk-turn-store.ts';
 
 const maxUnreadPreviews = 1000;
@@ -86,6 +88,8 @@ interface Deps {
   readonly approvals: Pick<PendingApprovals, 'respond'>;
   /** Returns the directory of the chat's attachments, which it creates. */
   readonly getUploadsDirectory: (chatId: string) => Promise<string>;
+  /** Protects the secrets in a message that an application has changed. */
+  readonly checkMessage?: typeof submitWithSensitiveCheck;
 }
 
 interface Run {
@@ -162,6 +166,14 @@ export class NativeDeskTurnService {
       deps.interactions.onChanged(({ subChatId, pendingInteractions }) => {
         const turnId = deps.chats.sessions.getRunningTurn(subChatId)?.hostTurnId ?? '';
         this.#runs.get(turnId)?.interactions.update(pendingInteractions);
+      }),
+      deps.chats.queue.onInputsDiscarded(({ subChatId, items }) => {
+        const record = deps.sessions.findBySubChat(subChatId);
+        const store = record && this.#storeOf(record.creator);
+        for (const { id } of items) {
+          const turn = store?.get(store.readInput(id)?.turnId ?? '');
+          if (turn) this.#refresh(store!, turn);
+        }
       }),
     ];
   }
@@ -251,9 +263,15 @@ export class NativeDeskTurnService {
     const { store, record, subChatId } = this.#requireInput(caller, revision);
     const { inputId: id } = revision;
     const message = await this.#toMessage(caller, record, input);
-    const isChanged = await this.#deps.chats.queue.updatePersistentInput(
-      { subChatId, id, ...message },
-      () => void this.#requireInput(caller, revision),
+    const { checkMessage = submitWithSensitiveCheck, chats } = this.#deps;
+    const isChanged = await checkMessage(
+      { subChatId, userMessageId: id, ...message },
+      { origin: 'nkapp' },
+      ({ prompt, userMessageParts }) =>
+        chats.queue.updatePersistentInput(
+          { subChatId, id, prompt, userMessageParts },
+          () => void this.#requireInput(caller, revision),
+        ),
     );
     if (!isChanged) throw inputChanged();
     store.changeInput(id, input);
@@ -263,8 +281,24 @@ export class NativeDeskTurnService {
   async removeInput(caller: DeskCaller, revision: InputRevision): Promise<void> {
     const { subChatId, state } = this.#requireInput(caller, revision);
     if (state === 'removed') return;
-    const { queue } = this.#deps.chats;
-    if (!(await queue.removeQueuedMessage(subChatId, revision.inputId))) throw inputChanged();
+    const isRemoved = await this.#deps.chats.queue.removeQueuedMessage(
+      subChatId,
+      revision.inputId,
+      () => void this.#requireInput(caller, revision),
+    );
+    if (!isRemoved) throw inputChanged();
+  }
+
+  /** Removes the messages of an application that still wait, and stops the turns that it has asked for. */
+  async revokeQueuedInputs(appId: string): Promise<void> {
+    const { queue, sessions } = this.#deps.chats;
+    for (const { subChatId, inputId } of this.#storeOf({ appId }).revocableAdmissions()) {
+      await queue.removeQueuedMessage(subChatId, inputId);
+    }
+    for (const run of this.#runs.values()) {
+      const { subChatId, ownerRunId } = run.turn;
+      if (run.appId === appId && ownerRunId !== undefined) sessions.cancel(subChatId, 'system');
+    }
   }
 
   retrieve(caller: DeskCaller, responseId: string): AgentResponse {
@@ -304,7 +338,7 @@ export class NativeDeskTurnService {
     const { subChatId, inputId, status } = turn;
     if (isTerminalStatus(status)) return store.project(turn);
     const isQueued = status === 'queued' && inputId !== null;
-    if (isQueued && (await queue.removeQueuedMessage(subChatId, inputId))) {
+    if (isQueued && (await queue.removeQueuedMessage(subChatId, inputId, caller.assertCurrent))) {
       this.#finish(store, responseId, { status: 'cancelled' });
     }
     // The message may have started its turn meanwhile.
@@ -491,14 +525,14 @@ export class NativeDeskTurnService {
   }
 
   #toInput(store: NativeDeskTurnRepository, admitted: AdmittedInput): SessionInput {
-    const { inputId, clientRequestId, mode, input, turnId, acceptedTurnId } = admitted;
+    const { inputId, clientRequestId, mode, turnId, acceptedTurnId } = admitted;
     const row = readTurnInput(inputId)!;
     const responseId = acceptedTurnId ?? (store.get(turnId) && turnId);
     return {
       inputId,
       clientRequestId,
       mode,
-      input: [...input],
+      input: [...(readSentInput(admitted) ?? admitted.input)],
       status: inputStatuses[row.state],
       ...(row.errorCode !== null && {
         error: { code: row.errorCode, message: row.errorMessage ?? row.errorCode },
