@@ -1,5 +1,6 @@
 import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
 import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
+import type { ChatDeletion } from '#main/lib/chat-sessions/lifecycle/chat-deletion.ts';
 import type { TurnExtensions } from '#main/lib/chat-sessions/turns/turn-extensions.ts';
 import type { AgentExecutionConversations } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
 import { NativeConversationRepository } from '#main/lib/data/chats/agent-conversations/native-conversations.ts';
@@ -24,10 +25,11 @@ type TurnDeps = ConstructorParameters<typeof NativeDeskTurnService>[0];
 /** The conversations of the user. */
 interface Environment extends Pick<
   TurnDeps,
-  'turnEvents' | 'interactions' | 'approvals' | 'getUploadsDirectory'
+  'turnEvents' | 'interactions' | 'approvals' | 'getUploadsDirectory' | 'checkMessage'
 > {
   readonly chats: Pick<ChatSessions, 'submitter' | 'sessions' | 'queue'>;
   readonly creation: Pick<ChatCreation, 'createChat'>;
+  readonly deletion: Pick<ChatDeletion, 'moveToTrash'>;
 }
 
 interface Deps {
@@ -42,8 +44,13 @@ export type OpenDeskSessions = ReturnType<typeof openDeskSessions>;
 
 /** Returns the tasks that an identity's applications have opened, with their turns. */
 export function openDeskSessions({ databases, definitions, conversations, environment }: Deps) {
-  const { chats, creation } = environment;
-  const sessions = new NativeDeskSessionRepository({ databases, creation, chats: chats.sessions });
+  const { chats, creation, deletion } = environment;
+  const sessions = new NativeDeskSessionRepository({
+    databases,
+    creation,
+    deletion,
+    chats: chats.sessions,
+  });
   const turns = new NativeDeskTurnService({ ...environment, databases, sessions });
   return {
     sessions,

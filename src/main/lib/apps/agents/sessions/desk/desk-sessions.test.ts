@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
-import { markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
+import { markChatsDeleted, restoreDeletedChat } from '#main/lib/data/chats/archive-chats.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import {
   type AgentResponseEvent,
   isAgentResponseEvent,
@@ -147,6 +149,38 @@ test('waiting messages can be changed and removed, and running ones stopped', as
   expect(messages.map(({ parts }) => getUserMessageText(parts))).toContain('2');
 });
 
+test('the application sees what the user has made of its message, and does not undo it', async () => {
+  const desk = await openDesk();
+  const { chat, turns, caller, session, target } = desk;
+  const { begun, end } = arrangeLongTurn(chat, ['First.', 'Second.']);
+  await send(desk, 'One');
+  await begun();
+  const { input, response } = await send(desk, 'Two');
+  const { inputId } = input;
+  const revision = (expectedRevision: number) => ({
+    sessionId: session.id,
+    inputId,
+    expectedRevision,
+  });
+  const change = { subChatId: target.subChatId, id: inputId, prompt: 'Mine' };
+  const [, removal] = await Promise.allSettled([
+    chat.asUser(() => chat.queue.updateQueuedMessage(change)),
+    chat.asUser(() => turns.removeInput(caller, revision(input.revision))),
+  ]);
+  expect(removal).toMatchObject({ reason: { code: 'REVISION_CONFLICT' } });
+  const edited = await send(desk, 'Two');
+  const sent = [textInput('Mine')];
+  expect(edited).toMatchObject({ input: { input: sent }, response: { input: sent } });
+
+  // Its own changes are checked for secrets like any message.
+  const update = { ...revision(edited.input.revision), input: [textInput('Use sk-secret')] };
+  const updated = await chat.asUser(() => turns.updateInput(caller, update));
+  expect(updated.input).toEqual([textInput('Use TOKEN')]);
+  end();
+  await readResponse(desk, response!.id);
+  expect(chat.lastModelRequest()).toContain('Use TOKEN');
+});
+
 test('the application answers a question of the agent, but nobody else’s', async () => {
   const desk = await openDesk();
   const { chat, turns, caller } = desk;
@@ -207,6 +241,7 @@ test('after a crash, a response that was cut off is incomplete, and waiting ones
   const running = await send(desk, 'One');
   await begun();
   const waiting = await send(desk, 'Two');
+  const removed = await send(desk, 'Three');
   turns.dispose();
   const restarted = await chat.crash();
   const next = { ...desk, ...connect(restarted, databases, permissions), chat: restarted };
@@ -219,6 +254,12 @@ test('after a crash, a response that was cut off is incomplete, and waiting ones
   });
   const events = await readResponse(next, running.response!.id);
   expect(events).toMatchObject(events.map((_, index) => ({ sequenceNumber: index + 1 })));
+  const reading = readResponse(next, removed.response!.id);
+  const { subChatId } = desk.target;
+  await restarted.asUser(() =>
+    restarted.queue.removeQueuedMessage(subChatId, removed.input.inputId),
+  );
+  expect(typesOf(await reading).at(-1)).toBe('cancelled');
   restarted.account.backend.models.arrange([{ text: 'Second.' }]);
   restarted.asUser(() => restarted.queue.resumeUnattendedInputs());
   expect(typesOf(await readResponse(next, waiting.response!.id)).at(-1)).toBe('completed');
@@ -256,6 +297,25 @@ test('a turn can be followed after it has begun', async () => {
   expect((await readResponse({ ...desk, turns }, response!.id)).at(-2)).toMatchObject({
     payload: { output: [{ type: 'message' }, { type: 'tool_call' }] },
   });
+});
+
+test('nothing that a removed application has asked goes on, but what the user has asked does', async () => {
+  const desk = await openDesk();
+  const { chat, turns, caller, session, target } = desk;
+  const { begun } = arrangeLongTurn(chat, ['Done.']);
+  await send(desk, 'One');
+  await begun();
+  await send(desk, 'Two');
+  await chat.submit('Mine', target);
+  await chat.asUser(() => turns.revokeQueuedInputs(appId));
+  const list = () => chat.asUser(() => turns.list(caller, session.id)).data;
+  await eventually(list).toMatchObject([
+    { status: 'cancelled', input: [textInput('One')] },
+    { status: 'cancelled', input: [textInput('Two')] },
+    { status: 'completed', input: [textInput('Mine')] },
+  ]);
+  const messages = chat.asUser(() => getAllMessagesBySubChat(target.subChatId));
+  expect(messages.map(({ parts }) => getUserMessageText(parts))).not.toContain('Two');
 });
 
 test('an uninstalled application leaves the user the task, but no agent in it', async () => {
@@ -354,6 +414,44 @@ test('a session is created once, and belongs to its application', async () => {
   const { chatId } = use(() => sessions.persistentIdentity(other.id))!;
   use(() => markChatsDeleted([chatId]));
   expect(use(() => sessions.retrieve(caller, other.id))).toBeNull();
+});
+
+test('the user can go on in a task, whatever has become of its session', async () => {
+  const { chat, sessions, caller, session, target, databases } = await openDesk();
+  const { chatId, subChatId } = target;
+  const ask = async (text: string) => {
+    chat.account.backend.models.arrange([{ text }]);
+    await chat.submit('Go on', target);
+    const read = () => JSON.stringify(chat.asUser(() => getAllMessagesBySubChat(subChatId)));
+    await eventually(read).toContain(text);
+    await eventually(() => chat.sessions.isTaskRunning(subChatId)).toBe(false);
+  };
+  // A crash came after the task was created, and the application does not ask again.
+  databases.forApp(appId).exec(
+    `UPDATE agent_session_native_bindings SET creation_status = 'prepared';
+     UPDATE agent_session_creation_requests SET result_json = '{}'`,
+  );
+  await ask('First.');
+  expect(chat.asUser(() => sessions.list(caller)).data).toHaveLength(1);
+
+  const findAgent = () =>
+    chat.asUser(() => chat.runtimes.getMainSessionRuntimeScope(subChatId)?.hostSessionId);
+  expect(findAgent()).toBe(subChatId);
+  const remove = () =>
+    chat.asUser(() => sessions.delete(caller, { sessionId: session.id, expectedRevision: 1 }));
+  // A message of the user's that could not start would be lost.
+  const params = { ...target, userMessageId: 'unsent', prompt: 'Mine', mode: 'agent' } as const;
+  const unsent = { params, requestDigest: '', source: 'desktop' } as const;
+  chat.asUser(() => new TurnInputRepository().submit(unsent));
+  getDatabase().$client.exec(
+    "UPDATE agent_turn_inputs SET state = 'start_failed' WHERE id = 'unsent'",
+  );
+  await expect(remove()).rejects.toThrow(withCode('SESSION_BUSY'));
+  await chat.asUser(() => chat.queue.removeQueuedMessage(subChatId, 'unsent'));
+  await remove();
+  expect(findAgent()).toBeUndefined();
+  chat.asUser(() => restoreDeletedChat(chatId));
+  await ask('Second.');
 });
 
 test('a reader gets the parts of a text while it is written, if it asks for them', async () => {

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type Database from 'better-sqlite3';
 import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
+import type { ChatDeletion } from '#main/lib/chat-sessions/lifecycle/chat-deletion.ts';
 import type { ChatSessionService } from '#main/lib/chat-sessions/turns/chat-session-service.ts';
-import { markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
 import { awarenessDisabled } from '#main/lib/data/chats/core/chat-fields.ts';
 import { ChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
 import {
@@ -10,6 +10,7 @@ import {
   nativeManagement,
 } from '#main/lib/data/chats/managed-conversations.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import { listVisibleInputs } from '#main/lib/data/turn-inputs/queue-record.ts';
 import { getWorkspaceCwdByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { isGeneratedJsonValue } from '#shared/apps/descriptors/schema-descriptors.ts';
@@ -83,6 +84,7 @@ interface Deps {
   readonly databases: Pick<AppAgentDatabaseManager, 'forApp' | 'find' | 'all'>;
   readonly creation: Pick<ChatCreation, 'createChat'>;
   readonly chats: Pick<ChatSessionService, 'runIfIdle'>;
+  readonly deletion: Pick<ChatDeletion, 'moveToTrash'>;
 }
 
 interface BindingRow {
@@ -190,20 +192,24 @@ export class NativeDeskSessionRepository {
   findBySubChat(
     subChatId: string,
   ): (DeskSessionRecord & { readonly creator: DeskSessionCreator }) | null {
-    const { chatId, binding } = readChatDeskComponentBindingForSubChat(subChatId) ?? {};
-    if (!binding) return null;
+    const { chatId, binding, deletedAt } = readChatDeskComponentBindingForSubChat(subChatId) ?? {};
+    if (!binding || deletedAt) return null;
     const { appId } = binding;
     // The application may have been removed with its data.
     const row = this.#deps.databases
       .find(appId)
       ?.prepare<[string, string], BindingRow>(
         `SELECT * FROM agent_session_native_bindings
-         WHERE chat_id = ? AND sub_chat_id = ? AND creation_status = 'accepted'`,
+         WHERE chat_id = ? AND sub_chat_id = ?`,
       )
       .get(chatId!, subChatId);
     if (!row) return null;
     const creator = { appId, installationId: row.installation_id };
-    const record = this.retrieve(creator, row.session_id);
+    // The user has the task, even if a crash has cut its creation off, or if it was deleted and taken out of the trash.
+    const record =
+      row.creation_status === 'accepted'
+        ? this.retrieve(creator, row.session_id)
+        : this.accept(creator, row.session_id);
     return record && { ...record, creator };
   }
 
@@ -235,7 +241,7 @@ export class NativeDeskSessionRepository {
     return release.immediate();
   }
 
-  /** Completes a creation once the task exists. `onAccepted` runs in the same transaction. */
+  /** Lets the application use a session whose task exists. `onAccepted` runs in the same transaction. */
   accept(
     creator: DeskSessionCreator,
     sessionId: string,
@@ -243,12 +249,15 @@ export class NativeDeskSessionRepository {
   ): DeskSessionRecord {
     const { appId } = creator;
     const database = this.#deps.databases.forApp(appId);
+    let isNew = false;
     const accept = database.transaction((): DeskSessionRecord => {
-      database
+      const { changes } = database
         .prepare(
-          "UPDATE agent_session_native_bindings SET creation_status = 'accepted' WHERE session_id = ?",
+          `UPDATE agent_session_native_bindings SET creation_status = 'accepted'
+           WHERE session_id = ? AND creation_status <> 'accepted'`,
         )
         .run(sessionId);
+      isNew = changes > 0;
       const record = this.retrieve(creator, sessionId);
       if (!record) throw corrupted('Native creation target is missing');
       database
@@ -258,7 +267,7 @@ export class NativeDeskSessionRepository {
       return record;
     });
     const record = accept.immediate();
-    this.#changes.emit({ appId, sessionId, type: 'created' });
+    if (isNew) this.#changes.emit({ appId, sessionId, type: 'created' });
     return record;
   }
 
@@ -326,10 +335,15 @@ export class NativeDeskSessionRepository {
     assertCurrent: () => void = () => {},
   ): Promise<void> {
     const { target } = this.requireRevision(creator, { sessionId, expectedRevision });
-    const deletion = await this.#deps.chats.runIfIdle(target.subChatId, () => {
+    const deletion = await this.#deps.chats.runIfIdle(target.subChatId, async () => {
       assertCurrent();
       this.requireRevision(creator, { sessionId, expectedRevision });
-      markChatsDeleted([target.chatId]);
+      // The trash does not keep messages that could not be sent, and the user may want to send them again.
+      const unsent = listVisibleInputs(target.subChatId).filter(({ source }) => source !== 'nkapp');
+      if (unsent.length > 0) throw sessionBusy();
+      // Another change with the same revision fails, although stopping the agent takes a while.
+      this.advance(creator, { sessionId, expectedRevision });
+      await this.#deps.deletion.moveToTrash([target.chatId]);
       this.#deps.databases
         .forApp(creator.appId)
         .prepare(
@@ -337,10 +351,7 @@ export class NativeDeskSessionRepository {
         )
         .run(sessionId);
     });
-    if (!deletion.ran) {
-      const message = 'Desk Session has an active turn or pending input';
-      throw new AgentCapabilityError('SESSION_BUSY', message, { param: 'sessionId' });
-    }
+    if (!deletion.ran) throw sessionBusy();
     this.#changes.emit({ appId: creator.appId, sessionId, type: 'deleted' });
   }
 
@@ -570,6 +581,11 @@ function corrupted(message: string): AgentCapabilityError {
 
 function notFound(): AgentCapabilityError {
   return new AgentCapabilityError('SESSION_NOT_FOUND', 'Desk Session not found');
+}
+
+function sessionBusy(): AgentCapabilityError {
+  const message = 'Desk Session has an active turn or pending input';
+  return new AgentCapabilityError('SESSION_BUSY', message, { param: 'sessionId' });
 }
 
 function revisionChanged(): AgentCapabilityError {

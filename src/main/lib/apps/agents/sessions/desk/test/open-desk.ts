@@ -6,6 +6,7 @@ import { AgentExecutionConversations } from '#main/lib/data/chats/agent-conversa
 import { registerTurnEnvironment } from '#main/lib/chat-sessions/turns/turn-environment.ts';
 import { createAgentGuards } from '#main/lib/permissions/agent-guards.ts';
 import { createTestPermissions } from '#main/lib/permissions/test/test-permissions.ts';
+import type { submitWithSensitiveCheck } from '#main/lib/security/sensitive-data.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
@@ -21,6 +22,13 @@ const request: DeskSessionRequest = {
   state: { customer: 7 },
   contributionId: 'customers',
 };
+
+const protectKeys = (async (message, _sender, proceed) => {
+  const userMessageParts = message.userMessageParts?.map((part) =>
+    part.type === 'text' ? { ...part, text: part.text.replaceAll(/sk-\w+/g, 'TOKEN') } : part,
+  );
+  return proceed({ ...message, userMessageParts });
+}) as typeof submitWithSensitiveCheck;
 
 class TestDatabases {
   readonly #opened = new Map<string, Database.Database>();
@@ -70,7 +78,7 @@ export function connect(
   { interactions, approvals }: ReturnType<typeof createTestPermissions>,
 ) {
   const { extensions, turnEvents } = chat;
-  const { creation } = createTestLifecycle(chat);
+  const { creation, deletion } = createTestLifecycle(chat);
   const getUploadsDirectory = async (): Promise<string> => chat.directory;
   const desk = openDeskSessions({
     databases,
@@ -81,10 +89,12 @@ export function connect(
     environment: {
       chats: chat,
       creation,
+      deletion,
       turnEvents,
       interactions,
       approvals,
       getUploadsDirectory,
+      checkMessage: protectKeys,
     },
   });
   onTestFinished(desk.dispose);
