@@ -7,7 +7,7 @@ import { runProgram } from '#main/lib/system/run-program.ts';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { type ImageRuntimePaths, resolveImageRuntimePaths } from './runtime-paths.ts';
-import { ImageRuntimeSlots } from './runtime-slots.ts';
+import { Slots } from '#shared/async/slots.ts';
 
 /** An absolute path, or the bytes. */
 type ImageSource = string | Uint8Array;
@@ -38,7 +38,7 @@ const metadataSchema = z.object({
 /** Decodes images in a child process with a pixel budget, so that a crafted file cannot end the application. */
 export class ImageRuntime {
   readonly #paths: ImageRuntimePaths;
-  readonly #slots = new ImageRuntimeSlots();
+  readonly #slots = new Slots({ concurrency: 2, maxPending: 64 });
   readonly #stopped = new AbortController();
 
   constructor(deps: { paths: ImageRuntimePaths }) {
@@ -106,7 +106,7 @@ export class ImageRuntime {
     otherFiles,
     outputName,
   }: Job): Promise<Buffer> {
-    await this.#slots.acquireImageRuntimeSlot(this.#stopped.signal);
+    await this.#slots.acquire(this.#stopped.signal);
     try {
       return await withTemporaryDirectory('image-runtime-', async (directory) => {
         const at = (name: string): string => path.join(directory, name);

@@ -18,7 +18,7 @@ import { SystemThumbnails } from '../thumbnails/system-thumbnails.ts';
 import { encodeCloudArtifactFilePreview } from './cloud-artifact-preview.ts';
 import { ImageRuntime } from './image-runtime.ts';
 import { validatePngIntegrity } from './png-integrity.ts';
-import { ImageRuntimeSlots } from './runtime-slots.ts';
+import { Slots } from '#shared/async/slots.ts';
 import { createWatermarkedXmp } from './watermarked-xmp.ts';
 
 const browser = findBrowser(process.env);
@@ -204,14 +204,11 @@ test('finds each kind of damage in a PNG file', async () => {
 });
 
 test('a full queue refuses, and a slot passes over a waiter that has left', async () => {
-  const slots = new ImageRuntimeSlots({ concurrency: 1, maxPending: 2 });
+  const slots = new Slots({ concurrency: 1, maxPending: 2 });
   const leaving = new AbortController();
-  await slots.acquireImageRuntimeSlot();
-  const [left, next] = [
-    slots.acquireImageRuntimeSlot(leaving.signal),
-    slots.acquireImageRuntimeSlot(),
-  ];
-  await expect(slots.acquireImageRuntimeSlot()).rejects.toThrow('queue is full');
+  await slots.acquire();
+  const [left, next] = [slots.acquire(leaving.signal), slots.acquire()];
+  await expect(slots.acquire()).rejects.toThrow('queue is full');
   leaving.abort(new Error('left'));
   await expect(left).rejects.toThrow('left');
   slots.release();

@@ -1,28 +1,28 @@
-const IMAGE_RUNTIME_MAX_CONCURRENCY = 2;
-const IMAGE_RUNTIME_MAX_PENDING = 64;
-
-/** Bounds the number of image workers. Callers are served in their order of arrival. */
-export class ImageRuntimeSlots {
+/** Limits how many callers work at once. They are served in their order of arrival. */
+export class Slots {
   readonly #waiting = new Set<() => void>();
   readonly #maxPending: number;
   #free: number;
 
   constructor({
-    concurrency = IMAGE_RUNTIME_MAX_CONCURRENCY,
-    maxPending = IMAGE_RUNTIME_MAX_PENDING,
-  } = {}) {
+    concurrency,
+    maxPending = Infinity,
+  }: {
+    concurrency: number;
+    maxPending?: number;
+  }) {
     this.#free = concurrency;
     this.#maxPending = maxPending;
   }
 
   /** Resolves when the caller holds a slot, which it must `release`. Throws if too many are waiting. */
-  async acquireImageRuntimeSlot(signal?: AbortSignal): Promise<void> {
+  async acquire(signal?: AbortSignal): Promise<void> {
     signal?.throwIfAborted();
     if (this.#free > 0) {
       this.#free -= 1;
       return;
     }
-    if (this.#waiting.size >= this.#maxPending) throw new Error('Image runtime queue is full');
+    if (this.#waiting.size >= this.#maxPending) throw new Error('The queue is full');
     await new Promise<void>((resolve, reject) => {
       const leave = (): void => {
         this.#waiting.delete(admit);
