@@ -1,4 +1,5 @@
 import { link, open, rm } from 'node:fs/promises';
+import path from 'node:path';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { errorCode } from '#shared/errors.ts';
 
@@ -14,5 +15,19 @@ export async function placeNewFile(source: string, file: string): Promise<void> 
       await rm(file, { force: true });
       throw failure;
     });
+  }
+}
+
+/** Works like `placeNewFile`, but adds a number to a name that is taken. Returns the file's path. */
+export async function placeUnderFreeName(source: string, wanted: string): Promise<string> {
+  const { dir, name, ext } = path.parse(wanted);
+  for (let attempt = 1; ; attempt += 1) {
+    const file = attempt === 1 ? wanted : path.join(dir, `${name} (${attempt})${ext}`);
+    try {
+      await placeNewFile(source, file);
+      return file;
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') throw error;
+    }
   }
 }

@@ -3,8 +3,7 @@ import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { sanitizeRemoteFileName } from '#main/lib/files/remote-cache/remote-file-cache.ts';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
-import { placeNewFile } from '#main/lib/system/place-new-file.ts';
-import { errorCode } from '#shared/errors.ts';
+import { placeUnderFreeName } from '#main/lib/system/place-new-file.ts';
 import { ArtifactApiError, notAllowed } from '../artifact-api-error.ts';
 
 interface Deps {
@@ -37,27 +36,13 @@ export class ArtifactDownloads {
     const partial = path.join(folder, `.${randomUUID()}.part`);
     try {
       await downloadToFile(response, partial, { maxBytes: Infinity });
-      return await placeUnderFreeName(partial, folder, source);
+      return await placeUnderFreeName(
+        partial,
+        path.join(folder, sanitizeRemoteFileName(source.name, source.url)),
+      );
     } finally {
       // On Windows, a virus scanner may still hold it. The download has ended all the same.
       await rm(partial, { force: true }).catch(() => {});
-    }
-  }
-}
-
-async function placeUnderFreeName(
-  partial: string,
-  folder: string,
-  source: { url: string; name: string },
-): Promise<string> {
-  const { name, ext } = path.parse(sanitizeRemoteFileName(source.name, source.url));
-  for (let attempt = 1; ; attempt += 1) {
-    const file = path.join(folder, attempt === 1 ? name + ext : `${name} (${attempt})${ext}`);
-    try {
-      await placeNewFile(partial, file);
-      return file;
-    } catch (error) {
-      if (errorCode(error) !== 'EEXIST') throw error;
     }
   }
 }
