@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync } from 'node:fs';
+import { createReadStream, mkdirSync } from 'node:fs';
 import path from 'node:path';
+import { pipeline } from 'node:stream/promises';
 import * as z from 'zod';
 import { categoryFor, extensionOf } from '#shared/artifact-space/categories.ts';
 import type { ArtifactRecord } from '#shared/artifact-space/records.ts';
@@ -125,4 +126,10 @@ export function readJson<Input>(call: Call, schema: z.ZodType<Input>): Input {
 /** Returns whether the file is one that a task has only worked with, and no result. */
 export function isWorkspaceFile({ metadata }: StoredFile): boolean {
   return metadata.workspace_of !== undefined;
+}
+
+export async function digestFile(file: string): Promise<string> {
+  const hash = createHash('sha256');
+  await pipeline(createReadStream(file), hash);
+  return hash.digest('hex');
 }

@@ -13,6 +13,7 @@ import {
 import { type Call, json, type Route } from '../core/call.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import {
+  digestFile,
   FileCatalogue,
   isWorkspaceFile,
   type PersonalState,
@@ -94,15 +95,18 @@ export class FileStoreService {
         special_permissions_supported: false,
         special_permission: false,
       })),
-      route('GET', '/files/:path', (catalogue, call) => {
+      route('GET', '/files/:path', async (catalogue, call) => {
         const storePath = storePathOf(call);
         const file = catalogue.list().find(({ path }) => path === storePath);
         if (!file) throw refusal(404, 'FILE_NOT_FOUND');
         // Anything else only asks for the record.
-        const wantsContent = ['preview', 'download'].includes(call.url.searchParams.get('mode')!);
+        const mode = call.url.searchParams.get('mode');
+        const wantsContent = mode === 'preview' || mode === 'download';
         return {
           ...toFileRecord(file),
           presigned_url: wantsContent ? this.#presign(catalogue, file, call) : undefined,
+          sha256:
+            mode === 'download' ? await digestFile(catalogue.pathOfBlob(file.blob)) : undefined,
         };
       }),
       route('GET', '/directories/:path', listDirectory),

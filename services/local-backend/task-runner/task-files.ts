@@ -1,8 +1,7 @@
-import { createHash, randomUUID } from 'node:crypto';
-import { constants, createReadStream, rmSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { constants, rmSync } from 'node:fs';
 import { copyFile, readdir, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import mimeTypes from 'mime-types';
 import {
   assertUnmoved,
@@ -12,7 +11,7 @@ import {
 } from '#platform/system/judged-path.ts';
 import { errorCode } from '#shared/errors.ts';
 import { duxoFilePathSchema } from '#shared/artifact-space/records.ts';
-import type { FileCatalogue, StoredFile } from '../file-store/file-catalogue.ts';
+import { digestFile, type FileCatalogue, type StoredFile } from '../file-store/file-catalogue.ts';
 
 /** Results lie here, in the working folder and in the file store. */
 export const outputFolder = 'output';
@@ -45,16 +44,11 @@ export async function receiveFile(
 }
 
 async function hasSameContent(source: string, target: string): Promise<boolean> {
-  const digest = async (file: string): Promise<string> => {
-    const hash = createHash('sha256');
-    await pipeline(createReadStream(file), hash);
-    return hash.digest('hex');
-  };
   try {
     const [before, after] = await withPinnedPath(await assertUnmoved(target), async (pinned) => {
       const [original, copy] = await Promise.all([stat(source), stat(pinned)]);
       if (!copy.isFile() || original.size !== copy.size) return [];
-      return Promise.all([digest(source), digest(pinned)]);
+      return Promise.all([digestFile(source), digestFile(pinned)]);
     });
     return before !== undefined && before === after;
   } catch {
