@@ -1,0 +1,64 @@
+import { imageSize } from 'image-size';
+import * as z from 'zod';
+import { isRecord } from '#shared/json.ts';
+import { CloudTaskError } from '../connection/cloud-task-error.ts';
+
+const maxImageSide = 16_384;
+const maxImagePixels = 40_000_000;
+
+const imageTypes: Partial<Record<string, string>> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+};
+
+/** Reads type and size from the bytes. Throws `INVALID_ATTACHMENT` unless the image can be shown. */
+export function inspectCloudAnnotationImage(bytes: Uint8Array): {
+  mediaType: string;
+  width: number;
+  height: number;
+} {
+  try {
+    const { type = '', width, height } = imageSize(bytes);
+    const mediaType = imageTypes[type];
+    const hasBearableSize =
+      Math.min(width, height) > 0 &&
+      Math.max(width, height) <= maxImageSide &&
+      width * height <= maxImagePixels;
+    if (mediaType && hasBearableSize) return { mediaType, width, height };
+  } catch {
+    // The library throws for every format that it does not know.
+  }
+  throw new CloudTaskError('INVALID_ATTACHMENT');
+}
+
+const rectangleSchema = z.object({
+  x: z.number().nonnegative(),
+  y: z.number().nonnegative(),
+  width: z.number().positive(),
+  height: z.number().positive(),
+});
+const mappingSchema = z.object({
+  coordinateSpace: z.string().regex(/\S/),
+  coverage: rectangleSchema,
+  imageRect: rectangleSchema.optional(),
+});
+
+/**
+ * Checks which part of a page or document an annotation's image shows. A mapping without a coordinate space passes. Throws
+ * `PROTOCOL_UNSUPPORTED` if a rectangle is invalid or lies outside the image.
+ */
+export function validateMapping(
+  mapping: unknown,
+  image: { width: number; height: number } | undefined,
+  allowWithoutImage = false,
+): void {
+  if (!isRecord(mapping) || !Object.hasOwn(mapping, 'coordinateSpace')) return;
+  const { data } = mappingSchema.safeParse(mapping);
+  const { x, y, width, height } = data?.imageRect ?? { x: 0, y: 0, width: 0, height: 0 };
+  const isInside = image
+    ? x + width <= image.width && y + height <= image.height
+    : allowWithoutImage;
+  if (!data || !isInside) throw new CloudTaskError('PROTOCOL_UNSUPPORTED');
+}

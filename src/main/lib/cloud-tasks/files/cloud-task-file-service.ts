@@ -1,0 +1,586 @@
+import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
+import type { ArtifactClient } from '#main/lib/artifact-space/cloud/artifact-client.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import { linkedAbort } from '#shared/async/abort.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { Slots } from '#shared/async/slots.ts';
+import {
+  CLOUD_ATTACHMENT_COUNT_LIMIT,
+  type CloudAttachment,
+  type CloudAttachmentContext,
+  cloudAttachmentContextSchema,
+} from '#shared/cloud-tasks/attachments.ts';
+import { type CloudScope, sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
+import { canonicalJson } from '#shared/json.ts';
+import { CloudTaskError } from '../connection/cloud-task-error.ts';
+import {
+  type AttachmentSource,
+  cloudAttachmentSelectionError,
+  createImageSource,
+  openAttachmentFile,
+} from './attachment-sources.ts';
+import { cancelUpload, isStored, uploadAttachment, type UploadState } from './attachment-upload.ts';
+import { type CloudFileAccess, cloudFileErrorDetails } from './cloud-file-access.ts';
+
+const log = createCategoryLogger('CloudTaskFiles');
+const maxUploads = 20;
+
+type Context<Kind extends CloudAttachmentContext['kind']> = Extract<
+  CloudAttachmentContext,
+  { kind: Kind }
+>;
+/** The draft or task whose answer or files are annotated. */
+type AnnotationTarget = Context<'create'> | Context<'task'>;
+/** Names a window. */
+type Owner = number;
+
+export interface ArtifactReference {
+  resourceType: string;
+  resourceId: string;
+}
+
+/** What is to be attached. Without a source, the user picks files. */
+export type SelectionSource =
+  | { files: string[] }
+  | { images: { name: string; bytes: Uint8Array }[] };
+
+/** A file as a message names it: its name and its place in the store. */
+export interface PreparedAttachment {
+  fileName: string;
+  jupaId: string;
+}
+
+interface Deps {
+  access: CloudFileAccess;
+  /** Returns the paths that the user has chosen, or none if the dialog was cancelled. */
+  pickFiles: (owner: Owner) => Promise<string[]>;
+  /** Throws unless the window may read the file. */
+  authorize: (file: string) => Promise<unknown>;
+  /** Returns where the files of the artifact index lie, in the order of the references. */
+  resolveArtifacts?: (
+    artifacts: ArtifactReference[],
+  ) => Promise<(ArtifactReference & { path: string })[]>;
+  /** Throws unless the session exists and takes messages from this identity. */
+  confirmSession: (scope: CloudScope, sessionId: string, signal: AbortSignal) => Promise<void>;
+  retryDelayMs?: number;
+}
+
+interface Slot {
+  value: CloudAttachment;
+  readonly owner: Owner;
+  readonly scope: CloudScope;
+  context: CloudAttachmentContext;
+  readonly upload: UploadState;
+  readonly source: AttachmentSource;
+  /** Is set while the file is being uploaded or waits for its turn. */
+  controller?: AbortController;
+  /** How many sends hold the slot. */
+  refs: number;
+  pendingRemove: boolean;
+  removed: boolean;
+}
+
+interface Selection {
+  key: string;
+  result: Promise<CloudAttachment[]>;
+}
+
+interface WindowState {
+  selection?: Selection;
+  readonly preparations: Set<AbortController>;
+}
+
+/** Uploads what the user attaches to cloud tasks, and hands it to the messages that are sent. */
+export class CloudTaskFileService {
+  readonly #deps: Deps;
+  readonly #slots = new Map<string, Slot>();
+  readonly #windows = new Map<Owner, WindowState>();
+  readonly #uploads = new Slots({ concurrency: maxUploads });
+  readonly #changed = new Emitter<{ owner: Owner; attachment: CloudAttachment }>();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  /** Calls back with each change of an attachment. A removed one is reported once. */
+  readonly onChanged = this.#changed.on;
+
+  /** Attaches files and starts to upload them. Returns nothing if the user cancels. */
+  selectSource(
+    owner: Owner,
+    scope: CloudScope,
+    context: CloudAttachmentContext,
+    source?: SelectionSource,
+    artifacts: ArtifactReference[] = [],
+  ): Promise<CloudAttachment[]> {
+    this.#assertContext(scope, context);
+    // Only the window knows the image of an annotation.
+    if (!source && !['create', 'task'].includes(context.kind))
+      throw new CloudTaskError('FORBIDDEN');
+    const window = this.#windowOf(owner);
+    const key = JSON.stringify([scope, context, Boolean(source), artifacts]);
+    if (window.selection) {
+      if (!source && window.selection.key === key) return window.selection.result;
+      throw new CloudTaskError('TASK_BUSY');
+    }
+    const assertCurrent = (): void => {
+      this.#deps.access.assertScope(scope);
+      if (this.#windows.get(owner) !== window) throw new CloudTaskError('STALE_CONTEXT');
+    };
+    const result = this.#select({ owner, scope, context, source, artifacts, assertCurrent })
+      .catch((error: unknown) => {
+        const mapped = cloudAttachmentSelectionError(error);
+        log.warn('Cloud attachment selection failed', {
+          kind: context.kind,
+          ...cloudFileErrorDetails(error),
+          ...cloudFileErrorDetails(mapped),
+        });
+        throw mapped;
+      })
+      .finally(() => (window.selection = undefined));
+    window.selection = { key, result };
+    return result;
+  }
+
+  async #select({
+    owner,
+    scope,
+    context,
+    source,
+    artifacts,
+    assertCurrent,
+  }: {
+    owner: Owner;
+    scope: CloudScope;
+    context: CloudAttachmentContext;
+    source: SelectionSource | undefined;
+    artifacts: ArtifactReference[];
+    assertCurrent: () => void;
+  }): Promise<CloudAttachment[]> {
+    const resolved = await this.#resolveArtifactSources(artifacts);
+    assertCurrent();
+    const images = source && 'images' in source ? source.images : [];
+    const files = source && 'files' in source ? [...source.files] : [];
+    if (!source && artifacts.length === 0) files.push(...(await this.#deps.pickFiles(owner)));
+    assertCurrent();
+    files.push(...resolved);
+    this.#assertRoom(owner, scope, context, images.length + files.length);
+    const opened: AttachmentSource[] = [];
+    try {
+      for (const { name, bytes } of images) opened.push(createImageSource(name, bytes));
+      for (const file of files) {
+        await this.#deps.authorize(file);
+        opened.push(await openAttachmentFile(file));
+      }
+      assertCurrent();
+    } catch (error) {
+      await Promise.all(opened.map((file) => file.close()));
+      throw error;
+    }
+    return opened.map((file) => this.#add(owner, scope, context, file));
+  }
+
+  async #resolveArtifactSources(artifacts: ArtifactReference[]): Promise<string[]> {
+    const { resolveArtifacts } = this.#deps;
+    if (artifacts.length === 0) return [];
+    if (!resolveArtifacts) throw new CloudTaskError('CAPABILITY_UNAVAILABLE');
+    const resolved = await resolveArtifacts(artifacts);
+    const references = resolved.map(({ resourceType, resourceId }) => ({
+      resourceType,
+      resourceId,
+    }));
+    if (!isDeepStrictEqual(references, artifacts)) throw new CloudTaskError('PROTOCOL_UNSUPPORTED');
+    return resolved.map(({ path }) => path);
+  }
+
+  #assertRoom(
+    owner: Owner,
+    scope: CloudScope,
+    context: CloudAttachmentContext,
+    added: number,
+  ): void {
+    if (this.#find(owner, scope, context).length + added > CLOUD_ATTACHMENT_COUNT_LIMIT)
+      throw new CloudTaskError('QUOTA_EXCEEDED', { cloudAttachmentSelectionReason: 'count-limit' });
+  }
+
+  #add(
+    owner: Owner,
+    scope: CloudScope,
+    context: CloudAttachmentContext,
+    source: AttachmentSource,
+  ): CloudAttachment {
+    const id = randomUUID();
+    const { name, size } = source;
+    const slot: Slot = {
+      value: { id, name, status: 'selected', progress: 0 },
+      owner,
+      scope,
+      context,
+      upload: { path: `/Uploads/Desktop Session Files/${id}/${name}`, size, completing: false },
+      source,
+      refs: 0,
+      pendingRemove: false,
+      removed: false,
+    };
+    this.#slots.set(id, slot);
+    void this.#upload(slot);
+    return { ...slot.value };
+  }
+
+  /** Uploads the rest of a file whose upload has failed. */
+  retry(owner: Owner, scope: CloudScope, id: string): CloudAttachment {
+    const slot = this.#require(owner, scope, id);
+    if (!slot.controller && slot.value.status !== 'ready') void this.#upload(slot);
+    return { ...slot.value };
+  }
+
+  async #upload(slot: Slot): Promise<void> {
+    const controller = new AbortController();
+    const { signal } = controller;
+    const { upload, source } = slot;
+    slot.controller = controller;
+    this.#update(slot, { status: 'selected', errorCode: undefined });
+    try {
+      await this.#uploads.acquire(signal);
+      try {
+        await uploadAttachment({
+          state: upload,
+          source,
+          signal,
+          retryDelayMs: this.#deps.retryDelayMs ?? 1000,
+          call: (work) => this.#request(slot, signal, work),
+          onProgress: (progress) => this.#update(slot, { progress }),
+        });
+      } finally {
+        this.#uploads.release();
+      }
+      await this.#settle(slot);
+    } catch (error) {
+      if (slot.removed) return;
+      const { code } = cloudAttachmentSelectionError(error);
+      const isUnknown = upload.completing && code === 'NETWORK_UNAVAILABLE';
+      upload.completing = isUnknown;
+      log.warn('Cloud attachment upload failed', {
+        slotId: slot.value.id,
+        ...cloudFileErrorDetails(error),
+      });
+      this.#update(slot, { status: isUnknown ? 'unknown' : 'failed', errorCode: code });
+    } finally {
+      slot.controller = undefined;
+    }
+  }
+
+  /** The store has the file, so the local one may change now. */
+  async #settle(slot: Slot): Promise<void> {
+    this.#update(slot, { status: 'ready', progress: 100, errorCode: undefined });
+    await slot.source.close();
+  }
+
+  #request<Result>(
+    slot: Slot,
+    signal: AbortSignal | undefined,
+    work: (client: ArtifactClient) => Promise<Result>,
+  ): Promise<Result> {
+    const { scope } = slot;
+    return this.#deps.access.run({ scope, signal, isLive: () => !slot.removed }, work);
+  }
+
+  list(owner: Owner, scope: CloudScope, context: CloudAttachmentContext): CloudAttachment[] {
+    return this.#find(owner, scope, context).map(({ value }) => ({ ...value }));
+  }
+
+  /** Asks the store what has become of an upload whose end is not known. */
+  async reconcile(owner: Owner, scope: CloudScope, id: string): Promise<CloudAttachment> {
+    const slot = this.#require(owner, scope, id);
+    const { upload, value } = slot;
+    if (value.status !== 'unknown' || slot.controller) return { ...value };
+    const isComplete = await this.#request(slot, undefined, (client) =>
+      isStored(client, upload),
+    ).catch(() => undefined);
+    // The user may have tried again meanwhile.
+    if (isComplete === undefined || slot.controller) return { ...value };
+    if (isComplete) await this.#settle(slot);
+    else {
+      upload.completing = false;
+      this.#update(slot, { status: 'failed' });
+    }
+    return { ...value };
+  }
+
+  /** Moves the attachments of a draft to the task that was created from it. */
+  promote(owner: Owner, scope: CloudScope, draftId: string, taskId: string, ids: string[]): void {
+    const target: CloudAttachmentContext = { kind: 'task', taskId };
+    const slots = this.#requireSet(owner, scope, ids);
+    const isMovable = ({ context }: Slot): boolean =>
+      isDeepStrictEqual(context, target) || isDeepStrictEqual(context, { kind: 'create', draftId });
+    if (!slots.every(isMovable)) throw new CloudTaskError('FORBIDDEN');
+    for (const slot of slots) slot.context = target;
+  }
+
+  /**
+   * Keeps attachments for a message that is being sent. One that is removed meanwhile stays until it is released. Throws
+   * `FORBIDDEN` unless each belongs to the given place, and `ATTEMPT_UNRESOLVED` unless all are uploaded.
+   */
+  hold(
+    owner: Owner,
+    scope: CloudScope,
+    items: { id: string; context: CloudAttachmentContext }[],
+  ): { attachments: PreparedAttachment[]; release: () => void } {
+    for (const { context } of items) this.#assertContext(scope, context);
+    const slots = this.#requireSet(
+      owner,
+      scope,
+      items.map(({ id }) => id),
+    );
+    const places = items
+      .map(({ context }) => context)
+      .filter(({ kind }) => kind === 'annotation' || kind === 'material')
+      .map(canonicalJson);
+    if (new Set(places).size !== places.length) throw new CloudTaskError('PROTOCOL_UNSUPPORTED');
+    if (!slots.every(({ context }, index) => isDeepStrictEqual(context, items[index]?.context)))
+      throw new CloudTaskError('FORBIDDEN');
+    if (!slots.every(isSendable)) throw new CloudTaskError('ATTEMPT_UNRESOLVED');
+    for (const slot of slots) slot.refs += 1;
+    let isHeld = true;
+    return {
+      attachments: slots.map(({ value, upload }) => ({
+        fileName: value.name,
+        jupaId: upload.path,
+      })),
+      release: () => {
+        if (!isHeld) return;
+        isHeld = false;
+        for (const slot of slots) {
+          slot.refs -= 1;
+          if (slot.refs === 0 && slot.pendingRemove) this.#discard(slot);
+        }
+      },
+    };
+  }
+
+  /** Confirms the session that a message goes to, and returns the attachments that the message holds by then. */
+  async prepareHeld(
+    owner: Owner,
+    scope: CloudScope,
+    sessionId: string,
+    readHeld: () => PreparedAttachment[],
+    signal?: AbortSignal,
+  ): Promise<PreparedAttachment[]> {
+    if (readHeld().length === 0) return [];
+    const window = this.#windowOf(owner);
+    const own = new AbortController();
+    const linked = linkedAbort(own.signal, signal);
+    window.preparations.add(own);
+    try {
+      await this.#deps.confirmSession(scope, sessionId, linked.signal);
+      if (linked.signal.aborted) throw new CloudTaskError('NETWORK_UNAVAILABLE');
+      this.#deps.access.assertScope(scope);
+      return readHeld();
+    } catch (error) {
+      log.warn('Cloud attachment preparation failed', cloudFileErrorDetails(error));
+      throw linked.signal.aborted ? new CloudTaskError('NETWORK_UNAVAILABLE') : error;
+    } finally {
+      window.preparations.delete(own);
+    }
+  }
+
+  /** Returns the attachment that already holds the same image, if there is one. */
+  findAnnotationImage(
+    owner: Owner,
+    scope: CloudScope,
+    target: AnnotationTarget,
+    bytes: Uint8Array,
+  ): { id: string; context: CloudAttachmentContext } | undefined {
+    const digest = sha256Hex(bytes);
+    const slot = this.#live(owner, scope).find(
+      ({ source, value, context, pendingRemove }) =>
+        source.imageDigest === digest &&
+        !pendingRemove &&
+        value.status !== 'failed' &&
+        isAnnotationOf(context, target),
+    );
+    return slot && { id: slot.value.id, context: { ...slot.context } };
+  }
+
+  /** Removes the images of annotations that no longer exist in this version. Returns how many. */
+  pruneAnnotationSlots(
+    owner: Owner,
+    scope: CloudScope,
+    taskId: string,
+    keep: Pick<Context<'annotation'>, 'annotationId' | 'version'>[],
+  ): number {
+    return this.#prune(
+      owner,
+      scope,
+      ({ context }) =>
+        context.kind === 'annotation' &&
+        context.taskId === taskId &&
+        !keep.some(
+          ({ annotationId, version }) =>
+            annotationId === context.annotationId && version === context.version,
+        ),
+    );
+  }
+
+  /** Removes the materials that a task on another computer no longer has. Returns how many. */
+  pruneMaterialSlots(
+    owner: Owner,
+    scope: CloudScope,
+    taskId: string,
+    keep: Pick<Context<'material'>, 'sourceKey' | 'materialId' | 'incarnation' | 'version'>[],
+  ): number {
+    const { deviceId } = this.#deps.access.configuration;
+    if (!deviceId) throw new CloudTaskError('FORBIDDEN');
+    const kept = keep.map((item) => ({ kind: 'material', deviceId, taskId, ...item }));
+    return this.#prune(
+      owner,
+      scope,
+      ({ context }) =>
+        context.kind === 'material' &&
+        context.deviceId === deviceId &&
+        context.taskId === taskId &&
+        !kept.some((item) => isDeepStrictEqual(item, context)),
+    );
+  }
+
+  #prune(owner: Owner, scope: CloudScope, isObsolete: (slot: Slot) => boolean): number {
+    const obsolete = this.#live(owner, scope).filter(
+      (slot) => !isBusy(slot) && slot.value.status !== 'unknown' && isObsolete(slot),
+    );
+    for (const slot of obsolete) this.#discard(slot);
+    return obsolete.length;
+  }
+
+  /** Removes the images of annotations whose upload may or may not have completed. Returns how many. */
+  discardUnknownAnnotationImages(
+    owner: Owner,
+    scope: CloudScope,
+    target: AnnotationTarget,
+  ): number {
+    this.#deps.access.assertScope(scope);
+    const unknown = [...this.#slots.values()].filter(
+      (slot) =>
+        slot.value.status === 'unknown' &&
+        sameCloudScope(slot.scope, scope) &&
+        isAnnotationOf(slot.context, target),
+    );
+    if (this.#windows.get(owner)?.selection) throw new CloudTaskError('TASK_BUSY');
+    if (unknown.some((slot) => slot.owner !== owner)) throw new CloudTaskError('FORBIDDEN');
+    if (unknown.some(isBusy)) throw new CloudTaskError('TASK_BUSY');
+    for (const slot of unknown) this.#discard(slot);
+    return unknown.length;
+  }
+
+  /** Removes an attachment, and ends its upload. Messages that are being sent keep the file. */
+  remove(owner: Owner, scope: CloudScope, id: string): void {
+    const slot = this.#require(owner, scope, id);
+    if (slot.refs === 0) return this.#discard(slot);
+    if (slot.pendingRemove) return;
+    slot.pendingRemove = true;
+    this.#report(slot, 'removed');
+  }
+
+  #discard(slot: Slot): void {
+    const { value, upload, scope, pendingRemove } = slot;
+    if (slot.removed) return;
+    slot.removed = true;
+    slot.controller?.abort();
+    this.#slots.delete(value.id);
+    // A closed source may be closed again.
+    void slot.source.close();
+    if (!upload.completing && upload.uploadSessionId) {
+      // The store forgets what it cannot be told about after a day.
+      void this.#deps.access
+        .run({ scope }, (client) => cancelUpload(client, upload))
+        .catch((error: unknown) =>
+          log.info('Cloud attachment upload not cancelled', cloudFileErrorDetails(error)),
+        );
+    }
+    if (!pendingRemove) this.#report(slot, 'removed');
+  }
+
+  closeWindow(owner: Owner): void {
+    const window = this.#windows.get(owner);
+    this.#windows.delete(owner);
+    for (const preparation of window?.preparations ?? []) preparation.abort();
+    for (const slot of this.#slots.values()) if (slot.owner === owner) this.#discard(slot);
+  }
+
+  /** Drops everything, because it belongs to another store by now. */
+  configurationChanged(): void {
+    // Each window that has attachments is known since it selected them.
+    for (const owner of this.#windows.keys()) this.closeWindow(owner);
+  }
+
+  dispose(): void {
+    this.configurationChanged();
+  }
+
+  #windowOf(owner: Owner): WindowState {
+    const known = this.#windows.get(owner);
+    if (known) return known;
+    const window: WindowState = { preparations: new Set() };
+    this.#windows.set(owner, window);
+    return window;
+  }
+
+  #assertContext(scope: CloudScope, context: CloudAttachmentContext): void {
+    if (!cloudAttachmentContextSchema.safeParse(context).success)
+      throw new CloudTaskError('PROTOCOL_UNSUPPORTED');
+    this.#deps.access.assertScope(scope);
+    const { deviceId } = this.#deps.access.configuration;
+    if (context.kind === 'material' && context.deviceId !== deviceId)
+      throw new CloudTaskError('FORBIDDEN');
+  }
+
+  #live(owner: Owner, scope: CloudScope): Slot[] {
+    return [...this.#slots.values()].filter(
+      (slot) => slot.owner === owner && sameCloudScope(slot.scope, scope),
+    );
+  }
+
+  #find(owner: Owner, scope: CloudScope, context: CloudAttachmentContext): Slot[] {
+    return this.#live(owner, scope).filter(
+      (slot) => !slot.pendingRemove && isDeepStrictEqual(slot.context, context),
+    );
+  }
+
+  #require(owner: Owner, scope: CloudScope, id: string): Slot {
+    this.#deps.access.assertScope(scope);
+    const slot = this.#live(owner, scope).find(({ value }) => value.id === id);
+    if (!slot) throw new CloudTaskError('FORBIDDEN');
+    return slot;
+  }
+
+  #requireSet(owner: Owner, scope: CloudScope, ids: string[]): Slot[] {
+    if (ids.length > CLOUD_ATTACHMENT_COUNT_LIMIT || new Set(ids).size !== ids.length)
+      throw new CloudTaskError('PROTOCOL_UNSUPPORTED');
+    return ids.map((id) => this.#require(owner, scope, id));
+  }
+
+  #update(slot: Slot, change: Partial<CloudAttachment>): void {
+    if (slot.removed) return;
+    Object.assign(slot.value, change);
+    if (!slot.pendingRemove) this.#report(slot, slot.value.status);
+  }
+
+  #report({ owner, value }: Slot, status: CloudAttachment['status']): void {
+    this.#changed.emit({ owner, attachment: { ...value, status } });
+  }
+}
+
+function isSendable({ value, pendingRemove }: Slot): boolean {
+  return value.status === 'ready' && !pendingRemove;
+}
+
+function isBusy({ refs, pendingRemove, controller }: Slot): boolean {
+  return refs > 0 || pendingRemove || controller !== undefined;
+}
+
+function isAnnotationOf(context: CloudAttachmentContext, target: AnnotationTarget): boolean {
+  return target.kind === 'create'
+    ? context.kind === 'draft-annotation' && context.draftId === target.draftId
+    : context.kind === 'annotation' && context.taskId === target.taskId;
+}
