@@ -368,7 +368,10 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       const { reference, target } = desk.bindings.findBinding(sessionId, false) ?? {};
       return reference?.appId === appId ? target?.chatId : undefined;
     },
-    endResponses: (appId: string) => responses.endApplication(appId),
+    async endResponses(appId: string): Promise<void> {
+      await desk.turns.revokeQueuedInputs(appId);
+      await responses.endApplication(appId);
+    },
     closeDatabase(appId: string): void {
       desk.turns.releaseApplication(appId);
       databases.release(appId);
