@@ -45,6 +45,7 @@ export const cloudConfirmationStateSchema = z.enum([
   'pending',
   'submitting',
   'approved',
+  'rejected',
   'cancelled',
   'resolved',
   'timed_out',
