@@ -51,3 +51,109 @@ export class EchoRunner implements TaskRunner {
 
   async dispose(): Promise<void> {}
 }
+
+type Prompt = Parameters<TaskRunner['prompt']>[2];
+
+const updateWith = (fields: object) => ({ method: 'session/update', params: { update: fields } });
+const questions = [
+  {
+    question: 'Which colour?',
+    header: 'Colour',
+    options: [
+      { label: 'Red', description: '' },
+      { label: 'Blue', description: '' },
+    ],
+    multiSelect: true,
+    allowCustomInput: true,
+  },
+  { question: 'Why?', header: 'Why', options: [], multiSelect: false, allowCustomInput: true },
+];
+const options = [
+  { optionId: 'yes', name: 'Allow', kind: 'allow_once' },
+  { optionId: 'no', name: 'Reject', kind: 'reject_once' },
+];
+
+/**
+ * Logs what the agent program logs. It repeats the words of the prompt, asks about "ask" and "host", runs a command for
+ * "run", and waits after "wait" until it is stopped.
+ */
+export class ScriptedRunner implements TaskRunner {
+  readonly prompts: string[] = [];
+  readonly answers: unknown[] = [];
+  #settle: ((answer: Record<string, unknown>) => void) | undefined;
+
+  async prompt(_session: object, log: SessionLog, { promptId, text }: Prompt): Promise<void> {
+    this.prompts.push(promptId);
+    for (const word of text.split(' ')) {
+      if (word === 'run') this.#run(log);
+      else if (word === 'ask') await this.#askQuestions(log, promptId);
+      else if (word === 'host') {
+        const toolCall = {
+          toolCallId: 'h',
+          title: 'SandboxNetworkAccess',
+          rawInput: { host: 'a.org' },
+        };
+        await this.#ask(log, `${promptId}:host`, toolCall);
+      } else if (word === 'wait') await new Promise<object>((resolve) => (this.#settle = resolve));
+      else log.append(update('agent_message_chunk', word));
+    }
+    log.append({ id: promptId, result: { stopReason: 'end_turn' } });
+  }
+
+  #run(log: SessionLog): void {
+    const call = { toolCallId: 'c', title: 'Bash', _meta: { toolName: 'Bash' } };
+    const rawInput = { command: 'ls' };
+    log.append(
+      updateWith({ ...call, rawInput, sessionUpdate: 'tool_call', status: 'in_progress' }),
+    );
+    const content = [{ type: 'content', content: { type: 'text', text: 'a.txt' } }];
+    const result = {
+      sessionUpdate: 'tool_call_update',
+      toolCallId: 'c',
+      status: 'completed',
+      content,
+    };
+    log.append(updateWith(result));
+  }
+
+  async #askQuestions(log: SessionLog, promptId: string): Promise<void> {
+    const call = { toolCallId: 'q', title: 'AskUserQuestion', rawInput: { questions } };
+    log.append(updateWith({ ...call, sessionUpdate: 'tool_call', status: 'in_progress' }));
+    const { answerTexts = [] } = await this.#ask(log, `${promptId}:ask`, call);
+    const text = questions
+      .map(({ question }, index) => `${question}\n${(answerTexts as string[])[index]}`)
+      .join('\n\n');
+    const content = [{ type: 'content', content: { type: 'text', text } }];
+    const result = {
+      sessionUpdate: 'tool_call_update',
+      toolCallId: 'q',
+      status: 'completed',
+      content,
+    };
+    log.append(updateWith(result));
+  }
+
+  async #ask(log: SessionLog, id: string, toolCall: object): Promise<Record<string, unknown>> {
+    const answered = new Promise<Record<string, unknown>>((resolve) => (this.#settle = resolve));
+    log.append({ id, method: 'session/request_permission', params: { toolCall, options } });
+    const answer = await answered;
+    const outcome = answer.optionId === 'yes' ? 'approved' : 'rejected';
+    const dovri = { confirmationId: id, confirmationStatus: 'resolved', permission: { outcome } };
+    log.append(updateWith({ sessionUpdate: 'session_info_update', _meta: { dovri } }));
+    return answer;
+  }
+
+  answer(_sessionId: string, { answer }: { answer: unknown }): boolean {
+    this.answers.push(answer);
+    this.#settle?.(answer as Record<string, unknown>);
+    return true;
+  }
+
+  async cancel(): Promise<void> {
+    this.#settle?.({});
+  }
+
+  recover(): void {}
+
+  async dispose(): Promise<void> {}
+}
