@@ -6,6 +6,7 @@ import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import { openSession } from '#platform/agent-sdk/test/open-session.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { eventually } from '#test/eventually.ts';
 import { isRunning } from '#test/processes.ts';
 import {
@@ -105,6 +106,29 @@ describe.runIf(obstacle === undefined)('an installed application', () => {
     process.kill(hostPid!, 'SIGKILL');
     expect(await call('list_follow_ups')).toMatchObject({ items: [promise] });
     expect(getSnapshot()!.hostPid).not.toBe(hostPid);
+  });
+
+  test('nothing reaches its code while the user does not allow it', async () => {
+    const access = { isAllowed: true };
+    const { host, app, call, getSnapshot } = await startHost({
+      async assertMayRun() {
+        if (!access.isAllowed) throw new AgentCapabilityError('PERMISSION_DENIED', 'Allow it');
+      },
+    });
+    await call('save_follow_ups', { items: [promise] });
+    await host.startMain(app);
+    access.isAllowed = false;
+    await expect(call('list_follow_ups')).rejects.toThrow('Allow it');
+    const load = () =>
+      host.invokeRunning(appId, { kind: 'main' }, 'runtime.command.invoke', { name: 'load' });
+    await expect(load()).rejects.toThrow('Allow it');
+    await host.endInstalledWork(appId, 'access-withdrawn');
+    await expect(host.startMain(app)).rejects.toThrow('Allow it');
+    // The start of the program goes on.
+    await host.ensureInstalled(app);
+    expect(getSnapshot()).toBeUndefined();
+    access.isAllowed = true;
+    expect(await call('list_follow_ups')).toMatchObject({ items: [promise] });
   });
 
   test('only what is called runs, and the Main also for open views', async () => {

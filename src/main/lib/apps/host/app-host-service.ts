@@ -9,7 +9,7 @@ import { delay } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type { AppViewLocation } from '#shared/embedded-apps/app-view-url.ts';
-import { CodedError } from '#shared/errors.ts';
+import { CodedError, hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import {
@@ -89,6 +89,8 @@ export interface AppHostDeps {
   /** Decides which workers may share a process, and how many may run. */
   readonly runtimePolicy?: RuntimePolicyResolver;
   readonly idleMs?: number;
+  /** Throws `PERMISSION_DENIED` if the user has withdrawn what the application needs to run. */
+  readonly assertMayRun?: (app: InstalledApp, signal?: AbortSignal) => Promise<void>;
   /** Returns whether a window shows a view of the application, whose Main then runs along with the service. */
   readonly hasOpenViews?: (app: InstalledApp) => boolean;
   readonly log: CategoryLogger;
@@ -231,7 +233,13 @@ export class AppHostService {
   /** Starts the parts of an application that start with the program. */
   async ensureInstalled(app: InstalledApp): Promise<void> {
     await this.discoverInstalled(app);
-    await this.activateInstalled(app, 'ensure-installed', null);
+    try {
+      await this.activateInstalled(app, 'ensure-installed', null);
+    } catch (error) {
+      if (!hasErrorCode(error, 'PERMISSION_DENIED')) throw error;
+      // It starts at its first use after the user has allowed it again.
+      this.#deps.log.info('An application may not start', { appId: app.appId });
+    }
   }
 
   /** Starts a part of an application if it does not run. Throws if the application changes meanwhile. */
@@ -250,13 +258,16 @@ export class AppHostService {
       ...(needsMain ? [mainTarget] : []),
       ...(service?.activation === 'startup' ? [serviceTarget] : []),
     ];
-    const activation = this.getOrCreateController().activate({ ownerId, input: app, targets });
-    entry.activations.add(activation);
-    try {
-      await this.#whileInUse(entry, () => activation);
-    } finally {
-      entry.activations.delete(activation);
-    }
+    await this.#whileInUse(entry, async () => {
+      this.#requireCurrent(app);
+      const activation = this.getOrCreateController().activate({ ownerId, input: app, targets });
+      entry.activations.add(activation);
+      try {
+        await activation;
+      } finally {
+        entry.activations.delete(activation);
+      }
+    });
     this.#requireCurrent(app);
   }
 
@@ -316,7 +327,7 @@ export class AppHostService {
     const call = (): Promise<unknown> =>
       controller.invoke(ownerId, target, operation, payload, options);
     const entry = this.#installed.get(appId);
-    return entry ? this.#whileInUse(entry, call) : call();
+    return entry ? this.#whileInUse(entry, call, options?.signal) : call();
   }
 
   /** Keeps an application from ending as idle until the work is done. */
@@ -325,11 +336,19 @@ export class AppHostService {
     if (entry) await this.#whileInUse(entry, work);
   }
 
-  /** Runs work of an application, which ends once it has been idle for a while. */
-  async #whileInUse<Result>(entry: InstalledEntry, work: () => Promise<Result>): Promise<Result> {
+  /**
+   * Runs work of an application, which ends once it has been idle for a while. Whatever starts or calls its code passes
+   * through here, so this is where it is refused.
+   */
+  async #whileInUse<Result>(
+    entry: InstalledEntry,
+    work: () => Promise<Result>,
+    signal?: AbortSignal,
+  ): Promise<Result> {
     clearTimeout(entry.idleTimer);
     entry.calls += 1;
     try {
+      await this.#deps.assertMayRun?.(entry.app, signal);
       return await work();
     } finally {
       entry.calls -= 1;
@@ -364,8 +383,10 @@ export class AppHostService {
         await this.activateInstalled(app, 'invocation', target);
       }
       try {
-        return await this.#whileInUse(this.#requireCurrent(app), () =>
-          controller.invoke(ownerId, target, operation, payload, options),
+        return await this.#whileInUse(
+          this.#requireCurrent(app),
+          () => controller.invoke(ownerId, target, operation, payload, options),
+          options.signal,
         );
       } catch (error) {
         const canRepeat = wasNotStarted(error) || (isRepeatable && wasInterrupted(error));
@@ -392,6 +413,12 @@ export class AppHostService {
     const { activations } = this.#installed.get(appId) ?? {};
     if (activations) await Promise.allSettled(activations);
     await this.#controller?.deactivate(createInstalledOwnerId(appId), reason);
+  }
+
+  /** Ends everything that an application does for the user. It starts again with the next call that it may get. */
+  async endInstalledWork(appId: string, reason: string): Promise<void> {
+    await this.#deps.agents?.revokeQueuedInputs(appId);
+    await this.stopInstalled(appId, reason);
   }
 
   /** Removes an application from everything that shows or uses it. */

@@ -1,9 +1,10 @@
 import path from 'node:path';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { OPEN_PLATFORM_DIRECTORY, OPEN_PLATFORM_PROVIDER } from '../constants.ts';
 import { captureHostIdentityLease } from '../identity/host-identity.ts';
 import type { ManagementItem } from '../packages/lifecycle/catalogs.ts';
 import { OpenPlatformHttpError } from './http-client.ts';
-import { AppAuthorizationAdmission, InstalledLaunchGrants } from './launch-grants.ts';
+import { AppAuthorizationAdmission, InstalledLaunchGrants, isRefusal } from './launch-grants.ts';
 import type { OpenPlatformClientSession, OpenPlatformSessions } from './sessions.ts';
 
 /** An installed application, as far as its launch depends on it. */
@@ -11,6 +12,10 @@ type LaunchableApp = Pick<
   ManagementItem,
   'appId' | 'installationId' | 'operationId' | 'revision' | 'enabled' | 'installationSource'
 >;
+
+type RunnableApp = Pick<LaunchableApp, 'appId' | 'installationId' | 'installationSource'> & {
+  readonly manifest: { readonly name: string };
+};
 
 /** The host of the identity's applications. */
 export interface LaunchHost {
@@ -86,6 +91,26 @@ export class OpenPlatformLaunchAdmission {
     });
     await complete?.();
     assertCurrent();
+  }
+
+  /** Throws `PERMISSION_DENIED` unless the code of the application may run now. The message says what to do. */
+  async assertMayRun(app: RunnableApp, signal?: AbortSignal): Promise<void> {
+    const appId = readPlatformAppId(app);
+    if (appId === undefined) return;
+    const { installationId, manifest } = app;
+    try {
+      const { admission } = this.getAppAuthorizationAdmission();
+      const options = signal && { signal };
+      const complete = await admission.authorizeInstallation({ appId, installationId }, options);
+      await complete?.();
+    } catch (error) {
+      signal?.throwIfAborted();
+      const isWithdrawn = error instanceof OpenPlatformHttpError && isRefusal(error.status);
+      const message = isWithdrawn
+        ? `“${manifest.name}” may not use the user’s account, so it does not run. The user can allow it: click “Apps”, then “${manifest.name}”, and choose “Access to your account” in the menu beside its name.`
+        : `The open platform cannot be reached, which has to confirm that “${manifest.name}” may use the user’s account. Check the connection, then try again.`;
+      throw new AgentCapabilityError('PERMISSION_DENIED', message);
+    }
   }
 
   #assertUnchanged(

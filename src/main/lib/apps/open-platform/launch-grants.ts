@@ -27,6 +27,8 @@ type Receipt = z.infer<typeof receiptSchema>;
 export class InstalledLaunchGrants {
   readonly #directory: string;
   readonly #principal: LaunchPrincipal;
+  /** Rises whenever a grant is forgotten. */
+  clearCount = 0;
 
   constructor(directory: string, principal: LaunchPrincipal) {
     this.#directory = directory;
@@ -51,6 +53,7 @@ export class InstalledLaunchGrants {
   }
 
   async clear(appId: string): Promise<void> {
+    this.clearCount += 1;
     await rm(this.#fileOf(appId), { force: true });
   }
 
@@ -75,11 +78,15 @@ interface GrantedInstallation {
 
 /** The platform is asked again after this time, and a grant that it gave before serves if it does not answer. */
 const renewAfterMs = 60 * 60_000;
+/** Calls of an application must not wait for a platform that has just not answered. */
+const askAgainAfterMs = 60_000;
 
 /** Decides whether the account's authorizations let applications be installed and launched. */
 export class AppAuthorizationAdmission {
   readonly #session: Pick<OpenPlatformClientSession, 'client' | 'origin' | 'assertCurrent'>;
   readonly grants: InstalledLaunchGrants;
+  /** When the platform has last left a request for a new grant unanswered, by application. */
+  readonly #unansweredAt = new Map<string, number>();
 
   constructor(
     session: Pick<OpenPlatformClientSession, 'client' | 'origin' | 'assertCurrent'>,
@@ -105,6 +112,7 @@ export class AppAuthorizationAdmission {
     { appId, installationId }: GrantedInstallation,
     { signal, assertCurrent }: AdmissionOptions = {},
   ): Promise<(() => Promise<void>) | undefined> {
+    const { clearCount } = this.grants;
     const known = await this.grants.read(appId);
     assertCurrent?.();
     const now = Date.now();
@@ -114,20 +122,28 @@ export class AppAuthorizationAdmission {
       Date.parse(known.expiresAt) > now;
     const age = isValid ? now - Date.parse(known.receivedAt) : Number.POSITIVE_INFINITY;
     if (age >= 0 && age < renewAfterMs) return undefined;
+    const sinceUnanswered = now - (this.#unansweredAt.get(appId) ?? -Infinity);
+    if (isValid && sinceUnanswered >= 0 && sinceUnanswered < askAgainAfterMs) return undefined;
     try {
       const grant = await this.#session.client.requestLaunchGrant(appId, signal);
       assertCurrent?.();
       const { grant_id: grantId, expires_at: expiresAt } = grant;
       const receivedAt = new Date(now).toISOString();
-      return () =>
-        this.grants.write(appId, { appId, installationId, grantId, receivedAt, expiresAt });
+      return async () => {
+        // The user may have withdrawn the access in the meantime.
+        if (this.grants.clearCount !== clearCount) return;
+        await this.grants.write(appId, { appId, installationId, grantId, receivedAt, expiresAt });
+      };
     } catch (error) {
       signal?.throwIfAborted();
       assertCurrent?.();
       this.#session.assertCurrent();
       const isRefused = error instanceof OpenPlatformHttpError && isRefusal(error.status);
       if (isRefused) await this.grants.write(appId, null);
-      else if (isValid) return undefined;
+      else if (isValid) {
+        this.#unansweredAt.set(appId, Date.now());
+        return undefined;
+      }
       throw error;
     }
   }

@@ -41,7 +41,7 @@ export async function unpackSample(
 export async function startTestHost({
   takeViewEvent = () => {},
   ...options
-}: Pick<AppHostDeps, 'idleMs' | 'createTrackingProof' | 'hasOpenViews'> & {
+}: Pick<AppHostDeps, 'idleMs' | 'createTrackingProof' | 'hasOpenViews' | 'assertMayRun'> & {
   takeViewEvent?: (event: unknown) => void;
 } = {}) {
   const gateway = await startTestRuntime();
