@@ -10,7 +10,7 @@ import {
 } from '#shared/apps/open-platform.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorCode } from '#shared/errors.ts';
-import { parseJson } from '#shared/json.ts';
+import { isRecord, parseJson } from '#shared/json.ts';
 import { isPublicHttpsUrl } from '#shared/profile/urls.ts';
 import { OPEN_PLATFORM_DIRECTORY } from '../constants.ts';
 import { OpenPlatformHttpError } from './http-client.ts';
@@ -25,7 +25,7 @@ const registrationSchema = z.object({
   revision: z.uuid(),
 });
 
-type Registration = z.infer<typeof registrationSchema>;
+type StoredEntry = Readonly<Record<string, unknown>>;
 
 /** Requests that were made at the same time must not undo each other's changes. */
 const changes = new KeyedMutex();
@@ -47,6 +47,7 @@ export class OpenPlatformWebRegistry {
     const all = await this.#read();
     this.#assertCurrent();
     return all
+      .flatMap((entry) => registrationSchema.safeParse(entry).data ?? [])
       .filter(({ origin }) => origin === this.#origin)
       .map(({ origin: _origin, iconUrl, ...registration }) => ({
         ...registration,
@@ -74,11 +75,12 @@ export class OpenPlatformWebRegistry {
     });
   }
 
-  #isSame({ appId, origin }: Registration, wanted: string): boolean {
+  #isSame({ appId, origin }: StoredEntry, wanted: string): boolean {
     return appId === wanted && origin === this.#origin;
   }
 
-  async #read(): Promise<Registration[]> {
+  /** Returns also the entries that only another version can read, so that no change loses them. */
+  async #read(): Promise<StoredEntry[]> {
     let text: string;
     try {
       text = await readFile(this.#file, 'utf8');
@@ -86,12 +88,11 @@ export class OpenPlatformWebRegistry {
       if (errorCode(error) === 'ENOENT') return [];
       throw error;
     }
-    // One entry that cannot be read must not hide the others.
-    const entries = z.array(z.unknown()).catch([]).parse(parseJson(text));
-    return entries.flatMap((entry) => registrationSchema.safeParse(entry).data ?? []);
+    const entries = parseJson(text);
+    return Array.isArray(entries) ? entries.filter(isRecord) : [];
   }
 
-  #change(change: (all: Registration[]) => Registration[]): Promise<void> {
+  #change(change: (all: StoredEntry[]) => StoredEntry[]): Promise<void> {
     return changes.run(this.#file, async () => {
       const changed = change(await this.#read());
       await mkdir(path.dirname(this.#file), { recursive: true, mode: 0o700 });
