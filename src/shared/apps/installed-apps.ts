@@ -80,6 +80,7 @@ export interface AppOperation {
 /** A package from a file, which the user may install after having read what it is. */
 export interface SelectedAppPackage {
   readonly token: string;
+  readonly archiveSha256: string;
   readonly appId: string;
   readonly version: string;
   readonly manifest: Readonly<Record<string, unknown>>;
@@ -90,4 +91,24 @@ export interface SelectedAppPackage {
   readonly installedRevision?: string;
   /** True if that version was verified, and the package is not. */
   readonly replacesOfficial?: boolean;
+}
+
+export type PackageFailure = 'incompatible' | 'protected' | 'changed' | 'invalid' | 'failed';
+
+/** One of several packages that were opened together. */
+export interface OpenedBundleItem {
+  /** The path of the file. */
+  readonly id: string;
+  readonly status: 'ready' | 'installed' | 'failed';
+  readonly failure?: PackageFailure;
+  /** Missing if the file cannot be read as a package. */
+  readonly package?: Omit<SelectedAppPackage, 'token'>;
+}
+
+/** Packages that were opened together, and that the user is asked about together. */
+export interface OpenedBundle {
+  readonly requestId: string;
+  readonly revision: number;
+  readonly phase: 'select' | 'installing';
+  readonly items: readonly OpenedBundleItem[];
 }

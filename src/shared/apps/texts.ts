@@ -123,6 +123,41 @@ export const pageTexts = {
     en: 'This replaces version {version}. What you have stored in the app stays.',
     zh: '这会替换 {version} 版，你在应用中保存的内容会保留。',
   },
+  'apps.bundle.title': { en: 'Which apps do you want to install?', zh: '要安装哪些应用？' },
+  'apps.bundle.text': {
+    en: 'You have opened several apps. Below each one is what it may do.',
+    zh: '你打开了多个应用，每个应用下方列出了它的权限。',
+  },
+  'apps.bundle.action': {
+    en: { one: 'Install {count} app', other: 'Install {count} apps' },
+    zh: '安装 {count} 个应用',
+  },
+  'apps.bundle.done': {
+    en: { one: '{count} app is installed', other: '{count} apps are installed' },
+    zh: '已安装 {count} 个应用',
+  },
+  'apps.bundle.refresh': { en: 'Check again', zh: '重新检查' },
+  'apps.bundle.installed': { en: 'Installed', zh: '已安装' },
+  'apps.bundle.incompatible': {
+    en: 'Does not fit this version of the program. Update the program first.',
+    zh: '与当前程序版本不兼容，请先更新程序。',
+  },
+  'apps.bundle.protected': {
+    en: 'Is part of the program and cannot be changed.',
+    zh: '属于本程序的一部分，无法更改。',
+  },
+  'apps.bundle.changed': {
+    en: 'Has changed in the meantime. Check again before you install it.',
+    zh: '信息已发生变化，请重新检查后再安装。',
+  },
+  'apps.bundle.invalid': {
+    en: 'Is not an app, or is damaged. Ask for a new copy.',
+    zh: '不是应用或已损坏，请重新获取。',
+  },
+  'apps.bundle.failed': {
+    en: 'Could not be read or installed. Check again, or open it alone.',
+    zh: '无法读取或安装，请重新检查，或单独打开。',
+  },
   'apps.install.file': { en: 'Install from a file…', zh: '从文件安装…' },
   'apps.packageFiles': { en: 'Apps', zh: '应用' },
   'apps.drop': { en: 'Drop the app to install it', zh: '松开即可安装应用' },
@@ -145,6 +180,7 @@ export const pageTexts = {
   'apps.sort.own': { en: 'My order', zh: '自定义顺序' },
   'apps.sort.name': { en: 'By name', zh: '按名称' },
   'apps.sort.recent-added': { en: 'Newest first', zh: '最近安装' },
+  'apps.sort.recent-used': { en: 'Last used first', zh: '最近使用' },
   'apps.moveUp': { en: 'Move up', zh: '上移' },
   'apps.moveDown': { en: 'Move down', zh: '下移' },
   'apps.category': { en: 'Category', zh: '分类' },

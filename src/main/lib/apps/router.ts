@@ -3,8 +3,8 @@ import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { identityProcedure, type RpcContext, router } from '#main/rpc/trpc.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
-import { getAppsService } from './market/apps-platform.ts';
-import { openedPackages } from './market/opened-packages.ts';
+import { getAppsService, getExternalBundleInstall } from './market/apps-platform.ts';
+import { externalAppInstallService } from './market/opened-packages.ts';
 import { AppsError, withPublicErrors } from './market/public-error.ts';
 import { readLocalArchive } from './packages/management/local-archives.ts';
 
@@ -12,6 +12,7 @@ const appId = z.string().min(1).max(255);
 const app = z.object({ appId });
 const shownRelease = z.object({ appId, packageRef: z.uuid() });
 const operation = z.object({ operationId: z.uuid() });
+const shownBundle = z.object({ requestId: z.uuid(), revision: z.int() });
 const token = z.string().min(1).max(128);
 
 export const appsProcedures = router({
@@ -97,12 +98,32 @@ export const appsProcedures = router({
     .input(z.object({ appId, revision: z.string() }))
     .mutation(({ input }) => withPublicErrors(() => getAppsService().removeDamaged(input))),
 
-  /** Fires when a package was opened outside the application. */
+  /** Fires when packages were opened outside the application, and when the state of their installation changes. */
   onPackageOpened: identityProcedure.subscription(({ signal }) =>
-    eventStream<void>(openedPackages.onChanged, signal),
+    eventStream<void>(getExternalBundleInstall().onChanged, signal),
   ),
-  /** Returns the next package that was opened outside the application. */
-  takeOpenedPackage: identityProcedure.mutation(() => openedPackages.take() ?? null),
+  /** Returns the next package that was opened outside the application, unless it was opened with others. */
+  takeOpenedPackage: identityProcedure.mutation(
+    () => externalAppInstallService.takeSingle() ?? null,
+  ),
+  /** Returns packages that were opened together, if the user is to be asked about them now. */
+  getOpenedBundle: identityProcedure.query(
+    async () => (await getExternalBundleInstall().reconcile()) ?? null,
+  ),
+  /** Reads the packages again that are not installed yet. */
+  refreshOpenedBundle: identityProcedure
+    .input(shownBundle)
+    .mutation(({ input: { requestId, revision } }) =>
+      withPublicErrors(() => getExternalBundleInstall().refresh(requestId, revision)),
+    ),
+  installOpenedBundle: identityProcedure
+    .input(shownBundle.extend({ chosen: z.array(z.string().max(32_768)).max(16) }))
+    .mutation(({ input: { requestId, revision, chosen } }) =>
+      withPublicErrors(() => getExternalBundleInstall().install(requestId, revision, chosen)),
+    ),
+  closeOpenedBundle: identityProcedure
+    .input(z.object({ requestId: z.uuid() }))
+    .mutation(({ input }) => getExternalBundleInstall().close(input.requestId)),
   /** Lets the user choose a package, or takes a given one. Returns null if they chose nothing. */
   selectPackage: identityProcedure
     .input(z.object({ path: z.string().max(32_768).optional() }))

@@ -48,7 +48,7 @@ export function AppAccessList({ access, known }: AppAccessListProps) {
             <li key={item.kind} className="flex gap-2.5">
               <Icon size={16} className="mt-0.5 shrink-0 text-muted" aria-hidden />
               <span className={classNames(added?.includes(item) && 'font-medium')}>
-                {describe(item)}
+                {describeAccess(item)}
                 {added?.includes(item) && (
                   <span className="ml-2 text-small text-warning">{t('apps.access.new')}</span>
                 )}
@@ -62,7 +62,7 @@ export function AppAccessList({ access, known }: AppAccessListProps) {
   );
 }
 
-function describe(item: AppAccess): string {
+export function describeAccess(item: AppAccess): string {
   if (!('names' in item)) return t(`apps.access.${item.kind}`);
   return t(`apps.access.${item.kind}`, { names: item.names.join(', ') });
 }

@@ -18,6 +18,7 @@ import { AppDetailPage } from './app-detail.tsx';
 import { AppMarket } from './app-market.tsx';
 import { appFailures } from './app-texts.ts';
 import { InstalledApps } from './installed-apps.tsx';
+import { OpenedBundleInstaller } from './opened-bundle.tsx';
 import { OpenAppTarget } from './targets/open-app-target.tsx';
 import { useInstalledApps, useRevokedKeyNotices } from './use-apps.ts';
 import { useInstallLocalApp } from './use-app-changes.tsx';
@@ -155,6 +156,7 @@ function AppLists({ tab, items, isLoading }: AppListsProps) {
         ]}
       />
       {local.dialog}
+      <OpenedBundleInstaller onInstalled={() => openTab('installed')} />
     </>
   );
 }

@@ -62,7 +62,7 @@ export function ConsentDialog({ consent }: { consent: Consent }) {
 }
 
 /** Returns why the user should hesitate, if there is a reason. */
-function describeOrigin(
+export function describeOrigin(
   { origin, reason }: AppOrigin,
   replacesOfficial: boolean | undefined,
 ): string | undefined {

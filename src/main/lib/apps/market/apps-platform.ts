@@ -4,7 +4,10 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { getOpenPlatform } from '../open-platform/open-platform.ts';
 import { type AppsHost, AppsService } from './apps-service.ts';
+import { readLocalArchive } from '../packages/management/local-archives.ts';
+import { ExternalBundleInstallWorkflow } from './external-bundle-install.ts';
 import { getAppMarkets } from './market-sources.ts';
+import { externalAppInstallService } from './opened-packages.ts';
 import { getNkappAdmission } from './platform-gate.ts';
 
 let host: AppsHost | undefined;
@@ -29,6 +32,21 @@ export function getAppsService(): AppsService {
   service = created;
   admission.subscribe(created.handleHostChange);
   return created;
+}
+
+let bundleInstall: ExternalBundleInstallWorkflow | undefined;
+
+/** Returns what asks about packages that were opened together. */
+export function getExternalBundleInstall(): ExternalBundleInstallWorkflow {
+  return (bundleInstall ??= new ExternalBundleInstallWorkflow({
+    queue: externalAppInstallService,
+    apps: getAppsService(),
+    readHost: () => {
+      const isReady = host?.lifecycle.managementSnapshot.status === 'ready';
+      return isReady && getNkappAdmission().read().userAppsEnabled ? host : undefined;
+    },
+    readArchive: readLocalArchive,
+  }));
 }
 
 /** Makes the installed applications of the active identity known to its windows, until they are disposed. */

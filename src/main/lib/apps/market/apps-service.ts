@@ -418,6 +418,7 @@ export class AppsService {
     const installed = this.#find(appId);
     return {
       token: staged.token,
+      archiveSha256: staged.archiveSha256,
       appId,
       version,
       manifest: inspection.rawManifest,

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { deeplinkRoutes } from '#main/lib/desktop/deep-links/deep-links.ts';
 import { pageMessages } from '#main/lib/desktop/deep-links/page-messages.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
@@ -7,10 +8,16 @@ import { parseExternalAppPaths } from '../packages/management/local-archives.ts'
 
 const maxPackages = 16;
 
-/** Holds packages that were opened outside the application until its window asks about them, one after another. */
+/** Packages that were opened together. */
+export interface OpenedPackagesRequest {
+  readonly id: string;
+  readonly paths: readonly string[];
+}
+
+/** Holds packages that were opened outside the application until its window asks about them. */
 export class OpenedPackages {
   readonly #platform: NodeJS.Platform;
-  readonly #paths: string[] = [];
+  readonly #requests: OpenedPackagesRequest[] = [];
   readonly #changed = new Emitter();
 
   readonly onChanged = this.#changed.on;
@@ -21,22 +28,41 @@ export class OpenedPackages {
 
   /** Adds the packages among the arguments of a launch. Returns how many were added, and how many were too many. */
   enqueue(args: readonly string[], cwd: string): { accepted: number; overflow: number } {
-    const paths = parseExternalAppPaths(args, cwd, this.#platform).filter(
-      (file) => !this.#paths.includes(file),
+    const waiting = this.#requests.flatMap(({ paths }) => paths);
+    const found = parseExternalAppPaths(args, cwd, this.#platform).filter(
+      (file) => !waiting.includes(file),
     );
-    const accepted = paths.slice(0, maxPackages - this.#paths.length);
-    this.#paths.push(...accepted);
-    if (accepted.length > 0) this.#changed.emit();
-    return { accepted: accepted.length, overflow: paths.length - accepted.length };
+    const paths = found.slice(0, maxPackages - waiting.length);
+    if (paths.length > 0) {
+      this.#requests.push({ id: randomUUID(), paths });
+      this.#changed.emit();
+    }
+    return { accepted: paths.length, overflow: found.length - paths.length };
   }
 
-  /** Removes and returns the next package. */
-  take(): string | undefined {
-    return this.#paths.shift();
+  /** Returns the packages that the user is asked about next. */
+  getSnapshot(): OpenedPackagesRequest | undefined {
+    return this.#requests[0];
+  }
+
+  /** Forgets the request if the user is being asked about it. */
+  finish(requestId: string): void {
+    if (this.#requests[0]?.id !== requestId) return;
+    this.#requests.shift();
+    this.#changed.emit();
+  }
+
+  /** Removes and returns the next package, unless it was opened together with others. */
+  takeSingle(): string | undefined {
+    const [request] = this.#requests;
+    if (request?.paths.length !== 1) return undefined;
+    this.#requests.shift();
+    if (this.#requests.length > 0) this.#changed.emit();
+    return request.paths[0];
   }
 }
 
-export const openedPackages = new OpenedPackages();
+export const externalAppInstallService = new OpenedPackages();
 
 /** Shows the screen that installs the packages, if there are any among the arguments of a launch. */
 export async function acceptOpenedPackages(
@@ -45,7 +71,7 @@ export async function acceptOpenedPackages(
   source: 'startup' | 'second-instance' | 'build',
 ): Promise<void> {
   const log = createCategoryLogger('Apps');
-  const { accepted, overflow } = openedPackages.enqueue(args, cwd);
+  const { accepted, overflow } = externalAppInstallService.enqueue(args, cwd);
   if (overflow > 0) log.warn('External app install queue is full', { source, overflow });
   if (accepted === 0) return;
   log.info('External NKAPP file open accepted', { source, acceptedCount: accepted });
