@@ -32,12 +32,13 @@ export function MarketGrid({ label, list, failureTexts, empty, children }: Marke
       <ErrorState error={list.error} texts={failureTexts} onRetry={() => void list.refetch()} />
     );
   }
-  if (children.length === 0) return empty;
+  // A page may hold only items that are not shown, and a later one others.
+  if (children.length === 0 && !list.hasNextPage) return empty;
   const showMore = (): void => void list.fetchNextPage?.();
   const hasFailed = list.isFetchNextPageError && !list.isFetchingNextPage;
   return (
     <>
-      <CardGrid label={label}>{children}</CardGrid>
+      {children.length > 0 && <CardGrid label={label}>{children}</CardGrid>}
       {hasFailed && <ErrorState error={list.error} texts={failureTexts} onRetry={showMore} />}
       {list.hasNextPage && !hasFailed && (
         <div className="mt-4 flex justify-center">
