@@ -1,5 +1,6 @@
 import { useAtomValue, useStore } from 'jotai';
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { useRecordAppUse } from '#renderer/platform/app-views/app-organisation.ts';
 import { viewFrames } from '#renderer/platform/app-views/view-frames.ts';
 import { ViewSession, type ViewState } from '#renderer/platform/app-views/view-session.ts';
 import { bindViewTitle } from '#renderer/platform/app-views/view-title.ts';
@@ -91,6 +92,11 @@ export default function ViewTab({ chat, subChatId, tab, isActive }: PanelTabProp
     [view, chat.id, subChatId],
   );
   useEffect(() => view?.setVisible(isActive), [view, isActive, state]);
+  const recordUse = useEffectEvent(useRecordAppUse());
+  const appId = opening?.appId;
+  useEffect(() => {
+    if (isActive && appId !== undefined && state === 'ready') recordUse(appId);
+  }, [isActive, appId, state]);
 
   const hasProblem = !isValid || state === 'failed' || state === 'stopped';
   return (

@@ -1,12 +1,13 @@
 import { fireEvent, screen, waitFor, within } from '@testing-library/react';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { parseOrganisation } from '#renderer/platform/app-views/app-organisation.ts';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
 import { describeAppAccess, findNewAccess, listToolPageServers } from '#shared/apps/access.ts';
 import { AppOperationStore } from './app-operations.ts';
 import AppsView from './apps-view.tsx';
-import { arrangeApps, moveBeside, parseOrganisation } from './organisation.ts';
+import { arrangeApps, moveBeside } from './organisation.ts';
 
 const app: InstalledAppItem & { availableVersion?: string } = {
   appId: 'com.example.list',
@@ -39,6 +40,7 @@ function createProcedures(
     'apps.onChanged': () => [],
     'apps.onPackageOpened': () => [],
     'apps.takeOpenedPackage': () => null,
+    'apps.getOpenedBundle': () => null,
     'apps.listDamaged': () => [],
     'apps.listInstalled': () => ({ status: 'ready', items: installed }),
     'apps.listMarket': () => ({
@@ -238,11 +240,13 @@ it('keeps what is valid of a stored arrangement', () => {
       { id: 'long', name: 'x'.repeat(65) },
     ],
     assignments: { a: 'work', b: 'long' },
+    lastUsedAt: { a: 5, b: 0, c: 'today', '': 7 },
   };
   expect(parseOrganisation(stored)).toEqual({
     order: ['b', 'a'],
     categories: [{ id: 'work', name: 'Work' }],
     assignments: { a: 'work' },
+    lastUsedAt: { a: 5 },
   });
   expect(parseOrganisation('text').order).toEqual([]);
 });
@@ -260,6 +264,7 @@ it('searches and orders the installed applications', () => {
   expect(idsOf({})).toBe('cab');
   expect(idsOf({ sort: 'name' })).toBe('bac');
   expect(idsOf({ sort: 'recent-added' })).toBe('cab');
+  expect(idsOf({ sort: 'recent-used', lastUsedAt: { b: 2, c: 1 } })).toBe('bca');
   expect(idsOf({ query: ' ann ' })).toBe('b');
   expect(idsOf({ query: 'item' })).toBe('cab');
   expect(moveBeside(['a', 'b', 'c', 'd'], 'd', 'b', -1)).toEqual(['a', 'd', 'b', 'c']);

@@ -2,6 +2,10 @@ import { useMutation, useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
 import { Blocks, Ellipsis, SearchX } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import {
+  maxCategoryNameLength,
+  useAppOrganisation,
+} from '#renderer/platform/app-views/app-organisation.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
@@ -25,14 +29,7 @@ import { OpenAppButton } from './open-app-button.tsx';
 import { BatchRemovalDialog } from './open-platform/batch-removal.tsx';
 import { useAccountAccess } from './open-platform/platform-app.tsx';
 import { WebApps } from './open-platform/web-apps.tsx';
-import {
-  type AppSort,
-  appSorts,
-  arrangeApps,
-  maxCategoryNameLength,
-  moveBeside,
-  useAppOrganisation,
-} from './organisation.ts';
+import { type AppSort, appSorts, arrangeApps, moveBeside } from './organisation.ts';
 import { useChangeApp, useInstallApp, useRemoveApp, useSwitchApp } from './use-app-changes.tsx';
 import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 
@@ -55,7 +52,7 @@ export function InstalledApps(props: InstalledAppsProps) {
   const locale = useAtomValue(languageAtom);
   const nameOf = useAppName();
   const [organisation, setOrganisation] = useAppOrganisation();
-  const { order, categories, assignments } = organisation;
+  const { order, categories, assignments, lastUsedAt } = organisation;
   const [sort, setSort] = useState<AppSort>('own');
   const [chosen, setChosen] = useState(everything);
   const [isRemoving, setIsRemoving] = useState(false);
@@ -63,7 +60,7 @@ export function InstalledApps(props: InstalledAppsProps) {
   const [filedAppId, setFiledAppId] = useState<string>();
   const category = categories.some(({ id }) => id === chosen) ? chosen : everything;
   const named = items.map((item) => ({ ...item, title: nameOf(item) }));
-  const arranged = arrangeApps(named, { query: search, sort, order, locale });
+  const arranged = arrangeApps(named, { query: search, sort, order, lastUsedAt, locale });
   const shown = arranged.filter(
     ({ appId }) => category === everything || assignments[appId] === category,
   );

@@ -1,69 +1,14 @@
-import { useAtom } from 'jotai';
-import * as z from 'zod/mini';
-import { usePageSession } from '#renderer/platform/identity/page-context.ts';
-import { ownStoredAtom } from '#renderer/platform/storage/page-storage.ts';
-import { isRecord } from '#shared/json.ts';
+import type { AppOrganisation } from '#renderer/platform/app-views/app-organisation.ts';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
 
-const maxKeyLength = 512;
-const maxIdLength = 128;
-export const maxCategoryNameLength = 64;
-
-/** How the user has arranged the installed applications. */
-export interface AppOrganisation {
-  /** Application ids. Those that are missing come last. */
-  readonly order: readonly string[];
-  readonly categories: readonly { readonly id: string; readonly name: string }[];
-  /** The category of each application that has one. */
-  readonly assignments: Readonly<Record<string, string>>;
-}
-
-const isKey = (value: unknown): value is string =>
-  typeof value === 'string' && value.length <= maxKeyLength;
-
-/** Returns what is valid of a stored arrangement. */
-export function parseOrganisation(value: unknown): AppOrganisation {
-  const { order, categories, assignments } = isRecord(value) ? value : {};
-  const kept = new Map<string, string>();
-  for (const category of Array.isArray(categories) ? (categories as unknown[]) : []) {
-    const { id, name } = isRecord(category) ? category : {};
-    const trimmed = typeof name === 'string' ? name.trim() : '';
-    const isValid =
-      typeof id === 'string' &&
-      id.length > 0 &&
-      id.length <= maxIdLength &&
-      trimmed.length > 0 &&
-      trimmed.length <= maxCategoryNameLength;
-    if (isValid && !kept.has(id)) kept.set(id, trimmed);
-  }
-  const assigned = Object.entries(isRecord(assignments) ? assignments : {}).filter(
-    (entry): entry is [string, string] =>
-      isKey(entry[0]) && typeof entry[1] === 'string' && kept.has(entry[1]),
-  );
-  return {
-    order: [...new Set((Array.isArray(order) ? (order as unknown[]) : []).filter(isKey))],
-    categories: Array.from(kept, ([id, name]) => ({ id, name })),
-    assignments: Object.fromEntries(assigned),
-  };
-}
-
-const organisationAtom = ownStoredAtom(
-  'office-apps',
-  z.pipe(z.unknown(), z.transform(parseOrganisation)),
-  parseOrganisation(undefined),
-);
-
-export function useAppOrganisation() {
-  return useAtom(organisationAtom(usePageSession().scope.identityKey));
-}
-
-export const appSorts = ['own', 'name', 'recent-added'] as const;
+export const appSorts = ['own', 'name', 'recent-added', 'recent-used'] as const;
 export type AppSort = (typeof appSorts)[number];
 
 interface ListOptions {
   query: string;
   sort: AppSort;
   order: readonly string[];
+  lastUsedAt?: AppOrganisation['lastUsedAt'];
   locale: string;
 }
 
@@ -74,7 +19,7 @@ type Listed = Pick<InstalledAppItem, 'appId' | 'description' | 'author' | 'insta
 /** Returns the applications that match the search, in the chosen order. */
 export function arrangeApps<Item extends Listed>(
   items: readonly Item[],
-  { query, sort, order, locale }: ListOptions,
+  { query, sort, order, lastUsedAt = {}, locale }: ListOptions,
 ): Item[] {
   const wanted = query.trim().toLocaleLowerCase(locale);
   const found = items.filter(({ title, description = '', author = '' }) =>
@@ -84,10 +29,12 @@ export function arrangeApps<Item extends Listed>(
     const collator = new Intl.Collator(locale, { numeric: true, sensitivity: 'base' });
     return found.toSorted((a, b) => collator.compare(a.title, b.title));
   }
-  const rank =
-    sort === 'recent-added'
-      ? ({ installedAt }: Listed) => -(Date.parse(installedAt ?? '') || 0)
-      : ({ appId }: Listed) => (order.includes(appId) ? order.indexOf(appId) : order.length);
+  const ranks = {
+    own: ({ appId }: Listed) => (order.includes(appId) ? order.indexOf(appId) : order.length),
+    'recent-added': ({ installedAt }: Listed) => -(Date.parse(installedAt ?? '') || 0),
+    'recent-used': ({ appId }: Listed) => -(lastUsedAt[appId] ?? 0),
+  };
+  const rank = ranks[sort];
   return found.toSorted((a, b) => rank(a) - rank(b));
 }
 
