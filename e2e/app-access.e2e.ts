@@ -26,7 +26,11 @@ async function createApp(id: string, name: string): Promise<PackageFiles> {
     'dist/main.mjs': 'export const commands = { load: () => nuvikwork.settings.read() };',
     'ui/view.js': `
       await nuvikwork.ready;
-      document.body.textContent = JSON.stringify(await nuvikwork.call('load'));`,
+      const aud = await nuvikwork.getAuthorizationCode().then(
+        (code) => JSON.parse(atob(code.split('.')[1])).aud,
+        ({ message }) => message,
+      );
+      document.body.textContent = JSON.stringify({ ...(await nuvikwork.call('load')), aud });`,
   };
 }
 
@@ -67,7 +71,9 @@ it('lets an application use the account only as long as the user allows it', asy
   await page.getByLabel('Owner').fill('Ann');
   await expectScreen('app-settings');
   await person.button('Open Ledger').click();
-  await view.getByText('{"owner":"Ann","token":"secret"}').waitFor();
+  const signIn = page.getByRole('alertdialog', { name: 'Sign in to “Ledger”' });
+  await signIn.getByRole('button', { name: 'Sign in' }).click();
+  await view.getByText('{"owner":"Ann","token":"secret","aud":"app:ledger"}').waitFor();
 
   const openAccess = async (action: 'Withdraw' | 'Allow'): Promise<void> => {
     await person.button('More for Ledger').click();
@@ -80,6 +86,7 @@ it('lets an application use the account only as long as the user allows it', asy
   await openAccess('Withdraw');
   await person.sees('“Ledger” can no longer use your account');
   await page.getByText('Hello').first().click();
+  await person.sees('The app has stopped');
   await page.getByRole('tab', { name: 'Follow-ups' }).press('Delete');
   await person.openView('Apps');
   await person.button('Open Ledger').first().click();
@@ -88,7 +95,9 @@ it('lets an application use the account only as long as the user allows it', asy
   await openAccess('Allow');
   await person.sees('“Ledger” can use your account');
   await person.button('Open Ledger').click();
-  await expect.poll(() => view.locator('body').innerText()).toContain('"owner":"Ann"');
+  await signIn.getByRole('button', { name: 'Cancel' }).click();
+  const shown = () => view.locator('body').innerText();
+  await expect.poll(shown).toContain('The user does not want to sign in');
 });
 
 it('installs an application from a file, and removes several at once', async () => {

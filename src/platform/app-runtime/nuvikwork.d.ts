@@ -383,6 +383,11 @@ declare namespace NuvikWork {
     on<Payload>(event: string, listener: (payload: Payload) => void): void;
     /** Adds text to the message that the user is writing beside the view. Only the user can send it. */
     prefill(text: string): Promise<void>;
+    /**
+     * Returns a code with which the application's own server learns from the open platform who the user is. It is valid for
+     * a short time. Fails if the user does not want to sign in, and unless the application was installed from there.
+     */
+    getAuthorizationCode(): Promise<string>;
     /** Has the user asked before the view closes whenever `hasUnsavedWork` returns true. */
     onBeforeClose(hasUnsavedWork: () => boolean | Promise<boolean>): void;
   }

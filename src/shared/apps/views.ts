@@ -26,6 +26,8 @@ export const APP_VIEW_METHODS = {
   invoke: 'nuvikwork/app-view/v1/invoke',
   /** View to page: `{ title, icons }`, how the document wants to appear in its tab. */
   present: 'nuvikwork/app-view/v1/present',
+  /** View to page: `{ appId }` gives `{ code }`, with which the application's server learns who the user is. */
+  authorizationCode: 'nuvikwork/app-view/v1/authorizationCode',
   /** Page to view: `{ event, payload }`, an event that the application has emitted. */
   event: 'nuvikwork/app-view/v1/event',
   /** Page to view: `{ callId, sequence, payload }`, the progress of a call. */
@@ -160,6 +162,21 @@ export interface AppViewDocument {
   /** The conversation beside the view, if there is one. */
   readonly conversation: AppViewConversation | null;
   readonly bindingRevision: number;
+  /** Set if the document may ask for authorization codes. */
+  readonly authorization?: AppViewAuthorization;
+}
+
+/** For which application of the open platform a document may ask for authorization codes. */
+export interface AppViewAuthorization {
+  readonly authorizationCode: true;
+  readonly authorizationApp?: {
+    /** The platform's id of the application. */
+    readonly appId: string;
+    readonly name: string;
+    readonly iconUrl?: string;
+  };
+  /** Lets the document ask for any application, to try out authorizations. */
+  readonly authorizationTester?: true;
 }
 
 /** The document that is attached to a mounted view, and the page that shows it. */
@@ -227,10 +244,15 @@ export type AppViewMessage =
   | { readonly kind: 'release' }
   /** Gives true if the user can sign in to the application's own service with their account. */
   | { readonly kind: 'authorization-code-available' }
+  /** "authorization-code" gives an `AppViewCodeResult`, unless it is cancelled. */
   | {
       readonly kind: 'authorization-code' | 'authorization-code-cancel';
       readonly requestId: string;
     };
+
+export type AppViewCodeResult =
+  | { readonly ok: true; readonly code: string; readonly expiresIn: number }
+  | { readonly ok: false; readonly code: 'TARGET_INVALID' };
 
 export interface AppViewBinding {
   readonly bindingId: string;

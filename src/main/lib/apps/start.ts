@@ -21,6 +21,7 @@ import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts'
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { createAppViewContainerId } from '#shared/apps/views.ts';
 import {
   type AsyncDispose,
@@ -146,7 +147,7 @@ async function openForIdentity(
   const hostProcessOptions = findAppHostPrograms();
   const agents = createAgentEnvironment();
   const options = { scope, lease, clients, hostProcessOptions, access, agents };
-  const { lifecycle, packageStore } = await openApplications(options, ending);
+  const { lifecycle, packageStore, service } = await openApplications(options, ending);
   // The service may decide later whether the identity may use applications.
   const reconcile = (): void => {
     lifecycle.reconcile().catch((error: unknown) => {
@@ -158,9 +159,14 @@ async function openForIdentity(
     followRevocations({ keys: getDeviceSigningKeys(), packageStore, onWithdrawn: reconcile, log }),
   );
   const verifyOrigin = verifyPackageOrigin;
-  ending.add(
-    getOpenPlatform().connectHost({ lifecycle, verifyOrigin, assertRuntimeCompatibility }),
-  );
+  const endApplication = (app: AppScope): void => {
+    getAppViews().disconnect(app);
+    service.endInstalledWork(app.appId, 'access-withdrawn').catch((error: unknown) => {
+      log.warn('Failed to end an application', { appId: app.appId, error: errorMessage(error) });
+    });
+  };
+  const platformHost = { lifecycle, verifyOrigin, assertRuntimeCompatibility, endApplication };
+  ending.add(getOpenPlatform().connectHost(platformHost));
 }
 
 function findAppHostPrograms(): AppHostOptions {
@@ -217,6 +223,8 @@ export async function openApplications(
       const trustLevel = resolveTrustLevel(app.appId, app.originVerification);
       return trustLevel === 'public' ? undefined : getHostOperations().tracking.createProof(app);
     },
+    assertMayRun: (app, signal) =>
+      runWithHostIdentityLease(lease, () => getOpenPlatform().launches.assertMayRun(app, signal)),
     hasOpenViews: (app) =>
       getAppViews()
         .registry.list(app)
@@ -381,8 +389,11 @@ function connectViews(service: AppHostService, lease: HostIdentityLease): Dispos
         );
         options.assertCurrent?.();
       },
-      authorizationCodes: (document, message) =>
-        getOpenPlatform().answerDocument(document, message),
+      authorizationCodes: {
+        register: (document) => getOpenPlatform().registerDocument(document),
+        answer: (...request) =>
+          runWithHostIdentityLease(lease, () => getOpenPlatform().codes.handle(...request)),
+      },
       assertAdmitted() {
         if (isNkappAdmissionEnabled()) return;
         const message = 'Applications are switched off for this account';

@@ -1,5 +1,10 @@
 import { PREFILL_METHOD } from '#shared/embedded-apps/protocol.ts';
-import { APP_VIEW_METHODS, APP_VIEW_PORT_OFFER, APP_VIEW_READY } from '#shared/apps/views.ts';
+import {
+  APP_VIEW_METHODS,
+  APP_VIEW_PORT_OFFER,
+  APP_VIEW_READY,
+  type AppViewDocument,
+} from '#shared/apps/views.ts';
 
 const protocol = {
   version: '2026-01-26',
@@ -39,6 +44,7 @@ export function installViewKit(frame: Window, { methods, ...names }: Protocol): 
   const progress = new Map<unknown, Listener>();
   let lastId = 0;
   let port: MessagePort | undefined;
+  let platformAppId: string | undefined;
   let hasUnsavedWork: () => unknown = () => false;
 
   const post = (message: object): void => port?.postMessage({ jsonrpc: '2.0', ...message });
@@ -111,10 +117,11 @@ export function installViewKit(frame: Window, { methods, ...names }: Protocol): 
 
   const ready = new Promise<void>((resolve, reject) => {
     const connect = ({ source, data, ports }: MessageEvent): void => {
-      const { type } = (data ?? {}) as { type?: string };
+      const { type, grant } = (data ?? {}) as { type?: string; grant?: Partial<AppViewDocument> };
       if (source !== frame.top || type !== names.offer || !ports[0]) return;
       frame.removeEventListener('message', connect);
       [port] = ports;
+      platformAppId = grant?.authorization?.authorizationApp?.appId;
       port!.onmessage = (event) => void receive(event.data as Message);
       request('ui/initialize', {
         protocolVersion: names.version,
@@ -174,6 +181,14 @@ export function installViewKit(frame: Window, { methods, ...names }: Protocol): 
       await ready;
       // What the user has already written stays.
       await request(names.prefill, { text, mode: 'append' });
+    },
+    async getAuthorizationCode(): Promise<string> {
+      await ready;
+      if (platformAppId === undefined) {
+        const message = 'Only applications that were installed from the open platform get codes';
+        throw Object.assign(new Error(message), { code: 'CAPABILITY_UNAVAILABLE' });
+      }
+      return (await request(methods.authorizationCode, { appId: platformAppId })).code as string;
     },
     onBeforeClose(check: () => unknown): void {
       hasUnsavedWork = check;

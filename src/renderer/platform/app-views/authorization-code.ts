@@ -1,21 +1,10 @@
+import type { AppViewAuthorization } from '#shared/apps/views.ts';
 import { RPC_INVALID_PARAMS, RpcError } from '#shared/embedded-apps/errors.ts';
 import type { ViewContext } from './view-binding.ts';
 
-/** For which application a document may ask for an authorization code. */
-export interface AuthorizationRegistration {
-  readonly authorizationCode?: boolean;
-  readonly authorizationApp?: {
-    readonly appId: string;
-    readonly name: string;
-    readonly iconUrl?: string;
-  };
-  /** Lets the document ask for any application, to try out authorizations. */
-  readonly authorizationTester?: true;
-}
-
 interface Options {
   readonly documentId: string;
-  readonly registration: AuthorizationRegistration;
+  readonly registration: Partial<AppViewAuthorization>;
   readonly isDocumentCurrent: () => boolean;
   /** Asks the user. Throws if the answer is no. */
   readonly confirm: (request: {

@@ -24,7 +24,6 @@ import { standardAppText } from './input-material.ts';
 /** Asks a document to show another input, in place of loading it again. */
 export const NAVIGATE_METHOD = 'nuvikwork/navigation/v1/navigate';
 const CAPABILITY_METHOD = 'nuvikwork/app-view/v1/capability';
-const AUTHORIZATION_CODE_METHOD = 'nuvikwork/app-view/v1/authorizationCode';
 
 export const REFERENCE_METHODS = {
   snapshot: 'nuvikwork/app-view-references/v1/snapshot',
@@ -118,7 +117,7 @@ export function serveDocument(host: StandardAppDocumentHost, deps: Deps): void {
   serveReferences(extend, host, deps);
   serveAnnotations(extend, host, deps);
   if (!authorizationCode) return;
-  extend<{ appId?: unknown }>(AUTHORIZATION_CODE_METHOD, async ({ appId }, signal) => {
+  extend<{ appId?: unknown }>(APP_VIEW_METHODS.authorizationCode, async ({ appId }, signal) => {
     const context = host.contextFor(signal);
     if (!authorizationCode.authorize(context)) {
       throw viewError('TARGET_INVALID', 'Standard App Document is no longer current');

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import type { AppViewAuthorization } from '#shared/apps/views.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { AuthorizationCodeOwner, type AuthorizationRegistration } from './authorization-code.ts';
+import { AuthorizationCodeOwner } from './authorization-code.ts';
 import { createStandardAppConversationProduct } from './conversation-product.ts';
 import { classifyFailure, viewError } from './errors.ts';
 import { StandardAppReleaseRegistry } from './release-registry.ts';
@@ -70,7 +71,7 @@ test('only a conversation token lets a view write to the conversation by itself'
 
 const refused = 'The authorization is for another application';
 
-test.each<[string, AuthorizationRegistration, string, string, string[]]>([
+test.each<[string, Partial<AppViewAuthorization>, string, string, string[]]>([
   ['its own', { authorizationApp: { appId: 'own', name: 'Own' } }, 'own', 'code', ['Own']],
   ['another', { authorizationApp: { appId: 'own', name: 'Own' } }, 'other', refused, []],
   ['any, as a tester', { authorizationTester: true }, 'other', 'code', ['other']],
@@ -83,7 +84,7 @@ test.each<[string, AuthorizationRegistration, string, string, string[]]>([
     fetchCode: async () => 'code',
   };
   expect(AuthorizationCodeOwner.create({ ...options, registration })).toBeUndefined();
-  const registered = { ...registration, authorizationCode: true };
+  const registered = { ...registration, authorizationCode: true } as const;
   const owner = AuthorizationCodeOwner.create({ ...options, registration: registered })!;
   expect(owner.authorize({ binding: { ...binding, documentId: 'another' } })).toBe(false);
   expect(await owner.issue(appId, context).catch(errorMessage)).toBe(result);

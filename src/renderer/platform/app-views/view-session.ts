@@ -2,6 +2,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import {
   APP_VIEW_READY,
+  type AppViewCodeResult,
   type AppViewConversation,
   type AppViewDocument,
   type AppViewOpening,
@@ -20,7 +21,7 @@ import { t } from '../locale/t.ts';
 import { createPageLogger } from '../logging/page-logger.ts';
 import type { RpcApi } from '../rpc/rpc-api.ts';
 import { createComposerInput } from './composer-input.ts';
-import { classifyFailure } from './errors.ts';
+import { classifyFailure, viewError } from './errors.ts';
 import {
   migrateStandardAppMaterial,
   StandardAppDraftSessions,
@@ -107,6 +108,8 @@ export class ViewSession {
   #lastFocused: HTMLElement | undefined;
   #isReleased = false;
   #revision = 0;
+  /** Whether the user signs in to the application's own service. */
+  #signIn: Promise<boolean> | undefined;
 
   constructor(options: Options) {
     this.#options = options;
@@ -130,6 +133,7 @@ export class ViewSession {
   /** Loads the view, also again after a failure. */
   readonly load = (): void => {
     this.#retries = 0;
+    this.#signIn = undefined;
     this.#begin();
   };
 
@@ -198,6 +202,13 @@ export class ViewSession {
       grant,
       binding: toBinding(grant),
       hostContext: { ...this.#environment, platform: 'desktop' },
+      ...(grant.authorization && {
+        authorization: {
+          registration: grant.authorization,
+          confirm: ({ name }) => this.#confirmSignIn(name),
+          fetchCode: ({ signal }) => this.#fetchCode(documentId, signal),
+        },
+      }),
       owners: {
         captureBinding: () => toBinding(opened.grant),
         references,
@@ -418,6 +429,37 @@ export class ViewSession {
       action: t('panel.view.close.action'),
       isDangerous: true,
     });
+  }
+
+  /** Asks once for each load of the view. Throws unless the user agrees. */
+  async #confirmSignIn(name: string): Promise<void> {
+    if (!this.#signIn && !this.#isVisible) {
+      throw viewError('PERMISSION_DENIED', 'The view may not do this while nobody sees it');
+    }
+    this.#signIn ??= confirm({
+      title: t('nkapps.signIn', { name }),
+      text: t('nkapps.signIn.text'),
+      action: t('nkapps.signIn.action'),
+    });
+    if (await this.#signIn) return;
+    throw viewError('PERMISSION_DENIED', 'The user does not want to sign in');
+  }
+
+  async #fetchCode(documentId: string, signal: AbortSignal): Promise<string> {
+    const { procedures } = this.#options;
+    const requestId = crypto.randomUUID();
+    const send = (kind: 'authorization-code' | 'authorization-code-cancel') =>
+      procedures.sendViewMessage.mutate({ documentId, message: { kind, requestId } });
+    const cancel = (): void => void send('authorization-code-cancel').catch(report);
+    signal.addEventListener('abort', cancel);
+    try {
+      const reply = await send('authorization-code');
+      const result = reply.ok && (reply.value as AppViewCodeResult);
+      if (result && result.ok) return result.code;
+    } finally {
+      signal.removeEventListener('abort', cancel);
+    }
+    throw viewError('TARGET_INVALID', 'The platform has issued no code');
   }
 
   /** Returns whether the view can be unloaded without a loss. */

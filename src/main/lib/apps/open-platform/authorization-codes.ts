@@ -3,6 +3,7 @@ import {
   type OpenPlatformErrorCode,
   openPlatformPaths,
 } from '#shared/apps/open-platform.ts';
+import type { AppViewAuthorization, AppViewCodeResult } from '#shared/apps/views.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { AuthorizationDiagnostic } from '#shared/rpc/authorization-diagnostic.ts';
 import { OpenPlatformHttpError, readOpenPlatformBody } from './http-client.ts';
@@ -50,10 +51,6 @@ export type AuthorizationCodeMessage =
       readonly appId?: string;
     };
 
-export type AuthorizationCodeResult =
-  | { readonly ok: true; readonly code: string; readonly expiresIn: number }
-  | { readonly ok: false; readonly code: 'TARGET_INVALID' };
-
 interface Deps {
   /** Returns undefined while the signed-in account has no open platform. */
   readonly readOrigin: () => string | undefined;
@@ -87,10 +84,6 @@ export class AuthorizationCodes {
     this.#deps = deps;
   }
 
-  isRegistered(documentId: string): boolean {
-    return this.#documents.has(documentId);
-  }
-
   registerStandardAppHttpDocument(document: AuthorizedDocument): void {
     for (const { senderId, documentId, isCurrent } of this.#documents.values()) {
       if (!isCurrent()) this.abortAuthorizationRequests(senderId, documentId);
@@ -104,7 +97,10 @@ export class AuthorizationCodes {
   }
 
   /** Adds to what a document learns about its host whether it may ask for codes, and for which application. */
-  withAuthorizationCode<Binding extends object>(documentId: string, binding: Binding): Binding {
+  withAuthorizationCode<Binding extends object>(
+    documentId: string,
+    binding: Binding,
+  ): Binding & Partial<AppViewAuthorization> {
     try {
       const { tester, target } = this.#require(documentId);
       const origin = this.#deps.readOrigin();
@@ -140,7 +136,7 @@ export class AuthorizationCodes {
     senderId: string,
     documentId: string,
     message: AuthorizationCodeMessage,
-  ): Promise<AuthorizationCodeResult | boolean> {
+  ): Promise<AppViewCodeResult | boolean> {
     const entry = this.#documents.get(documentId);
     const isOwn = entry?.senderId === senderId;
     if (message.kind === 'authorization-code-cancel') {
@@ -162,7 +158,7 @@ export class AuthorizationCodes {
     { documentId, requests }: DocumentEntry,
     requestId: string,
     appId: string | undefined,
-  ): Promise<AuthorizationCodeResult> {
+  ): Promise<AppViewCodeResult> {
     const target = this.readStandardAppAuthorizationTarget(documentId, appId);
     if (!target.appId || requests.has(requestId))
       throw new OpenPlatformHttpError('invalid_request');

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
@@ -81,7 +81,12 @@ async function start() {
     arch: 'x64',
   });
   const signer: { verification: OriginVerification } = { verification: { origin: 'official' } };
-  platform.connectHost({ lifecycle, verifyOrigin: async () => signer.verification });
+  const ended: string[] = [];
+  platform.connectHost({
+    lifecycle,
+    verifyOrigin: async () => signer.verification,
+    endApplication: ({ appId }) => ended.push(appId),
+  });
   const lease = { scope: undefined, root, assertCurrent: () => {} };
   const run = <Result>(work: () => Result): Result => runWithHostIdentityLease(lease, work);
 
@@ -119,6 +124,7 @@ async function start() {
     run,
     offer,
     network,
+    ended,
     signer,
     begin,
     approve,
@@ -129,7 +135,7 @@ async function start() {
 
 it('installs and launches an application only while the user lets it act for them', async () => {
   const { platform, run, approve, install, begin, ...more } = await start();
-  const { launches, authorization, lifecycle, root, network } = more;
+  const { launches, authorization, lifecycle, root, network, ended } = more;
   expect(await install('expenses')).toMatchObject({
     state: 'failed',
     error: 'authorization_incomplete',
@@ -158,23 +164,60 @@ it('installs and launches an application only while the user lets it act for the
   await launch();
   network.isOffline = false;
 
-  const view = {
-    documentId: 'view',
-    senderId: 'page',
-    isCurrent: () => true,
-    release: vi.fn<() => void>(),
+  const [installed] = lifecycle.managementSnapshot.items;
+  const app = { ...installed!, manifest: { name: 'Expenses' } };
+  const call = () => run(() => launches.assertMayRun(app));
+  await call();
+  const receiptFile = path.join(grants, receipt);
+  const age = (hours: number): void => {
+    const receivedAt = new Date(Date.now() - hours * 3_600_000).toISOString();
+    const grant = JSON.parse(readFileSync(receiptFile, 'utf8')) as object;
+    writeFileSync(receiptFile, JSON.stringify({ ...grant, receivedAt }));
   };
+  // An older one serves as long as nobody answers, and the calls of the application do not wait each time.
+  age(2);
+  network.isOffline = true;
+  network.requests.length = 0;
+  await call();
+  const { length } = network.requests;
+  expect(length).toBeGreaterThan(0);
+  await call();
+  expect(network.requests).toHaveLength(length);
+  network.isOffline = false;
+
+  const release = vi.fn<() => void>();
+  const view = { documentId: 'view', senderId: 'page', isCurrent: () => true, release };
   const ask = { kind: 'authorization-code', requestId: '1' } as const;
-  const askForCode = (appId = packageId) =>
-    run(() => platform.answerDocument({ ...view, appId }, ask));
+  const askForCode = () => run(() => platform.codes.handle('page', 'view', ask));
+  expect(platform.registerDocument({ ...view, appId: 'com.example.other' })).toBeUndefined();
+  expect(await askForCode()).toMatchObject({ ok: false });
+  expect(platform.registerDocument({ ...view, appId: packageId })).toMatchObject({
+    authorizationApp: { appId: 'expenses' },
+  });
   expect(await askForCode()).toMatchObject({ ok: true, code: expect.any(String) });
+
+  // A grant that was on its way is worth nothing once the access is withdrawn.
+  const { admission } = run(() => launches.getAppAuthorizationAdmission());
+  const { installationId } = installed!;
+  await admission.grants.clear('expenses');
+  const store = await run(() =>
+    admission.authorizeInstallation({ appId: 'expenses', installationId }),
+  );
+  await admission.grants.clear('expenses');
+  await store!();
+  expect(await admission.grants.read('expenses')).toBeUndefined();
 
   const { operationId } = await begin('expenses', 'revoke');
   const revoked = await run(() => authorization.submit(operationId, 'revoke', page));
   expect(revoked.state).toBe('succeeded');
-  expect(view.release).toHaveBeenCalled();
+  expect(release).toHaveBeenCalled();
+  expect(ended).toEqual([packageId]);
   expect(await askForCode()).toMatchObject({ ok: false });
   await expect(launch()).rejects.toThrow('authorization_incomplete');
+  await expect(call()).rejects.toThrow('choose “Access to your account”');
+  network.isOffline = true;
+  await expect(call()).rejects.toThrow('Check the connection');
+  network.isOffline = false;
   expect(readFileSync(path.join(grants, receipt), 'utf8')).toBe('null');
   network.requests.length = 0;
   await run(() => launches.assertInstalledAppCanLaunch('com.example.other'));
@@ -264,8 +307,12 @@ it('installs nothing that the user has given up', async () => {
 });
 
 it('adds web applications, and removes them with their authorization', async () => {
-  const { run, approve, install, installs, authorization, network } = await start();
+  const { run, approve, install, installs, authorization, network, root } = await start();
   await approve('wiki');
+  const file = path.join(root, 'open-platform', 'web-apps.json');
+  const newer = { appId: 'later', origin: 'https://open.example', launch: { kind: 'window' } };
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, JSON.stringify([newer]));
   expect(await install('wiki')).toMatchObject({ state: 'succeeded' });
   const { web } = run(() => installs.capture(page));
   const [added] = await web.list();
@@ -273,6 +320,8 @@ it('adds web applications, and removes them with their authorization', async () 
   await expect(web.remove('wiki', 'earlier')).rejects.toThrow('installation_changed');
   await web.remove('wiki', added!.revision);
   expect(await web.list()).toEqual([]);
+  // Another version has added something that this one cannot read.
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual([newer]);
 
   const revoke = () => run(() => authorization.revokeForUninstall('wiki', page));
   network.isOffline = true;

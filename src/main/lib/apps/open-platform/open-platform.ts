@@ -1,6 +1,7 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { AUTHORIZATION_REVOCATION_PENDING } from '#shared/apps/open-platform.ts';
+import type { AppViewAuthorization } from '#shared/apps/views.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import {
@@ -11,7 +12,6 @@ import type { ManagementItem } from '../packages/lifecycle/catalogs.ts';
 import type { AppPackageLifecycle } from '../packages/lifecycle/package-lifecycle.ts';
 import { getNkappAdmission } from '../market/platform-gate.ts';
 import {
-  type AuthorizationCodeMessage,
   AuthorizationCodes,
   type AuthorizationTarget,
   type AuthorizedDocument,
@@ -23,8 +23,12 @@ import { OpenPlatformLaunchAdmission, readPlatformAppId } from './launch-admissi
 import { type OpenPlatformSessionDeps, OpenPlatformSessions } from './sessions.ts';
 
 interface ConnectedHost extends Omit<PackageHost, 'findPackage' | 'install'> {
+  /** Ends the views and the code of an application that may no longer use the account. */
+  readonly endApplication: (app: ManagementItem) => void;
   readonly lifecycle: Pick<AppPackageLifecycle, 'managementSnapshot' | 'install'>;
 }
+
+type ViewDocument = Omit<AuthorizedDocument, 'target' | 'tester'> & { readonly appId: string };
 
 interface Deps extends OpenPlatformSessionDeps {
   readonly areUserAppsEnabled: () => boolean;
@@ -68,7 +72,15 @@ export class OpenPlatform {
         const { session, admission } = this.launches.getAppAuthorizationAdmission();
         return { session, clearLaunchGrant: (appId) => admission.grants.clear(appId) };
       },
-      revokeDocuments: (appId, origin) => this.codes.revokeStandardAppAuthorization(appId, origin),
+      revokeDocuments: (appId, origin) => {
+        const { items = [] } = this.#host?.lifecycle.managementSnapshot ?? {};
+        for (const app of items) {
+          const isRevoked =
+            readPlatformAppId(app) === appId && app.installationSource?.origin === origin;
+          if (isRevoked) this.#host?.endApplication(app);
+        }
+        this.codes.revokeStandardAppAuthorization(appId, origin);
+      },
       assertInstallOperation: (...operation) => this.installs.assertOperation(...operation),
     });
   }
@@ -83,21 +95,19 @@ export class OpenPlatform {
   }
 
   /**
-   * Answers what the document of a view asks about authorization codes. Only applications that were installed from the
-   * platform get codes.
+   * Registers the document of a view. Returns what it may know about authorization codes, which only applications from
+   * the platform get.
    */
-  answerDocument(
-    document: Omit<AuthorizedDocument, 'target' | 'tester'> & { readonly appId: string },
-    message: AuthorizationCodeMessage,
-  ): ReturnType<AuthorizationCodes['handle']> {
-    const { appId, ...registration } = document;
-    const { documentId, senderId } = registration;
-    if (!this.codes.isRegistered(documentId)) {
-      const app = this.#findInstalled(appId);
-      const target = app && readAuthorizationTarget(app);
-      this.codes.registerStandardAppHttpDocument({ ...registration, ...(target && { target }) });
-    }
-    return this.codes.handle(senderId, documentId, message);
+  registerDocument({ appId, ...document }: ViewDocument): AppViewAuthorization | undefined {
+    const app = this.#findInstalled(appId);
+    const target = app && readAuthorizationTarget(app);
+    if (!target) return undefined;
+    this.codes.registerStandardAppHttpDocument({ ...document, target });
+    const { authorizationCode, ...more } = this.codes.withAuthorizationCode(
+      document.documentId,
+      {},
+    );
+    return authorizationCode && { authorizationCode, ...more };
   }
 
   /** Withdraws what the user has allowed an application that was removed. Returns the warnings, and never fails. */

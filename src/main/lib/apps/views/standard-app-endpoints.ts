@@ -6,6 +6,7 @@ import { toFailureEnvelope } from '#shared/apps/errors.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
 import {
   APP_VIEW_SCHEME,
+  type AppViewAuthorization,
   type AppViewBinding,
   type AppViewConversation,
   type AppViewDocument,
@@ -31,17 +32,18 @@ export type EndpointOwner = Pick<Sender, 'window' | 'page' | 'documentId' | 'isC
 type AuthorizationMessage = Extract<AppViewMessage, { kind: `authorization-code${string}` }>;
 
 /** Signs the user in to the own service of an application. */
-export type AuthorizationCodes = (
-  document: {
+export interface AuthorizationCodes {
+  /** Returns undefined if documents of the application get no codes. */
+  register: (document: {
     readonly documentId: string;
     /** Names the page that has registered the document. */
     readonly senderId: string;
     readonly appId: string;
     readonly isCurrent: () => boolean;
     readonly release: Dispose;
-  },
-  message: AuthorizationMessage,
-) => Promise<unknown>;
+  }) => AppViewAuthorization | undefined;
+  answer: (senderId: string, documentId: string, message: AuthorizationMessage) => Promise<unknown>;
+}
 
 interface Deps {
   registry: Pick<NkappViewMountRegistry, 'attach'>;
@@ -134,7 +136,7 @@ export class StandardAppEndpoints {
       () => this.release(documentId),
       documentId,
     );
-    this.#endpoints.set(documentId, {
+    const endpoint: Endpoint = {
       owner,
       identity,
       scope: { appId, installationId },
@@ -142,11 +144,32 @@ export class StandardAppEndpoints {
       pushes: new Emitter(),
       stopObserving,
       document,
-    });
+    };
+    this.#endpoints.set(documentId, endpoint);
+    const authorization = this.#registerForCodes(endpoint);
+    if (authorization) endpoint.document = { ...document, authorization };
     this.#startMain({ appId, installationId }).catch(() => {
       // The document learns of the failure when it connects.
     });
-    return document;
+    return endpoint.document;
+  }
+
+  #registerForCodes(endpoint: Endpoint): AppViewAuthorization | undefined {
+    const { owner, identity, scope, document } = endpoint;
+    const { documentId } = document;
+    return this.#deps.getAuthorizationCodes()?.register({
+      documentId,
+      senderId: owner.documentId,
+      appId: scope.appId,
+      isCurrent: () => {
+        try {
+          return this.#require(owner, identity, documentId) === endpoint;
+        } catch {
+          return false;
+        }
+      },
+      release: () => this.release(documentId),
+    });
   }
 
   /** Starts the code of the application while the page loads the document. */
@@ -293,27 +316,15 @@ export class StandardAppEndpoints {
     }
   }
 
-  async #authorize(endpoint: Endpoint, message: AuthorizationMessage): Promise<unknown> {
-    const { owner, identity, scope } = endpoint;
-    const { documentId } = endpoint.document;
-    const isCurrent = (): boolean => {
-      try {
-        return this.#require(owner, identity, documentId) === endpoint;
-      } catch {
-        return false;
-      }
-    };
-    const document = {
-      documentId,
-      senderId: owner.documentId,
-      appId: scope.appId,
-      isCurrent,
-      release: () => this.release(documentId),
-    };
+  async #authorize(
+    { owner, document: { documentId } }: Endpoint,
+    message: AuthorizationMessage,
+  ): Promise<unknown> {
     const refusal =
       message.kind === 'authorization-code' ? { ok: false, code: 'TARGET_INVALID' } : false;
+    const codes = this.#deps.getAuthorizationCodes();
     try {
-      return (await this.#deps.getAuthorizationCodes()?.(document, message)) ?? refusal;
+      return (await codes?.answer(owner.documentId, documentId, message)) ?? refusal;
     } catch {
       // A page never learns why.
       return refusal;
