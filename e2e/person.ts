@@ -58,9 +58,7 @@ export class Person {
   async openView(name: string): Promise<void> {
     const attempt = { timeout: 2000 };
     const open = async (): Promise<void> => {
-      // A section of the task list can have the same name, and comes later.
-      const entry = this.button(name).first();
-      if (await entry.isVisible()) return entry.click(attempt);
+      if (await this.button(name).isVisible()) return this.button(name).click(attempt);
       await this.button('More').click(attempt);
       return this.page.getByRole('menuitem', { name, exact: true }).click(attempt);
     };
