@@ -69,7 +69,7 @@ it('shares the list of an installed application with its user, also after a rest
   await person.sees('Pinned');
   await device.control('answers', [{ text: 'There is nothing to draft' }]);
   await person.button('New task in Follow-ups').click();
-  await page.getByPlaceholder('Write a message').waitFor();
+  await page.getByText('Room booked?', { exact: true }).waitFor({ state: 'hidden' });
   await person.say('Draft something new');
   await person.sees('There is nothing to draft');
   await page.getByText('Ann sends the offer').first().click();

@@ -19,7 +19,7 @@ export const sidebarTexts = {
   'sidebar.pinned': { en: 'Pinned', zh: '已置顶' },
   'sidebar.projects': { en: 'Projects', zh: '项目' },
   'sidebar.channels': { en: 'Chat apps', zh: '聊天应用' },
-  'sidebar.apps': { en: 'Apps', zh: '应用' },
+  'sidebar.apps': { en: 'From apps', zh: '来自应用' },
   'sidebar.recent': { en: 'Tasks', zh: '任务' },
   'sidebar.today': { en: 'Today', zh: '今天' },
   'sidebar.yesterday': { en: 'Yesterday', zh: '昨天' },
