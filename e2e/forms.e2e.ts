@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import Database from 'better-sqlite3';
@@ -23,29 +24,11 @@ async function offerTrips(): Promise<void> {
   }
 }
 
-const openDatabase = () => new Database(path.join(device.userData, 'data/agents.identity-v2.db'));
-
-/** Makes all tasks belong to the application, as those that it opens itself do. */
-function giveTasksToApplication(): void {
-  const database = openDatabase();
-  const binding = JSON.stringify({ schemaVersion: 1, appId, viewId: 'list' });
-  const ext = `json_set(coalesce(ext, '{}'), '$.deskComponentBinding', json(?))`;
-  database.prepare(`UPDATE chats SET ext = ${ext}`).run(binding);
-  database.close();
-}
-
 function readStoredMetadata(): string {
-  const database = openDatabase();
+  const database = new Database(path.join(device.userData, 'data/agents.identity-v2.db'));
   const metadata = database.prepare('SELECT metadata FROM messages').pluck().all();
   database.close();
   return metadata.join('\n');
-}
-
-async function restart(whileClosed?: () => void): Promise<void> {
-  expect(await device.quit()).toBe(0);
-  whileClosed?.();
-  await device.startApplication();
-  await person.page.getByText('I want to travel').first().click();
 }
 
 it('a form that is filled in half is still so after a restart, and can be sent', async () => {
@@ -54,14 +37,13 @@ it('a form that is filled in half is still so after a restart, and can be sent',
   await person.button('Install Trips').click();
   await person.page.getByRole('dialog').getByRole('button', { name: 'Install' }).click();
   await person.sees('“Trips” is installed');
-  await device.control('answers', [{ text: 'Where to?' }]);
-  await person.startTask('I want to travel');
-  await person.sees('Where to?');
-  await restart(giveTasksToApplication);
+  await device.rpc.chats.startAgentTask.mutate({ appId, requestId: randomUUID() });
+  await person.button('New task').last().click();
+  await person.page.getByPlaceholder('Write a message').waitFor();
 
   const call = { name: 'mcp__nk-builtin__Trips__ask_for_trip', input: { place: 'Oslo' } };
   await device.control('answers', [{ toolCalls: [call] }, { text: 'Please fill in the form' }]);
-  await person.say('To the north');
+  await person.say('I want to travel');
   await person.sees('Please fill in the form');
   const destination = () => person.page.getByLabel('Where to?');
   await expect.poll(() => destination().inputValue()).toBe('Oslo');
@@ -69,7 +51,9 @@ it('a form that is filled in half is still so after a restart, and can be sent',
   await person.page.getByLabel('With a hotel').check();
   await expect.poll(readStoredMetadata).toContain('"/trip/hotel","value":true');
 
-  await restart();
+  expect(await device.quit()).toBe(0);
+  await device.startApplication();
+  await person.page.getByText('I want to travel').first().click();
   await expect.poll(() => destination().inputValue()).toBe('Bergen');
   await expect.poll(() => destination().isEnabled()).toBe(true);
   await expectScreen('form');

@@ -152,9 +152,9 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
       ),
     startSchedules: schedules.start,
     async revokeQueuedInputs(appId) {
-      if (!opened) return;
-      const { endResponses } = opened;
-      await runWithHostIdentityLease(lease, () => endResponses(appId)).catch(report);
+      const agents = opened;
+      if (!agents) return;
+      await runWithHostIdentityLease(lease, () => agents.endResponses(appId)).catch(report);
     },
     removeMainAgent: ({ appId }) => opened?.closeDatabase(appId),
     async dispose() {

@@ -95,7 +95,11 @@ export const tools = {
 export async function readFormPackage(appId = sampleId): Promise<PackageFiles> {
   const files = await readSamplePackage();
   const uri = `a2ui://nkapp.${appId}/request.json`;
-  const catalog = JSON.parse(String(files['tool-catalog.json'])) as { tools: object[] };
+  const catalog = JSON.parse(String(files['tool-catalog.json'])) as {
+    tools: object[];
+    definitionCallbacks?: object;
+  };
+  delete catalog.definitionCallbacks;
   const tool = {
     owner: { kind: 'service', serviceId: 'service' },
     resultFormat: 'mcp',
