@@ -4,6 +4,7 @@ import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
+import { Slots } from '#shared/async/slots.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { isTerminalStatus } from '../../response-model.ts';
 import type { SessionManagementModelClient } from './model-client.ts';
@@ -86,8 +87,7 @@ export class SessionIntelligenceService {
   readonly #summaries = new KeyedMutex();
   readonly #running = new Set<Promise<unknown>>();
   readonly #stop = new AbortController();
-  readonly #waiters = new Set<() => void>();
-  #modelCalls = 0;
+  readonly #modelCalls = new Slots({ concurrency: maxModelCalls });
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -167,39 +167,19 @@ export class SessionIntelligenceService {
   /** Waits until another model call may start. The caller must release the slot. */
   async acquireModelSlot(signal?: AbortSignal): Promise<() => void> {
     this.#assertAvailable(signal);
-    if (this.#modelCalls < maxModelCalls) this.#modelCalls += 1;
-    else await this.#waitForSlot(signal);
-    return () => {
-      this.#modelCalls -= 1;
-      const [next] = this.#waiters;
-      next?.();
-    };
+    try {
+      await this.#modelCalls.acquire(signal);
+    } catch {
+      // Only the signal ends the wait.
+      throw cancelled();
+    }
+    return () => this.#modelCalls.release();
   }
 
   /** Cancels what is running, and waits for it. */
   async dispose(): Promise<void> {
     this.#stop.abort(cancelled());
     await Promise.allSettled(this.#running);
-  }
-
-  #waitForSlot(signal?: AbortSignal): Promise<void> {
-    return new Promise((resolve, reject) => {
-      const leave = (): void => {
-        this.#waiters.delete(take);
-        signal?.removeEventListener('abort', cancel);
-      };
-      const take = (): void => {
-        leave();
-        this.#modelCalls += 1;
-        resolve();
-      };
-      const cancel = (): void => {
-        leave();
-        reject(cancelled());
-      };
-      this.#waiters.add(take);
-      signal?.addEventListener('abort', cancel);
-    });
   }
 
   async #ask(
