@@ -20,7 +20,9 @@ export function parseA2uiPayload(text: string): FormMessage[] {
     throw new RangeError('A2UI payload exceeds the 1 MiB limit');
   }
   const messages = readMessageList(text.trim());
-  assertMessageCount(messages);
+  if (messages.length > maxMessages) {
+    throw new RangeError('A2UI payload contains too many messages');
+  }
   return messages.map((message) => {
     const { version } = A2uiMessageSchema.parse(message);
     if (version === FORM_PROTOCOL_VERSION) return message as FormMessage;
@@ -38,12 +40,6 @@ function readMessageList(text: string): unknown[] {
   if (Array.isArray(value)) return value;
   const isWrapper = A2uiMessageListWrapperSchema.safeParse(value).success;
   return isWrapper ? (value as { messages: unknown[] }).messages : [value];
-}
-
-export function assertMessageCount(messages: readonly unknown[]): void {
-  if (messages.length > maxMessages) {
-    throw new RangeError('A2UI payload contains too many messages');
-  }
 }
 
 /** Returns the messages within a tool's result, except those that are only for the agent. */

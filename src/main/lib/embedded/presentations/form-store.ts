@@ -1,10 +1,9 @@
 import * as z from 'zod';
-import { prepared } from '#main/lib/data/db/database.ts';
-import { partsSql } from '#main/lib/data/messages/message-content.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { formMetadataKeys, updateMessageMetadata } from '#main/lib/data/messages/message-writes.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '#main/lib/data/ownership.ts';
+import { findMessageOfToolCall } from '#main/lib/mcp/apps/presentation-fact.ts';
 import type { FormJournal, FormState } from '#shared/embedded-apps/forms.ts';
 import { isRecord } from '#shared/json.ts';
 
@@ -95,17 +94,5 @@ export function writeStoredForm(
 
 function findMessage({ subChatId, toolCallId }: FormKey): StoredMessage | undefined {
   assertSubChatIdentityAccess(subChatId);
-  // Only the messages that mention the call are parsed.
-  const candidates = prepared<{ messageId: string }>(
-    `SELECT message_id AS messageId FROM messages
-     WHERE sub_chat_id = $subChatId AND instr(${partsSql}, $toolCallId) > 0 ORDER BY sequence`,
-  ).all({ subChatId, toolCallId: JSON.stringify(toolCallId) });
-  for (const { messageId } of candidates) {
-    const message = getMessageById(subChatId, messageId);
-    const holdsCall = message?.parts.some(
-      (part) => 'toolCallId' in part && part.toolCallId === toolCallId,
-    );
-    if (holdsCall) return message;
-  }
-  return undefined;
+  return findMessageOfToolCall(subChatId, toolCallId);
 }

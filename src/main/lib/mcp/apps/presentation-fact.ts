@@ -3,6 +3,7 @@ import { checkSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { getSubChatRecord } from '#main/lib/data/chats/page-records.ts';
 import { partsSql } from '#main/lib/data/messages/message-content.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
+import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 
 /** A tool call whose result a view shows. */
@@ -40,7 +41,11 @@ export function readMcpAppPresentationFact(
   const isWanted =
     (assistantMessageId ?? answer?.assistantMessageId) === answer?.assistantMessageId;
   const livePart = isWanted ? answer?.parts.find(isCall) : undefined;
-  const part = livePart ?? findStoredPart(subChatId, toolCallId, assistantMessageId, isCall);
+  const stored = (): StoredMessage | undefined =>
+    assistantMessageId === undefined
+      ? findMessageOfToolCall(subChatId, toolCallId)
+      : getMessageById(subChatId, assistantMessageId);
+  const part = livePart ?? stored()?.parts.find(isCall);
   const type: string = part?.type ?? '';
   if (!part || !(type.startsWith('tool-') || type === 'mcp-app-presentation')) return null;
   const boundAppId = getBoundAppId?.(subChatId);
@@ -52,26 +57,22 @@ export function readMcpAppPresentationFact(
   };
 }
 
-function findStoredPart(
+/** Returns the newest stored message of a conversation that holds a tool call. */
+export function findMessageOfToolCall(
   subChatId: string,
   toolCallId: string,
-  messageId: string | undefined,
-  isCall: (part: MessagePart) => part is McpAppPresentationFact['part'],
-): McpAppPresentationFact['part'] | undefined {
+): StoredMessage | undefined {
   // Only the messages that mention the call are parsed.
-  const messageIds =
-    messageId === undefined
-      ? prepared<{ messageId: string }>(
-          `SELECT message_id AS messageId FROM messages
-           WHERE sub_chat_id = $subChatId AND instr(${partsSql}, $toolCallId) > 0
-           ORDER BY sequence DESC`,
-        )
-          .all({ subChatId, toolCallId: JSON.stringify(toolCallId) })
-          .map((row) => row.messageId)
-      : [messageId];
-  for (const id of messageIds) {
-    const part = getMessageById(subChatId, id)?.parts.find(isCall);
-    if (part) return part;
+  const candidates = prepared<{ messageId: string }>(
+    `SELECT message_id AS messageId FROM messages
+     WHERE sub_chat_id = $subChatId AND instr(${partsSql}, $toolCallId) > 0 ORDER BY sequence DESC`,
+  ).all({ subChatId, toolCallId: JSON.stringify(toolCallId) });
+  for (const { messageId } of candidates) {
+    const message = getMessageById(subChatId, messageId);
+    const holdsCall = message?.parts.some(
+      (part) => 'toolCallId' in part && part.toolCallId === toolCallId,
+    );
+    if (holdsCall) return message;
   }
   return undefined;
 }
