@@ -1,4 +1,3 @@
-import Database from 'better-sqlite3';
 import { eq } from 'drizzle-orm';
 import { expect, test } from 'vitest';
 import { createTestLifecycle } from '#main/lib/chat-sessions/lifecycle/test/test-lifecycle.ts';
@@ -9,7 +8,7 @@ import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { silentLogger as log } from '#shared/logger.ts';
-import { initializeSchema } from '../database/agent-database.ts';
+import { openDatabase } from '../database/agent-database.ts';
 import { SessionCreationRepository } from '../sessions/dock/session-store.ts';
 import { findAgentTaskBinding, ResponseForkService } from './response-forks.ts';
 
@@ -25,8 +24,7 @@ async function createAnsweredSession() {
   await chat.submit('second', conversation);
   await chat.sessions.getRunningTurn(conversation.subChatId)?.completion;
 
-  const database = new Database(':memory:');
-  initializeSchema(database, appId);
+  const database = openDatabase(':memory:', appId);
   const databases = { forApp: () => database, assertCurrentAccess() {} };
   const sessions = new SessionCreationRepository({ databases });
   const source = sessions.createBound(

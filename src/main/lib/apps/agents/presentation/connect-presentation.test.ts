@@ -1,4 +1,3 @@
-import Database from 'better-sqlite3';
 import { expect, onTestFinished, test } from 'vitest';
 import { createTestLifecycle } from '#main/lib/chat-sessions/lifecycle/test/test-lifecycle.ts';
 import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
@@ -9,7 +8,7 @@ import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { CapabilityContext } from '../../runtime/app-runtime.ts';
 import { createContentCapability } from '../content/content-capability.ts';
-import { initializeSchema } from '../database/agent-database.ts';
+import { openDatabase } from '../database/agent-database.ts';
 import { SessionCreationRepository } from '../sessions/dock/session-store.ts';
 import { connectAgentPresentation, openAgentPresentation } from './connect-presentation.ts';
 import { getAgentConversations } from './new-conversations.ts';
@@ -20,8 +19,7 @@ test('the user starts a conversation with an application’s agent, which knows 
   const chat = await createTestChat();
   chat.account.backend.models.arrange([{ text: 'One.' }, { text: 'Two.' }]);
   const { creation, forks, deletion, textsOf } = createTestLifecycle(chat);
-  const database = new Database(':memory:');
-  initializeSchema(database, appId);
+  const database = openDatabase(':memory:', appId);
   const databases = { forApp: () => database, assertCurrentAccess() {} };
   const sessions = new SessionCreationRepository({ databases });
   const presentation = openAgentPresentation({

@@ -1,4 +1,3 @@
-import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
 import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
 import type { ChatDeletion } from '#main/lib/chat-sessions/lifecycle/chat-deletion.ts';
 import type { TurnExtensions } from '#main/lib/chat-sessions/turns/turn-extensions.ts';
@@ -25,9 +24,8 @@ type TurnDeps = ConstructorParameters<typeof NativeDeskTurnService>[0];
 /** The conversations of the user. */
 interface Environment extends Pick<
   TurnDeps,
-  'turnEvents' | 'interactions' | 'approvals' | 'getUploadsDirectory' | 'checkMessage'
+  'chats' | 'turnEvents' | 'interactions' | 'approvals' | 'getUploadsDirectory' | 'checkMessage'
 > {
-  readonly chats: Pick<ChatSessions, 'submitter' | 'sessions' | 'queue'>;
   readonly creation: Pick<ChatCreation, 'createChat'>;
   readonly deletion: Pick<ChatDeletion, 'moveToTrash'>;
 }

@@ -3,6 +3,10 @@ import type Database from 'better-sqlite3';
 import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
 import type { ChatDeletion } from '#main/lib/chat-sessions/lifecycle/chat-deletion.ts';
 import type { ChatSessionService } from '#main/lib/chat-sessions/turns/chat-session-service.ts';
+import type {
+  ExecutionIdentity,
+  ExecutionTarget,
+} from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
 import { awarenessDisabled } from '#main/lib/data/chats/core/chat-fields.ts';
 import { ChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
 import {
@@ -13,8 +17,8 @@ import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { listVisibleInputs } from '#main/lib/data/turn-inputs/queue-record.ts';
 import { getWorkspaceCwdByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
-import { isGeneratedJsonValue } from '#shared/apps/descriptors/schema-descriptors.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { canonicalJson, isRecord, parseJson } from '#shared/json.ts';
@@ -22,6 +26,7 @@ import type { AppAgentDatabaseManager } from '../../database/database-manager.ts
 import type { AssembledAgentDefinition } from '../../definitions/assemble-spec.ts';
 import type { AgentAcceptanceSnapshot } from '../../response-model.ts';
 import { parseSessionRow, sessionColumnList, type StoredAgentSession } from '../../stored-rows.ts';
+import { toStateJson } from '../dock/agent-sessions.ts';
 import { storeSnapshot } from '../dock/session-store.ts';
 import {
   normalizeDeskComponentConversationBinding,
@@ -31,17 +36,6 @@ import {
 const defaultPageSize = 20;
 const maxPageSize = 100;
 const notAccepted = '{}';
-
-/** The application that has opened a session. */
-export interface DeskSessionCreator {
-  readonly appId: string;
-  readonly installationId: string;
-}
-
-export interface ChatIdentity {
-  readonly chatId: string;
-  readonly subChatId: string;
-}
 
 /** A session as its application sees it. Its conversation is an ordinary task of the user. */
 export interface DeskSession extends Omit<StoredAgentSession, 'agent'> {
@@ -58,7 +52,7 @@ export interface DeskSession extends Omit<StoredAgentSession, 'agent'> {
 }
 
 export interface DeskSessionRecord {
-  readonly target: ChatIdentity & { readonly cwd: string };
+  readonly target: ExecutionTarget;
   readonly session: DeskSession;
 }
 
@@ -120,7 +114,7 @@ export class NativeDeskSessionRepository {
 
   /** Creates a session and its task. `assertCurrent` throws once the application may no longer ask. */
   create(
-    creator: DeskSessionCreator,
+    creator: AppScope,
     request: DeskSessionRequest,
     assertCurrent: () => void,
   ): Promise<DeskSession> {
@@ -160,7 +154,7 @@ export class NativeDeskSessionRepository {
   }
 
   /** Returns the application that has opened a session, or null for any other session. */
-  creatorFor(sessionId: string): DeskSessionCreator | null {
+  creatorFor(sessionId: string): AppScope | null {
     const [found, ...others] = this.#findBindings('session_id = ?', sessionId);
     if (others.length > 0) {
       throw corrupted('Desk Session identity has multiple resource owners');
@@ -169,7 +163,7 @@ export class NativeDeskSessionRepository {
   }
 
   /** Returns the conversation of a session, even if that was deleted. */
-  persistentIdentity(sessionId: string): ChatIdentity | null {
+  persistentIdentity(sessionId: string): ExecutionIdentity | null {
     const { appId } = this.creatorFor(sessionId) ?? {};
     const row = appId && readBinding(this.#deps.databases.forApp(appId), sessionId);
     return row && isCommitted(row) ? toIdentity(row) : null;
@@ -189,9 +183,7 @@ export class NativeDeskSessionRepository {
   }
 
   /** Returns the session that runs in a conversation, or null for any other conversation. */
-  findBySubChat(
-    subChatId: string,
-  ): (DeskSessionRecord & { readonly creator: DeskSessionCreator }) | null {
+  findBySubChat(subChatId: string): (DeskSessionRecord & { readonly creator: AppScope }) | null {
     const { chatId, binding, deletedAt } = readChatDeskComponentBindingForSubChat(subChatId) ?? {};
     if (!binding || deletedAt) return null;
     const { appId } = binding;
@@ -214,11 +206,7 @@ export class NativeDeskSessionRepository {
   }
 
   /** Forgets a session whose task was never created. Returns false, and changes nothing, for any other session. */
-  releaseUncommitted(
-    creator: DeskSessionCreator,
-    sessionId: string,
-    target: ChatIdentity,
-  ): boolean {
+  releaseUncommitted(creator: AppScope, sessionId: string, target: ExecutionIdentity): boolean {
     const database = this.#deps.databases.forApp(creator.appId);
     const release = database.transaction((): boolean => {
       const row = readBinding(database, sessionId);
@@ -243,7 +231,7 @@ export class NativeDeskSessionRepository {
 
   /** Lets the application use a session whose task exists. `onAccepted` runs in the same transaction. */
   accept(
-    creator: DeskSessionCreator,
+    creator: AppScope,
     sessionId: string,
     onAccepted?: (session: DeskSession) => void,
   ): DeskSessionRecord {
@@ -272,7 +260,7 @@ export class NativeDeskSessionRepository {
   }
 
   /** Returns null if the application has no such session, or if the user has deleted its task. */
-  retrieve({ appId }: DeskSessionCreator, sessionId: string): DeskSessionRecord | null {
+  retrieve({ appId }: AppScope, sessionId: string): DeskSessionRecord | null {
     const database = this.#deps.databases.forApp(appId);
     const binding = readBinding(database, sessionId);
     const row = database
@@ -303,7 +291,7 @@ export class NativeDeskSessionRepository {
 
   /** Lists the application's sessions after the given one, the newest first. */
   list(
-    creator: DeskSessionCreator,
+    creator: AppScope,
     { limit = defaultPageSize, startingAfter }: { limit?: number; startingAfter?: string } = {},
   ): { readonly data: readonly DeskSession[]; readonly hasMore: boolean } {
     if (!Number.isSafeInteger(limit) || limit < 1 || limit > maxPageSize) {
@@ -330,7 +318,7 @@ export class NativeDeskSessionRepository {
 
   /** Moves the task to the trash, unless its agent is working or has a message to answer. */
   async delete(
-    creator: DeskSessionCreator,
+    creator: AppScope,
     { sessionId, expectedRevision }: SessionRevision,
     assertCurrent: () => void = () => {},
   ): Promise<void> {
@@ -357,7 +345,7 @@ export class NativeDeskSessionRepository {
 
   /** Replaces what the application keeps with the session. */
   updateState(
-    creator: DeskSessionCreator,
+    creator: AppScope,
     { state, ...revision }: SessionRevision & { readonly state: unknown },
   ): DeskSession {
     const stateJson = toStateJson(state);
@@ -373,7 +361,7 @@ export class NativeDeskSessionRepository {
   }
 
   /** Returns who answers in the session: the host's agent, or the one that the application has chosen. */
-  acceptedAgentSnapshot(creator: DeskSessionCreator, sessionId: string): AgentAcceptanceSnapshot {
+  acceptedAgentSnapshot(creator: AppScope, sessionId: string): AgentAcceptanceSnapshot {
     const row = this.#deps.databases
       .forApp(creator.appId)
       .prepare(
@@ -390,7 +378,7 @@ export class NativeDeskSessionRepository {
 
   /** Lets an agent of the application answer from now on. `check` runs in the same transaction. */
   acceptAgent(
-    creator: DeskSessionCreator,
+    creator: AppScope,
     revision: SessionRevision,
     definition: AssembledAgentDefinition,
     check: () => void,
@@ -416,7 +404,7 @@ export class NativeDeskSessionRepository {
 
   /** Throws if the session has changed since the revision. */
   requireRevision(
-    creator: DeskSessionCreator,
+    creator: AppScope,
     { sessionId, expectedRevision }: SessionRevision,
   ): DeskSessionRecord {
     const record = this.retrieve(creator, sessionId);
@@ -429,7 +417,7 @@ export class NativeDeskSessionRepository {
   }
 
   advance(
-    { appId }: DeskSessionCreator,
+    { appId }: AppScope,
     { sessionId, expectedRevision }: SessionRevision,
     stateJson?: string,
   ): void {
@@ -444,7 +432,7 @@ export class NativeDeskSessionRepository {
   }
 
   /** Returns what an earlier request with the same id has created, and completes it if a crash has cut it off. */
-  #replay(creator: DeskSessionCreator, request: DeskSessionRequest): DeskSession | undefined {
+  #replay(creator: AppScope, request: DeskSessionRequest): DeskSession | undefined {
     const database = this.#deps.databases.forApp(creator.appId);
     const creation = findCreation(database, request.clientRequestId);
     if (!creation) return undefined;
@@ -469,9 +457,9 @@ export class NativeDeskSessionRepository {
 
   /** Stores the session before its task exists, so that a crash leaves no task that nobody knows. */
   #prepare(
-    { appId, installationId }: DeskSessionCreator,
+    { appId, installationId }: AppScope,
     request: DeskSessionRequest,
-    { chatId, subChatId }: ChatIdentity,
+    { chatId, subChatId }: ExecutionIdentity,
   ): string {
     const sessionId = `desk_${randomUUID()}`;
     const { clientRequestId, contributionId, viewId } = request;
@@ -514,7 +502,7 @@ export class NativeDeskSessionRepository {
     );
   }
 
-  #finishUpdate(creator: DeskSessionCreator, sessionId: string): DeskSession {
+  #finishUpdate(creator: AppScope, sessionId: string): DeskSession {
     this.#changes.emit({ appId: creator.appId, sessionId, type: 'updated' });
     const record = this.retrieve(creator, sessionId);
     if (record) return record.session;
@@ -562,17 +550,12 @@ function isCommitted({ creation_status: status }: BindingRow): boolean {
   return status === 'accepted' || status === 'deleted';
 }
 
-function toIdentity({ chat_id: chatId, sub_chat_id: subChatId }: BindingRow): ChatIdentity {
+function toIdentity({ chat_id: chatId, sub_chat_id: subChatId }: BindingRow): ExecutionIdentity {
   return { chatId, subChatId };
 }
 
 function digestOf({ state, contributionId, viewId }: DeskSessionRequest): string {
   return canonicalJsonDigest({ state, contributionId, viewId: viewId ?? null });
-}
-
-function toStateJson(state: unknown): string {
-  if (isGeneratedJsonValue(state)) return canonicalJson(state);
-  throw invalidRequest('state must be JSON', 'state');
 }
 
 function corrupted(message: string): AgentCapabilityError {

@@ -1,5 +1,6 @@
 import type Database from 'better-sqlite3';
 import { messagePartsToAgentResponseInput } from '#main/lib/chat-sessions/agent-input/response-input.ts';
+import type { ExecutionIdentity } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { readTurnInput } from '#main/lib/data/turn-inputs/turn-input-rows.ts';
 import {
@@ -21,7 +22,6 @@ import {
   type AgentResponseStatus,
   isTerminalStatus,
 } from '../../response-model.ts';
-import type { ChatIdentity } from './desk-sessions.ts';
 
 const defaultPageSize = 20;
 const maxPageSize = 100;
@@ -48,7 +48,7 @@ interface Lifecycle extends ResponseDetails {
 }
 
 /** A turn of a conversation as an application sees it: as the response to what somebody has asked there. */
-export interface DeskTurn extends ChatIdentity {
+export interface DeskTurn extends ExecutionIdentity {
   readonly id: string;
   readonly sessionId: string;
   /** 1 for the first turn of a session. */
@@ -71,7 +71,7 @@ export interface DeskRequest {
   readonly contentRefs?: readonly AgentContentRef[];
 }
 
-export interface NewDeskTurn extends ChatIdentity {
+export interface NewDeskTurn extends ExecutionIdentity {
   readonly id: string;
   readonly sessionId: string;
   readonly inputId: string | null;
@@ -93,7 +93,7 @@ interface TurnChange {
 }
 
 /** What an application has asked a conversation, under one request id. */
-export interface DeskInput extends ChatIdentity {
+export interface DeskInput extends ExecutionIdentity {
   readonly inputId: string;
   readonly sessionId: string;
   readonly clientRequestId: string;

@@ -14,6 +14,7 @@ import type {
   ReplayableEventType,
 } from '#shared/apps/agents/response-events.ts';
 import { AgentCapabilityError, type AgentCapabilityErrorCode } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
@@ -38,11 +39,7 @@ import {
   createAgentResponseRequestDigest,
   isTerminalStatus,
 } from '../../response-model.ts';
-import type {
-  DeskSessionCreator,
-  DeskSessionRecord,
-  NativeDeskSessionRepository,
-} from './desk-sessions.ts';
+import type { DeskSessionRecord, NativeDeskSessionRepository } from './desk-sessions.ts';
 import {
   type AdmittedInput,
   type DeskRequest,
@@ -55,7 +52,7 @@ import {
 const maxUnreadPreviews = 1000;
 
 /** The application that asks. */
-export interface DeskCaller extends DeskSessionCreator {
+export interface DeskCaller extends AppScope {
   /** Throws once the application may no longer ask for anything. */
   readonly assertCurrent: () => void;
 }
@@ -461,7 +458,7 @@ export class NativeDeskTurnService {
     return this.#finish(store, id, { status: 'failed', message });
   }
 
-  #storeOf({ appId }: Pick<DeskSessionCreator, 'appId'>): NativeDeskTurnRepository {
+  #storeOf({ appId }: Pick<AppScope, 'appId'>): NativeDeskTurnRepository {
     return new NativeDeskTurnRepository(this.#deps.databases.forApp(appId));
   }
 

@@ -1,8 +1,9 @@
-import type {
-  AgentExecutionConversations,
-  ExecutionTarget,
+import {
+  AgentExecutionConversationRepository,
+  type AgentExecutionConversations,
+  type ExecutionIdentity,
+  type ExecutionTarget,
 } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
-import { AgentExecutionConversationRepository } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { getWorkspaceCwdByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
 import { AgentCapabilityError, isSameSession, type SessionReference } from '#shared/apps/errors.ts';
@@ -16,7 +17,7 @@ import type { AppAgentDatabaseManager } from '../../database/database-manager.ts
 import type { AgentAcceptanceSnapshot } from '../../response-model.ts';
 import { AgentSessionService } from '../dock/agent-sessions.ts';
 import { readAgentDockChatBinding } from '../dock/conversation.ts';
-import type { ChatIdentity, NativeDeskSessionRepository } from './desk-sessions.ts';
+import type { NativeDeskSessionRepository } from './desk-sessions.ts';
 
 /** A session with its owner. The last field is set for a session of an application's own agent. */
 export interface OwnedSession extends SessionReference {
@@ -58,7 +59,7 @@ export class SessionHostBindings {
   }
 
   /** Returns the conversation of a session, even from the trash. */
-  identity(session: SessionReference): ChatIdentity | undefined {
+  identity(session: SessionReference): ExecutionIdentity | undefined {
     const { sessionId } = session;
     if (session.kind === 'desk') {
       return this.#deps.deskSessions.persistentIdentity(sessionId) ?? undefined;

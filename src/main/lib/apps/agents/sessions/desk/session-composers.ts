@@ -1,7 +1,7 @@
+import type { ExecutionIdentity } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
 import { AgentCapabilityError, isSameSession, type SessionReference } from '#shared/apps/errors.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { ViewOrigin } from '#shared/apps/views.ts';
-import type { ChatIdentity } from './desk-sessions.ts';
 import type { SessionHostBindings } from './session-bindings.ts';
 
 interface ComposerInvocation {
@@ -10,7 +10,7 @@ interface ComposerInvocation {
   readonly assertCurrent: () => void;
 }
 
-interface ComposerTarget extends ChatIdentity {
+interface ComposerTarget extends ExecutionIdentity {
   readonly appId: string;
   readonly sessionKind: SessionReference['kind'];
   readonly sessionId: string;

@@ -190,7 +190,8 @@ function toAgentColumns(agent: AgentAcceptanceSnapshot): (string | null)[] {
   return agent.source === 'app' ? [agent.id, agent.version, agent.digest] : [null, null, null];
 }
 
-function toStateJson(state: unknown): string {
+/** Returns what an application keeps with a session, as it is stored. */
+export function toStateJson(state: unknown): string {
   if (isGeneratedJsonValue(state)) return canonicalJson(state);
   throw invalidRequest('state must be JSON', 'state');
 }

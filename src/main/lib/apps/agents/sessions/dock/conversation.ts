@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import type { ExecutionIdentity } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
 import type { SessionReference } from '#shared/apps/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import {
@@ -23,18 +24,13 @@ interface AgentDockSession extends SessionReference {
   readonly agent: AgentAcceptanceSnapshot;
 }
 
-interface ChatIdentity {
-  readonly chatId: string;
-  readonly subChatId: string;
-}
-
 /**
  * Returns the session whose agent works in a chat, or null for any other chat. `resolveTarget` returns the conversation
  * in which the session runs, so that a copied mark does not open a second one.
  */
 export function readAgentDockChatBinding(
-  { ext, chatId, subChatId }: ChatIdentity & { readonly ext: string | null },
-  resolveTarget: (session: AgentDockSession) => ChatIdentity | undefined,
+  { ext, chatId, subChatId }: ExecutionIdentity & { readonly ext: string | null },
+  resolveTarget: (session: AgentDockSession) => ExecutionIdentity | undefined,
 ): { readonly session: AgentDockSession } | null {
   const fields = ext === null ? undefined : parseJson(ext);
   if (!isRecord(fields) || fields.awarenessDisabled !== true) return null;

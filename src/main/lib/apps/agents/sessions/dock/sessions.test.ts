@@ -1,11 +1,11 @@
-import Database from 'better-sqlite3';
+import type Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
 import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { silentLogger } from '#shared/logger.ts';
-import { initializeSchema } from '../../database/agent-database.ts';
+import { openDatabase } from '../../database/agent-database.ts';
 import { createAgentSpecDigest, normalizeAgentSpec } from '../../definitions/agent-spec.ts';
 import type { AssembledAgentDefinition } from '../../definitions/assemble-spec.ts';
 import { AgentSessionService } from './agent-sessions.ts';
@@ -27,8 +27,7 @@ class TestDatabases {
   readonly forApp = (id: string): Database.Database => {
     const known = this.#opened.get(id);
     if (known) return known;
-    const database = new Database(':memory:');
-    initializeSchema(database, id);
+    const database = openDatabase(':memory:', id);
     this.#opened.set(id, database);
     return database;
   };

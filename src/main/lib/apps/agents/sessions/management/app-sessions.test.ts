@@ -1,4 +1,3 @@
-import Database from 'better-sqlite3';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
@@ -15,7 +14,7 @@ import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
 import { indexPendingMessages } from '#main/lib/data/messages/search-index.ts';
 import { practiceModelId } from '#shared/agent-services.ts';
 import { DeadlineError } from '#shared/async/deadline.ts';
-import { initializeSchema } from '../../database/agent-database.ts';
+import { openDatabase } from '../../database/agent-database.ts';
 import type { CapabilityContext } from '../../../runtime/app-runtime.ts';
 import { AgentSessionService } from '../dock/agent-sessions.ts';
 import { AppSessionManagement } from './app-sessions.ts';
@@ -33,8 +32,7 @@ interface Answer {
 
 /** Opens the sessions of an application. Each has answered once, in a conversation of its own. */
 function openSessions(said: Readonly<Record<string, string>>, idleDays = 0) {
-  const database = new Database(':memory:');
-  initializeSchema(database, appId);
+  const database = openDatabase(':memory:', appId);
   const questions: AuxiliaryQuery[] = [];
   const answers: (Answer | Promise<Answer>)[] = [];
   const management = new AppSessionManagement({

@@ -2,13 +2,11 @@ import type { UtilityModelClient } from '#main/lib/agent-engines/model-gateway/u
 import { isInTrash } from '#main/lib/data/chats/chat-records.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { containsWords } from '#shared/messages/search-snippet.ts';
 import type { AppAgentDatabases } from '../../database/database-manager.ts';
 import { createNativeSessionKeywordSearch } from './desk/content-search.ts';
-import type {
-  NativeDeskSessionManagementRepository,
-  SessionCreator,
-} from './desk/desk-management.ts';
+import type { NativeDeskSessionManagementRepository } from './desk/desk-management.ts';
 import { SessionManagementModelClient } from './model-client.ts';
 import {
   assertDistinctSessions,
@@ -54,7 +52,7 @@ export class AppSessionManagement {
   }
 
   /** Returns the conversations of one application. `assertCurrent` throws once it may no longer manage them. */
-  nkappManagement(creator: SessionCreator, assertCurrent: () => void): NkappManagement {
+  nkappManagement(creator: AppScope, assertCurrent: () => void): NkappManagement {
     return new NkappManagement(creator, { ...this.#deps, assertCurrent }, this.#intelligence);
   }
 
@@ -66,12 +64,12 @@ export class AppSessionManagement {
 
 /** Lists, changes, summarises and searches the conversations of one application. */
 class NkappManagement {
-  readonly #creator: SessionCreator;
+  readonly #creator: AppScope;
   readonly #deps: Deps & { readonly assertCurrent: () => void };
   readonly #intelligence: SessionIntelligenceService;
 
   constructor(
-    creator: SessionCreator,
+    creator: AppScope,
     deps: Deps & { readonly assertCurrent: () => void },
     intelligence: SessionIntelligenceService,
   ) {

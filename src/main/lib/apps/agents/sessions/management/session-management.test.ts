@@ -1,6 +1,5 @@
-import Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
-import { initializeSchema } from '../../database/agent-database.ts';
+import { openDatabase } from '../../database/agent-database.ts';
 import type { AgentOutputItem, AgentResponse } from '../../response-model.ts';
 import { AgentSessionService } from '../dock/agent-sessions.ts';
 import { readDraftReferences, readListQuery, readProjectDirectories } from './requests.ts';
@@ -16,8 +15,7 @@ import { createResponse, storeResponse } from './test/stored-responses.ts';
 const appId = 'com.example.follow-ups';
 
 function openSessions(...ids: string[]) {
-  const database = new Database(':memory:');
-  initializeSchema(database, appId);
+  const database = openDatabase(':memory:', appId);
   const sessions = new AgentSessionService(database);
   for (const id of ids) sessions.create({ id, agent: { source: 'host' }, state: null });
   let time = Date.now();

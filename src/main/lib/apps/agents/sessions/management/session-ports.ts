@@ -1,11 +1,9 @@
 import type Database from 'better-sqlite3';
 import * as z from 'zod';
 import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import type {
-  NativeDeskSessionManagementRepository,
-  SessionCreator,
-} from './desk/desk-management.ts';
+import type { NativeDeskSessionManagementRepository } from './desk/desk-management.ts';
 import type { ManagementEntry } from './session-management.ts';
 import { decodeCursor, encodeCursor, invalidRequest } from './requests.ts';
 
@@ -98,7 +96,7 @@ interface DeskPortDeps {
   readonly bindings: SessionBindings;
   readonly subscribe: (appId: string, listener: () => void) => Dispose;
   readonly deleteSession: (
-    creator: SessionCreator,
+    creator: AppScope,
     request: { readonly sessionId: string; readonly expectedRevision: number },
   ) => Promise<void>;
 }
@@ -111,7 +109,7 @@ export class DeskSessionManagementPort {
     this.#deps = deps;
   }
 
-  listDeskItems(creator: SessionCreator, query?: unknown): readonly ManagementEntry[] {
+  listDeskItems(creator: AppScope, query?: unknown): readonly ManagementEntry[] {
     return this.#deps.management.list(creator, query).data;
   }
 
@@ -120,7 +118,7 @@ export class DeskSessionManagementPort {
   }
 
   renameDesk(
-    creator: SessionCreator,
+    creator: AppScope,
     sessionId: string,
     title: string | null,
     expectedRevision: number,
@@ -129,7 +127,7 @@ export class DeskSessionManagementPort {
   }
 
   setDeskArchived(
-    creator: SessionCreator,
+    creator: AppScope,
     sessionId: string,
     archived: boolean,
     expectedRevision: number,
@@ -137,7 +135,7 @@ export class DeskSessionManagementPort {
     return this.#deps.management.update(creator, { sessionId, expectedRevision, archived });
   }
 
-  deleteDesk(creator: SessionCreator, sessionId: string, expectedRevision: number): Promise<void> {
+  deleteDesk(creator: AppScope, sessionId: string, expectedRevision: number): Promise<void> {
     return this.#deps.deleteSession(creator, { sessionId, expectedRevision });
   }
 

@@ -1,4 +1,4 @@
-import Database from 'better-sqlite3';
+import type Database from 'better-sqlite3';
 import { onTestFinished } from 'vitest';
 import { createTestLifecycle } from '#main/lib/chat-sessions/lifecycle/test/test-lifecycle.ts';
 import { createTestChat, type TestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
@@ -10,7 +10,7 @@ import type { submitWithSensitiveCheck } from '#main/lib/security/sensitive-data
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
-import { initializeSchema } from '../../../database/agent-database.ts';
+import { openDatabase } from '../../../database/agent-database.ts';
 import { registerAgentPolicies } from '../../../policy/agent-policies.ts';
 import { SessionCreationRepository } from '../../dock/session-store.ts';
 import { connectDeskSessions, openDeskSessions } from '../connect-desk.ts';
@@ -36,9 +36,7 @@ class TestDatabases {
   readonly forApp = (id: string): Database.Database => {
     const known = this.#opened.get(id);
     if (known) return known;
-    const database = new Database(':memory:');
-    database.pragma('foreign_keys = ON');
-    initializeSchema(database, id);
+    const database = openDatabase(':memory:', id);
     this.#opened.set(id, database);
     return database;
   };

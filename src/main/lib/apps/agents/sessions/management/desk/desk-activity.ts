@@ -1,8 +1,9 @@
 import { markLocalContentRead } from '#main/lib/desktop-presence/unread/read-content.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { NativeDeskSessionManagementRepository, SessionCreator } from './desk-management.ts';
+import type { NativeDeskSessionManagementRepository } from './desk-management.ts';
 
 interface DeskActivity {
   readonly sessionId: string;
@@ -69,7 +70,7 @@ export function markDeskSessionRead(
 
 function readActivity(
   session: {
-    readonly creator: SessionCreator;
+    readonly creator: AppScope;
     readonly sessionId: string;
     readonly subChatId: string;
   },

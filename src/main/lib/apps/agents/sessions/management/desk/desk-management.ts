@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { type ConversationSession, NativeSessionManagementService } from '../native-sessions.ts';
 import {
   assertDistinctSessions,
@@ -21,24 +22,18 @@ import {
 const maxUpdates = 100;
 const sessionPage = 100;
 
-/** The application that has opened a session in a task of the user's. */
-export interface SessionCreator {
-  readonly appId: string;
-  readonly installationId: string;
-}
-
 /** The sessions that applications have opened in tasks of their own. */
 export interface DeskSessions {
   readonly retrieve: (
-    creator: SessionCreator,
+    creator: AppScope,
     sessionId: string,
   ) => { readonly target: { readonly chatId: string; readonly subChatId: string } } | null;
   readonly list: (
-    creator: SessionCreator,
+    creator: AppScope,
     page: { readonly limit: number; readonly startingAfter?: string },
   ) => { readonly data: readonly { readonly id: string }[]; readonly hasMore: boolean };
   readonly persistentSessionForParent: (chatId: string) => { readonly sessionId: string } | null;
-  readonly creatorFor: (sessionId: string) => SessionCreator | null;
+  readonly creatorFor: (sessionId: string) => AppScope | null;
 }
 
 interface Deps {
@@ -48,14 +43,12 @@ interface Deps {
   readonly onChanged: ManagementDeps['onChanged'];
 }
 
-type ManagementDeps = ConstructorParameters<
-  typeof NativeSessionManagementService<SessionCreator>
->[0];
+type ManagementDeps = ConstructorParameters<typeof NativeSessionManagementService<AppScope>>[0];
 
 /** How applications list the sessions that they have opened. No operation reaches those of another application. */
 export class NativeDeskSessionManagementRepository {
   readonly #sessions: DeskSessions;
-  readonly #management: NativeSessionManagementService<SessionCreator>;
+  readonly #management: NativeSessionManagementService<AppScope>;
 
   constructor({ sessions, ...deps }: Deps) {
     this.#sessions = sessions;
@@ -71,22 +64,20 @@ export class NativeDeskSessionManagementRepository {
   }
 
   /** Returns the session whose conversation runs in a task. */
-  byChatId(
-    chatId: string,
-  ): (ConversationSession & { readonly creator: SessionCreator }) | undefined {
+  byChatId(chatId: string): (ConversationSession & { readonly creator: AppScope }) | undefined {
     const sessionId = this.#sessions.persistentSessionForParent(chatId)?.sessionId;
     const creator = sessionId === undefined ? null : this.#sessions.creatorFor(sessionId);
     const session = creator && this.#find(creator, sessionId!);
     return session ? { ...session, creator } : undefined;
   }
 
-  retrieve(creator: SessionCreator, sessionId: string): ManagementEntry | null {
+  retrieve(creator: AppScope, sessionId: string): ManagementEntry | null {
     return this.#find(creator, sessionId) ? this.#management.retrieve(creator, sessionId) : null;
   }
 
   /** Lists the sessions of a view: the pinned ones first, then the latest used. */
   list(
-    creator: SessionCreator,
+    creator: AppScope,
     request?: unknown,
   ): { readonly data: readonly ManagementEntry[]; readonly hasMore: boolean } {
     const { limit, view } = validateDeskManagementList(request);
@@ -101,7 +92,7 @@ export class NativeDeskSessionManagementRepository {
 
   /** Returns all sessions by name, with the tasks in which their conversations run. */
   listConversations(
-    creator: SessionCreator,
+    creator: AppScope,
   ): readonly { readonly id: string; readonly title: string | null; readonly chatId: string }[] {
     return this.#listIds(creator).flatMap((id) => {
       const chatId = this.#find(creator, id)?.chatId;
@@ -109,23 +100,23 @@ export class NativeDeskSessionManagementRepository {
     });
   }
 
-  update(creator: SessionCreator, update: ManagementChange): ManagementEntry {
+  update(creator: AppScope, update: ManagementChange): ManagementEntry {
     return this.#management.apply(creator, assertDeskManagementUpdate(update));
   }
 
   markRead(
-    creator: SessionCreator,
+    creator: AppScope,
     receipt: { readonly sessionId: string; readonly activityVersion: string },
   ): ManagementEntry {
     return this.#management.markRead(creator, receipt);
   }
 
-  readLatestMessageIds(creator: SessionCreator, sessionId: string): readonly string[] {
+  readLatestMessageIds(creator: AppScope, sessionId: string): readonly string[] {
     return this.#management.readLatestMessageIds(creator, sessionId);
   }
 
   /** Returns the sessions of one application. */
-  forCreator(creator: SessionCreator): ManagedSessions {
+  forCreator(creator: AppScope): ManagedSessions {
     return {
       retrieve: (sessionId) => this.retrieve(creator, sessionId),
       markRead: (sessionId, activityVersion) =>
@@ -135,13 +126,13 @@ export class NativeDeskSessionManagementRepository {
     };
   }
 
-  #find(creator: SessionCreator, sessionId: string): ConversationSession | undefined {
+  #find(creator: AppScope, sessionId: string): ConversationSession | undefined {
     const { chatId, subChatId } = this.#sessions.retrieve(creator, sessionId)?.target ?? {};
     if (chatId === undefined || subChatId === undefined) return undefined;
     return { kind: 'desk', sessionId, chatId, subChatId };
   }
 
-  #listIds(creator: SessionCreator): readonly string[] {
+  #listIds(creator: AppScope): readonly string[] {
     const ids: string[] = [];
     for (;;) {
       const startingAfter = ids.at(-1);
@@ -189,7 +180,7 @@ export function validateDeskManagementList(request: unknown = {}): {
 /** Checks all updates, and then applies those whose session is still as the caller saw it. */
 export function batchUpdateDeskManagement(
   { updates }: { readonly updates: unknown },
-  creator: SessionCreator,
+  creator: AppScope,
   repository: Pick<NativeDeskSessionManagementRepository, 'retrieve' | 'update'>,
 ): { readonly results: readonly ManagementUpdateResult[] } {
   if (!Array.isArray(updates) || updates.length === 0 || updates.length > maxUpdates) {
