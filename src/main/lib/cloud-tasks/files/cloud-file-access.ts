@@ -7,27 +7,8 @@ import { cloudAttachmentSelectionReasonSchema } from '#shared/cloud-tasks/attach
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import { errorCode, hasErrorCode } from '#shared/errors.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import type { CloudContext } from '../connection/cloud-context.ts';
 import { CloudTaskError, type CloudTaskErrorCode } from '../connection/cloud-task-error.ts';
-
-export interface CloudLease {
-  token: string;
-  identityKey: string;
-  scope: CloudScope;
-}
-
-/** What the files of cloud tasks need of the cloud context. */
-export interface CloudFileContext {
-  acquireCredential(
-    scope: CloudScope,
-    signal?: AbortSignal,
-  ): Promise<
-    | { kind: 'ready'; lease: CloudLease }
-    | { kind: 'aborted' | 'not-ready' }
-    | { kind: 'error'; code: CloudTaskErrorCode }
-  >;
-  isCurrent(lease: CloudLease): boolean;
-  canUseCloudFiles(scope: CloudScope): boolean;
-}
 
 export interface CloudFileConfiguration {
   apiBaseUrl: string;
@@ -38,7 +19,7 @@ export interface CloudFileConfiguration {
 }
 
 interface Deps {
-  context: CloudFileContext;
+  context: Pick<CloudContext, 'acquireCredential' | 'canUseCloudFiles' | 'isCurrent'>;
   configuration: () => CloudFileConfiguration | undefined;
   fetch: typeof globalThis.fetch;
 }

@@ -1,4 +1,5 @@
 import type { Dispose } from '#shared/async/disposable.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import {
   type AgentEvent,
   type AgentEventEnd,
@@ -29,40 +30,23 @@ export function projectCloudAgentEvent(event: unknown): AgentEvent | undefined {
 
 /** Passes the live events of a session on to applications. */
 export class AgentEventFeed {
-  readonly #listeners = new Set<AgentEventListener>();
+  #listeners = new Emitter<(listener: AgentEventListener) => void>();
 
-  add({ event, close }: AgentEventListener): Dispose {
-    // The same listener can be added twice.
-    const listener = { event, close };
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+  add(listener: AgentEventListener): Dispose {
+    return this.#listeners.on((tell) => tell(listener));
   }
 
   /** An event that cannot be passed on ends the feed, because applications would miss it. */
   deliver(event: unknown): void {
-    if (this.#listeners.size === 0) return;
+    if (!this.#listeners.hasListeners) return;
     const projected = projectCloudAgentEvent(event);
-    if (!projected) {
-      this.end('PROTOCOL_ERROR');
-      return;
-    }
-    for (const listener of Array.from(this.#listeners)) attempt(() => listener.event(projected));
+    if (projected) this.#listeners.emit((listener) => listener.event(projected));
+    else this.end('PROTOCOL_ERROR');
   }
 
   end(code: AgentEventEnd['code']): void {
-    const listeners = Array.from(this.#listeners);
-    this.#listeners.clear();
-    for (const { close } of listeners) attempt(() => close({ code }));
-  }
-}
-
-/** A listener that throws does not affect the others. */
-function attempt(call: () => void): void {
-  try {
-    call();
-  } catch (error) {
-    queueMicrotask(() => {
-      throw error;
-    });
+    const ended = this.#listeners;
+    this.#listeners = new Emitter();
+    ended.emit((listener) => listener.close({ code }));
   }
 }

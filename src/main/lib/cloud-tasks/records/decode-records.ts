@@ -18,7 +18,7 @@ import {
   decodeConfirmationClose,
   toolCallIdOf,
 } from './interactions.ts';
-import { cloudToolIdentity } from './tool-calls.ts';
+import { cloudToolIdentity, planStateOf } from './tool-calls.ts';
 
 /** An event of a session, from its history or live. */
 export type CloudEvent = Pick<
@@ -75,7 +75,6 @@ const quietUpdates: unknown[] = [
   // The prompt itself is in the log.
   'user_message_chunk',
 ];
-const planStates = { pending: 'pending', in_progress: 'running', completed: 'completed' } as const;
 
 /** Remembers what events mean, because a view is made again with each new event. */
 const known = new WeakMap<CloudEvent, CloudRecord | null>();
@@ -129,8 +128,7 @@ function decodeUpdate(update: Record<string, unknown>): Content | undefined {
     case 'plan': {
       const entries = readEach(update.entries, (entry) => {
         const { content: text, status } = fieldsOf(entry);
-        const state = planStates[status as keyof typeof planStates] ?? 'unknown';
-        return typeof text === 'string' ? { text, state } : undefined;
+        return typeof text === 'string' ? { text, state: planStateOf(status) } : undefined;
       });
       return { kind: 'plan', entries };
     }

@@ -59,12 +59,12 @@ type Close = Pick<ConfirmationClose, 'state'>;
 
 /** Longer results are in the task's files. */
 const maxOutputLength = 64 * 1024;
-const toolStates: Record<string, ToolPart['state']> = {
-  pending: 'pending',
-  in_progress: 'running',
-  completed: 'success',
-  failed: 'error',
-};
+const toolStates = new Map<string, ToolPart['state']>([
+  ['pending', 'pending'],
+  ['in_progress', 'running'],
+  ['completed', 'success'],
+  ['failed', 'error'],
+]);
 const questionTools: unknown[] = ['AskUserQuestion', 'question'];
 
 /** Makes the messages of a conversation from the records of its session. */
@@ -290,7 +290,7 @@ function describeRequest(
 function completeCall(part: ToolPart, record: ToolCallRecord): void {
   const { toolName, toolIdentity, input, inputText, output } = record;
   const name = toolIdentity ?? toolName ?? '';
-  part.state = toolStates[record.status ?? 'pending'] ?? 'unknown';
+  part.state = toolStates.get(record.status ?? 'pending') ?? 'unknown';
   const text = output === undefined ? undefined : cutText(output, maxOutputLength);
   const isDone = part.state === 'success';
   const optional: Partial<ToolPart> = {

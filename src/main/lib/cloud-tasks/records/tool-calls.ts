@@ -16,11 +16,11 @@ const maxPlanBytes = 64 * 1024;
 const engineRecords = ['TelkRunCC', 'claudeCode', 'claude_code'];
 const awarenessFile =
   /^(?:(?:USER|MEMORY|AGENTS|SOUL|HEARTBEAT)\.md|memory\/\d{4}-\d{2}-\d{2}\.md)$/;
-const planStates: Record<string, PlanEntry['state']> = {
-  pending: 'pending',
-  in_progress: 'running',
-  completed: 'completed',
-};
+const planStates = new Map<unknown, PlanEntry['state']>([
+  ['pending', 'pending'],
+  ['in_progress', 'running'],
+  ['completed', 'completed'],
+]);
 
 function safeName(value: unknown): string | undefined {
   const name = textOf(value);
@@ -124,9 +124,14 @@ export function projectRemoteTodoEntries(input: unknown): PlanEntry[] | undefine
     const text = typeof content === 'string' ? content.trim() : '';
     bytes += Buffer.byteLength(text);
     if (text === '' || bytes > maxPlanBytes) return undefined;
-    entries.push({ text, state: planStates[String(status)] ?? 'unknown' });
+    entries.push({ text, state: planStateOf(status) });
   }
   return entries;
+}
+
+/** Returns the state of a plan's step from the status that the agent gives it. */
+export function planStateOf(status: unknown): PlanEntry['state'] {
+  return planStates.get(status) ?? 'unknown';
 }
 
 function withoutBuiltinPrefix(toolName: string): string {
