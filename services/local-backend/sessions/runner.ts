@@ -1,6 +1,9 @@
 import type { SessionEvent } from '#shared/cloud-sessions/protocol.ts';
 import type { SessionRecord } from './session-record.ts';
 
+/** The program that runs the tasks. Its name is the first folder of their files in the file store. */
+export const agentId = 'nuvik-code';
+
 export interface SessionLog {
   /**
    * Stores a JSON-RPC message and delivers it to all readers. The turn defaults to the running one. A prompt that the

@@ -19,12 +19,9 @@ import { parseJson } from '#shared/json.ts';
 import { type Call, HttpError, json, type Route } from '../core/call.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import { readHistory } from './history.ts';
-import type { TaskRunner } from './runner.ts';
+import { agentId, type TaskRunner } from './runner.ts';
 import type { SessionRecord } from './session-record.ts';
 import { type Session, type SessionFiles, SessionStore } from './session-store.ts';
-
-/** The program that runs the tasks. Its name is the first folder of their files in the file store. */
-const agentId = 'nuvik-code';
 
 const statusOfError: Record<SessionErrorCode, number> = {
   INVALID_REQUEST: 400,

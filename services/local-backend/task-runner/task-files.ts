@@ -12,6 +12,7 @@ import {
 import { errorCode } from '#shared/errors.ts';
 import { duxoFilePathSchema } from '#shared/artifact-space/records.ts';
 import { digestFile, type FileCatalogue, type StoredFile } from '../file-store/file-catalogue.ts';
+import { agentId } from '../sessions/runner.ts';
 
 /** Results lie here, in the working folder and in the file store. */
 export const outputFolder = 'output';
@@ -96,7 +97,7 @@ export async function removeWorkspaceFiles(
 }
 
 function storeFolderOf(taskId: string): string {
-  return `/nuvik-code/${taskId}`;
+  return `/${agentId}/${taskId}`;
 }
 
 function isResult(file: string): boolean {
