@@ -42,17 +42,14 @@ export function createAgentApi(
   /** Each reminder has a revision that rises, so that a late request never brings back an older text. */
   async function remind(sessionId: string, key: string, content: string | null): Promise<void> {
     const target = { session: { kind: 'agentDock', sessionId }, key };
-    for (;;) {
-      const known = await callCapability('reminders', 'get', target);
-      const revision = ((known as { revision: number } | null)?.revision ?? 0) + 1;
-      const operation = content === null ? 'remove' : 'set';
-      try {
-        await callCapability('reminders', operation, { ...target, revision, content });
-        return;
-      } catch (error) {
-        if (!isConflict(error)) throw error;
-      }
-    }
+    const operation = content === null ? 'remove' : 'set';
+    await repeatChange(
+      async () => (await callCapability('reminders', 'get', target)) as Revised | null,
+      (known) => {
+        const revision = (known?.revision ?? 0) + 1;
+        return callCapability('reminders', operation, { ...target, revision, content });
+      },
+    );
   }
 
   async function* readEvents(
