@@ -22,6 +22,7 @@ export async function resolveAddresses(host: string): Promise<string[]> {
   return (await lookup(host, { all: true })).map(({ address }) => address);
 }
 
+/** Creates an opener that looks each host up once, and connects to the checked addresses or through the tunnel. */
 export function createCheckedOpener({
   findTunnel,
   resolve = resolveAddresses,

@@ -23,7 +23,7 @@ export function createConnectionOpener({ findUpstreamProxy, resolve }: Deps): Op
     resolve,
     findTunnel: async (destination) => {
       const proxy = await findUpstreamProxy(new URL(`https://${toAuthority(destination)}`));
-      return proxy && ((_destination, signal) => openTunnel(proxy, destination, signal));
+      return proxy && ((target, signal) => openTunnel(proxy, target, signal));
     },
   });
 }
