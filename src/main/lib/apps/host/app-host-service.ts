@@ -53,6 +53,8 @@ interface InstalledEntry {
   /** The number of calls that run now. */
   calls: number;
   idleTimer?: NodeJS.Timeout;
+  /** Resolves once the application has ended after it was idle. */
+  ending?: Promise<void>;
 }
 
 export interface AppWorkerEvent {
@@ -348,6 +350,8 @@ export class AppHostService {
     clearTimeout(entry.idleTimer);
     entry.calls += 1;
     try {
+      // Code that is just ending would be cut off in the middle of the work.
+      await entry.ending;
       await this.#deps.assertMayRun?.(entry.app, signal);
       return await work();
     } finally {
@@ -360,9 +364,10 @@ export class AppHostService {
     }
   }
 
-  #endIdle({ app: { appId }, isQuiesced }: InstalledEntry): void {
-    if (isQuiesced || !this.isAccepting || !this.isRunning(appId)) return;
-    this.stopInstalled(appId, 'idle').catch((error: unknown) => {
+  #endIdle(entry: InstalledEntry): void {
+    const { appId } = entry.app;
+    if (entry.isQuiesced || !this.isAccepting || !this.isRunning(appId)) return;
+    entry.ending = this.stopInstalled(appId, 'idle').catch((error: unknown) => {
       this.#deps.log.warn('Failed to end an idle application', { appId, error });
     });
   }
