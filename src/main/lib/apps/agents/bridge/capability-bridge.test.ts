@@ -5,8 +5,7 @@ import { openDatabase } from '../responses/test/test-responses.ts';
 import { AgentDefinitionRepository } from '../definitions/definition-repository.ts';
 import { assembleAgentSpec, type AssembledAgentDefinition } from '../definitions/assemble-spec.ts';
 import { SessionCreationRepository } from '../sessions/dock/session-store.ts';
-import type { AgentResponses } from './agent-responses.ts';
-import { AgentCapabilityBridge } from './capability-bridge.ts';
+import { AgentCapabilityBridge, type BridgeDeps } from './capability-bridge.ts';
 
 const appId = 'com.example.notes';
 const instructions = 'Draft polite reminders.';
@@ -51,7 +50,7 @@ function createBridge() {
     sessions,
     responses: {
       invalidateBinding: async (binding) => void invalidated.push(binding.generation),
-    } as Partial<AgentResponses> as AgentResponses,
+    } as Partial<BridgeDeps['responses']> as BridgeDeps['responses'],
     resolveMainAgent: async () => provided.main,
     updateSessionAgent: async () => {},
     keepRunning() {},

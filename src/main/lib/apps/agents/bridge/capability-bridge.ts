@@ -15,8 +15,8 @@ import type {
   AgentDefinitionRepository,
 } from '../definitions/definition-repository.ts';
 import { type AgentBinding, type AgentResponse, isTerminalStatus } from '../response-model.ts';
+import type { AgentResponseContext, AgentResponseService } from '../responses/response-service.ts';
 import type { SessionCreationRepository } from '../sessions/dock/session-store.ts';
-import type { AgentRequestContext, AgentResponses } from './agent-responses.ts';
 import { type EventBatch, EventStreams } from './event-streams.ts';
 
 const defaultAgentPage = 30;
@@ -51,10 +51,20 @@ interface Operation {
 export interface BridgeDeps {
   readonly definitions: AgentDefinitionRepository;
   readonly sessions: SessionCreationRepository;
-  readonly responses: AgentResponses;
+  readonly responses: Pick<
+    AgentResponseService,
+    | 'create'
+    | 'retrieve'
+    | 'listAppSession'
+    | 'input'
+    | 'cancel'
+    | 'respond'
+    | 'stream'
+    | 'findAppSession'
+    | 'invalidateBinding'
+  >;
   /** Asks the application's code for its main agent. Returns undefined if it has none. */
   readonly resolveMainAgent: (
-    caller: AgentRegistrationOrigin,
     signal?: AbortSignal,
   ) => Promise<AssembledAgentDefinition | undefined>;
   /** Gives a session the agent of the installed version, if another one has answered so far. */
@@ -73,7 +83,7 @@ export interface BridgeDeps {
 /** What one run of a worker holds. It ends with the worker. */
 interface Lease {
   readonly worker: WorkerIdentity;
-  readonly binding: AgentRequestContext['binding'];
+  readonly binding: AgentResponseContext['binding'];
   readonly controller: AbortController;
   readonly operations: Set<Promise<unknown>>;
   readonly handles: Map<
@@ -199,7 +209,7 @@ export class AgentCapabilityBridge {
   ): Promise<AgentDefinition | undefined> {
     return this.#operate(caller, 'CAPABILITY_REVOKED', async (_lease, assertActive) => {
       const { definitions, resolveMainAgent } = this.#deps;
-      const main = await resolveMainAgent(caller, signal);
+      const main = await resolveMainAgent(signal);
       signal?.throwIfAborted();
       assertActive();
       if (!main) {
@@ -330,7 +340,7 @@ export class AgentCapabilityBridge {
   resolveSessionContext(
     { appSessionId }: { readonly appSessionId: string },
     caller: AgentRegistrationOrigin,
-  ): Promise<AgentRequestContext> {
+  ): Promise<AgentResponseContext> {
     if (caller.runtimeOrigin.runtimeEntity.kind !== 'main') throw revoked('CAPABILITY_REVOKED');
     return this.#operate(caller, 'CAPABILITY_REVOKED', (lease) =>
       this.#createContext(lease, appSessionId),
@@ -382,7 +392,7 @@ export class AgentCapabilityBridge {
   async #askSession<Result>(
     sessionId: unknown,
     caller: AgentRegistrationOrigin,
-    work: (context: AgentRequestContext) => Result | Promise<Result>,
+    work: (context: AgentResponseContext) => Result | Promise<Result>,
   ): Promise<Result> {
     const appSessionId = readId(sessionId, 'sessionId');
     this.#deps.sessions.assertExisting({ appId: this.appId, appSessionId });
@@ -394,7 +404,7 @@ export class AgentCapabilityBridge {
   #withSession<Result>(
     sessionId: unknown,
     caller: AgentRegistrationOrigin,
-    work: (context: AgentRequestContext, lease: Lease) => Result | Promise<Result>,
+    work: (context: AgentResponseContext, lease: Lease) => Result | Promise<Result>,
   ): Promise<Result> {
     const appSessionId = readId(sessionId, 'sessionId');
     return this.#operate(caller, 'AGENT_HANDLE_REVOKED', (lease, assertActive) =>
@@ -410,7 +420,7 @@ export class AgentCapabilityBridge {
     value: unknown,
     caller: AgentRegistrationOrigin,
     work: (
-      context: AgentRequestContext,
+      context: AgentResponseContext,
       responseId: string,
       lease: Lease,
     ) => Result | Promise<Result>,
@@ -426,7 +436,7 @@ export class AgentCapabilityBridge {
     });
   }
 
-  #createContext({ binding }: Lease, appSessionId: string): AgentRequestContext {
+  #createContext({ binding }: Lease, appSessionId: string): AgentResponseContext {
     const { appId } = this;
     const { agent } = this.#deps.sessions.requireSession({ appId, appSessionId });
     if (agent.source === 'host') return Object.freeze({ binding, agent, appSessionId });

@@ -116,7 +116,7 @@ function normalizeTools(value: unknown): readonly { readonly name: string }[] {
   const names = requireList(value, agentLimits.tools, path).map((entry, index) => {
     const tool = readExactRecord(entry, ['name']);
     if (!tool) throw invalidSpec(`${path}.${index}`, 'must be an object with a name');
-    return asSpecError(() => requireIdentifier(tool.name, `${path}.${index}.name`));
+    return requireIdentifier(tool.name, `${path}.${index}.name`);
   });
   return toSortedUnique(names, path).map((name) => ({ name }));
 }

@@ -76,7 +76,6 @@ interface Deps {
   approvals: Pick<PendingApprovals, 'respond'>;
   /** Returns the directory of the chat's attachments, which it creates. */
   getUploadsDirectory: (chatId: string) => Promise<string>;
-  toolScopes?: RegisteredAgentToolScopes;
   log: CategoryLogger;
 }
 
@@ -85,7 +84,7 @@ interface Deps {
  * of the response, so that a repeated start finds it. Call all operations as the identity that owns the responses.
  */
 export class AgentOwner {
-  readonly toolScopes: RegisteredAgentToolScopes;
+  readonly toolScopes = new RegisteredAgentToolScopes();
   readonly #deps: Deps;
   readonly #runs = new Map<string, Run>();
   readonly #runsByTurn = new Map<string, Run>();
@@ -96,7 +95,6 @@ export class AgentOwner {
 
   constructor(deps: Deps) {
     this.#deps = deps;
-    this.toolScopes = deps.toolScopes ?? new RegisteredAgentToolScopes();
     this.#subscriptions = [
       deps.turnEvents.subscribe((subChatId, event) => {
         if (event.type === 'turn.started') this.#followTurn(subChatId);

@@ -37,7 +37,6 @@ export interface OwnerCommand {
   readonly session: SessionReference & { readonly agent: AgentAcceptanceSnapshot };
   readonly target: AgentExecutionTarget;
   readonly input: readonly AgentInputItem[];
-  readonly context?: unknown;
   readonly resourceHandles: readonly ResourceHandle[];
   readonly executionScope: { readonly appId: string };
   /** Throws once the application may no longer ask for anything. */

@@ -1,4 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import {
+  type ReplayableAgentEvent,
+  terminalStatusOf,
+} from '#shared/apps/agents/response-events.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { PreviewRunEvent, ReliableRunEvent, RunEventType } from './agent-run.ts';
 
@@ -8,18 +12,14 @@ interface RunReader {
   readonly signal?: AbortSignal;
 }
 
-const terminalTypes: readonly RunEventType[] = [
-  'run.completed',
-  'run.cancelled',
-  'run.incomplete',
-  'run.failed',
-];
-
+/** Tests for the last event of a run. */
 export function isTerminalRunEvent({ type }: Pick<ReliableRunEvent, 'type'>): boolean {
-  return terminalTypes.includes(type);
+  // A response ends with its run, and its events have the same names.
+  const published = type.replace('run.', 'response.') as ReplayableAgentEvent['type'];
+  return terminalStatusOf(published) !== undefined;
 }
 
-/** Keeps the events of runs until somebody has stored them. */
+/** Keeps the events of runs until they are acknowledged. */
 export class ReliableOutbox {
   /** By source event id, oldest first. */
   readonly #events = new Map<string, ReliableRunEvent>();
@@ -47,7 +47,7 @@ export class ReliableOutbox {
     return event;
   }
 
-  /** Returns the events of a run that nobody has stored yet, oldest first. It ends after the terminal event. */
+  /** Returns the events of a run that are not acknowledged, oldest first. It ends after the terminal event. */
   async *read({ ownerRunId, signal }: RunReader): AsyncGenerator<ReliableRunEvent, void> {
     let revision = 0;
     while (!signal?.aborted) {
@@ -64,7 +64,7 @@ export class ReliableOutbox {
     }
   }
 
-  /** Forgets an event that was stored, and returns it. */
+  /** Removes an event that the reader has stored, and returns it. */
   acknowledge(sourceEventId: string): ReliableRunEvent | undefined {
     const event = this.#events.get(sourceEventId);
     this.#events.delete(sourceEventId);

@@ -44,11 +44,7 @@ export class RunInteractions {
     this.#deps = deps;
   }
 
-  get isWaiting(): boolean {
-    return this.#open !== undefined;
-  }
-
-  /** Takes over what the conversation waits for now. */
+  /** Reports what has changed in the conversation's pending interactions. */
   update(pending: readonly PendingInteraction[]): void {
     const key = this.#open?.pending.interactionKey;
     if (this.#open && !pending.some(({ interactionKey }) => interactionKey === key))

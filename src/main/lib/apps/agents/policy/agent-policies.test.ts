@@ -15,10 +15,10 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { createAppServerName } from '../../constants.ts';
 import type { ResolvedSkill } from '../../host/app-skill-store.ts';
 import { sampleAppId, startTestHost, unpackSample } from '../../host/test/installed-sample.ts';
+import type { AgentSpec } from '../definitions/agent-spec.ts';
 import { type AgentHookInput, registerAgentHooks } from './agent-hooks.ts';
 import { type AgentPolicyDeps, registerAgentPolicies } from './agent-policies.ts';
 import {
-  type AgentSpec,
   describeAgentCapabilities,
   resolveRegisteredAgentToolRuntime,
   selectAgentHostSkills,

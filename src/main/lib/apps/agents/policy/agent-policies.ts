@@ -11,10 +11,10 @@ import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { createAppServerName } from '../../constants.ts';
+import type { AgentSpec } from '../definitions/agent-spec.ts';
 import {
   type AgentProfileDeps,
   type AgentSessionIdentity,
-  type AgentSpec,
   resolveAgentPolicy,
   selectAgentHostSkills,
 } from './agent-profile.ts';

@@ -12,25 +12,7 @@ import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import type { InstalledSkill } from '#shared/skills/skill-records.ts';
 import { createAppServerName } from '../../constants.ts';
 import type { AppSkillPackageStore, ResolvedSkill } from '../../host/app-skill-store.ts';
-
-/** An agent as its application describes it, in canonical form. */
-export interface AgentSpec {
-  readonly id: string;
-  readonly version: string;
-  readonly instructions: string;
-  readonly capabilities: {
-    readonly tools: readonly { readonly name: string }[];
-    readonly skills: readonly string[];
-    readonly subagents: readonly {
-      readonly id: string;
-      readonly description: string;
-      readonly instructions: string;
-      readonly tools: readonly string[];
-      readonly hostTools: readonly string[];
-    }[];
-    readonly hostSkills?: HostSkillsPolicy;
-  };
-}
+import type { AgentSpec } from '../definitions/agent-spec.ts';
 
 export interface AgentProfileDeps {
   readonly skills: Pick<AppSkillPackageStore, 'resolve'>;

@@ -196,7 +196,7 @@ export class InputQueueEditor {
     return this.#read(session);
   }
 
-  /** Has an input answered before the others. A failed one is tried again. */
+  /** Starts the response to an input before the others. Retries a failed one. */
   async #sendNow(
     { session, assertActive, assertAcceptsInput }: QueueBinding,
     { inputId, expectedRevision }: InputRequest,

@@ -1,7 +1,10 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { type AgentDatabases, terminalStatusList } from './response-store.ts';
+import type { AppAgentDatabaseManager } from '../database/database-manager.ts';
+import { terminalStatusList } from './response-store.ts';
+
+type Databases = Pick<AppAgentDatabaseManager, 'forApp' | 'opened'>;
 
 interface Candidate {
   readonly appId: string;
@@ -17,9 +20,9 @@ const maxPrunedAtOnce = 500;
 
 /** Deletes the responses of sessions that no longer exist. */
 export class ResponsePruner {
-  readonly #databases: AgentDatabases;
+  readonly #databases: Databases;
 
-  constructor(databases: AgentDatabases) {
+  constructor(databases: Databases) {
     this.#databases = databases;
   }
 
@@ -51,7 +54,7 @@ export class ResponsePruner {
       throw new RangeError('Invalid Agent Response retention request');
     }
     const databases = this.#databases.opened();
-    const doomed = Array.from(databases)
+    const expired = Array.from(databases)
       .flatMap(([appId, database]) =>
         database
           .prepare<[number, number], Omit<Candidate, 'appId'>>(
@@ -66,12 +69,12 @@ export class ResponsePruner {
       .toSorted((a, b) => (a.completedAt ?? 0) - (b.completedAt ?? 0) || (a.id < b.id ? -1 : 1))
       .slice(0, limit);
     for (const [appId, database] of databases) {
-      const ids = doomed.filter((one) => one.appId === appId).map(({ id }) => id);
+      const ids = expired.filter((one) => one.appId === appId).map(({ id }) => id);
       if (ids.length === 0) continue;
       const remove = database.prepare('DELETE FROM agent_responses WHERE id = ?');
       database.transaction(() => ids.forEach((id) => remove.run(id))).immediate();
     }
-    return doomed.map(({ id }) => id);
+    return expired.map(({ id }) => id);
   }
 
   /** Tests whether a session still has a response that waits or runs. */

@@ -16,6 +16,7 @@ import type {
   ReliableRunEvent,
   ResourceHandle,
 } from '../owner/agent-run.ts';
+import { isTerminalRunEvent } from '../owner/run-feeds.ts';
 import {
   type AgentAcceptanceSnapshot,
   type AgentInputItem,
@@ -23,7 +24,7 @@ import {
   isTerminalStatus,
 } from '../response-model.ts';
 import { InvalidRunEventError, type ResponseAdmissionRepository } from './response-store.ts';
-import { createHostRunEvent, endsRun, isHostRunEvent, projectRunEvent } from './run-events.ts';
+import { createHostRunEvent, isHostRunEvent, projectRunEvent } from './run-events.ts';
 import type { RunOwner } from './run-owner.ts';
 import type { SessionInputService } from './session-inputs.ts';
 import type { AgentSessionKey } from './session-queue.ts';
@@ -76,7 +77,7 @@ const retryTiming = { firstMs: 200, maxMs: 30_000 };
 const cancelTimeoutMs = 5000;
 const missingSkillCodes = ['SKILL_NOT_FOUND', 'INVALID_INPUT', 'STORAGE_UNAVAILABLE'];
 
-/** Has the owner run responses, and stores what it reports about them. */
+/** Starts the runs of responses, and stores the events that the owner reports about them. */
 export class ResponseRuns {
   readonly #deps: Deps;
   readonly #runs = new Map<string, Run>();
@@ -97,7 +98,7 @@ export class ResponseRuns {
   /** Starts the run of a response. */
   start(session: AgentSessionKey, responseId: string): void {
     const controller = new AbortController();
-    // In a later step, so that whoever has just accepted the response sees it waiting.
+    // In a later step, so that the caller that has created the response still sees it queued.
     const started = Promise.resolve().then(() => this.#start(session, responseId, controller));
     this.#follow(session, responseId, controller, started);
   }
@@ -189,7 +190,6 @@ export class ResponseRuns {
       session: { kind: 'agentDock', sessionId: scope.appSessionId, agent: scope.agent },
       target,
       input: response.input,
-      ...(response.context !== undefined && { context: response.context }),
       resourceHandles: listResourceHandles(response.input),
       executionScope: { appId },
       executionLease: { assertActive },
@@ -253,7 +253,7 @@ export class ResponseRuns {
           if (signal.aborted) return;
           this.#storeEvent(appId, event);
           owner.acknowledge(event.sourceEventId);
-          if (endsRun(event)) return;
+          if (isTerminalRunEvent(event)) return;
           failures = 0;
         }
         await started;

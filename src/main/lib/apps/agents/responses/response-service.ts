@@ -9,6 +9,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { AppAgentDatabases } from '../database/database-manager.ts';
 import type {
   Acknowledgement,
   AgentExecutionTarget,
@@ -37,11 +38,7 @@ import {
 } from './response-requests.ts';
 import type { StoredResponse } from './response-rows.ts';
 import { ResponseRuns, type RunEnvironment } from './response-runs.ts';
-import {
-  type AgentDatabases,
-  ResponseAdmissionRepository,
-  type ResponsePage,
-} from './response-store.ts';
+import { ResponseAdmissionRepository, type ResponsePage } from './response-store.ts';
 import type { RunOwner } from './run-owner.ts';
 import { type SessionInput, type SessionInputPage, SessionInputService } from './session-inputs.ts';
 import { type AgentSessionKey, isSameAgentSession, SessionQueue } from './session-queue.ts';
@@ -54,7 +51,7 @@ export interface AgentResponseContext {
 }
 
 interface Deps extends RunEnvironment {
-  readonly databases: Pick<AgentDatabases, 'forApp'>;
+  readonly databases: AppAgentDatabases;
   readonly owner: RunOwner;
   /** Finds or creates the conversation in which the agent of a session works. */
   readonly ensureConversation: (
@@ -96,7 +93,7 @@ const refusals: Partial<Record<AnswerDisposition, AgentCapabilityErrorCode>> = {
 };
 
 /**
- * Has the agents of applications answer. Each answer is a run of the owner; what happens to it is stored here, so that
+ * Runs the responses of applications' agents. Each is a run of the owner; what happens to it is stored here, so that
  * the application can read it again after a restart. A session answers one request at a time.
  */
 export class AgentResponseService {
@@ -411,7 +408,7 @@ export class AgentResponseService {
     this.#store.reset();
   }
 
-  /** Takes up what earlier starts have left: waiting responses run, and those that were cut end. */
+  /** Recovers the responses of earlier starts: queued ones run, and interrupted ones end as incomplete. */
   ensureLifecycleLoaded(appId: string): void {
     if (this.#recovered.has(appId)) return;
     const responseIds = this.#store.listNonterminalResponseIds(appId);
@@ -567,7 +564,7 @@ export class AgentResponseService {
       if (await this.#deliverSteer(scope, input, activeResponseId, text)) return;
     }
     const request: CreateRequest = {
-      // The input itself sees to it that it gets only one response.
+      // `assignResponse` ensures that the input gets only one response.
       clientRequestId: `input:${randomUUID()}`,
       input: input.input,
       ...(input.context !== undefined && { context: input.context }),

@@ -6,6 +6,7 @@ import {
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { NUVIKWORK_RUNTIME_VERSION } from '#shared/apps/versions.ts';
 import { CodedError } from '#shared/errors.ts';
+import type { AppAgentDatabases } from '../database/database-manager.ts';
 import {
   type AgentResponse,
   type AgentResponseScope,
@@ -31,13 +32,6 @@ import {
   writeResponseJson,
 } from './response-rows.ts';
 import type { ProjectedRunEvent } from './run-events.ts';
-
-export interface AgentDatabases {
-  /** Returns the database of an application, and creates it first if necessary. */
-  forApp: (appId: string) => Database.Database;
-  /** Returns the databases that are open, by application. */
-  opened: () => ReadonlyMap<string, Database.Database>;
-}
 
 interface Limits {
   readonly maxReplayableEventsPerResponse: number;
@@ -88,13 +82,13 @@ export interface InteractionReceipt {
  * and is then served from memory, until it has ended and nobody reads it.
  */
 export class ResponseAdmissionRepository {
-  readonly #forApp: AgentDatabases['forApp'];
+  readonly #forApp: AppAgentDatabases['forApp'];
   readonly #limits: Limits;
   readonly #now: () => number;
   readonly #loaded = new Map<string, Loaded>();
 
   constructor(
-    { forApp }: Pick<AgentDatabases, 'forApp'>,
+    { forApp }: AppAgentDatabases,
     { limits = defaultLimits, now = Date.now }: { limits?: Limits; now?: () => number } = {},
   ) {
     this.#forApp = forApp;
@@ -349,13 +343,13 @@ export class ResponseAdmissionRepository {
       .immediate();
   }
 
-  /** Has waiting readers look again. */
+  /** Wakes the readers that wait for the response. */
   notifyChange(responseId: string): void {
     const loaded = this.#loaded.get(responseId);
     if (loaded) announce(loaded);
   }
 
-  /** Says that new events cannot be read or stored at the moment. The next stored one ends this. */
+  /** Marks a response whose new events cannot be read or stored. The next stored event removes the mark. */
   markUnavailable(responseId: string): void {
     const loaded = this.#loaded.get(responseId);
     if (!loaded) return;
@@ -443,7 +437,7 @@ export class ResponseAdmissionRepository {
       .run(responseId);
   }
 
-  /** Forgets a response that has ended, unless somebody waits for it. It can be read again. */
+  /** Forgets a response that has ended, unless a reader waits for it. It can be loaded again. */
   release(responseId: string): void {
     const loaded = this.#loaded.get(responseId);
     if (!loaded || loaded.waiters.size > 0) return;

@@ -2,7 +2,6 @@ import { isDeepStrictEqual } from 'node:util';
 import {
   agentResponseIncompleteReasons,
   type ReplayableAgentEvent,
-  terminalStatusOf,
 } from '#shared/apps/agents/response-events.ts';
 import type { ReliableRunEvent, RunEventType } from '../owner/agent-run.ts';
 import type { AgentResponse } from '../response-model.ts';
@@ -44,7 +43,7 @@ export function projectRunEvent(
   };
 }
 
-/** Has the event published under the name that it has for responses. */
+/** Returns the event under the name that it has in the events of a response. */
 function publish({ type, payload }: ReliableRunEvent): EventContent {
   return { type: type.replace('run.', 'response.') as EventContent['type'], payload };
 }
@@ -116,11 +115,6 @@ function end(
     change: { status, completedAt, ...details },
     published: { type: `response.${status}`, payload: details },
   };
-}
-
-/** Tests for the last event of a run. */
-export function endsRun({ type }: Pick<ReliableRunEvent, 'type'>): boolean {
-  return terminalStatusOf(type.replace('run.', 'response.') as EventContent['type']) !== undefined;
 }
 
 const hostPrefix = 'host:';

@@ -40,7 +40,7 @@ export interface RunOwner {
     readonly clientRequestId: string;
     readonly text: string;
   }) => Promise<{ readonly disposition: string }>;
-  /** Has "run.failed" reported for a run that could not start. */
+  /** Reports "run.failed" for a run that could not start. */
   recordActivationFailure: (ownerRunId: string, message: string) => unknown;
   /** Returns undefined if nothing will ever be reported about the run any more. */
   inspectRun: (ownerRunId: string) =>

@@ -5,6 +5,7 @@ import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { AgentCapabilityError, type AgentCapabilityErrorCode } from '#shared/apps/errors.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
+import type { AppAgentDatabases } from '../database/database-manager.ts';
 import {
   type AgentInputItem,
   agentInputItemSchema,
@@ -14,7 +15,6 @@ import {
   encodeAgentResponseListCursor,
   parseAgentResponseScope,
 } from '../response-model.ts';
-import type { AgentDatabases } from './response-store.ts';
 import type { AgentSessionKey } from './session-queue.ts';
 
 const sessionInputSchema = z.strictObject({
@@ -59,7 +59,7 @@ export interface SessionInputPage {
 }
 
 interface Deps {
-  readonly forApp: AgentDatabases['forApp'];
+  readonly forApp: AppAgentDatabases['forApp'];
   /** Hands an input over to a response. It must not if the signal has fired. */
   readonly dispatch: (
     scope: AgentResponseScope,
@@ -258,7 +258,7 @@ export class SessionInputService {
     this.#change(session, inputId, ({ isUnread: _isUnread, ...record }) => record);
   }
 
-  /** Has guidance wait again that its response never took. Returns false if something else happened to it. */
+  /** Makes guidance pending again that its response did not take. Returns false if it has changed in the meantime. */
   restoreUndeliveredSteer(
     session: AgentSessionKey,
     steer: Pick<SessionInput, 'inputId' | 'revision'>,
@@ -371,7 +371,7 @@ export class SessionInputService {
         try {
           await this.#deps.dispatch(scope, input, signal);
         } catch (error) {
-          // Whoever has interrupted it has decided what happens to the input.
+          // The caller that aborted the dispatch has already set the input's status.
           if (!signal.aborted) this.fail(scope, inputId, error);
         }
       })

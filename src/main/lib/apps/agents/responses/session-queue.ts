@@ -55,7 +55,7 @@ export class SessionQueue {
     this.#advance(queue);
   }
 
-  /** Takes up a response that runs already. */
+  /** Adds a response that is already running. */
   resumeActive(session: AgentSessionKey, responseId: string): void {
     const queue = this.#open(session);
     queue.activeResponseId = responseId;

@@ -3,11 +3,11 @@ import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors
 import type { WorkerIdentity } from '#platform/app-runtime/protocol.ts';
 import { createInstallationRevision, createInstalledOwnerId } from '../../constants.ts';
 import type { AgentRegistrationOrigin } from '../../host/invocation-context.ts';
-import type { AgentRequestContext } from '../bridge/agent-responses.ts';
 import { AgentCapabilityBridge, type BridgeDeps } from '../bridge/capability-bridge.ts';
 import type { AppAgentDatabases } from '../database/database-manager.ts';
 import type { AssembledAgentDefinition } from '../definitions/assemble-spec.ts';
 import type { AgentAcceptanceSnapshot, AgentBinding } from '../response-model.ts';
+import type { AgentResponseContext } from '../responses/response-service.ts';
 import type { AppAgentSession } from '../sessions/dock/agent-sessions.ts';
 import { assertSameAgent } from '../sessions/dock/session-store.ts';
 import type {
@@ -103,7 +103,7 @@ export class AgentCapabilityRuntime {
       ...this.#deps,
       keepRunning: (work) => this.#deps.keepRunning(appId, work),
       nextGeneration: () => (this.#generation += 1),
-      async resolveMainAgent(_caller, signal) {
+      async resolveMainAgent(signal) {
         const request = { purpose: 'preview', kind: 'agentDock', state: null } as const;
         const main = await source.resolveDefinition(appId, request, signal);
         if (main) source.assertDefinitionCurrent(main);
@@ -249,7 +249,7 @@ export class AgentCapabilityRuntime {
       appSessionId,
     }: SessionTarget & { readonly installationRevision: string },
     { caller, ownerId }: { readonly caller: AgentRegistrationOrigin; readonly ownerId: string },
-  ): Promise<AgentRequestContext> {
+  ): Promise<AgentResponseContext> {
     const origin = caller.runtimeOrigin;
     const revision = createInstallationRevision(origin.packageOperationId);
     if (origin.appId !== appId || revision !== installationRevision) {

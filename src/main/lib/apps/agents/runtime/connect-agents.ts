@@ -52,7 +52,7 @@ type OwnerDeps = ConstructorParameters<typeof AgentOwner>[0];
 /** The conversations of the user, in which the agents of applications work. */
 export interface AgentEnvironment
   extends
-    Omit<OwnerDeps, 'chats' | 'log' | 'toolScopes'>,
+    Omit<OwnerDeps, 'chats' | 'log'>,
     Pick<AgentPolicyDeps, 'listInstalledSkills' | 'findApplicationTools'> {
   readonly chats: Pick<ChatSessions, 'submitter' | 'sessions' | 'queue' | 'extensions'>;
   readonly creation: Pick<ChatCreation, 'createChat'>;

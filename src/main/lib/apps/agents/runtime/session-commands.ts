@@ -13,7 +13,7 @@ interface CreationContext<Session> {
   readonly create: () => Promise<Session>;
 }
 
-/** Sees to it that a client request id creates only one session, whatever its kind. */
+/** Ensures that a client request id creates only one session, whatever its kind. */
 export class AgentSessionCommands {
   readonly #creations = new KeyedMutex();
 

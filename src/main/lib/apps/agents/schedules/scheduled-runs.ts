@@ -11,9 +11,9 @@ import { scheduledRunReminder } from '#shared/chat-session/scheduled-run.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
-import type { AgentRequestContext, AgentResponses } from '../bridge/agent-responses.ts';
 import type { NewAgentConversations } from '../presentation/new-conversations.ts';
 import type { AgentBinding } from '../response-model.ts';
+import type { AgentResponseContext, AgentResponseService } from '../responses/response-service.ts';
 import { createRunRequestId } from './scheduled-task-service.ts';
 
 const runtimeInstanceId = 'scheduled-tasks';
@@ -22,7 +22,7 @@ interface Deps {
   readonly isInstalled: (app: AppScope) => boolean;
   readonly openAgents: () => {
     readonly newConversations: Pick<NewAgentConversations, 'open'>;
-    readonly responses: Pick<AgentResponses, 'create' | 'cancel' | 'retrieve' | 'stream'>;
+    readonly responses: Pick<AgentResponseService, 'create' | 'cancel' | 'retrieve' | 'stream'>;
     /** Who owns the responses of the identity's applications. */
     readonly principal: AgentBinding['principal'];
   };
@@ -103,7 +103,7 @@ export class ScheduledAgentRuns {
   async #ask(
     { signal }: TaskRun,
     responses: ReturnType<Deps['openAgents']>['responses'],
-    context: AgentRequestContext,
+    context: AgentResponseContext,
     request: object,
   ): Promise<RunResult | 'interrupted'> {
     const { id } = await responses.create(context, request);
