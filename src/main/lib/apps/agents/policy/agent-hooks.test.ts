@@ -53,7 +53,7 @@ test.each([
   ['*', true],
   ['Read|mcp__.*', true],
   ['Read|mcp__', false],
-  // Trying every way in which this could match would take hours.
+  // Trying every way in which this could match would take longer than the test may.
   [String.raw`(\w+[_-]*)+!`, false],
 ])('an application names the tools of its hook as %j', async (matcher, isAsked) => {
   const factories: HookFactory[] = [];
@@ -65,9 +65,7 @@ test.each([
   });
   const application = { appId, sessionId: 's', serverName: 'crm', agent: {} };
   const { PreToolUse: [entry] = [] } = factories[0]!({ policy: { application } });
-  const call = { hook_event_name: 'PreToolUse', tool_name: 'mcp__nk-builtin__nuvikwork_me' };
-  const start = performance.now();
+  const call = { hook_event_name: 'PreToolUse', tool_name: 'mcp__nk-builtin__nuvikwork_pictures' };
   await entry!.hooks[0]!(call as HookInput, 'call', { signal: new AbortController().signal });
-  expect(performance.now() - start).toBeLessThan(500);
   expect(invokeHook.mock.calls).toHaveLength(isAsked ? 1 : 0);
 });

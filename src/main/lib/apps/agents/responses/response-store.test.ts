@@ -83,7 +83,7 @@ test.each([
   expect(() => verifyResponseJournal('a', 3, entries)).toThrow(fault);
 });
 
-test('ten thousand stored events are read again in a moment', () => {
+test('ten thousand stored events are read again with one query for all of them', () => {
   const { database, open, create, report } = openStore();
   create('a');
   const fill = database.transaction(() => {
@@ -91,13 +91,12 @@ test('ten thousand stored events are read again in a moment', () => {
   });
   fill();
   const store = open();
-  const begin = performance.now();
+  const prepare = vi.spyOn(database, 'prepare');
   let count = 0;
   while (store.readNext(appId, 'a', count).event) count += 1;
-  const duration = performance.now() - begin;
   expect(count).toBe(10_000);
-  // A tenth of a second on an idle computer.
-  expect(duration).toBeLessThan(1000);
+  // The other one finds the response.
+  expect(prepare).toHaveBeenCalledTimes(2);
 });
 
 test('only ended responses without a session are pruned, the oldest first', () => {
