@@ -98,7 +98,8 @@ interface AppListsProps {
 
 function AppLists({ tab, items, isLoading }: AppListsProps) {
   const [search, setSearch] = useState('');
-  const local = useInstallLocalApp({ onInstalled: () => openTab('installed') });
+  const onInstalled = (): void => openTab('installed');
+  const local = useInstallLocalApp({ isReady: !isLoading, onInstalled });
   const isDropTarget = useFileDrop((files) => void takeDropped(files, local.take));
   const searchField = <SearchField label={t('apps.search')} value={search} onChange={setSearch} />;
   return (
@@ -156,7 +157,7 @@ function AppLists({ tab, items, isLoading }: AppListsProps) {
         ]}
       />
       {local.dialog}
-      <OpenedBundleInstaller onInstalled={() => openTab('installed')} />
+      {!isLoading && <OpenedBundleInstaller onInstalled={onInstalled} />}
     </>
   );
 }

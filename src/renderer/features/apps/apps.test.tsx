@@ -153,6 +153,48 @@ it('offers to remove the copy from elsewhere that keeps an application from bein
   expect(uninstall.mock.calls[0]?.[0]).toMatchObject({ appId: app.appId, revision: 'r1' });
 });
 
+it.each([
+  ['a package', 'Install “List”?'],
+  ['several packages', 'Which apps do you want to install?'],
+])('asks about %s once it can be installed', async (opened, title) => {
+  const file = {
+    appId: app.appId,
+    version: '1.0.0',
+    manifest: { ...manifest, name: 'List' },
+    toolPageServers: [],
+    originVerification: { origin: 'official' },
+  } as const;
+  const paths = opened === 'a package' ? ['/list.nkapp'] : [];
+  const items = [{ id: '/list.nkapp', status: 'ready', package: file }] as const;
+  let status: 'pending' | 'ready' = 'pending';
+  let start = (): void => {};
+  const started = new Promise<void>((resolve) => (start = resolve));
+  await renderScreen(
+    view('market'),
+    createProcedures([], {
+      'apps.listInstalled': () => ({ status, items: [] }),
+      'apps.onChanged': async function* () {
+        await started;
+        yield;
+      },
+      'apps.takeOpenedPackage': () => paths.pop() ?? null,
+      'apps.selectPackage'() {
+        if (status === 'ready') return { ...file, token: 'token' };
+        throw new Error('apps-unavailable');
+      },
+      'apps.getOpenedBundle': () =>
+        status === 'ready' && opened === 'several packages'
+          ? { requestId: operationId, revision: 1, phase: 'select', items }
+          : null,
+    }),
+  );
+  await screen.findByRole('button', { name: 'Install List' });
+  expect(screen.queryByRole('dialog')).toBeNull();
+  status = 'ready';
+  start();
+  await screen.findByRole('dialog', { name: title });
+});
+
 it('asks again only if an update may do more', async () => {
   const update = vi.fn<(input: unknown) => { operationId: string }>(() => ({ operationId }));
   let access = describeAppAccess(manifest);

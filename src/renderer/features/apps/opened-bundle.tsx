@@ -5,15 +5,14 @@ import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { describeAppAccess } from '#shared/apps/access.ts';
 import type { OpenedBundle, OpenedBundleItem } from '#shared/apps/installed-apps.ts';
-import type { LocalizedText } from '#shared/apps/structure.ts';
 import { describeAccess } from './app-access.tsx';
 import { useRefreshApps } from './app-operations.ts';
 import { appFailureText } from './app-texts.ts';
 import { describeOrigin } from './consent-dialog.tsx';
+import { usePackageName } from './use-apps.ts';
 
 /** Asks about packages that were opened together outside this program. */
 export function OpenedBundleInstaller({ onInstalled }: { onInstalled: () => void }) {
@@ -134,13 +133,13 @@ interface BundleItemProps {
 }
 
 function BundleItem({ item, isChosen, isDisabled, onChange }: BundleItemProps) {
-  const nameOf = useAppName();
+  const nameOf = usePackageName();
   const { id, status, failure = 'failed', package: selected } = item;
   const fileName = id.split(/[/\\]/).at(-1) ?? id;
   if (!selected || status !== 'ready') {
     return (
       <li>
-        <p>{selected ? nameOfPackage(selected, nameOf) : fileName}</p>
+        <p>{selected ? nameOf(selected) : fileName}</p>
         <p className="text-small text-muted">
           {t(status === 'installed' ? 'apps.bundle.installed' : `apps.bundle.${failure}`)}
         </p>
@@ -158,7 +157,7 @@ function BundleItem({ item, isChosen, isDisabled, onChange }: BundleItemProps) {
           disabled={isDisabled}
           onChange={(event) => onChange(event.target.checked)}
         />
-        {nameOfPackage(selected, nameOf)}
+        {nameOf(selected)}
         <span className="text-small text-muted">{t('skills.detail.version', { version })}</span>
       </label>
       <ul className="ml-6 list-disc pl-4 text-small text-muted">
@@ -174,15 +173,4 @@ function BundleItem({ item, isChosen, isDisabled, onChange }: BundleItemProps) {
       {warning !== undefined && <p className="ml-6 text-small text-warning">{warning}</p>}
     </li>
   );
-}
-
-function nameOfPackage(
-  { appId, manifest }: NonNullable<OpenedBundleItem['package']>,
-  nameOf: ReturnType<typeof useAppName>,
-): string {
-  const { name, displayName } = manifest;
-  return nameOf({
-    name: typeof name === 'string' ? name : appId,
-    displayName: displayName as LocalizedText | undefined,
-  });
 }

@@ -4,6 +4,7 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import { useMarketTracking } from '#renderer/platform/market/tracking.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { describeAppAccess, findNewAccess } from '#shared/apps/access.ts';
@@ -14,8 +15,6 @@ import type {
   SelectedAppPackage,
 } from '#shared/apps/installed-apps.ts';
 import { AUTHORIZATION_REVOCATION_PENDING } from '#shared/apps/open-platform.ts';
-import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
-import type { LocalizedText } from '#shared/apps/structure.ts';
 import { OFFICE_APPS_EVENTS } from '#shared/tracking-events/markets.ts';
 import {
   type AppOperationRecord,
@@ -25,7 +24,7 @@ import {
 } from './app-operations.ts';
 import { appFailureText } from './app-texts.ts';
 import { type Consent, ConsentDialog } from './consent-dialog.tsx';
-import { useInstalledApps } from './use-apps.ts';
+import { useInstalledApps, usePackageName } from './use-apps.ts';
 import { useOpenPlatformFlow } from './open-platform/use-open-platform.tsx';
 import { RemoveDialog } from './remove-dialog.tsx';
 
@@ -185,11 +184,17 @@ function RemoveInstalledButton({ appId, onClick }: RemoveInstalledButtonProps) {
   );
 }
 
+interface InstallLocalAppOptions {
+  /** Until this is true, packages that were opened outside this program wait. */
+  isReady: boolean;
+  onInstalled: () => void;
+}
+
 /** Installs an application from a file that the user chooses, drops, or has opened outside this program. */
-export function useInstallLocalApp({ onInstalled }: { onInstalled: () => void }) {
+export function useInstallLocalApp({ isReady, onInstalled }: InstallLocalAppOptions) {
   const { apps } = useRpc();
   const change = useChangeApp();
-  const nameOf = useAppName();
+  const nameOf = usePackageName();
   const [selected, setSelected] = useState<SelectedAppPackage>();
   const select = useMutation({
     meta: { showsFailure: true },
@@ -198,9 +203,10 @@ export function useInstallLocalApp({ onInstalled }: { onInstalled: () => void })
     onError: (error) => toast.error(appFailureText(error)),
   });
   const isTaking = useRef(false);
+  const canAsk = isReady && selected === undefined;
   /** Asks about the next package that was opened outside this program, once the user has decided about the last one. */
   const takeOpened = useEffectEvent(async (): Promise<void> => {
-    if (isTaking.current || selected) return;
+    if (isTaking.current || !canAsk) return;
     isTaking.current = true;
     try {
       let isSelected = false;
@@ -219,16 +225,12 @@ export function useInstallLocalApp({ onInstalled }: { onInstalled: () => void })
     }
   });
   useSubscription(apps.onPackageOpened, undefined, { onData: () => void takeOpened() });
-  const isDeciding = selected !== undefined;
   useEffect(() => {
-    if (!isDeciding) void takeOpened();
-  }, [isDeciding]);
+    if (canAsk) void takeOpened();
+  }, [canAsk]);
   const describe = (chosen: SelectedAppPackage): Consent => {
     const { token, appId, version, manifest, toolPageServers, ...more } = chosen;
-    const name = nameOf({
-      name: typeof manifest.name === 'string' ? manifest.name : appId,
-      displayName: manifest.displayName as LocalizedText | undefined,
-    });
+    const name = nameOf(chosen);
     return {
       appId,
       name,

@@ -5,7 +5,8 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
-import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
+import type { InstalledAppItem, SelectedAppPackage } from '#shared/apps/installed-apps.ts';
+import type { LocalizedText } from '#shared/apps/structure.ts';
 import { useRefreshApps } from './app-operations.ts';
 
 /** Loads the installed applications, and again whenever one of them changes. */
@@ -14,6 +15,16 @@ export function useInstalledApps() {
   const refresh = useRefreshApps();
   useSubscription(apps.onChanged, undefined, { onData: () => void refresh() });
   return useQuery(apps.listInstalled.queryOptions());
+}
+
+/** Returns a function that names the application in a package that is not installed yet. */
+export function usePackageName(): (file: Pick<SelectedAppPackage, 'appId' | 'manifest'>) => string {
+  const nameOf = useAppName();
+  return ({ appId, manifest: { name, displayName } }) =>
+    nameOf({
+      name: typeof name === 'string' ? name : appId,
+      displayName: displayName as LocalizedText | undefined,
+    });
 }
 
 /** The applications whose withdrawn signature the user knows about. */
