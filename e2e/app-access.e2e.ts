@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeAll, expect, it } from 'vitest';
 import { packFiles, type PackageFiles, readSamplePackage } from '#main/lib/apps/test/packages.ts';
@@ -11,18 +11,15 @@ const expectScreen = expectScreenOf(person);
 
 /** Returns the files of an application that shows what the user has set for it. */
 async function createApp(id: string, name: string): Promise<PackageFiles> {
-  const files = await readSamplePackage();
-  const rename = (file: string): string =>
-    String(files[file]).replaceAll('com.nuvikwork.follow-ups', id);
+  const files = await readSamplePackage(id);
   const settings = [
     { key: 'owner', type: 'string', label: 'Owner' },
     { key: 'token', type: 'password', label: 'Bank token' },
   ];
-  const manifest = JSON.parse(rename('manifest.json')) as object;
+  const manifest = JSON.parse(String(files['manifest.json'])) as object;
   return {
     ...files,
     'manifest.json': JSON.stringify({ ...manifest, name, displayName: undefined, settings }),
-    'tool-catalog.json': rename('tool-catalog.json'),
     'dist/main.mjs': 'export const commands = { load: () => nuvikwork.settings.read() };',
     'ui/view.js': `
       await nuvikwork.ready;
@@ -36,15 +33,10 @@ async function createApp(id: string, name: string): Promise<PackageFiles> {
 
 /** Offers an application on the open platform that wants to know who the user is. */
 async function offerLedger(): Promise<void> {
-  const files = await createApp('com.example.ledger', 'Ledger');
-  for (const [name, content] of Object.entries(files)) {
-    const file = path.join(device.servicesFolder, 'apps/ledger', name);
-    mkdirSync(path.dirname(file), { recursive: true });
-    writeFileSync(file, content);
-  }
+  device.writeServiceFiles('apps/ledger', await createApp('com.example.ledger', 'Ledger'));
   const scopes = [{ code: 'profile', name: 'Your name' }];
   const offered = [{ id: 'ledger', package: 'com.example.ledger', scopes }];
-  writeFileSync(path.join(device.servicesFolder, 'open-platform.json'), JSON.stringify(offered));
+  device.writeServiceFiles('.', { 'open-platform.json': JSON.stringify(offered) });
 }
 
 beforeAll(async () => {

@@ -1,5 +1,3 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import path from 'node:path';
 import { expect, it } from 'vitest';
 import { readSamplePackage } from '#main/lib/apps/test/packages.ts';
 import { meetPerson } from './meet-person.ts';
@@ -89,29 +87,22 @@ it('shares the list of an installed application with its user, also after a rest
 
 /** Offers an application in the market whose view shows CSV files. */
 async function offerTableReader(): Promise<void> {
-  const files = await readSamplePackage();
-  const manifest = JSON.parse(
-    String(files['manifest.json']).replaceAll('com.nuvikwork.follow-ups', 'com.example.tables'),
-  ) as { capabilities: { views: object[] } };
+  const files = await readSamplePackage('com.example.tables');
+  const manifest = JSON.parse(String(files['manifest.json'])) as {
+    capabilities: { views: object[] };
+  };
   const [view] = manifest.capabilities.views;
   const entrypoints = [{ type: 'file', extensions: ['.csv'] }];
   manifest.capabilities.views = [{ ...view, title: 'Tables', entrypoints }];
-  const catalog = String(files['tool-catalog.json']);
-  const changed = {
+  device.writeServiceFiles('apps/tables', {
     ...files,
     'manifest.json': JSON.stringify({ ...manifest, name: 'Tables', displayName: undefined }),
-    'tool-catalog.json': catalog.replace('com.nuvikwork.follow-ups', 'com.example.tables'),
     'ui/view.js': `
       await nuvikwork.ready;
       const { name, content } = await nuvikwork.call('ui.file.read');
       document.body.textContent = name + ' holds ' + atob(content);
       await nuvikwork.call('ui.toast.show', { type: 'info', message: 'The table is there' });`,
-  };
-  for (const [name, content] of Object.entries(changed)) {
-    const file = path.join(device.servicesFolder, 'apps/tables', name);
-    mkdirSync(path.dirname(file), { recursive: true });
-    writeFileSync(file, content);
-  }
+  });
 }
 
 it('shows a file in an application, and again after a restart', async () => {
@@ -138,7 +129,7 @@ it('shows a file in an application, and again after a restart', async () => {
 });
 
 /** Offers an application in the market that builds another one. */
-async function offerMaker(): Promise<void> {
+function offerMaker(): void {
   const id = 'com.example.notes';
   const view = { id: 'list', title: 'Notes', resourceUri: `ui://nkapp.${id}/index.html` };
   const runtime = { minVersion: '1.0.0', main: { scope: 'installation' } };
@@ -162,7 +153,7 @@ async function offerMaker(): Promise<void> {
       document.body.textContent = await nuvikwork.call('load');
     </script>`,
   };
-  const makerFiles = {
+  device.writeServiceFiles('apps/maker', {
     'manifest.json': JSON.stringify({ ...manifest, name: 'Maker' })
       .replaceAll(id, 'com.example.maker')
       .replace('"title":"Notes"', '"title":"Maker"'),
@@ -187,17 +178,12 @@ async function offerMaker(): Promise<void> {
         const say = (text) => (document.querySelector('p').textContent = text);
         onclick = ({ target }) => nuvikwork.call(target.textContent).then(say, (error) => say(error.message));
       </script>`,
-  };
-  for (const [name, content] of Object.entries(makerFiles)) {
-    const file = path.join(device.servicesFolder, 'apps/maker', name);
-    mkdirSync(path.dirname(file), { recursive: true });
-    writeFileSync(file, content);
-  }
+  });
 }
 
 it('shows a preview of what an application has built, once the user has installed it', async () => {
   const { page } = person;
-  await offerMaker();
+  offerMaker();
   await person.openView('Apps');
   await person.button('Install Maker').click();
   await page.getByRole('dialog').getByRole('button', { name: 'Install' }).click();

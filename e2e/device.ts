@@ -11,6 +11,7 @@ import {
   readFileSync,
   realpathSync,
   rmSync,
+  writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -130,6 +131,15 @@ export class Device {
     // Most journeys are about commands on the host.
     const gate = { namespace: 'feature', key: 'sandbox.auto-enable.linux', value: false };
     await this.control('configuration', gate);
+  }
+
+  /** Puts files into a folder of the local services, for example an application that their market then offers. */
+  writeServiceFiles(folder: string, files: Readonly<Record<string, string | Uint8Array>>): void {
+    for (const [name, content] of Object.entries(files)) {
+      const file = path.join(this.servicesFolder, folder, name);
+      mkdirSync(path.dirname(file), { recursive: true });
+      writeFileSync(file, content);
+    }
   }
 
   /** Calls a control route of the local services; see their `services.ts`. */

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, it } from 'vitest';
@@ -17,11 +16,7 @@ async function offerTrips(): Promise<void> {
   const files = await readFormPackage(appId);
   const manifest = JSON.parse(String(files['manifest.json'])) as object;
   files['manifest.json'] = JSON.stringify({ ...manifest, name: 'Trips', displayName: undefined });
-  for (const [name, content] of Object.entries(files)) {
-    const file = path.join(device.servicesFolder, 'apps/trips', name);
-    mkdirSync(path.dirname(file), { recursive: true });
-    writeFileSync(file, content);
-  }
+  device.writeServiceFiles('apps/trips', files);
 }
 
 function readStoredMetadata(): string {

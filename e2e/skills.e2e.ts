@@ -66,12 +66,7 @@ function publishPlugin(version: string): void {
       mcpServers: { crm: { command: process.execPath, args: [server] } },
     }),
   };
-  const folder = path.join(device.servicesFolder, 'market/plugins/sales-kit');
-  for (const [name, text] of Object.entries(files)) {
-    const file = path.join(folder, name);
-    mkdirSync(path.dirname(file), { recursive: true });
-    writeFileSync(file, text);
-  }
+  device.writeServiceFiles('market/plugins/sales-kit', files);
 }
 
 /** Uses the plugin's command, whose result calls its skill and its connector. */

@@ -13,15 +13,9 @@ import { OpenedPackages } from './opened-packages.ts';
 
 /** Returns a package of the sample application under another id. */
 async function pack(id: string, version = '1.0.0'): Promise<Uint8Array> {
-  const files = await readSamplePackage();
-  const rename = (name: string): string =>
-    String(files[name]).replaceAll('com.nuvikwork.follow-ups', id);
-  const manifest = { ...(JSON.parse(rename('manifest.json')) as object), version };
-  return packFiles({
-    ...files,
-    'manifest.json': JSON.stringify(manifest),
-    'tool-catalog.json': rename('tool-catalog.json'),
-  });
+  const files = await readSamplePackage(id);
+  const manifest = JSON.parse(String(files['manifest.json'])) as object;
+  return packFiles({ ...files, 'manifest.json': JSON.stringify({ ...manifest, version }) });
 }
 
 async function start() {

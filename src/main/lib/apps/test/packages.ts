@@ -6,13 +6,14 @@ import { ZipFile } from 'yazl';
 import { formatSignatureComment } from '#shared/apps/signature-comment.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 
+const sampleId = 'com.nuvikwork.follow-ups';
 const sampleDirectory = path.join(import.meta.dirname, '../../../../../resources/apps/follow-ups');
 
 /** Maps the paths in a package to the contents of the files. */
 export type PackageFiles = Record<string, string | Buffer>;
 
-/** Returns the files of an application that the product offers. */
-export async function readSamplePackage(): Promise<PackageFiles> {
+/** Returns the files of an application that the product offers, under another id if one is given. */
+export async function readSamplePackage(id = sampleId): Promise<PackageFiles> {
   const entries = await readdir(sampleDirectory, { recursive: true, withFileTypes: true });
   const files = entries.filter((entry) => entry.isFile());
   return Object.fromEntries(
@@ -20,7 +21,9 @@ export async function readSamplePackage(): Promise<PackageFiles> {
       files.map(async ({ parentPath, name }) => {
         const file = path.join(parentPath, name);
         const packagePath = path.relative(sampleDirectory, file).replaceAll(path.sep, '/');
-        return [packagePath, await readFile(file)] as const;
+        const content = await readFile(file);
+        const hasId = name === 'manifest.json' || name === 'tool-catalog.json';
+        return [packagePath, hasId ? String(content).replaceAll(sampleId, id) : content] as const;
       }),
     ),
   );
