@@ -1,12 +1,8 @@
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AppLogEntry } from '../logs/app-log-store.ts';
 import { redactKnownSecrets } from '../runtime/worker-logs.ts';
-
-interface AppScope {
-  readonly appId: string;
-  readonly installationId: string;
-}
 
 /** One view of an installed application. */
 export interface AppViewInstance extends AppScope {

@@ -339,8 +339,8 @@ export class AppHostService {
   }
 
   /**
-   * Runs work of an application, which ends once it has been idle for a while. Whatever starts or calls its code passes
-   * through here, so this is where it is refused.
+   * Runs work of an application, which ends once it has been idle for a while. Except for `onInstall`, whatever starts or
+   * calls its code passes through here, so this is where it is refused.
    */
   async #whileInUse<Result>(
     entry: InstalledEntry,

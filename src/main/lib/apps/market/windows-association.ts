@@ -7,14 +7,13 @@ import { APP_ID, getInstallation } from '#main/lib/config/release.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { type RunProgram, runProgram } from '#main/lib/system/run-program.ts';
 import { parseJson } from '#shared/json.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
 
 const registrationTimeoutMs = 5000;
 const maxOutputBytes = 16 * 1024;
 
 const resultSchema = z.object({ status: z.string(), reason: z.string().nullish() });
 
-export type RegistrationResult = z.infer<typeof resultSchema>;
+type RegistrationResult = z.infer<typeof resultSchema>;
 
 interface Deps {
   /** The name under which Windows offers the application for packages. */
@@ -55,18 +54,15 @@ export async function ensureWindowsNkappRegistration({
 }
 
 /** Registers the running copy, and logs the result. */
-export async function ensureWindowsNkappAssociation(
-  register: () => Promise<RegistrationResult> = () =>
-    ensureWindowsNkappRegistration({
+export async function ensureWindowsNkappAssociation(): Promise<void> {
+  const log = createCategoryLogger('Apps');
+  try {
+    const result = await ensureWindowsNkappRegistration({
       name: getChannelDisplayName(),
       appId: APP_ID,
       installation: getInstallation(),
       run: runProgram,
-    }),
-  log: Pick<CategoryLogger, 'info' | 'warn'> = createCategoryLogger('Apps'),
-): Promise<void> {
-  try {
-    const result = await register();
+    });
     if (result.status === 'failed') log.warn('NKAPP association registration failed', result);
     else log.info('NKAPP association registration checked', result);
   } catch (error) {
