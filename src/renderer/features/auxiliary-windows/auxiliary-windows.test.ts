@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
 import { FloatingTaskSubmission } from './floating-surface/task-submission.ts';
@@ -25,6 +25,8 @@ it('sends a floating task again under the same id until its content changes', as
 });
 
 it('lets the text of a floating surface be selected only in fields and quotes', () => {
+  // The test files share one document.
+  onTestFinished(() => document.body.replaceChildren());
   document.body.innerHTML =
     '<main><p>Drag me</p><p class="floating-task-quote">Quote</p><input></main>';
   const stop = installFloatingTextSelection(document, () => document.querySelector('main'));
