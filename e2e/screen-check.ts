@@ -28,7 +28,8 @@ export function expectScreenOf(person: Person) {
       await check(page, `${name}-${colorScheme}`);
     }
     if (isPopup) return;
-    const sidebar = page.getByRole('navigation', { name: 'Sidebar' });
+    // Not by its role, because a dialog hides that.
+    const sidebar = page.locator('nav[aria-label="Sidebar"]');
     const hasSidebar = await sidebar.isVisible();
     await page.setViewportSize(narrow);
     await check(page, `${name}-narrow`);
