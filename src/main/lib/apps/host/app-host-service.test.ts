@@ -7,6 +7,7 @@ import { openSession } from '#platform/agent-sdk/test/open-session.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import { delay } from '#shared/async/abort.ts';
 import { eventually } from '#test/eventually.ts';
 import { isRunning } from '#test/processes.ts';
 import {
@@ -41,6 +42,19 @@ describe.runIf(obstacle === undefined)('an installed application', () => {
     await eventually(getSnapshot).toBeUndefined();
     await eventually(() => isRunning(pid!)).toBe(false);
     expect(await call('list_follow_ups')).toMatchObject({ items: [promise] });
+  });
+
+  test('a new version goes on working when the one before would have ended as idle', async () => {
+    const { host, app, call, getSnapshot } = await startHost({ idleMs: 300 });
+    await call('list_follow_ups');
+    await host.discoverInstalled({ ...app, operationId: 'operation-2' });
+    await host.keepRunning(appId, async () => {
+      await call('list_follow_ups');
+      const before = getSnapshot()?.workerPids;
+      await delay(400);
+      expect(getSnapshot()?.workerPids).toEqual(before);
+      expect(before).toHaveLength(1);
+    });
   });
 
   test('an agent uses its tools in a turn, and only changes need approval', async () => {

@@ -366,6 +366,8 @@ export class AppHostService {
 
   #endIdle(entry: InstalledEntry): void {
     const { appId } = entry.app;
+    // Another version may have taken its place since.
+    if (this.#installed.get(appId) !== entry) return;
     if (entry.isQuiesced || !this.isAccepting || !this.isRunning(appId)) return;
     entry.ending = this.stopInstalled(appId, 'idle').catch((error: unknown) => {
       this.#deps.log.warn('Failed to end an idle application', { appId, error });
