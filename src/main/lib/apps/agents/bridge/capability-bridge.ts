@@ -3,6 +3,7 @@ import { AgentCapabilityError, type AgentCapabilityErrorCode } from '#shared/app
 import { errorCode } from '#shared/errors.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { WorkerIdentity } from '#platform/app-runtime/protocol.ts';
+import { invalidRequest } from '../capability-requests.ts';
 import type { AgentRegistrationOrigin } from '../../host/invocation-context.ts';
 import {
   type AgentSpec,
@@ -537,10 +538,6 @@ function isFilled(value: unknown): value is string {
 function readId(value: unknown, param: string): string {
   if (isFilled(value)) return value;
   throw invalidRequest(`${param} must be a non-empty string`, param);
-}
-
-function invalidRequest(message: string, param: string): AgentCapabilityError {
-  return new AgentCapabilityError('INVALID_REQUEST', message, { param });
 }
 
 function revoked(code: RevocationCode): AgentCapabilityError {

@@ -9,6 +9,7 @@ import {
   type AgentContentInput,
   normalizeAgentContentInput,
 } from '#shared/messages/agent-content-records.ts';
+import { invalidRequest } from '../capability-requests.ts';
 import type { AgentContentRef } from '../response-model.ts';
 import {
   AgentContentRepository,
@@ -225,8 +226,4 @@ function readIds(value: unknown, param: string): readonly string[] {
 function requireId(value: unknown, param: string): string {
   if (typeof value === 'string' && value.trim() !== '' && value.length <= maxIdLength) return value;
   throw new AgentCapabilityError('INVALID_REQUEST', `${param} is not a valid id`, { param });
-}
-
-function invalidRequest(message: string): AgentCapabilityError {
-  return new AgentCapabilityError('INVALID_REQUEST', message);
 }

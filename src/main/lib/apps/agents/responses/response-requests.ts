@@ -1,6 +1,6 @@
 import * as z from 'zod';
-import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { isRecord } from '#shared/json.ts';
+import { invalidRequest } from '../capability-requests.ts';
 import {
   type AgentContentRef,
   type AgentInputItem,
@@ -13,21 +13,17 @@ import type { SessionInputRequest } from './session-inputs.ts';
 
 const maxRequestIdLength = 256;
 
-function invalid(message: string, param?: string): AgentCapabilityError {
-  return new AgentCapabilityError('INVALID_REQUEST', message, param ? { param } : {});
-}
-
 /** Reads the id under which a client may repeat its request. */
 export function readClientRequestId(value: unknown, param = 'clientRequestId'): string {
   const isValid =
     typeof value === 'string' && value.trim() !== '' && value.length <= maxRequestIdLength;
   if (isValid) return value;
-  throw invalid(`${param} must be a text of 1 to ${maxRequestIdLength} characters`, param);
+  throw invalidRequest(`${param} must be a text of 1 to ${maxRequestIdLength} characters`, param);
 }
 
 export function readParams(value: unknown, operation: string): Record<string, unknown> {
   if (isRecord(value)) return value;
-  throw invalid(`${operation} params must be an object`);
+  throw invalidRequest(`${operation} params must be an object`);
 }
 
 /** Returns the items of an input. A text stands for one message. */
@@ -35,7 +31,9 @@ export function normalizeAgentResponseInput(value: unknown): AgentInputItem[] {
   if (typeof value === 'string' && value.trim() !== '') {
     return [{ type: 'message', role: 'user', content: [{ type: 'input_text', text: value }] }];
   }
-  if (!Array.isArray(value)) throw invalid('input must be a text or a list of items', 'input');
+  if (!Array.isArray(value)) {
+    throw invalidRequest('input must be a text or a list of items', 'input');
+  }
   value.forEach((item: unknown, index) => {
     if (isRecord(item) && item.type === 'resource') {
       assertResourceRef(item.resource, `input[${index}].resource`);
@@ -43,7 +41,7 @@ export function normalizeAgentResponseInput(value: unknown): AgentInputItem[] {
   });
   const { data } = z.array(agentInputItemSchema).safeParse(value);
   if (data) return data;
-  throw invalid('input contains an item that is not supported', 'input');
+  throw invalidRequest('input contains an item that is not supported', 'input');
 }
 
 export interface CreateRequest {
@@ -75,7 +73,7 @@ export function readInputRequest(value: unknown): SessionInputRequest {
   const input = normalizeAgentResponseInput(params.input);
   const { mode, context } = params;
   if (mode !== 'steer' && mode !== 'followup') {
-    throw invalid('input mode must be steer or followup', 'mode');
+    throw invalidRequest('input mode must be steer or followup', 'mode');
   }
   assertAgentInputContext(input, context);
   return { clientRequestId, input, mode, ...(context !== undefined && { context }) };
@@ -91,13 +89,13 @@ export function readListRequest(value: unknown): {
 } {
   const { order, startingAfter, limit } = readParams(value ?? {}, 'list');
   if (order !== undefined && order !== 'asc' && order !== 'desc') {
-    throw invalid('order must be asc or desc', 'order');
+    throw invalidRequest('order must be asc or desc', 'order');
   }
   if (startingAfter !== undefined && (typeof startingAfter !== 'string' || startingAfter === '')) {
-    throw invalid('startingAfter must be a non-empty cursor', 'startingAfter');
+    throw invalidRequest('startingAfter must be a non-empty cursor', 'startingAfter');
   }
   if (limit !== undefined && !Number.isSafeInteger(limit)) {
-    throw invalid('limit must be an integer', 'limit');
+    throw invalidRequest('limit must be an integer', 'limit');
   }
   return {
     ...(order && { order }),

@@ -4,13 +4,10 @@ import { isDisplayText } from '#shared/apps/structure.ts';
 import { createInstalledOwnerId } from '../../constants.ts';
 import { createAgentRegistrationOrigin } from '../../host/invocation-context.ts';
 import type { AppCapability } from '../../host/runtime-source.ts';
+import { readRequest, untilAnswerIsDue } from '../capability-requests.ts';
 import type { SessionCreationRepository } from '../sessions/dock/session-store.ts';
 import type { AgentCapabilityRuntime } from './agent-capability-runtime.ts';
 
-/** An answer without events tells the worker that the stream is still open. */
-const maxEventWaitMs = 20_000;
-/** The answer has to arrive before the worker gives up. */
-const deadlineReserveMs = 1000;
 const maxTitleLength = 200;
 
 const requestId = z
@@ -67,23 +64,26 @@ export function createAgentCapability(deps: Deps): AppCapability {
       app.operationId,
     );
     const bridge = runtime.getOrCreateBridge({ ownerId: createInstalledOwnerId(appId), appId });
-    const parameters = read(parametersSchema, payload ?? {});
+    const parameters = readRequest(parametersSchema, payload ?? {});
     switch (operation) {
       case 'createSession': {
-        const { agent, state = null, ...request } = read(creationSchema, payload);
+        const { agent, state = null, ...request } = readRequest(creationSchema, payload);
         const handle = agent && { agentHandleId: agent.handleId };
         return runtime.createSession({ ...request, state, ...handle }, caller, assertCurrent);
       }
       case 'listSessions':
-        return sessions.list(appId, read(listSchema, parameters));
+        return sessions.list(appId, readRequest(listSchema, parameters));
       case 'getSession':
         return (
-          sessions.retrieve({ appId, appSessionId: read(targetSchema, payload).sessionId }) ?? null
+          sessions.retrieve({
+            appId,
+            appSessionId: readRequest(targetSchema, payload).sessionId,
+          }) ?? null
         );
       case 'updateSession':
-        return sessions.updateState({ appId, assertCurrent }, read(updateSchema, payload));
+        return sessions.updateState({ appId, assertCurrent }, readRequest(updateSchema, payload));
       case 'deleteSession': {
-        const { sessionId: appSessionId, expectedRevision } = read(deletionSchema, payload);
+        const { sessionId: appSessionId, expectedRevision } = readRequest(deletionSchema, payload);
         const session = { appId, appSessionId };
         const removeConversation = prepareDeletion(session);
         const request = { ...session, expectedRevision, deadlineAt, signal };
@@ -110,26 +110,15 @@ export function createAgentCapability(deps: Deps): AppCapability {
       case 'openResponseStream':
         return bridge.openResponseStream(parameters, caller);
       case 'nextResponseStream': {
-        const remainingMs = Math.max(0, deadlineAt - Date.now() - deadlineReserveMs);
-        const wait = AbortSignal.timeout(Math.min(maxEventWaitMs, remainingMs));
-        const { streamId } = read(streamSchema, payload);
-        return bridge.nextResponseStream(streamId, caller, AbortSignal.any([signal, wait]));
+        const { streamId } = readRequest(streamSchema, payload);
+        return bridge.nextResponseStream(streamId, caller, untilAnswerIsDue(context));
       }
       case 'closeResponseStream':
-        return bridge.closeResponseStream(read(streamSchema, payload).streamId, caller);
+        return bridge.closeResponseStream(readRequest(streamSchema, payload).streamId, caller);
       default: {
         const message = `Unknown request: agent.${operation}`;
         throw new AgentCapabilityError('OPERATION_NOT_SUPPORTED', message);
       }
     }
   };
-}
-
-function read<Schema extends z.ZodType>(schema: Schema, value: unknown): z.infer<Schema> {
-  const { success, data, error } = schema.safeParse(value);
-  if (success) return data;
-  const [issue] = error.issues;
-  const param = issue?.path.join('.');
-  const message = `${param || 'The request'}: ${issue?.message}`;
-  throw new AgentCapabilityError('INVALID_REQUEST', message, param ? { param } : {});
 }

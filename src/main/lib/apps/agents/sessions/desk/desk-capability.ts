@@ -3,6 +3,7 @@ import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { AppCapability } from '../../../host/runtime-source.ts';
 import type { AgentCapabilityBridge } from '../../bridge/capability-bridge.ts';
+import { readRequest, untilAnswerIsDue } from '../../capability-requests.ts';
 import { readAnswer } from '../../responses/answers.ts';
 import {
   readClientRequestId,
@@ -18,10 +19,6 @@ import type {
 import type { DeskCaller, NativeDeskTurnService } from './desk-turns.ts';
 
 const maxTitleLength = 200;
-/** An answer without events tells the worker that the stream is still open. */
-const maxEventWaitMs = 20_000;
-/** The answer has to arrive before the worker gives up. */
-const deadlineReserveMs = 1000;
 /** Tells the streams of tasks from those of the application's own agent. */
 const streamPrefix = 'desk:';
 
@@ -104,7 +101,7 @@ export function serveDeskSessions(
       }),
     openResponseStream(caller, parameters, { identity }) {
       const responseId = String(parameters.responseId);
-      const options = read(streamSchema, parameters);
+      const options = readRequest(streamSchema, parameters);
       const { streamId } = getBridge(caller.appId)
         .streamsOf(identity)
         .open(responseId, (signal) => turns.stream(caller, responseId, { ...options, signal }));
@@ -113,11 +110,9 @@ export function serveDeskSessions(
   };
 
   const byStream: Readonly<Record<string, Operation>> = {
-    nextResponseStream({ appId }, { streamId }, { identity, signal, deadlineAt }) {
-      const remainingMs = Math.max(0, deadlineAt - Date.now() - deadlineReserveMs);
-      const wait = AbortSignal.timeout(Math.min(maxEventWaitMs, remainingMs));
-      const streams = getBridge(appId).streamsOf(identity);
-      return streams.next(withoutPrefix(streamId), AbortSignal.any([signal, wait]));
+    nextResponseStream({ appId }, { streamId }, context) {
+      const streams = getBridge(appId).streamsOf(context.identity);
+      return streams.next(withoutPrefix(streamId), untilAnswerIsDue(context));
     },
     closeResponseStream({ appId }, { streamId }, { identity }) {
       getBridge(appId).streamsOf(identity).close(withoutPrefix(streamId));
@@ -132,7 +127,7 @@ export function serveDeskSessions(
   ): Operation | undefined {
     if (kind === 'desk' && operation === 'createSession') {
       return (_caller, parameters) => {
-        const request = read(creationSchema, parameters);
+        const request = readRequest(creationSchema, parameters);
         const clientRequestId = readClientRequestId(request.clientRequestId);
         const { contributionId = caller.appId } = request;
         const creation = { ...request, clientRequestId, contributionId };
@@ -140,7 +135,7 @@ export function serveDeskSessions(
       };
     }
     if (kind === 'desk' && operation === 'listSessions') {
-      return (_caller, parameters) => sessions.list(caller, read(listSchema, parameters));
+      return (_caller, parameters) => sessions.list(caller, readRequest(listSchema, parameters));
     }
     if (typeof responseId === 'string' && turns.findSessionId(caller.appId, responseId)) {
       return byResponse[operation];
@@ -172,12 +167,4 @@ function withoutPrefix(streamId: unknown): string {
 
 function toRevision(sessionId: unknown, expectedRevision: unknown) {
   return { sessionId: String(sessionId), expectedRevision: Number(expectedRevision) };
-}
-
-function read<Schema extends z.ZodType>(schema: Schema, value: unknown): z.infer<Schema> {
-  const { success, data, error } = schema.safeParse(value);
-  if (success) return data;
-  const [issue] = error.issues;
-  const message = `${issue?.path.join('.') || 'The request'}: ${issue?.message}`;
-  throw new AgentCapabilityError('INVALID_REQUEST', message);
 }

@@ -22,6 +22,7 @@ import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { canonicalJson, isRecord, parseJson } from '#shared/json.ts';
+import { invalidRequest } from '../../capability-requests.ts';
 import type { AppAgentDatabaseManager } from '../../database/database-manager.ts';
 import type { AssembledAgentDefinition } from '../../definitions/assemble-spec.ts';
 import type { AgentAcceptanceSnapshot } from '../../response-model.ts';
@@ -573,8 +574,4 @@ function sessionBusy(): AgentCapabilityError {
 
 function revisionChanged(): AgentCapabilityError {
   return new AgentCapabilityError('REVISION_CONFLICT', 'Desk Session revision changed');
-}
-
-function invalidRequest(message: string, param: string): AgentCapabilityError {
-  return new AgentCapabilityError('INVALID_REQUEST', message, { param });
 }

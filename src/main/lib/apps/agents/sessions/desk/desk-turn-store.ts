@@ -14,6 +14,7 @@ import type {
 } from '#shared/apps/agents/response-events.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
+import { invalidRequest } from '../../capability-requests.ts';
 import {
   type AgentContentRef,
   type AgentInputItem,
@@ -520,8 +521,4 @@ function readText(output: readonly AgentOutputItem[]): string {
     .flatMap((item) => (item.type === 'message' ? item.content : []))
     .flatMap((part) => (part.type === 'output_text' ? [part.text] : []))
     .join('\n');
-}
-
-function invalidRequest(message: string, param: string): AgentCapabilityError {
-  return new AgentCapabilityError('INVALID_REQUEST', message, { param });
 }

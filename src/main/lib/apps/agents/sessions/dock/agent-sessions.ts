@@ -3,6 +3,7 @@ import type Database from 'better-sqlite3';
 import { isGeneratedJsonValue } from '#shared/apps/descriptors/schema-descriptors.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { canonicalJson } from '#shared/json.ts';
+import { invalidRequest } from '../../capability-requests.ts';
 import type { AgentAcceptanceSnapshot } from '../../response-model.ts';
 import { parseSessionRow, sessionColumnList, type StoredAgentSession } from '../../stored-rows.ts';
 
@@ -198,8 +199,4 @@ export function toStateJson(state: unknown): string {
 
 function revisionChanged(): AgentCapabilityError {
   return new AgentCapabilityError('REVISION_CONFLICT', 'Agent Session revision changed');
-}
-
-function invalidRequest(message: string, param: string): AgentCapabilityError {
-  return new AgentCapabilityError('INVALID_REQUEST', message, { param });
 }

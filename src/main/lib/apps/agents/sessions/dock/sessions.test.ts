@@ -1,11 +1,10 @@
-import type Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
 import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { silentLogger } from '#shared/logger.ts';
-import { openDatabase } from '../../database/agent-database.ts';
+import { TestDatabases } from '../../database/test/test-databases.ts';
 import { createAgentSpecDigest, normalizeAgentSpec } from '../../definitions/agent-spec.ts';
 import type { AssembledAgentDefinition } from '../../definitions/assemble-spec.ts';
 import { AgentSessionService } from './agent-sessions.ts';
@@ -20,21 +19,6 @@ import { SessionReminderSlots } from './session-reminders.ts';
 import { SessionCreationRepository, type SessionCreationRequest } from './session-store.ts';
 
 const appId = 'com.example.follow-ups';
-
-class TestDatabases {
-  readonly #opened = new Map<string, Database.Database>();
-
-  readonly forApp = (id: string): Database.Database => {
-    const known = this.#opened.get(id);
-    if (known) return known;
-    const database = openDatabase(':memory:', id);
-    this.#opened.set(id, database);
-    return database;
-  };
-
-  readonly openExisting = () => this.#opened;
-  assertCurrentAccess = (): void => {};
-}
 
 function createStore() {
   const databases = new TestDatabases();

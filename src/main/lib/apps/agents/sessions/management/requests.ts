@@ -1,7 +1,7 @@
 import path from 'node:path';
 import * as z from 'zod';
-import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { parseJson } from '#shared/json.ts';
+import { invalidRequest, readRequest } from '../../capability-requests.ts';
 
 const maxCursorLength = 8192;
 const maxDraftSessions = 10_000;
@@ -14,23 +14,6 @@ const reference = z
   .string()
   .max(256)
   .refine((text) => text.trim() !== '');
-
-/** Returns the value as the schema reads it. Throws `INVALID_REQUEST` with the message of the schema, or this one. */
-export function readRequest<Schema extends z.ZodType>(
-  schema: Schema,
-  value: unknown,
-  message?: string,
-): z.infer<Schema> {
-  const { success, data, error } = schema.safeParse(value);
-  if (success) return data;
-  const [issue] = error.issues;
-  const param = issue?.path.join('.');
-  throw invalidRequest(message ?? issue?.message ?? 'Invalid request', param || undefined);
-}
-
-export function invalidRequest(message: string, param?: string): AgentCapabilityError {
-  return new AgentCapabilityError('INVALID_REQUEST', message, { param });
-}
 
 const listQuerySchema = z.strictObject({
   view: z.enum(managementViews, 'Session management view is invalid').default('recent'),

@@ -8,12 +8,8 @@ import { Slots } from '#shared/async/slots.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { isTerminalStatus } from '../../response-model.ts';
 import type { SessionManagementModelClient } from './model-client.ts';
-import {
-  decodeCursor,
-  encodeCursor,
-  invalidRequest,
-  type ManagementListQuery,
-} from './requests.ts';
+import { invalidRequest } from '../../capability-requests.ts';
+import { decodeCursor, encodeCursor, type ManagementListQuery } from './requests.ts';
 import type { ManagedSessions, ManagementEntry } from './session-management.ts';
 import type { SessionSummary, SummarySource } from './summaries.ts';
 

@@ -17,10 +17,10 @@ import {
   type StoredResponseRow,
 } from '../../responses/response-rows.ts';
 import { readStoredAgentAcceptance } from '../../stored-rows.ts';
+import { invalidRequest } from '../../capability-requests.ts';
 import {
   decodeCursor,
   encodeCursor,
-  invalidRequest,
   type ManagementListQuery,
   type ManagementView,
   type ManagementChange,

@@ -3,9 +3,10 @@ import * as z from 'zod';
 import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { invalidRequest } from '../../capability-requests.ts';
 import type { NativeDeskSessionManagementRepository } from './desk/desk-management.ts';
 import type { ManagementEntry } from './session-management.ts';
-import { decodeCursor, encodeCursor, invalidRequest } from './requests.ts';
+import { decodeCursor, encodeCursor } from './requests.ts';
 
 /** The sessions of an application that can be listed, in the order of their creation. */
 export class AppSessionIndex {

@@ -5,11 +5,9 @@ import {
   unknownOperation,
   type WorkerCapability,
 } from '../../../capabilities/worker-capabilities.ts';
+import { readRequest, remainingMsOf } from '../../capability-requests.ts';
 import type { AppSessionManagement } from './app-sessions.ts';
-import { readRequest, wholeNumber } from './requests.ts';
-
-/** The answer has to arrive before the worker gives up. */
-const deadlineReserveMs = 1000;
+import { wholeNumber } from './requests.ts';
 
 const sessionId = z.string().min(1).max(256);
 const targetSchema = z.strictObject({ sessionId });
@@ -50,8 +48,8 @@ export function createSessionsCapability(
       case 'summarize': {
         const target = readRequest(targetSchema, payload);
         // A model may take longer than the worker waits. The summary then appears in the next list.
-        const remainingMs = deadlineAt - Date.now() - deadlineReserveMs;
-        await waitAtMost(Math.max(remainingMs, 1), sessions.summarize(target.sessionId));
+        const remainingMs = Math.max(1, remainingMsOf({ deadlineAt }));
+        await waitAtMost(remainingMs, sessions.summarize(target.sessionId));
         return sessions.retrieve(target.sessionId);
       }
       case 'search':

@@ -1,12 +1,12 @@
 import * as z from 'zod';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import { readRequest } from '../../capability-requests.ts';
 import {
   type AgentResponse,
   type AgentResponseStatus,
   isTerminalStatus,
 } from '../../response-model.ts';
-import { readRequest } from './requests.ts';
 
 /** A summary covers this many of the latest responses. */
 export const summarizedResponses = 12;

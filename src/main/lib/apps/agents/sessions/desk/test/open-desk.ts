@@ -1,4 +1,3 @@
-import type Database from 'better-sqlite3';
 import { onTestFinished } from 'vitest';
 import { createTestLifecycle } from '#main/lib/chat-sessions/lifecycle/test/test-lifecycle.ts';
 import { createTestChat, type TestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
@@ -10,7 +9,7 @@ import type { submitWithSensitiveCheck } from '#main/lib/security/sensitive-data
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
-import { openDatabase } from '../../../database/agent-database.ts';
+import { TestDatabases } from '../../../database/test/test-databases.ts';
 import { registerAgentPolicies } from '../../../policy/agent-policies.ts';
 import { SessionCreationRepository } from '../../dock/session-store.ts';
 import { connectDeskSessions, openDeskSessions } from '../connect-desk.ts';
@@ -29,27 +28,6 @@ const protectKeys = (async (message, _sender, proceed) => {
   );
   return proceed({ ...message, userMessageParts });
 }) as typeof submitWithSensitiveCheck;
-
-class TestDatabases {
-  readonly #opened = new Map<string, Database.Database>();
-
-  readonly forApp = (id: string): Database.Database => {
-    const known = this.#opened.get(id);
-    if (known) return known;
-    const database = openDatabase(':memory:', id);
-    this.#opened.set(id, database);
-    return database;
-  };
-
-  remove(id: string): void {
-    this.#opened.get(id)?.close();
-    this.#opened.delete(id);
-  }
-
-  readonly find = (id: string) => this.#opened.get(id);
-  readonly all = () => this.#opened;
-  readonly assertCurrentAccess = (): void => {};
-}
 
 /** Returns the services of an application that has opened a conversation for the user. */
 export async function openDesk() {

@@ -3,13 +3,12 @@ import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { type ConversationSession, NativeSessionManagementService } from '../native-sessions.ts';
+import { invalidRequest, readRequest } from '../../../capability-requests.ts';
 import {
   assertDistinctSessions,
-  invalidRequest,
   type ManagementChange,
   type ManagementView,
   managementViews,
-  readRequest,
   wholeNumber,
 } from '../requests.ts';
 import {
