@@ -10,6 +10,7 @@ import { nkappInstalledDeskComponentCatalog } from '../views/app-catalogs.ts';
 import { type AppViews, getAppViews } from '../views/app-views.ts';
 import { createAppBuildServices, getAppBuildJobs } from './app-builds.ts';
 import { type CallPlace, createBuildCapability } from './build-capability.ts';
+import { AppBuildError } from './errors.ts';
 import type { InstalledPackage } from './installation-bridge.ts';
 
 interface Options {
@@ -32,7 +33,12 @@ export function serveBuilds({ lease, logs, listInstalled }: Options): AppCapabil
     return createBuildCapability({
       getJobs: (owner) => getAppBuildJobs(owner, services),
       listInstalled,
-      offerPackage: (file) => acceptOpenedPackages([file], lease.root, 'build'),
+      async offerPackage(file) {
+        const overflow = await acceptOpenedPackages([file], lease.root, 'build');
+        if (overflow === 0) return;
+        const message = 'Too many packages wait for the user';
+        throw new AppBuildError('APP_BUILD_UNAVAILABLE', message);
+      },
       views: {
         registry: views.registry,
         mounts: views.mounts,

@@ -64,20 +64,24 @@ export class OpenedPackages {
 
 export const externalAppInstallService = new OpenedPackages();
 
-/** Shows the screen that installs the packages, if there are any among the arguments of a launch. */
+/**
+ * Shows the screen that installs the packages, if there are any among the arguments of a launch. Returns how many were
+ * too many, about which nobody is asked.
+ */
 export async function acceptOpenedPackages(
   args: readonly string[],
   cwd: string,
   source: 'startup' | 'second-instance' | 'build',
-): Promise<void> {
+): Promise<number> {
   const log = createCategoryLogger('Apps');
   const { accepted, overflow } = externalAppInstallService.enqueue(args, cwd);
   if (overflow > 0) log.warn('External app install queue is full', { source, overflow });
-  if (accepted === 0) return;
+  if (accepted === 0) return overflow;
   log.info('External NKAPP file open accepted', { source, acceptedCount: accepted });
   await deeplinkRoutes.activateMainWindowForProfileDeeplink();
   const window = windowManager.getMainWorkspaceWindow();
-  if (!window) return;
+  if (!window) return overflow;
   const event = { mainView: 'office-apps' };
   pageMessages.sendDeeplinkMessage(window, { channel: 'devizovev-connector:navigate', event });
+  return overflow;
 }
