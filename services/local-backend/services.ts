@@ -15,7 +15,7 @@ import { json, HttpError, type Route } from './core/call.ts';
 import { faultSchema, FaultInjector } from './core/fault-injector.ts';
 import { Router } from './core/router.ts';
 import { SocketRouter } from './core/sockets.ts';
-import { isSameSecret } from './core/secrets.ts';
+import { isSameSecret } from '#platform/system/same-secret.ts';
 import { ConnectorGateway } from './connector-gateway/connector-gateway.ts';
 import { ExtensionMarket } from './extension-market/extension-market.ts';
 import { FileStoreService } from './file-store/file-store-service.ts';

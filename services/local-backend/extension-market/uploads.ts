@@ -2,7 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import type { UploadCredentials } from '#shared/extension-market/market-wire.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { type Call, json, type Reply, type Route } from '../core/call.ts';
-import { isSameSecret } from '../core/secrets.ts';
+import { isSameSecret } from '#platform/system/same-secret.ts';
 import type { Access } from '../sign-in/accounts.ts';
 
 interface Upload {

@@ -3,7 +3,7 @@ import path from 'node:path';
 import * as z from 'zod';
 import { type HttpdnsReply, httpdnsResolvePath, httpdnsSignedText } from '#shared/httpdns.ts';
 import { json, type Route } from '../core/call.ts';
-import { isSameSecret } from '../core/secrets.ts';
+import { isSameSecret } from '#platform/system/same-secret.ts';
 import { StateFile } from '../core/state-file.ts';
 
 /** The state file has this shape and can be edited by hand. */

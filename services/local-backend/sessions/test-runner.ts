@@ -55,6 +55,15 @@ export class EchoRunner implements TaskRunner {
 type Prompt = Parameters<TaskRunner['prompt']>[2];
 
 const updateWith = (fields: object) => ({ method: 'session/update', params: { update: fields } });
+const resultOf = (toolCallId: string, text: string) => {
+  const content = [{ type: 'content', content: { type: 'text', text } }];
+  return updateWith({
+    sessionUpdate: 'tool_call_update',
+    toolCallId,
+    status: 'completed',
+    content,
+  });
+};
 const questions = [
   {
     question: 'Which colour?',
@@ -106,14 +115,7 @@ export class ScriptedRunner implements TaskRunner {
     log.append(
       updateWith({ ...call, rawInput, sessionUpdate: 'tool_call', status: 'in_progress' }),
     );
-    const content = [{ type: 'content', content: { type: 'text', text: 'a.txt' } }];
-    const result = {
-      sessionUpdate: 'tool_call_update',
-      toolCallId: 'c',
-      status: 'completed',
-      content,
-    };
-    log.append(updateWith(result));
+    log.append(resultOf('c', 'a.txt'));
   }
 
   async #askQuestions(log: SessionLog, promptId: string): Promise<void> {
@@ -123,14 +125,7 @@ export class ScriptedRunner implements TaskRunner {
     const text = questions
       .map(({ question }, index) => `${question}\n${(answerTexts as string[])[index]}`)
       .join('\n\n');
-    const content = [{ type: 'content', content: { type: 'text', text } }];
-    const result = {
-      sessionUpdate: 'tool_call_update',
-      toolCallId: 'q',
-      status: 'completed',
-      content,
-    };
-    log.append(updateWith(result));
+    log.append(resultOf('q', text));
   }
 
   async #ask(log: SessionLog, id: string, toolCall: object): Promise<Record<string, unknown>> {

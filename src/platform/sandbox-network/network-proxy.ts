@@ -1,4 +1,4 @@
-import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { once, setMaxListeners } from 'node:events';
 import {
   createServer,
@@ -9,6 +9,7 @@ import {
 } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { addAbortSignal, type Duplex, pipeline } from 'node:stream';
+import { isSameSecret } from '#platform/system/same-secret.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import { isLocalHost, normalizeHost } from './local-addresses.ts';
 import type { Destination, OpenConnection } from './open-connection.ts';
@@ -135,8 +136,7 @@ export class NetworkProxy {
   #isAdmitted(credentials = ''): boolean {
     const password = this.#password;
     if (password === undefined) return true;
-    const digest = (text: string) => createHash('sha256').update(text).digest();
-    return timingSafeEqual(digest(proxyAuthorization(password)), digest(credentials));
+    return isSameSecret(proxyAuthorization(password), credentials);
   }
 
   async #decide(host: string): Promise<HostVerdict> {

@@ -1,4 +1,4 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { lookup as lookupName } from 'node:dns/promises';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http';
@@ -12,6 +12,7 @@ import {
 } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { isSameSecret } from '#platform/system/same-secret.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -183,9 +184,8 @@ export class NetworkGate {
   }
 
   #isGuest({ headers }: IncomingMessage): boolean {
-    const expected = Buffer.from(basic(this.username, this.password));
-    const given = Buffer.from(headers['proxy-authorization'] ?? '');
-    return given.length === expected.length && timingSafeEqual(given, expected);
+    const expected = basic(this.username, this.password);
+    return isSameSecret(expected, headers['proxy-authorization'] ?? '');
   }
 
   /** Another proxy resolves names by itself, so the application's ports are refused under every name. */

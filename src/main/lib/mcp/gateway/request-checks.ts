@@ -1,5 +1,5 @@
-import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { isSameSecret } from '#platform/system/same-secret.ts';
 
 type RequestHead = Pick<IncomingMessage, 'method' | 'headers' | 'rawHeaders'> & {
   socket: Pick<IncomingMessage['socket'], 'localPort' | 'remoteAddress'>;
@@ -90,11 +90,9 @@ export function hasValidHttpAuthToken(
     url.searchParams.get('token'),
   ];
   const candidates = [headers['x-api-key'], ...(authPolicy === 'x-api-key-only' ? [] : fallbacks)];
-  const expected = Buffer.from(expectedToken);
-  return candidates.some((candidate) => {
-    const given = Buffer.from(typeof candidate === 'string' ? candidate : '');
-    return given.length === expected.length && timingSafeEqual(given, expected);
-  });
+  return candidates.some(
+    (candidate) => typeof candidate === 'string' && isSameSecret(expectedToken, candidate),
+  );
 }
 
 /** Admits a request to the payment channel-proof path: it must come from a local program, not from a page. */

@@ -10,7 +10,7 @@ import {
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { isSameSecret } from '#main/lib/system/digest.ts';
+import { isSameSecret } from '#platform/system/same-secret.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { bridgeFailureHeader } from './proxy-address.ts';

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type RawData, type WebSocket, WebSocketServer } from 'ws';
-import { isSameSecret } from '#main/lib/system/digest.ts';
+import { isSameSecret } from '#platform/system/same-secret.ts';
 import { parseJson } from '#shared/json.ts';
 import type { ClientTransport } from './browser-client.ts';
 import { MAX_PIPE_FRAME_BYTES } from './pipe-frames.ts';

@@ -1,6 +1,6 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import * as z from 'zod';
-import { isSameSecret } from '#main/lib/system/digest.ts';
+import { isSameSecret } from '#platform/system/same-secret.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
