@@ -119,7 +119,9 @@ export type AgentTurnEvent =
         }
       | { type: 'assistant.segment-finalized'; segmentId: string; segment: { text: string } }
       | { type: 'tool.started' | 'tool.updated'; call: TurnToolCall }
-      | { type: 'tool.completed'; callId: string; result: unknown; a2ui?: A2uiOutboundSummary }
+      | { type: 'tool.completed'; callId: string; result: unknown }
+      /** A completed tool call has a form for the user. */
+      | { type: 'form.available'; form: A2uiOutboundSummary }
       | { type: 'tool.failed'; callId: string; error: string }
       | { type: 'tool.cancelled'; callId: string }
       | { type: 'plan.updated'; entries: PlanEntry[] }

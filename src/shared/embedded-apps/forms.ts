@@ -78,4 +78,6 @@ export interface FormAction {
   /** The application's tool that takes the action. */
   readonly name: string;
   readonly context: Readonly<Record<string, unknown>>;
+  /** All data of the surfaces that ask for it with `sendDataModel`. */
+  readonly dataModel?: Readonly<Record<string, unknown>>;
 }

@@ -12,7 +12,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import { Contributions } from '../contributions.ts';
-import { projectAgentTurnMetadata } from './event-readers.ts';
+import { projectAgentTurnMetadata, toA2uiOutboundSummary } from './event-readers.ts';
 import { ChatSessionToAgentTurnEventAdapter } from './turn-event-adapter.ts';
 
 type Listener = (subChatId: string, event: AgentTurnEvent) => void;
@@ -58,6 +58,15 @@ export class AgentTurnEventStream {
 
   observeSessionEvent(subChatId: string, event: SessionEvent): void {
     this.#publish(subChatId, this.#adapters.get(subChatId)?.consume(event));
+  }
+
+  /** Announces the form with which an application has answered a tool call. A turn that has ended stays as it is. */
+  observeForm(subChatId: string, presentation: unknown): void {
+    const turnId = this.currentTurnId(subChatId);
+    const form = toA2uiOutboundSummary(presentation);
+    if (turnId !== undefined && form) {
+      this.#publish(subChatId, [{ type: 'form.available', turnId, form }]);
+    }
   }
 
   /** Ends the current turn and returns its terminal event, or undefined if the turn has already ended. */

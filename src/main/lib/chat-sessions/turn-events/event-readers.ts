@@ -85,6 +85,8 @@ export function projectAgentTurnMetadata(
     case 'tool.failed':
     case 'tool.cancelled':
       return { type, turnId, callId: event.callId };
+    case 'form.available':
+      return { type, turnId, callId: event.form.toolCallId };
     case 'assistant.delta':
     case 'plan.updated':
       return undefined;

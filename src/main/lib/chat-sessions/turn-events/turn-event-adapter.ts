@@ -5,14 +5,12 @@ import type {
   TurnToolCall,
 } from '#shared/chat-session/agent-turn-events.ts';
 import type { StreamStartUserMessage } from '#shared/chat-session/window-events.ts';
-import { isRecord } from '#shared/json.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
 import { collectTurnAnnotations } from './annotation-readers.ts';
 import {
   cloneTextContentBlock,
   collectUserFileReferences,
-  toA2uiOutboundSummary,
   toPlanEntries,
 } from './event-readers.ts';
 
@@ -160,9 +158,6 @@ export class ChatSessionToAgentTurnEventAdapter {
     if (event.type === 'tool-output-error') {
       return [{ type: 'tool.failed', turnId, callId, error: event.errorText }];
     }
-    const { a2uiPresentation, ...rest } = isRecord(event.output) ? event.output : {};
-    const a2ui = toA2uiOutboundSummary(a2uiPresentation);
-    if (a2ui) return [{ type: 'tool.completed', turnId, callId, result: rest, a2ui }];
     return [{ type: 'tool.completed', turnId, callId, result: event.output }];
   }
 }

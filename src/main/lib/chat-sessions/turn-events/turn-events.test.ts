@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
+import type { AgentTurnEvent } from '#shared/chat-session/agent-turn-events.ts';
+import { silentLogger } from '#shared/logger.ts';
 import type { Annotation } from '#shared/messages/annotations/records.ts';
+import { AgentTurnEventStream } from './agent-turn-event-stream.ts';
 import { collectTurnAnnotations } from './annotation-readers.ts';
 import {
   collectUserFileReferences,
@@ -39,8 +42,24 @@ test('readers pass on only well-formed fields', () => {
     presentationMessages: [1],
   };
   expect(toA2uiOutboundSummary({ ...presentation, resourceDigest: '' })).toBeUndefined();
-  const summary = toA2uiOutboundSummary({ ...presentation, resourceDigest: 'd' });
-  expect(summary?.presentationMessageCount).toBe(1);
+});
+
+test('a form is announced without its messages, as long as its turn runs', () => {
+  const stream = new AgentTurnEventStream({ log: silentLogger });
+  const events: AgentTurnEvent[] = [];
+  stream.subscribe((_subChatId, event) => events.push(event));
+  const form = { toolCallId: 'c', schemaVersion: 1, protocolVersion: '1', resourceDigest: 'd' };
+  const announce = () => stream.observeForm('s', { ...form, presentationMessages: [1, 2] });
+  stream.begin('s', 'turn');
+  announce();
+  stream.complete('s');
+  announce();
+  expect(events).toMatchObject([
+    { type: 'turn.started' },
+    { type: 'form.available', turnId: 'turn', form: { ...form, presentationMessageCount: 2 } },
+    { type: 'turn.completed' },
+  ]);
+  expect(events[1]).not.toHaveProperty('form.presentationMessages');
 });
 
 test.each([

@@ -66,14 +66,14 @@ async function openForm() {
         readMcpAppPresentationFact(subChatId, id, undefined, { getLiveAnswer: () => null }),
       findLiveMessageId: () => undefined,
       getClients: () => runtime.pool.getConnected(scope!),
-      callTool: ({ name, input, assertCurrent, ...target }) =>
+      callTool: ({ name, input, meta, assertCurrent, ...target }) =>
         views.callToolOf(
           scope!,
           target,
           { name, arguments: input, isPreauthorized: true },
           async () => {
             assertCurrent();
-            return {};
+            return { meta };
           },
         ),
     });
@@ -164,6 +164,13 @@ test.runIf(obstacle === undefined)('a pressed button reaches the application onc
     updateDataModel: { path: '/trip/hotel', value: true },
   });
   expect(form?.presentationState.drafts).toEqual([]);
+
+  const { action: pressed } = action('4', 'Oslo');
+  const dataModel = { version: 'v0.9', surfaces: { trip: { note: 'by train' } } };
+  await asUser(() => service.callAction({ ...call, action: { ...pressed, dataModel } }));
+  expect((await read(service))?.presentationMessages.at(-1)).toMatchObject({
+    updateComponents: { components: [{ text: 'Sent: Oslo, by train' }] },
+  });
 });
 
 test.runIf(obstacle === undefined)(

@@ -64,6 +64,8 @@ export interface FormToolCall {
   readonly serverName: string;
   readonly name: string;
   readonly input: Record<string, unknown>;
+  /** Sent as the call's `_meta`. */
+  readonly meta?: Record<string, unknown>;
   /** Throws if the application may no longer be called for the conversation. */
   readonly assertCurrent: () => void;
 }
@@ -181,7 +183,7 @@ export class A2uiUpstreamService {
     action,
     ...call
   }: FormCall & { readonly action: FormAction }): Promise<FormOperation> {
-    const { requestId, surfaceId, sourceComponentId, name, context } = action;
+    const { requestId, surfaceId, sourceComponentId, name, context, dataModel } = action;
     const key = keyOf(call);
     const started = await this.#queue.run(key, async () => {
       const { binding, owner } = await this.#open(call);
@@ -197,8 +199,9 @@ export class A2uiUpstreamService {
     if (started.known) return started.known;
     const { subChatId, serverName } = call;
     const { assertCurrent } = started.owner;
+    const meta = dataModel && { a2uiClientDataModel: dataModel };
     const result = await this.#deps
-      .callTool({ subChatId, serverName, name, input: { ...context }, assertCurrent })
+      .callTool({ subChatId, serverName, name, input: { ...context }, meta, assertCurrent })
       .catch((error: unknown) => ({ isError: true, content: [toText(errorMessage(error))] }));
     return this.#queue.run(key, () => {
       // The application may have been updated meanwhile, which opens the form anew.

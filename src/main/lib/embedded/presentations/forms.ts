@@ -3,6 +3,7 @@ import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { createFormOwners } from '#main/lib/apps/views/form-owners.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { resolveA2uiAdaptorToolName } from '#main/lib/chat-sessions/sdk-events/tool-output-readers.ts';
+import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getMcpApps } from '#main/lib/mcp/apps/mcp-apps.ts';
 import { readMcpAppPresentationFact } from '#main/lib/mcp/apps/presentation-fact.ts';
@@ -33,7 +34,7 @@ export const a2uiUpstream = new A2uiUpstreamFacade(async () => {
       return isLive ? answer?.assistantMessageId : undefined;
     },
     getClients: listClients,
-    callTool: ({ name, input, assertCurrent, ...place }) =>
+    callTool: ({ name, input, meta, assertCurrent, ...place }) =>
       getMcpApps().views.callToolOf(
         requireChatIdentityScope(),
         place,
@@ -41,7 +42,7 @@ export const a2uiUpstream = new A2uiUpstreamFacade(async () => {
         { name, arguments: input, isPreauthorized: true },
         async () => {
           assertCurrent();
-          return { subChatId: place.subChatId };
+          return { subChatId: place.subChatId, ...(meta && { meta }) };
         },
       ),
   });
@@ -56,9 +57,16 @@ export function startForms(): Dispose {
     extensions.consumers.register({
       onEvent({ subChatId }, event) {
         if (event.type !== 'tool-output-available' || !readFormUri(event.output)) return;
-        prepareForm({ subChatId, toolCallId: event.toolCallId }).catch((error: unknown) => {
-          log.warn('Failed to prepare a form', { error: errorMessage(error) });
-        });
+        const turnId = agentTurnEventStream.currentTurnId(subChatId);
+        prepareForm({ subChatId, toolCallId: event.toolCallId }).then(
+          (form) => {
+            const isSameTurn = agentTurnEventStream.currentTurnId(subChatId) === turnId;
+            if (form && isSameTurn) agentTurnEventStream.observeForm(subChatId, form);
+          },
+          (error: unknown) => {
+            log.warn('Failed to prepare a form', { error: errorMessage(error) });
+          },
+        );
       },
     }),
     extensions.scopes.register(({ subChatId }) => async () => {

@@ -57,6 +57,7 @@ export default router({
           sourceComponentId: id,
           name: id,
           context: record,
+          dataModel: record.optional(),
         }),
       }),
     )

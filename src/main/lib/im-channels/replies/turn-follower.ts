@@ -110,6 +110,7 @@ export class TurnFollower {
       case 'turn.started':
       case 'assistant.segment-finalized':
       case 'plan.updated':
+      case 'form.available':
         break;
     }
   }

@@ -153,6 +153,21 @@ test('sends what was entered when the button was pressed', async () => {
   expect(screen.getByRole('group')).toHaveProperty('disabled', false);
 });
 
+test('sends everything that was entered if the form asks for it', async () => {
+  const pin = { ...nameField, id: 'pin', variant: 'obscured', label: 'PIN', value: at('/pin') };
+  const send = button('send', { event: { name: 'book', context: {} } });
+  const [, ...messages] = describeForm([pin, send, label('send-text', 'Book')]);
+  const createSurface = { surfaceId: 's', catalogId, sendDataModel: true };
+  const presentationMessages = [{ version, createSurface }, ...messages];
+  const { main, user } = await showForm([], { presentationMessages });
+  await user.type(await screen.findByLabelText('PIN'), '1234');
+  await user.click(screen.getByRole('button', { name: 'Book' }));
+  await waitFor(() =>
+    expect(main.actions).toMatchObject([{ dataModel: { surfaces: { s: { pin: '1234' } } } }]),
+  );
+  main.finishAction();
+});
+
 test('contacts other servers only after a click', async () => {
   const opened: string[] = [];
   vi.stubGlobal('desktopApi', { openExternal: async (url: string) => void opened.push(url) });

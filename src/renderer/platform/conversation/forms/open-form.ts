@@ -1,6 +1,7 @@
 import type { ReactComponentImplementation } from '@a2ui/react/v0_9';
 import {
   type A2uiClientAction,
+  type A2uiClientDataModel,
   type A2uiMessage,
   Catalog,
   createFunctionImplementation,
@@ -151,11 +152,15 @@ export class OpenForm {
     }
   }
 
-  async #act({ surfaceId, sourceComponentId, name, context }: A2uiClientAction): Promise<void> {
+  async #act(
+    { surfaceId, sourceComponentId, name, context }: A2uiClientAction,
+    dataModel: A2uiClientDataModel | undefined,
+  ): Promise<void> {
     if (this.#view.isBusy) return;
     const requestId = crypto.randomUUID();
-    // The context refers to the form's data, which the user goes on changing.
-    const action = structuredClone({ requestId, surfaceId, sourceComponentId, name, context });
+    const pressed = { requestId, surfaceId, sourceComponentId, name, context };
+    // Both refer to the form's data, which the user goes on changing.
+    const action = structuredClone({ ...pressed, ...(dataModel && { dataModel }) });
     await this.#whileBusy(async () => {
       await this.flush();
       return this.#forms.callAction.mutate({ ...this.#key, action });
@@ -189,10 +194,10 @@ export class OpenForm {
   }
 
   #build({ presentationMessages, presentationState }: ShownForm): Surface[] {
-    const processor = new MessageProcessor<ReactComponentImplementation>(
-      [this.#createCatalog()],
-      (action) => this.#act(action),
-    );
+    const processor: MessageProcessor<ReactComponentImplementation> =
+      new MessageProcessor<ReactComponentImplementation>([this.#createCatalog()], (action) =>
+        this.#act(action, processor.getClientDataModel()),
+      );
     // The surfaces change the data that they are given.
     const messages = structuredClone(presentationMessages) as unknown as A2uiMessage[];
     for (const message of messages) {

@@ -84,6 +84,7 @@ export class RunOutput {
       case 'user.message':
       case 'tool.updated':
       case 'plan.updated':
+      case 'form.available':
         break;
     }
   }

@@ -80,10 +80,11 @@ export const tools = {
     ],
     _meta: { ui: { resourceUri: '${uri}', mimeType: '${A2UI_MIME_TYPE}' } },
   }),
-  async send_request({ trip }) {
+  async send_request({ trip }, { meta }) {
     if (trip.place === 'Atlantis') throw new Error('No train goes to Atlantis');
     if (trip.place === 'Limbo') await new Promise(() => {});
-    const text = 'Sent: ' + trip.place;
+    const { note } = meta.a2uiClientDataModel?.surfaces.trip ?? {};
+    const text = 'Sent: ' + trip.place + (note ? ', ' + note : '');
     const components = [{ id: 'root', component: 'Text', text }];
     return {
       content: [message({ updateComponents: { surfaceId: 'trip', components } })],
