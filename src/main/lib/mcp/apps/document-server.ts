@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { assertLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { serveFrameAddress } from '#main/lib/files/viewing/enclosing-page.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
@@ -10,7 +11,9 @@ import {
   MCP_APP_SCHEME,
   MCP_APP_SERVER_QUERY_PARAM,
 } from '#shared/embedded-apps/mcp-app-frames.ts';
+import { MCP_APP_TRACE_QUERY_PARAM } from '#shared/embedded-apps/mcp-app-diagnostics.ts';
 import { buildLegacyMcpAppCsp } from './content-policy.ts';
+import { observeMcpAppResource } from './diagnostics.ts';
 import { injectMcpAppScripts } from './document-scripts.ts';
 import type { FrameRoute, FrameRoutes } from './frame-routes.ts';
 import { type HtmlResource, resolveLegacyMcpAppHtmlResource } from './html-resource.ts';
@@ -30,6 +33,7 @@ const sandbox = 'allow-scripts allow-same-origin allow-forms';
 export function getDocumentAddress({ loadId, routeId, serverName }: FrameRoute): string {
   const query = new URLSearchParams({
     [MCP_APP_SERVER_QUERY_PARAM]: serverName,
+    [MCP_APP_TRACE_QUERY_PARAM]: randomUUID(),
     [MCP_APP_ROUTE_ID_QUERY_PARAM]: routeId,
   });
   return `${MCP_APP_SCHEME}://${loadId}${MCP_APP_PATH}?${query}`;
@@ -47,18 +51,30 @@ export class McpAppDocumentServer {
     if (request.method !== 'GET') return answer(405, 'Method not allowed', { allow: 'GET' });
     const enclosingPage = serveFrameAddress(request, sandbox);
     if (enclosingPage) return enclosingPage;
-    const route = this.#findRoute(new URL(request.url));
+    const address = new URL(request.url);
+    const route = this.#findRoute(address);
     if (!route) return answer(404, 'Not found');
+    const observation = observeMcpAppResource(address, this.#deps.log);
+    const response = await this.#serveDocument(route, observation);
+    observation.finish(response.status);
+    return response;
+  }
+
+  async #serveDocument(
+    route: FrameRoute,
+    observation: ReturnType<typeof observeMcpAppResource>,
+  ): Promise<Response> {
     try {
       const { text, _meta: meta } = await runWithChatIdentityScope(route.scope, () =>
         this.#readDocument(route),
       );
-      return answer(200, injectMcpAppScripts(text), {
+      return answer(200, injectMcpAppScripts(observation.prepare(text)), {
         'content-type': 'text/html; charset=utf-8',
         'content-security-policy': `${buildLegacyMcpAppCsp(meta)} sandbox ${sandbox}`,
         'x-dns-prefetch-control': 'off',
       });
     } catch (error) {
+      observation.fail(error);
       const { serverName: server } = route;
       this.#deps.log.warn('Failed to serve an MCP App', { server, error: errorMessage(error) });
       const { status, message } = resolveMcpAppRuntimeHttpError(error);

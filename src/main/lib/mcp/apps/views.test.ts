@@ -66,9 +66,13 @@ test('serves a view on an origin of its own, until it is released', async () => 
   const policy = response.headers.get('content-security-policy');
   expect(policy).toContain('connect-src https://fruit.example;');
   expect(policy).not.toContain('script-src *');
-  expect(await response.text()).toMatch(
+  const text = await response.text();
+  expect(text).toMatch(
     /^<!doctype html>\s*<html lang="en">\s*<script data-nuvikwork-window-open-compat>/,
   );
+  const traceId = new URL(address).searchParams.get('trace')!;
+  expect(text).toContain(`"traceId":"${traceId}"`);
+  expect(await (await get(address.replace(traceId, 'x'))).text()).not.toContain('traceId');
 
   const other = open()!;
   expect(new URL(other.address).host).not.toBe(new URL(address).host);

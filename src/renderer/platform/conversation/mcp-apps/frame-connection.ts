@@ -8,6 +8,10 @@ import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import type { McpAppModelContext } from '#shared/chat-session/submit-message.ts';
 import { createNonce } from '#shared/embedded-apps/protocol.ts';
 import {
+  MCP_APP_TRACE_QUERY_PARAM,
+  readMcpAppDiagnostic,
+} from '#shared/embedded-apps/mcp-app-diagnostics.ts';
+import {
   MCP_APP_FAILED_MESSAGE,
   MCP_APP_INTERACTIONS_METHOD,
   type McpAppFrame,
@@ -39,6 +43,8 @@ interface Options {
 
 const teardownTimeoutMs = 1500;
 const readyTimeoutMs = 60_000;
+/** A document that keeps failing would fill the log. */
+const maxDiagnostics = 20;
 const anyText = { text: {} };
 
 /** Connects a frame with the conversation and loads its document. */
@@ -48,6 +54,7 @@ export class FrameConnection {
   readonly #log = createPageLogger('McpApp');
   readonly #connecting: Promise<void>;
   #isReleased = false;
+  #diagnosticCount = 0;
   /** Whether the user had just clicked in the view when it sent its latest message. */
   #isUserAction = false;
   #displayMode: unknown;
@@ -147,12 +154,23 @@ export class FrameConnection {
         this.#isUserAction = isUserAction(event, iframe);
         if (!isRecord(data) || 'jsonrpc' in data) return false;
         if (data.type === MCP_APP_FAILED_MESSAGE) onFailed();
+        this.#logDiagnostic(data);
         const answer = (message: object): void => peerWindow.postMessage(message, peerOrigin);
         void answerPageClient(data, { subChatId, isUserAction: this.#isUserAction, answer });
         // Whatever else a document posts to its parent is not meant for the connection.
         return true;
       },
     });
+  }
+
+  /** Logs what the document reports, together with the id under which the main process has logged its load. */
+  #logDiagnostic(data: unknown): void {
+    const details = readMcpAppDiagnostic(data);
+    if (!details || this.#diagnosticCount === maxDiagnostics) return;
+    this.#diagnosticCount += 1;
+    const { serverName, address } = this.#options.frame;
+    const traceId = new URL(address).searchParams.get(MCP_APP_TRACE_QUERY_PARAM);
+    this.#log.info('MCP App document diagnostic', { traceId, serverName, ...details });
   }
 
   #serve(): void {
