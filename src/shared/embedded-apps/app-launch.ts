@@ -7,6 +7,8 @@ const appLaunchSchema = z.strictObject({
   appId: text(128).regex(/^[a-z\d][\w.-]*$/i),
   /** Defaults to the app's main view. */
   viewId: text(128).optional(),
+  /** One of the app's sessions. Its conversation is opened in place of a new task. */
+  sessionId: text(256).optional(),
   /** The text with which the app's task begins. The user sends it. */
   prompt: text(20_000).optional(),
   skills: z.array(text(200)).max(20).optional(),

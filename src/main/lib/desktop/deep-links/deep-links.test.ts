@@ -115,6 +115,23 @@ describe('a deep link', () => {
   });
 });
 
+it('to a session of an application opens its task, and the application learns of the link', async () => {
+  const { links, routes, sent } = prepare();
+  const open = vi.fn<(launch: object) => Promise<void>>(async () => {
+    throw new Error('It has no onOpen');
+  });
+  const findTaskId = (appId: string, id: string) => (id === 'known' ? `${appId}'s` : undefined);
+  routes.appLinks = { findTaskId, open };
+  await links.markReady();
+  await links.handleDeepLink('nuvikwork://apps/open?appId=crm&sessionId=known&viewInput=7');
+  await links.handleDeepLink('nuvikwork://apps/open?appId=crm&sessionId=other');
+  expect(sent).toMatchObject([
+    { channel: 'notification:clicked', event: { chatId: "crm's" } },
+    { event: { mainView: 'office-apps', id: 'crm' } },
+  ]);
+  expect(open).toHaveBeenCalledWith({ appId: 'crm', sessionId: 'known', viewInput: 7 });
+});
+
 it("opens a notification's task only for the identity that it was shown to", async () => {
   const { routes, sent, bringToFront } = prepare();
   routes.taskActivations = {

@@ -2,6 +2,7 @@ import { isIdentityHostScopeCurrent } from '#main/auth/identity/host-scope.ts';
 import { isHarmony } from '#main/lib/system/entry-names.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import type { NavigationTarget, NotificationClick } from '#shared/desktop-api.ts';
+import type { AppLaunch } from '#shared/embedded-apps/app-launch.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -33,6 +34,14 @@ interface TaskActivations {
   take(id: string): { click: NotificationClick; scope: LocalIdentityScope } | undefined;
 }
 
+/** Knows the applications that links can open. */
+export interface AppLinks {
+  /** Returns the task in which a session of the application runs, if there is one. */
+  findTaskId(appId: string, sessionId: string): string | undefined;
+  /** Lets the application's own code act on the link. */
+  open(launch: AppLaunch): Promise<void>;
+}
+
 interface Deps {
   windows: Pick<WindowManager, 'getMainWindow' | 'getMainWorkspaceWindow' | 'createMainWindow'>;
   bringToFront: (window: ShellWindow) => void;
@@ -56,6 +65,8 @@ export class DeeplinkRoutes {
   shareGrants: SkillShareGrants | undefined;
   /** Set by the area that shows task notifications. */
   taskActivations: TaskActivations | undefined;
+  /** Set by the area that runs applications, while somebody is signed in. */
+  appLinks: AppLinks | undefined;
   /** Set by the area that signs users in. */
   requestAutoLogin: ((source: string, edition?: string) => Promise<void>) | undefined;
   /** Set by the area that connects accounts. Returns whether the link is the answer that a sign-in waits for. */
@@ -161,17 +172,33 @@ export class DeeplinkRoutes {
     });
   }
 
-  /** Opens a new task with an application. The page asks before it enables or installs anything. */
+  /**
+   * Opens a conversation of an application, or a new task with it. The page asks before it enables or installs anything.
+   */
   async #handleAppLink({ pathname, searchParams }: URL): Promise<void> {
-    const target = pathname === '/open' ? readAppTarget(searchParams) : undefined;
-    if (!target) {
-      this.#deps.log.warn('Invalid app deeplink', { path: pathname });
+    const { log } = this.#deps;
+    let launch: AppLaunch | undefined;
+    try {
+      if (pathname !== '/open') throw new Error('Unknown path');
+      if (searchParams.size > 0) launch = parseAppLaunchParameters(searchParams);
+    } catch {
+      log.warn('Invalid app deeplink', { path: pathname });
       return;
     }
+    const { appLinks } = this;
+    const chatId =
+      launch?.sessionId !== undefined && appLinks?.findTaskId(launch.appId, launch.sessionId);
     await this.#deliver({
-      message: () => navigate({ mainView: 'office-apps', ...target }),
+      message: () =>
+        chatId
+          ? { channel: NOTIFICATION_CLICK_CHANNEL, event: { chatId } }
+          : navigate({ mainView: 'office-apps', ...describeAppPage(launch) }),
       failureMessage: 'Failed to create main window for app deeplink',
       workspaceOnly: true,
+    });
+    if (!launch) return;
+    await appLinks?.open(launch).catch((error: unknown) => {
+      log.warn('An application failed to open a link', { error: errorMessage(error) });
     });
   }
 
@@ -265,17 +292,13 @@ export class DeeplinkRoutes {
   }
 }
 
-function readAppTarget(
-  parameters: URLSearchParams,
-): { tab: string } | { id: string; use: string } | undefined {
-  if (parameters.size === 0) return { tab: 'installed' };
-  try {
-    const { appId, prompt = '' } = parseAppLaunchParameters(parameters);
-    // Only the user mentions skills and files.
-    return { id: appId, use: prompt.replaceAll('@[', '@ [') };
-  } catch {
-    return undefined;
-  }
+function describeAppPage(
+  launch: AppLaunch | undefined,
+): { tab: string } | { id: string; use: string } {
+  if (!launch) return { tab: 'installed' };
+  const { appId, prompt = '' } = launch;
+  // Only the user mentions skills and files.
+  return { id: appId, use: prompt.replaceAll('@[', '@ [') };
 }
 
 function navigate(event: NavigationTarget): PageMessage {
