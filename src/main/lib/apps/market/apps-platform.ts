@@ -49,6 +49,12 @@ export function getExternalBundleInstall(): ExternalBundleInstallWorkflow {
   }));
 }
 
+/** Ends the installation of packages that were opened together, after the current one. */
+export function endBundleInstall(): void {
+  bundleInstall?.dispose();
+  bundleInstall = undefined;
+}
+
 /** Makes the installed applications of the active identity known to its windows, until they are disposed. */
 export function connectAppsHost(connected: AppsHost): Dispose {
   host = connected;

@@ -145,7 +145,9 @@ export class AgentOwner {
   /** Drops an event that the response has stored. With the terminal event, the run is forgotten. */
   acknowledge(sourceEventId: string): void {
     const event = this.#outbox.acknowledge(sourceEventId);
-    const run = event && isTerminalRunEvent(event) && this.#runs.get(event.ownerRunId);
+    if (!event || !isTerminalRunEvent(event)) return;
+    this.#activationFailures.delete(event.ownerRunId);
+    const run = this.#runs.get(event.ownerRunId);
     if (run) this.#forget(run);
   }
 
