@@ -138,7 +138,7 @@ export class AgentSessionService {
   /** Deletes a session. Its responses are deleted later, because somebody may still read them. */
   delete({ sessionId, expectedRevision }: SessionRevision): void {
     const remove = this.#database.transaction(() => {
-      if (this.require(sessionId).revision !== expectedRevision) throw revisionChanged();
+      this.assertDeletable({ sessionId, expectedRevision });
       for (const query of [
         'DELETE FROM agent_session_inputs WHERE scope_key = ?',
         'DELETE FROM session_reminder_slots WHERE session_id = ?',
@@ -148,6 +148,16 @@ export class AgentSessionService {
       }
     });
     remove.immediate();
+  }
+
+  /** Throws if the session has changed, if it answers, or if it has a message to answer. */
+  assertDeletable({ sessionId, expectedRevision }: SessionRevision): void {
+    const { revision } = this.require(sessionId);
+    if (this.hasActiveResponse(sessionId) || this.hasPendingInput(sessionId)) {
+      const message = 'Agent Session has an accepted pending Input or an active Response';
+      throw new AgentCapabilityError('SESSION_BUSY', message, { param: 'sessionId' });
+    }
+    if (revision !== expectedRevision) throw revisionChanged();
   }
 
   /** Tests whether a message waits for the session's agent. */

@@ -262,7 +262,10 @@ export class SessionCreationRepository {
     });
   }
 
-  /** Deletes a session that neither answers nor has a message to answer. */
+  /**
+   * Deletes a session that neither answers nor has a message to answer. `removeConversation` runs first: after a crash in
+   * between, the application can delete the session again, while nobody could go on in a conversation without its session.
+   */
   async deleteSession(
     {
       expectedRevision,
@@ -274,26 +277,20 @@ export class SessionCreationRepository {
       readonly deadlineAt: number;
       readonly signal?: AbortSignal;
     },
-    onDeleted?: () => void | Promise<void>,
+    removeConversation?: () => Promise<void>,
   ): Promise<void> {
     const { appId, appSessionId: sessionId } = target;
-    await this.runExclusive(target, () => {
-      const assertCurrent = (): void => {
-        signal?.throwIfAborted();
-        assertInTime(deadlineAt);
-      };
-      this.#write({ appId, assertCurrent }, (database) => {
-        const sessions = new AgentSessionService(database);
-        sessions.require(sessionId);
-        if (sessions.hasActiveResponse(sessionId) || sessions.hasPendingInput(sessionId)) {
-          const message = 'Agent Session has an accepted pending Input or an active Response';
-          throw new AgentCapabilityError('SESSION_BUSY', message, { param: 'sessionId' });
-        }
-        sessions.delete({ sessionId, expectedRevision });
+    await this.runExclusive(target, async () => {
+      signal?.throwIfAborted();
+      assertInTime(deadlineAt);
+      const revision = { sessionId, expectedRevision };
+      new AgentSessionService(this.#open(appId)).assertDeletable(revision);
+      await removeConversation?.();
+      this.#write({ appId, assertCurrent: () => {} }, (database) => {
+        new AgentSessionService(database).delete(revision);
       });
     });
     this.#notify(appId, sessionId, 'deleted');
-    await onDeleted?.();
   }
 
   /** Runs the work while no other such work runs for the session. */

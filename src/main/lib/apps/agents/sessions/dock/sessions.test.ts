@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { createTestConversation } from '#test/conversation.ts';
@@ -142,8 +142,23 @@ describe('A session of an application’s agent', () => {
     expect(new AgentSessionService(database).historySessionIds()).toHaveLength(conversations);
     const target = { appId, appSessionId: id };
     const deletion = { ...target, expectedRevision: 1, deadlineAt: Date.now() + 60_000 };
-    await expect(store.deleteSession(deletion)).rejects.toThrow(withCode('SESSION_BUSY'));
+    const remove = vi.fn<() => Promise<void>>();
+    await expect(store.deleteSession(deletion, remove)).rejects.toThrow(withCode('SESSION_BUSY'));
+    expect(remove).not.toHaveBeenCalled();
     expect(store.retrieve(target)?.id).toBe(id);
+  });
+
+  it('is still there if its conversation could not be removed', async () => {
+    const { store, create } = createStore();
+    const target = { appId, appSessionId: create().id };
+    const deletion = { ...target, expectedRevision: 1, deadlineAt: Date.now() + 60_000 };
+    const fail = async (): Promise<void> => {
+      throw new Error('The program was killed');
+    };
+    await expect(store.deleteSession(deletion, fail)).rejects.toThrow('killed');
+    expect(store.retrieve(target)).toBeDefined();
+    await store.deleteSession(deletion, async () => expect(store.retrieve(target)).toBeDefined());
+    expect(store.retrieve(target)).toBeUndefined();
   });
 
   it('stays while it is used, and refuses work that waited until its identity was gone', async () => {
