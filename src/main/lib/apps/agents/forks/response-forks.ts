@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type Database from 'better-sqlite3';
+import * as z from 'zod';
 import type { ChatForks, ForkOptions } from '#main/lib/chat-sessions/lifecycle/chat-forks.ts';
 import type { ChatDeletion } from '#main/lib/chat-sessions/lifecycle/chat-deletion.ts';
 import { isConversationForkCheckpointAvailable } from '#main/lib/chat-sessions/lifecycle/fork-checkpoint.ts';
@@ -22,6 +23,13 @@ import type { AppAgentSession } from '../sessions/dock/agent-sessions.ts';
 import type { SessionCreationRepository } from '../sessions/dock/session-store.ts';
 
 const deletionTimeoutMs = 10_000;
+
+/** What application code says about a copy. Without `state`, the copy begins with that of its source. */
+export const forkRequestSchema = z.strictObject({
+  responseId: z.string().min(1).max(256),
+  clientRequestId: z.string().trim().min(1).max(256),
+  state: z.json().optional(),
+});
 
 interface Deps {
   readonly databases: AppAgentDatabases;
@@ -166,27 +174,6 @@ export class ResponseForkService {
     return result as unknown as AppAgentSession;
   }
 
-  requireCheckpoint({
-    status,
-    forkCheckpoint,
-  }: {
-    readonly status: string;
-    readonly forkCheckpoint?: unknown;
-  }): ForkCheckpoint {
-    const param = { param: 'responseId' };
-    if (status !== 'completed') {
-      const message = 'Only a completed Response can be forked';
-      throw new AgentCapabilityError('INVALID_REQUEST', message, param);
-    }
-    if (forkCheckpoint === undefined) {
-      const message = 'Response has no confirmed fork checkpoint';
-      throw new AgentCapabilityError('RESPONSE_UNAVAILABLE', message, param);
-    }
-    const { data } = forkCheckpointSchema.safeParse(forkCheckpoint);
-    if (data) return data;
-    throw new AgentCapabilityError('STORAGE_CORRUPTED', 'Response fork checkpoint is invalid');
-  }
-
   assertCurrent({ assertCurrent, signal, deadlineAt }: ForkContext): void {
     assertCurrent?.();
     if (signal?.aborted) {
@@ -208,7 +195,7 @@ export class ResponseForkService {
       const known = await this.#settle(context, clientRequestId);
       if (known) return this.replay(known, requestDigest, context);
       const response = this.#requireResponse(appId, responseId);
-      const checkpoint = this.requireCheckpoint(response);
+      const checkpoint = requireForkCheckpoint(response);
       const { chatId, subChatId, appSessionId } = response;
       const target = { chatId, subChatId, messageId: checkpoint.messageId };
       const { session } = await this.#copy(context, {
@@ -373,6 +360,28 @@ export class ResponseForkService {
       forkCheckpoint: row.checkpoint === null ? undefined : parseJson(row.checkpoint),
     };
   }
+}
+
+/** Returns from where a response's conversation can be copied. Throws unless the response is complete. */
+export function requireForkCheckpoint({
+  status,
+  forkCheckpoint,
+}: {
+  readonly status: string;
+  readonly forkCheckpoint?: unknown;
+}): ForkCheckpoint {
+  const param = { param: 'responseId' };
+  if (status !== 'completed') {
+    const message = 'Only a completed Response can be forked';
+    throw new AgentCapabilityError('INVALID_REQUEST', message, param);
+  }
+  if (forkCheckpoint === undefined) {
+    const message = 'Response has no confirmed fork checkpoint';
+    throw new AgentCapabilityError('RESPONSE_UNAVAILABLE', message, param);
+  }
+  const { data } = forkCheckpointSchema.safeParse(forkCheckpoint);
+  if (data) return data;
+  throw new AgentCapabilityError('STORAGE_CORRUPTED', 'Response fork checkpoint is invalid');
 }
 
 interface ResponseRow {

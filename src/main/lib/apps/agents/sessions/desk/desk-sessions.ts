@@ -13,6 +13,7 @@ import {
   deskComponentBinding,
   nativeManagement,
 } from '#main/lib/data/chats/managed-conversations.ts';
+import { listIncompleteChats } from '#main/lib/data/chats/incomplete-chats.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { listVisibleInputs } from '#main/lib/data/turn-inputs/queue-record.ts';
 import { getWorkspaceCwdByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
@@ -69,6 +70,16 @@ export interface DeskSessionRequest {
   readonly title?: string;
 }
 
+/** What a new session is stored with, before its task exists. */
+interface NewSession extends Pick<
+  DeskSessionRequest,
+  'clientRequestId' | 'state' | 'contributionId' | 'viewId'
+> {
+  readonly requestDigest: string;
+  /** The session whose agent goes on in this one. */
+  readonly copyOf?: string;
+}
+
 interface DeskSessionChange {
   readonly appId: string;
   readonly sessionId: string;
@@ -119,6 +130,42 @@ export class NativeDeskSessionRepository {
     request: DeskSessionRequest,
     assertCurrent: () => void,
   ): Promise<DeskSession> {
+    const { state, contributionId, viewId = null, title: name } = request;
+    const requestDigest = canonicalJsonDigest({ state, contributionId, viewId });
+    const session = { ...request, requestDigest };
+    return this.#createOnce(creator, session, assertCurrent, (resourceIdentity, fields) =>
+      this.#deps.creation.createChat(
+        { name, fields },
+        { resourceIdentity, checkBeforeCommit: assertCurrent },
+      ),
+    );
+  }
+
+  /** Creates a copy of a session, with its agent and its views. `copyTask` makes the copy of its task. */
+  copy(
+    creator: AppScope,
+    {
+      sessionId,
+      ...request
+    }: Pick<NewSession, 'clientRequestId' | 'requestDigest' | 'state'> & {
+      readonly sessionId: string;
+    },
+    assertCurrent: () => void,
+    copyTask: (ids: ExecutionIdentity, fields: ChatFields) => Promise<unknown>,
+  ): Promise<DeskSession> {
+    const source = this.retrieve(creator, sessionId)?.session;
+    if (!source) throw notFound();
+    const { contributionId, viewId } = source.extension;
+    const session = { ...request, contributionId, viewId, copyOf: sessionId };
+    return this.#createOnce(creator, session, assertCurrent, copyTask);
+  }
+
+  #createOnce(
+    creator: AppScope,
+    request: NewSession,
+    assertCurrent: () => void,
+    createTask: (ids: ExecutionIdentity, fields: ChatFields) => Promise<unknown>,
+  ): Promise<DeskSession> {
     const key = canonicalJson([creator.appId, request.clientRequestId]);
     return this.#creations.run(key, async () => {
       assertCurrent();
@@ -126,7 +173,7 @@ export class NativeDeskSessionRepository {
       if (replayed) return replayed;
       const target = { chatId: randomUUID(), subChatId: randomUUID() };
       const sessionId = this.#prepare(creator, request, target);
-      const { contributionId, viewId, title } = request;
+      const { contributionId, viewId } = request;
       const { subChatId } = target;
       const { appId } = creator;
       const binding = { schemaVersion: 1, appId, viewId, contributionId };
@@ -137,10 +184,7 @@ export class NativeDeskSessionRepository {
         .set(nativeManagement, management)
         .set(deskComponentBinding, normalizeDeskComponentConversationBinding(binding) ?? undefined);
       try {
-        await this.#deps.creation.createChat(
-          { name: title, fields },
-          { resourceIdentity: target, checkBeforeCommit: assertCurrent },
-        );
+        await createTask(target, fields);
       } catch (error) {
         this.releaseUncommitted(creator, sessionId, target);
         throw error;
@@ -216,7 +260,9 @@ export class NativeDeskSessionRepository {
         !isCommitted(row) &&
         row.chat_id === target.chatId &&
         row.sub_chat_id === target.subChatId &&
-        getSubChatById(target.subChatId) === null;
+        // A copy that a crash has cut off is removed soon.
+        (getSubChatById(target.subChatId) === null ||
+          listIncompleteChats().includes(target.chatId));
       if (!isReleasable) return false;
       const { changes } = database
         .prepare(
@@ -298,23 +344,32 @@ export class NativeDeskSessionRepository {
     if (!Number.isSafeInteger(limit) || limit < 1 || limit > maxPageSize) {
       throw invalidRequest(`limit must be between 1 and ${maxPageSize}`, 'limit');
     }
-    const sessions = this.#deps.databases
-      .forApp(creator.appId)
+    const ids = this.listIds(creator);
+    const start = startingAfter === undefined ? 0 : ids.indexOf(startingAfter) + 1;
+    if (startingAfter !== undefined && start === 0) {
+      const message = 'Session cursor does not belong to this Desk list';
+      throw invalidRequest(message, 'startingAfter');
+    }
+    const found: DeskSession[] = [];
+    for (const id of ids.slice(start)) {
+      // The user may have deleted the task.
+      const { session } = this.retrieve(creator, id) ?? {};
+      if (session) found.push(session);
+      if (found.length > limit) break;
+    }
+    return { data: found.slice(0, limit), hasMore: found.length > limit };
+  }
+
+  /** Returns the ids of the application's sessions, the newest first. The tasks of some may be in the trash. */
+  listIds({ appId }: Pick<AppScope, 'appId'>): readonly string[] {
+    return this.#deps.databases
+      .forApp(appId)
       .prepare<[], string>(
         `SELECT id FROM agent_sessions JOIN agent_session_native_bindings ON session_id = id
          WHERE creation_status = 'accepted' ORDER BY created_at DESC, id DESC`,
       )
       .pluck()
-      .all()
-      .flatMap((id) => this.retrieve(creator, id)?.session ?? []);
-    const start =
-      startingAfter === undefined ? 0 : sessions.findIndex(({ id }) => id === startingAfter) + 1;
-    if (startingAfter !== undefined && start === 0) {
-      const message = 'Session cursor does not belong to this Desk list';
-      throw invalidRequest(message, 'startingAfter');
-    }
-    const rest = sessions.slice(start);
-    return { data: rest.slice(0, limit), hasMore: rest.length > limit };
+      .all();
   }
 
   /** Moves the task to the trash, unless its agent is working or has a message to answer. */
@@ -433,11 +488,11 @@ export class NativeDeskSessionRepository {
   }
 
   /** Returns what an earlier request with the same id has created, and completes it if a crash has cut it off. */
-  #replay(creator: AppScope, request: DeskSessionRequest): DeskSession | undefined {
+  #replay(creator: AppScope, request: NewSession): DeskSession | undefined {
     const database = this.#deps.databases.forApp(creator.appId);
     const creation = findCreation(database, request.clientRequestId);
     if (!creation) return undefined;
-    if (creation.request_digest !== digestOf(request)) {
+    if (creation.request_digest !== request.requestDigest) {
       const message = 'Session creation parameters changed';
       throw new AgentCapabilityError('IDEMPOTENCY_CONFLICT', message);
     }
@@ -459,11 +514,11 @@ export class NativeDeskSessionRepository {
   /** Stores the session before its task exists, so that a crash leaves no task that nobody knows. */
   #prepare(
     { appId, installationId }: AppScope,
-    request: DeskSessionRequest,
+    request: NewSession,
     { chatId, subChatId }: ExecutionIdentity,
   ): string {
     const sessionId = `desk_${randomUUID()}`;
-    const { clientRequestId, contributionId, viewId } = request;
+    const { clientRequestId, requestDigest, contributionId, viewId, copyOf } = request;
     const stateJson = toStateJson(request.state);
     const now = new Date().toISOString();
     const database = this.#deps.databases.forApp(appId);
@@ -483,7 +538,8 @@ export class NativeDeskSessionRepository {
         .run(sessionId, installationId, chatId, subChatId, contributionId, viewId ?? null);
       database
         .prepare('INSERT INTO agent_session_creation_requests VALUES (?, ?, ?, ?, ?)')
-        .run(clientRequestId, digestOf(request), installationId, sessionId, notAccepted);
+        .run(clientRequestId, requestDigest, installationId, sessionId, notAccepted);
+      if (copyOf !== undefined) copyAgent(database, copyOf, sessionId);
     });
     prepare.immediate();
     return sessionId;
@@ -555,8 +611,21 @@ function toIdentity({ chat_id: chatId, sub_chat_id: subChatId }: BindingRow): Ex
   return { chatId, subChatId };
 }
 
-function digestOf({ state, contributionId, viewId }: DeskSessionRequest): string {
-  return canonicalJsonDigest({ state, contributionId, viewId: viewId ?? null });
+/** Lets the agent that a session has accepted answer in another one too. */
+function copyAgent(database: Database.Database, from: string, to: string): void {
+  database
+    .prepare(
+      `UPDATE agent_sessions SET (agent_id, agent_version, agent_spec_digest) = (
+         SELECT agent_id, agent_version, agent_spec_digest FROM agent_sessions WHERE id = ?
+       ) WHERE id = ?`,
+    )
+    .run(from, to);
+  database
+    .prepare(
+      `INSERT INTO agent_session_definitions (session_id, snapshot_json)
+       SELECT ?, snapshot_json FROM agent_session_definitions WHERE session_id = ?`,
+    )
+    .run(to, from);
 }
 
 function corrupted(message: string): AgentCapabilityError {

@@ -303,6 +303,13 @@ export class NativeDeskTurnService {
     return store.project(turn);
   }
 
+  /** Returns where a response stands, with the checkpoint from which its conversation can be copied. */
+  readForkSource(caller: DeskCaller, responseId: string) {
+    const { turn } = this.#requireTurn(caller, responseId);
+    const { chatId, subChatId, sessionId, status, lifecycle } = turn;
+    return { chatId, subChatId, sessionId, status, forkCheckpoint: lifecycle.forkCheckpoint };
+  }
+
   /** Returns the session that holds a response of the application. */
   findSessionId(appId: string, responseId: string): string | undefined {
     return this.#storeOf({ appId }).get(responseId)?.sessionId;
@@ -602,6 +609,7 @@ export class NativeDeskTurnService {
       case 'tool.failed':
       case 'tool.cancelled':
       case 'plan.updated':
+      case 'form.available':
         output.follow(event);
     }
   }

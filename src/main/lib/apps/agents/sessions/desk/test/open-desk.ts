@@ -54,7 +54,7 @@ export function connect(
   { interactions, approvals }: ReturnType<typeof createTestPermissions>,
 ) {
   const { extensions, turnEvents } = chat;
-  const { creation, deletion } = createTestLifecycle(chat);
+  const { creation, deletion, forks: chatForks } = createTestLifecycle(chat);
   const getUploadsDirectory = async (): Promise<string> => chat.directory;
   const desk = openDeskSessions({
     databases,
@@ -98,7 +98,7 @@ export function connect(
     findApplicationTools: unused,
     skills: { resolve: unused },
   });
-  return { ...desk, offered };
+  return { ...desk, offered, chatForks };
 }
 
 export type Desk = Awaited<ReturnType<typeof openDesk>>;

@@ -28,7 +28,7 @@ function openDeskSessions() {
     sessions: {
       retrieve: ({ appId }, id) =>
         appId === creator.appId && chats.has(id) ? { target: chats.get(id)! } : null,
-      list: () => ({ data: Array.from(chats.keys(), (id) => ({ id })), hasMore: false }),
+      listIds: () => [...chats.keys()],
       persistentSessionForParent: (chatId) =>
         Array.from(chats, ([sessionId, chat]) => ({ sessionId, ...chat })).find(
           (chat) => chat.chatId === chatId,

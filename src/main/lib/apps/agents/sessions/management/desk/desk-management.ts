@@ -19,7 +19,6 @@ import {
 } from '../session-management.ts';
 
 const maxUpdates = 100;
-const sessionPage = 100;
 
 /** The sessions that applications have opened in tasks of their own. */
 export interface DeskSessions {
@@ -27,10 +26,8 @@ export interface DeskSessions {
     creator: AppScope,
     sessionId: string,
   ) => { readonly target: { readonly chatId: string; readonly subChatId: string } } | null;
-  readonly list: (
-    creator: AppScope,
-    page: { readonly limit: number; readonly startingAfter?: string },
-  ) => { readonly data: readonly { readonly id: string }[]; readonly hasMore: boolean };
+  /** Returns also sessions whose tasks are in the trash, which `retrieve` does not find. */
+  readonly listIds: (creator: AppScope) => readonly string[];
   readonly persistentSessionForParent: (chatId: string) => { readonly sessionId: string } | null;
   readonly creatorFor: (sessionId: string) => AppScope | null;
 }
@@ -82,7 +79,8 @@ export class NativeDeskSessionManagementRepository {
     const { limit, view } = validateDeskManagementList(request);
     const order = (a: ManagementEntry, b: ManagementEntry): number =>
       Number(b.pinned) - Number(a.pinned) || (a.lastActivityAt < b.lastActivityAt ? 1 : -1);
-    const listed = this.#listIds(creator)
+    const listed = this.#sessions
+      .listIds(creator)
       .flatMap((id) => this.retrieve(creator, id) ?? [])
       .filter(viewFilters[view])
       .toSorted(order);
@@ -93,7 +91,7 @@ export class NativeDeskSessionManagementRepository {
   listConversations(
     creator: AppScope,
   ): readonly { readonly id: string; readonly title: string | null; readonly chatId: string }[] {
-    return this.#listIds(creator).flatMap((id) => {
+    return this.#sessions.listIds(creator).flatMap((id) => {
       const chatId = this.#find(creator, id)?.chatId;
       return chatId === undefined ? [] : { id, chatId, title: getChatRow(chatId)?.name ?? null };
     });
@@ -129,16 +127,6 @@ export class NativeDeskSessionManagementRepository {
     const { chatId, subChatId } = this.#sessions.retrieve(creator, sessionId)?.target ?? {};
     if (chatId === undefined || subChatId === undefined) return undefined;
     return { kind: 'desk', sessionId, chatId, subChatId };
-  }
-
-  #listIds(creator: AppScope): readonly string[] {
-    const ids: string[] = [];
-    for (;;) {
-      const startingAfter = ids.at(-1);
-      const { data, hasMore } = this.#sessions.list(creator, { limit: sessionPage, startingAfter });
-      ids.push(...data.map(({ id }) => id));
-      if (!hasMore) return ids;
-    }
   }
 }
 

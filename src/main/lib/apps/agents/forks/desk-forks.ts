@@ -1,0 +1,91 @@
+import { randomUUID } from 'node:crypto';
+import type * as z from 'zod';
+import type {
+  ChatForks,
+  DeskForks,
+  ForkOptions,
+} from '#main/lib/chat-sessions/lifecycle/chat-forks.ts';
+import { deskComponentBinding } from '#main/lib/data/chats/managed-conversations.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
+import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import type { ForkTarget } from '#shared/chats/chat-requests.ts';
+import { normalizeDeskComponentConversationBinding } from '../sessions/desk/component-binding.ts';
+import type { DeskSession, NativeDeskSessionRepository } from '../sessions/desk/desk-sessions.ts';
+import type { DeskCaller, NativeDeskTurnService } from '../sessions/desk/desk-turns.ts';
+import { type forkRequestSchema, requireForkCheckpoint } from './response-forks.ts';
+
+interface Deps {
+  readonly sessions: Pick<NativeDeskSessionRepository, 'copy' | 'findBySubChat' | 'retrieve'>;
+  readonly turns: Pick<NativeDeskTurnService, 'readForkSource'>;
+  readonly chats: Pick<ChatForks, 'forkConversationFromMessage'>;
+}
+
+/** Copies the tasks that applications have opened. Each copy is a session of the application too. */
+export class DeskTaskForks implements DeskForks {
+  readonly #getDeps: () => Deps;
+
+  /** `getDeps` is called only for the tasks of applications. */
+  constructor(getDeps: () => Deps) {
+    this.#getDeps = getDeps;
+  }
+
+  getChatDeskComponentBinding(chatId: string): { readonly appId: string } | undefined {
+    const binding = deskComponentBinding.read(getChatRow(chatId));
+    return normalizeDeskComponentConversationBinding(binding) ?? undefined;
+  }
+
+  /** Copies a task for the user, from an answer that they have chosen. */
+  async fork(
+    { subChatId, messageId }: ForkTarget,
+    copyTask: (options: ForkOptions) => Promise<ChatRecord>,
+  ): Promise<ChatRecord> {
+    const { sessions } = this.#getDeps();
+    const record = sessions.findBySubChat(subChatId);
+    // The application may have been removed with its data. The copy is then an ordinary task.
+    if (!record) return copyTask({});
+    const { id: sessionId, state } = record.session;
+    const request = {
+      sessionId,
+      state,
+      clientRequestId: randomUUID(),
+      requestDigest: canonicalJsonDigest({ subChatId, messageId }),
+    };
+    let chat: ChatRecord | undefined;
+    await sessions.copy(
+      record.creator,
+      request,
+      () => {},
+      async (ids, fields) => {
+        chat = await copyTask({ ids, fields });
+      },
+    );
+    return chat!;
+  }
+
+  /** Copies a task for its application, from a completed response. A repeated request gets the same copy. */
+  async forkFromResponse(
+    caller: DeskCaller,
+    { responseId, clientRequestId, state }: z.infer<typeof forkRequestSchema>,
+  ): Promise<DeskSession> {
+    const { sessions, turns, chats } = this.#getDeps();
+    const { sessionId, chatId, subChatId, ...response } = turns.readForkSource(caller, responseId);
+    const checkpoint = requireForkCheckpoint(response);
+    const target = { chatId, subChatId, messageId: checkpoint.messageId };
+    const request = {
+      sessionId,
+      clientRequestId,
+      requestDigest: canonicalJsonDigest({ responseId, ...(state !== undefined && { state }) }),
+      state: state === undefined ? sessions.retrieve(caller, sessionId)?.session.state : state,
+    };
+    const { assertCurrent } = caller;
+    return sessions.copy(caller, request, assertCurrent, (ids, fields) =>
+      chats.forkConversationFromMessage(target, {
+        ids,
+        fields,
+        checkpoint,
+        beforePublish: assertCurrent,
+      }),
+    );
+  }
+}
