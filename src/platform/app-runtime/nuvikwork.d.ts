@@ -78,12 +78,36 @@ declare namespace NuvikWork {
       update<State>(sessionId: string, change: (state: State) => State): Promise<AgentSession>;
       /** Fails while the agent is answering. */
       delete(sessionId: string): Promise<void>;
+      /**
+       * Continues a conversation from a completed response in a session of its own. The copy of a task is a task for the user.
+       * Without `state`, it begins with that of its source.
+       */
+      fork(request: {
+        responseId: string;
+        clientRequestId: string;
+        state?: unknown;
+      }): Promise<AgentSession>;
+      /**
+       * Has `provideAgent` describe the agent of the session again. In a task that you have opened, your own agent answers
+       * from then on.
+       */
+      refreshAgent(sessionId: string): Promise<AgentSession>;
+      /** Returns the folders in which the agent works, for use in what you write to it. Fails before the first `ask`. */
+      getWorkspace(sessionId: string): Promise<{
+        readonly workingDirectory: string;
+        readonly uploadsDirectory: string | null;
+        readonly outputDirectory: string | null;
+        readonly additionalDirectories: readonly string[];
+      }>;
       /** Gives the agent of the session a text with each message, until null replaces it. */
       remind(sessionId: string, key: string, text: string | null): Promise<void>;
     };
     /** The same sessions as a list shows them to the user: with names, pins, unread marks and summaries. */
     readonly conversations: {
       list(query?: {
+        /** "desk" lists the tasks that the application has opened. They come without a cursor. */
+        kind?: 'desk';
+        view?: 'recent' | 'attention' | 'pinned' | 'archived' | 'all';
         limit?: number;
         /** From the page before, to continue after it. */
         cursor?: string;
@@ -109,6 +133,12 @@ declare namespace NuvikWork {
       }): Promise<unknown>;
       /** Suggests conversations that the user may want to delete. */
       recommendCleanup(query?: { limit?: number; cursor?: string }): Promise<unknown>;
+      /**
+       * Adds text to the message that the user is writing in a conversation that they have open. Only the user can send it.
+       */
+      prefill(sessionId: string, text: string): Promise<void>;
+      /** Calls the listener when a conversation has got another name, place or summary, or is new or gone. */
+      onChange(listener: (change: { sessionId: string }) => void): void;
     };
     /** Texts and images that the agent of a session knows, always in their newest version. */
     readonly content: {
@@ -201,8 +231,14 @@ declare namespace NuvikWork {
     }): Promise<AgentResponse>;
     /** Describes another agent for `createSession`. Call it each time that the application starts. */
     register(agent: ProvidedAgent & { id: string; version?: string }): Promise<AgentHandle>;
-    /** Calls the listener when the user opens one of the application's conversations, or leaves them. */
-    onActiveSession(listener: (change: { snapshot: unknown }) => void): void;
+    /** Calls the listener when the user opens one of the application's conversations, and with null when they leave it. */
+    onActiveSession(
+      listener: (change: {
+        snapshot: {
+          session: { readonly kind: 'agentDock' | 'desk'; readonly sessionId: string } | null;
+        };
+      }) => void,
+    ): void;
   }
 
   /** What `provideAgent` returns. */
@@ -397,6 +433,13 @@ declare namespace NuvikWork {
     readonly signal: AbortSignal;
     /** Reports a step. Agents understand `{ progress, total, message }`, and views get any value. */
     progress(value: unknown): void;
+    /**
+     * What came with a tool call beside its input, like `_meta` in MCP. After a button of a form with `sendDataModel`,
+     * `a2uiClientDataModel` has everything that the user has entered there.
+     */
+    readonly meta: Readonly<Record<string, unknown>>;
+    /** The application's own session in which an agent has called the tool. */
+    readonly session?: { readonly kind: 'agentDock' | 'desk'; readonly sessionId: string };
   }
 
   /** The result must be JSON. An error reaches the caller with its message. */
@@ -450,7 +493,11 @@ declare namespace NuvikWork {
   interface MainModule {
     /** Describes the application's own agent, if the tool catalog declares it. It must not use `nuvikwork.agent`. */
     readonly provideAgent?: (input: never, call: Call) => ProvidedAgent | Promise<ProvidedAgent>;
-    /** Runs when the user follows a link to the application. */
+    /**
+     * Runs when the user follows a link such as `nuvikwork://apps/open?appId=com.example.trips&sessionId=…&viewInput={}`,
+     * and gets what the link says: `{ sessionId, viewId, prompt, skills, viewInput }`. Any web page can have such a link, so
+     * do not change anything before the user agrees.
+     */
     readonly onOpen?: Handler;
     /** Returns a text that the agent reads with each message, if the tool catalog declares it. */
     readonly provideAgentContext?: Handler;

@@ -17,7 +17,7 @@ const appId = 'com.nuvikwork.follow-ups';
 test.runIf(obstacle === undefined)(
   'an application that was installed from a file serves agents and views, also after a restart',
   async () => {
-    const agents = createTestEnvironment(await createTestUser());
+    const { environment: agents } = createTestEnvironment(await createTestUser());
     const { runtime, scope } = await startTestRuntime({ openDatabase() {} });
     const { hostOptions } = await createTestApplication('');
     const root = temporaryDirectory();

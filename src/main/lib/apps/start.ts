@@ -7,8 +7,10 @@ import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
 import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import { deeplinkRoutes } from '#main/lib/desktop/deep-links/deep-links.ts';
 import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
+import { getDesktopPresence } from '#main/lib/desktop-presence/desktop-presence.ts';
 import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { addFileViewerSource } from '#main/lib/mcp/file-viewer-catalog.ts';
@@ -65,7 +67,7 @@ import {
 } from './identity/host-identity.ts';
 import { AppLogStore } from './logs/app-log-store.ts';
 import { AppLogWriter } from './logs/app-log-writer.ts';
-import { onAppsNeeded } from './market/apps-platform.ts';
+import { endBundleInstall, onAppsNeeded } from './market/apps-platform.ts';
 import { startAppAutoUpdates } from './market/auto-updates/start-auto-updates.ts';
 import { connectInstalledApps } from './market/connect-installed-apps.ts';
 import { getNkappAdmission, isNkappAdmissionEnabled } from './market/platform-gate.ts';
@@ -95,7 +97,7 @@ const log = createCategoryLogger('Applications');
 
 /** Starts the applications of whoever is signed in. Their code starts when something uses it. */
 export function startApplications(): AsyncDispose {
-  return followIdentity({
+  const stopFollowing = followIdentity({
     accounts: getAuthManagerV2(),
     log,
     async activate(scope, ending) {
@@ -122,6 +124,10 @@ export function startApplications(): AsyncDispose {
       }
     },
   });
+  return async () => {
+    endBundleInstall();
+    await stopFollowing();
+  };
 }
 
 async function openForIdentity(
@@ -145,7 +151,7 @@ async function openForIdentity(
   });
   const clients = getMcpRuntime().pool.applications;
   const hostProcessOptions = findAppHostPrograms();
-  const agents = createAgentEnvironment();
+  const agents = createAgentEnvironment(scope);
   const options = { scope, lease, clients, hostProcessOptions, access, agents };
   const { lifecycle, packageStore, service } = await openApplications(options, ending);
   // The service may decide later whether the identity may use applications.
@@ -231,6 +237,7 @@ export async function openApplications(
         .some(({ origin }) => origin),
     runtimeLogSink: new AppLogWriter(logs),
     capabilities,
+    captureSession: (...call) => agents.captureSession(...call),
     agents: {
       revokeQueuedInputs: (appId) => agents.revokeQueuedInputs(appId),
       removeMainAgent: (app) => agents.removeMainAgent(app),
@@ -253,6 +260,10 @@ export async function openApplications(
     log,
   });
   ending.add(agents.dispose);
+  deeplinkRoutes.appLinks = agents.links;
+  ending.add(() => {
+    if (deeplinkRoutes.appLinks === agents.links) deeplinkRoutes.appLinks = undefined;
+  });
   ending.add(host.stop);
   const packageStore = new AppPackageManager({
     rootDir: path.join(root, APP_INSTALLATION_DIRECTORY),
@@ -294,7 +305,7 @@ export async function openApplications(
 }
 
 /** Returns what the agents of applications need of the user's conversations. */
-function createAgentEnvironment(): AgentEnvironment {
+function createAgentEnvironment(scope: LocalIdentityScope): AgentEnvironment {
   const { creation, deletion, forks } = getChatLifecycle();
   return {
     chats: getChatSessions(),
@@ -302,6 +313,14 @@ function createAgentEnvironment(): AgentEnvironment {
     deletion,
     forks,
     models: getUtilityModelClient(),
+    viewedConversation: {
+      read() {
+        const { preferences, window } = getDesktopPresence().receivers.receiver(scope) ?? {};
+        const subChatId = preferences?.viewedLocalSubChatId;
+        return subChatId && window ? { subChatId, webContentsId: window.page.id } : undefined;
+      },
+      onReported: (listener) => getDesktopPresence().receivers.onReady(listener),
+    },
     schedules: { getScheduledTasks: () => getScheduledTasks(), confirmSchedules },
     turnEvents: agentTurnEventStream,
     interactions: runtimeInteractionCoordinator,

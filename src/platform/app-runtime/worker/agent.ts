@@ -16,7 +16,10 @@ interface Session extends Revised {
 /** Returns the half of the SDK that works with the application's agent. */
 export function createAgentApi(
   callCapability: Call,
-  onActiveSession: (listener: Listener) => void,
+  {
+    onActiveSession,
+    onConversationChange,
+  }: Readonly<Record<'onActiveSession' | 'onConversationChange', (listener: Listener) => void>>,
 ) {
   const call = (operation: string, payload: unknown): Promise<unknown> =>
     callCapability('agent', operation, payload);
@@ -90,6 +93,14 @@ export function createAgentApi(
           ({ revision: expectedRevision }) =>
             call('deleteSession', { sessionId, expectedRevision }),
         ),
+      fork: (request: unknown) => call('forkSession', request),
+      refreshAgent: (sessionId: string) =>
+        repeatChange(
+          () => requireSession(sessionId),
+          ({ revision: expectedRevision }) =>
+            call('refreshSessionAgent', { sessionId, expectedRevision }),
+        ),
+      getWorkspace: (sessionId: string) => call('getWorkspace', { sessionId }),
       remind,
     }),
     conversations: Object.freeze({
@@ -100,6 +111,8 @@ export function createAgentApi(
       search: (query: unknown) => callCapability('sessions', 'search', query),
       recommendCleanup: (query: object = {}) =>
         callCapability('sessions', 'recommendCleanup', query),
+      prefill: (sessionId: string, text: string) => call('prefillMessage', { sessionId, text }),
+      onChange: onConversationChange,
     }),
     content: Object.freeze({
       list: (query: object = {}) => callCapability('content', 'list', query),

@@ -32,10 +32,12 @@ export function createSdk({ callCapability, log }: SdkHost): {
   dispatchChange: (change: { key: string; value: unknown }) => null;
   dispatchSettings: (values: unknown) => null;
   dispatchActiveSession: (session: unknown) => null;
+  dispatchConversation: (change: unknown) => null;
 } {
   const listeners = new Map<string, Listener[]>();
   const settingsListeners: Listener[] = [];
   const sessionListeners: Listener[] = [];
+  const conversationListeners: Listener[] = [];
   const read = async (key: string): Promise<StoredRecord> =>
     (await callCapability('data', 'read', { key })) as StoredRecord;
 
@@ -65,7 +67,10 @@ export function createSdk({ callCapability, log }: SdkHost): {
   };
 
   const api = {
-    agent: createAgentApi(callCapability, (listener) => void sessionListeners.push(listener)),
+    agent: createAgentApi(callCapability, {
+      onActiveSession: (listener) => void sessionListeners.push(listener),
+      onConversationChange: (listener) => void conversationListeners.push(listener),
+    }),
     data: Object.freeze(data),
     settings: Object.freeze(settings),
     emit: (event: string, payload: unknown) => callCapability('views', 'emit', { event, payload }),
@@ -94,6 +99,10 @@ export function createSdk({ callCapability, log }: SdkHost): {
     },
     dispatchActiveSession(session) {
       for (const listener of sessionListeners) listener(session);
+      return null;
+    },
+    dispatchConversation(change) {
+      for (const listener of conversationListeners) listener(change);
       return null;
     },
   };

@@ -17,6 +17,8 @@ type Functions = Record<string, (input: unknown, context: InvocationContext) => 
 interface InvocationContext {
   readonly signal: AbortSignal;
   readonly progress: (value: unknown) => void;
+  readonly meta: unknown;
+  readonly session: unknown;
 }
 
 interface Invocation {
@@ -91,6 +93,9 @@ async function invoke({ invocationId, target, operation, payload }: Invocation):
   if (operation === 'runtime.session.active') {
     return { ok: true, value: sdk.dispatchActiveSession(payload) };
   }
+  if (operation === 'runtime.conversation.changed') {
+    return { ok: true, value: sdk.dispatchConversation(payload) };
+  }
   const controller = new AbortController();
   running.set(invocationId, controller);
   try {
@@ -101,11 +106,13 @@ async function invoke({ invocationId, target, operation, payload }: Invocation):
       return { ok: true, value: await currentInvocation.run(invocationId, answer) };
     }
     const handler = findHandler(application, target, operation, payload);
+    const { input, meta = {}, session } = isRecord(payload) ? payload : {};
     const context: InvocationContext = {
+      meta,
+      session,
       signal: controller.signal,
       progress: (value) => void host.notify('progress', { invocationId, value }),
     };
-    const { input } = isRecord(payload) ? payload : {};
     const value = await currentInvocation.run(invocationId, () => handler(input, context));
     return { ok: true, value: value ?? null };
   } catch (error) {

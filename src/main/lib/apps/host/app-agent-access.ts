@@ -30,7 +30,13 @@ export interface AppAgentRuntime {
   readSessionContext: (
     appId: string,
     appSessionId: string,
-  ) => { readonly definition: AssembledAgentDefinition; readonly state: unknown } | undefined;
+  ) =>
+    | {
+        readonly definition: AssembledAgentDefinition;
+        readonly kind: 'agentDock' | 'desk';
+        readonly state: unknown;
+      }
+    | undefined;
 }
 
 /** Asks the open platform whether the user still grants an application what it was installed with. */
@@ -96,7 +102,7 @@ export class AppAgentAccess {
     const app = host.findInstalled(appId);
     if (!app) throw definitionChanged();
     const agents = this.#requireAgents();
-    const { definition, state } = agents.readSessionContext(appId, appSessionId) ?? {};
+    const { definition, kind, state } = agents.readSessionContext(appId, appSessionId) ?? {};
     if (!definition?.hasContext) return undefined;
     const assertCurrent = (): void => {
       if (definition.spec.version !== version || !host.isCurrent(app)) throw definitionChanged();
@@ -112,7 +118,7 @@ export class AppAgentAccess {
       appId,
       { kind: 'definition' },
       'provideAgentContext',
-      { input: { kind: 'agentDock', state, sessionId: appSessionId } },
+      { input: { kind, state, sessionId: appSessionId } },
       { signal },
     );
     isGranted();
@@ -176,20 +182,20 @@ export class AppAgentAccess {
     await host.invokeRunning(app.appId, { kind: 'main' }, 'runtime.session.active', payload);
   }
 
-  /** Opens an application from a link. */
+  /** Lets an application act on a link that the user has followed. */
   async openInstalled(
     {
       appId,
       installationId,
       installationRevision,
       request,
-      session,
+      sessionId,
     }: {
       readonly appId: string;
       readonly installationId: string;
       readonly installationRevision: string;
-      readonly request: unknown;
-      readonly session?: unknown;
+      readonly request: object;
+      readonly sessionId?: string;
     },
     signal: AbortSignal,
   ): Promise<unknown> {
@@ -202,7 +208,7 @@ export class AppAgentAccess {
     const { host } = this.#deps;
     await host.activateInstalled(requireCurrent(), 'deeplink-open');
     requireCurrent();
-    const payload = { name: 'onOpen', input: { request, session } };
+    const payload = { name: 'onOpen', input: { ...request, sessionId } };
     const target = { kind: 'main' } as const;
     const opened = await host.invokeRunning(appId, target, 'runtime.open.invoke', payload, {
       signal,

@@ -24,7 +24,11 @@ import type { RuntimePolicyResolver } from '../runtime/placement/runtime-policy.
 import { AppRuntimeHost, type AppLogSink } from '../runtime/runtime-host.ts';
 import type { WorkerEvent } from '../runtime/worker-events.ts';
 import type { ManagedSkills, SkillSource } from './app-skill-store.ts';
-import { AppDeskComponentRuntime, type ViewFile } from './desk-component-runtime.ts';
+import {
+  AppDeskComponentRuntime,
+  type CaptureSession,
+  type ViewFile,
+} from './desk-component-runtime.ts';
 import { type InstalledApp, isSameInstallation, readAppToolCatalog } from './installed-app.ts';
 import {
   type AppCapability,
@@ -82,6 +86,7 @@ export interface AppHostDeps {
   readonly viewHost: (appId: string) => string;
   readonly capabilities?: ReadonlyMap<string, AppCapability>;
   readonly agents?: AppAgentParticipant;
+  readonly captureSession?: CaptureSession;
   readonly tracking?: Pick<TrackingService, 'trackEvent'>;
   /** Returns what the usage events of an application's views have to carry, if it may report any. */
   readonly createTrackingProof?: (app: InstalledApp) => string | undefined;
@@ -183,6 +188,7 @@ export class AppHostService {
         scope,
         clients,
         invoke: (...call) => this.#invoke(app, ...call),
+        captureSession: this.#deps.captureSession,
         isCurrent: () => this.isCurrent(app),
       });
       this.#assertAccepting();
@@ -621,7 +627,7 @@ export class AppHostService {
   /** Tells each part of an application that runs about a change of what it may show or cache. */
   announce(
     appId: string,
-    operation: 'runtime.data.changed' | 'runtime.settings.changed',
+    operation: 'runtime.conversation.changed' | 'runtime.data.changed' | 'runtime.settings.changed',
     change: object,
   ): void {
     const ownerId = createInstalledOwnerId(appId);

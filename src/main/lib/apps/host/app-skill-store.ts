@@ -81,7 +81,7 @@ export interface PublicSkill extends SkillContent {
 interface StoreDeps {
   /** Holds a folder for each application of the identity. */
   readonly dataDirectory: string;
-  readonly onChanged: (appId: string) => void;
+  readonly onChanged?: (appId: string) => void;
   /** Returns the skills that the package of an application brings. */
   readonly readManagedSkills: (appId: string) => Promise<ManagedSkills | undefined>;
 }
@@ -128,7 +128,7 @@ export class AppSkillPackageStore {
       if (!(await readdir(skills)).includes(skillId)) throw notFound(skillId);
       assertInTime();
       await rm(path.join(skills, skillId), { recursive: true });
-      this.#deps.onChanged(context.appId);
+      this.#deps.onChanged?.(context.appId);
     });
   }
 
@@ -182,7 +182,7 @@ export class AppSkillPackageStore {
       } finally {
         await rm(preparation, { recursive: true, force: true });
       }
-      this.#deps.onChanged(identity.appId);
+      this.#deps.onChanged?.(identity.appId);
     });
   }
 

@@ -11,7 +11,7 @@ import type {
 import type { PoolClient, ToolCallOptions } from '#main/lib/mcp/servers/pool-client.ts';
 import { lookupMimeType } from '#main/lib/system/lookup-mime-type.ts';
 import type { InvocationTarget } from '#platform/app-runtime/protocol.ts';
-import { AppRuntimeError } from '#shared/apps/errors.ts';
+import { AppRuntimeError, type SessionReference } from '#shared/apps/errors.ts';
 import type { AppView } from '#shared/apps/manifest.ts';
 import { AppStructureError } from '#shared/apps/structure.ts';
 import type { AppTool } from '#shared/apps/tool-catalog.ts';
@@ -53,6 +53,12 @@ export type InvokeApp = (
   options: InvokeOptions & { readonly isRepeatable: boolean },
 ) => Promise<unknown>;
 
+/** Adds the application's own session to what is known of a call, if the conversation runs one. */
+export type CaptureSession = (
+  appId: string,
+  context: { readonly chat: { readonly id: string } },
+) => Promise<{ readonly session?: SessionReference }>;
+
 interface ComponentDeps {
   readonly scope: LocalIdentityScope;
   readonly clients: Pick<
@@ -60,6 +66,7 @@ interface ComponentDeps {
     'registerIdentityAppRuntimeClient' | 'unregisterIdentityAppRuntimeClient'
   >;
   readonly invoke: InvokeApp;
+  readonly captureSession?: CaptureSession;
   /** Returns false once the installation was replaced, stopped or removed. */
   readonly isCurrent: () => boolean;
 }
@@ -241,7 +248,7 @@ export class AppDeskComponentRuntime {
     name: string,
     input: Record<string, unknown>,
     signal: AbortSignal,
-    { subChatId, onProgress }: ToolCallOptions = {},
+    { subChatId, onProgress, meta }: ToolCallOptions = {},
   ): Promise<CallToolResult> {
     const tool = this.description.tools.find((known) => known.name === name);
     const target = this.#targets.get(name);
@@ -249,16 +256,22 @@ export class AppDeskComponentRuntime {
       throw new AppRuntimeError('TARGET_NOT_FOUND', `The application has no tool "${name}"`);
     }
     const { readOnlyHint, idempotentHint } = tool.annotations ?? {};
+    const chat = subChatId !== undefined && { chat: { id: subChatId } };
+    const trustedContext = chat && {
+      ...chat,
+      ...(await this.#deps.captureSession?.(this.#app.appId, chat)),
+    };
+    const session = trustedContext ? trustedContext.session : undefined;
     const value = await waitForToolDeadline(toolTimeoutMs, signal, (invocationSignal) =>
       this.#deps.invoke(
         target,
         'runtime.tool.invoke',
-        { name, input },
+        { name, input, ...(meta && { meta }), ...(session && { session }) },
         {
           signal: invocationSignal,
           timeoutMs: toolTimeoutMs,
           isRepeatable: readOnlyHint === true || idempotentHint === true,
-          ...(subChatId !== undefined && { trustedContext: { chat: { id: subChatId } } }),
+          ...(trustedContext && { trustedContext }),
           ...(onProgress && {
             onProgress: (progress) => {
               if (isProgress(progress)) onProgress(progress);

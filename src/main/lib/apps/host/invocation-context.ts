@@ -105,7 +105,7 @@ interface SessionAccess {
     sessionId: string,
     context: HostInvocationContext,
     work: (subChatId: string) => Result,
-  ) => Promise<Result>;
+  ) => Promise<Result | null>;
 }
 
 /** Returns the folders of a session that application code has asked for. */

@@ -16,6 +16,7 @@ import type {
   NativeDeskSessionRepository,
 } from '../sessions/desk/desk-sessions.ts';
 import type { DeskCaller } from '../sessions/desk/desk-turns.ts';
+import { nameNewSession } from '../sessions/management/session-management.ts';
 import { AgentSessionCommands, type CreatedSessionKind } from './session-commands.ts';
 
 const contextReadTimeoutMs = 5000;
@@ -27,7 +28,7 @@ interface SessionTarget {
 
 interface DefinitionRequest {
   readonly purpose: 'preview' | 'create' | 'refresh';
-  readonly kind: 'agentDock';
+  readonly kind: CreatedSessionKind;
   readonly state: unknown;
   readonly sessionId?: string;
 }
@@ -43,6 +44,13 @@ export interface AgentDefinitionSource {
   assertDefinitionCurrent: (definition: Pick<AssembledAgentDefinition, 'origin'>) => void;
 }
 
+/** The agent that a session has accepted, with what the application keeps there. */
+interface AgentSessionContext {
+  readonly definition: AssembledAgentDefinition;
+  readonly kind: CreatedSessionKind;
+  readonly state: unknown;
+}
+
 interface Deps extends Pick<
   BridgeDeps,
   'definitions' | 'sessions' | 'responses' | 'principal' | 'track'
@@ -54,7 +62,10 @@ interface Deps extends Pick<
   /** Throws if an agent names a skill that its application does not have. */
   readonly resolveSkills: (appId: string, agentId: string, capabilities: never) => Promise<unknown>;
   /** The tasks that applications open for the user. */
-  readonly desk: Pick<NativeDeskSessionRepository, 'create' | 'hasCreation'> & {
+  readonly desk: Pick<
+    NativeDeskSessionRepository,
+    'create' | 'hasCreation' | 'retrieve' | 'requireRevision' | 'acceptAgent'
+  > & {
     readonly findResponseSession: (
       appId: string,
       responseId: string,
@@ -150,15 +161,7 @@ export class AgentCapabilityRuntime {
       { kind: 'agentDock', clientRequestId },
       { ...this.#creationContext(appId, assertCurrent), create },
     );
-    if (title !== undefined) {
-      databases
-        .forApp(appId)
-        .prepare(
-          `INSERT INTO agent_session_management (session_id, title) VALUES (?, ?)
-           ON CONFLICT DO NOTHING`,
-        )
-        .run(session.id, title);
-    }
+    if (title !== undefined) nameNewSession(databases.forApp(appId), session.id, title);
     return session;
   }
 
@@ -190,17 +193,17 @@ export class AgentCapabilityRuntime {
   }
 
   /** Returns the agent that a session has accepted, with what the application keeps there. */
-  readAppSessionAgentContext(
-    target: SessionTarget,
-  ): { readonly definition: AssembledAgentDefinition; readonly state: unknown } | undefined {
+  readAppSessionAgentContext(target: SessionTarget): AgentSessionContext | undefined {
     this.#assertAvailable();
-    const { sessions } = this.#deps;
+    const { sessions, desk } = this.#deps;
     const definition = sessions.definitionFor(target);
     if (!definition) return undefined;
     const deadlineAt = Date.now() + contextReadTimeoutMs;
-    const session = sessions.retrieve({ ...target, deadlineAt });
+    const session =
+      sessions.retrieve({ ...target, deadlineAt }) ??
+      desk.retrieve(definition.origin, target.appSessionId)?.session;
     if (!session) throw new AgentCapabilityError('SESSION_NOT_FOUND', 'Session not found');
-    return { definition, state: session.state };
+    return { definition, kind: session.kind, state: session.state };
   }
 
   /** Gives a session the agent of the installed version. */
@@ -210,23 +213,29 @@ export class AgentCapabilityRuntime {
     ...target
   }: SessionTarget & { readonly installationId: string; readonly operationId: string }) {
     this.#assertAvailable();
-    const { sessions, source, resolveSkills } = this.#deps;
+    const { sessions, source } = this.#deps;
     const { appId, appSessionId: sessionId } = target;
     return sessions.refreshAgent(target, {
-      async resolve(state) {
-        const request = { purpose: 'refresh', kind: 'agentDock', state, sessionId } as const;
-        const definition = await source.resolveDefinition(appId, request);
-        if (!definition) {
-          const message = 'Main provider is unavailable';
-          throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message);
-        }
-        const { id, capabilities } = definition.spec;
-        await resolveSkills(appId, id, capabilities as never);
-        return definition;
-      },
+      resolve: (state) => this.#describeAgent(appId, { kind: 'agentDock', state, sessionId }),
       assertDefinitionCurrent: source.assertDefinitionCurrent,
       assertOriginCurrent: () =>
         source.assertDefinitionCurrent({ origin: { appId, installationId, operationId } }),
+    });
+  }
+
+  /** Has the application's own agent answer in a task from now on, as the installed version describes it. */
+  async refreshDeskSessionAgent(
+    caller: DeskCaller,
+    revision: { readonly sessionId: string; readonly expectedRevision: number },
+  ): Promise<DeskSession> {
+    this.#assertAvailable();
+    const { desk, source } = this.#deps;
+    const { sessionId } = revision;
+    const { state } = desk.requireRevision(caller, revision).session;
+    const definition = await this.#describeAgent(caller.appId, { kind: 'desk', state, sessionId });
+    return desk.acceptAgent(caller, revision, definition, () => {
+      caller.assertCurrent();
+      source.assertDefinitionCurrent(definition);
     });
   }
 
@@ -294,6 +303,21 @@ export class AgentCapabilityRuntime {
     if (definition?.spec.id !== target.appId || definition.origin.operationId === operationId)
       return;
     await this.refreshAppSessionAgent({ ...target, installationId, operationId });
+  }
+
+  async #describeAgent(
+    appId: string,
+    session: Omit<DefinitionRequest, 'purpose'>,
+  ): Promise<AssembledAgentDefinition> {
+    const { source, resolveSkills } = this.#deps;
+    const definition = await source.resolveDefinition(appId, { purpose: 'refresh', ...session });
+    if (!definition) {
+      const message = 'Main provider is unavailable';
+      throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message);
+    }
+    const { id, capabilities } = definition.spec;
+    await resolveSkills(appId, id, capabilities as never);
+    return definition;
   }
 
   #creationContext(appId: string, assertCurrent: () => void) {

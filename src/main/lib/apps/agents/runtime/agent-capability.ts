@@ -1,10 +1,15 @@
 import * as z from 'zod';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { isDisplayText } from '#shared/apps/structure.ts';
 import { createInstalledOwnerId } from '../../constants.ts';
-import { createAgentRegistrationOrigin } from '../../host/invocation-context.ts';
+import {
+  createAgentRegistrationOrigin,
+  readSessionWorkspace,
+} from '../../host/invocation-context.ts';
 import type { AppCapability } from '../../host/runtime-source.ts';
 import { readRequest, untilAnswerIsDue } from '../capability-requests.ts';
+import { forkRequestSchema, type ResponseForkService } from '../forks/response-forks.ts';
 import type { SessionCreationRepository } from '../sessions/dock/session-store.ts';
 import type { AgentCapabilityRuntime } from './agent-capability-runtime.ts';
 
@@ -27,6 +32,8 @@ const creationSchema = z.strictObject({
 const targetSchema = z.strictObject({ sessionId });
 const updateSchema = z.strictObject({ sessionId, expectedRevision: revision, state: z.unknown() });
 const deletionSchema = z.strictObject({ sessionId, expectedRevision: revision });
+const prefillSchema = z.strictObject({ sessionId, text: z.string().min(1).max(20_000) });
+const refreshSchema = z.object({ sessionId });
 const listSchema = z.strictObject({
   limit: z.number().optional(),
   startingAfter: z.string().optional(),
@@ -34,24 +41,39 @@ const listSchema = z.strictObject({
 const streamSchema = z.strictObject({ streamId: z.string().min(1) });
 const parametersSchema = z.record(z.string(), z.unknown());
 
+interface SessionTarget {
+  readonly appId: string;
+  readonly appSessionId: string;
+}
+
 interface Deps {
   readonly runtime: AgentCapabilityRuntime;
   readonly sessions: SessionCreationRepository;
+  readonly forks: Pick<ResponseForkService, 'fork' | 'state'>;
   readonly isCurrent: (app: Parameters<AppCapability>[0]) => boolean;
   /**
    * Throws `SESSION_BUSY` if the session's agent is working, also for the user. Returns what removes its conversation.
    */
-  readonly prepareDeletion: (session: {
-    readonly appId: string;
-    readonly appSessionId: string;
-  }) => () => Promise<void>;
+  readonly prepareDeletion: (session: SessionTarget) => () => Promise<void>;
+  /** Adds a text to the message that the user is writing in a session. */
+  readonly prefillMessage: (
+    app: AppScope,
+    request: z.infer<typeof prefillSchema>,
+    call: {
+      readonly assertCurrent: () => void;
+      readonly signal: AbortSignal;
+      readonly deadlineAt: number;
+    },
+  ) => Promise<void>;
+  /** Returns the conversation of a session, or undefined until the agent was asked something. */
+  readonly findConversation: (session: SessionTarget) => { readonly subChatId: string } | undefined;
 }
 
 /** Lets the code of an application work with its agents. */
 export function createAgentCapability(deps: Deps): AppCapability {
-  const { runtime, sessions, isCurrent, prepareDeletion } = deps;
+  const { runtime, sessions, forks, isCurrent, prepareDeletion, findConversation } = deps;
   return async (app, operation, payload, context) => {
-    const { appId } = app;
+    const { appId, installationId, operationId } = app;
     const { identity, signal, deadlineAt } = context;
     const assertCurrent = (): void => {
       signal.throwIfAborted();
@@ -61,7 +83,7 @@ export function createAgentCapability(deps: Deps): AppCapability {
     const environment = identity.role === 'service' ? 'service' : 'main';
     const caller = createAgentRegistrationOrigin(
       { ...context, environment, assertCurrent },
-      app.operationId,
+      operationId,
     );
     const bridge = runtime.getOrCreateBridge({ ownerId: createInstalledOwnerId(appId), appId });
     const parameters = readRequest(parametersSchema, payload ?? {});
@@ -88,6 +110,41 @@ export function createAgentCapability(deps: Deps): AppCapability {
         const removeConversation = prepareDeletion(session);
         const request = { ...session, expectedRevision, deadlineAt, signal };
         return sessions.deleteSession(request, removeConversation);
+      }
+      case 'forkSession': {
+        const { state, ...request } = readRequest(forkRequestSchema, payload);
+        const { responseId, clientRequestId } = request;
+        const source = runtime.resolveResponseSession(appId, responseId);
+        return forks.fork(
+          {
+            ...request,
+            state:
+              state === undefined ? forks.state(appId, source.sessionId, clientRequestId) : state,
+          },
+          { appId, installationId, deadlineAt, signal, assertCurrent },
+        );
+      }
+      case 'refreshSessionAgent': {
+        const { sessionId: appSessionId } = readRequest(refreshSchema, payload);
+        const target = { appId, appSessionId, installationId, operationId };
+        return (await runtime.refreshAppSessionAgent(target)).session;
+      }
+      case 'getWorkspace':
+        return readSessionWorkspace(
+          payload,
+          { assertCurrent },
+          {
+            withSession: (appSessionId, _context, work) =>
+              sessions.withExisting({ appId, appSessionId }, () => {
+                assertCurrent();
+                const conversation = findConversation({ appId, appSessionId });
+                return conversation ? work(conversation.subChatId) : null;
+              }),
+          },
+        );
+      case 'prefillMessage': {
+        const call = { assertCurrent, signal, deadlineAt };
+        return deps.prefillMessage(app, readRequest(prefillSchema, payload), call);
       }
       case 'inputSession':
         return bridge.inputSession(parameters, caller);

@@ -2,10 +2,13 @@ import { readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
+import { getChatRecord } from '#main/lib/data/chats/page-records.ts';
+import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { readActiveChatRows } from '#main/lib/data/sidebar/chat-queries.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { delay } from '#shared/async/abort.ts';
 import { eventually } from '#test/eventually.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { sampleAppId } from '../../host/test/installed-sample.ts';
 import { createTestUser, mainSource, startTestAgents, type TestEvent } from './test/test-agents.ts';
 
@@ -201,6 +204,72 @@ describe.runIf(obstacle === undefined)('the code of an application', () => {
     expect(await spy('sessions.list', { kind: 'desk' })).toMatchObject({ data: [] });
     await expect(spy('events', id)).rejects.toThrow('NOT_FOUND');
     await expect(spy('ask', question)).rejects.toThrow('NOT_FOUND');
+  });
+
+  test('takes over a task that it has opened, names it and copies it', async () => {
+    const data = temporaryDirectory();
+    const roots = { userData: data, sdkRoot: data };
+    installIdentityStartupRoots(roots, roots);
+    const user = await createTestUser();
+    const { chat } = user;
+    const { install, links, view, readHeard } = await startTestAgents(user);
+    const agent = await install();
+    const { id: sessionId } = await agent('createSession', { kind: 'desk', clientRequestId: 'a' });
+    const ask = async (clientRequestId: string, text: string) => {
+      chat.account.backend.models.arrange([{ text }]);
+      const { id } = await agent('ask', { sessionId, clientRequestId, input: 'Draft it' });
+      expect(typesOf(await agent('events', id)).at(-1)).toBe('completed');
+      return id;
+    };
+    await agent('sessions.refreshAgent', sessionId);
+    const responseId = await ask('draft', 'Dear Ann');
+    expect(chat.lastModelRequest()).toContain('Draft polite reminders.');
+    const copy = { responseId, clientRequestId: 'copy', state: { step: 2 } };
+    expect(await agent('sessions.fork', copy)).toMatchObject({ kind: 'desk', state: { step: 2 } });
+
+    const list = async (view?: string) => {
+      const { data } = (await agent('conversations.list', { kind: 'desk', view })) as {
+        data: { id: string; title: string; managementRevision: number }[];
+      };
+      return data;
+    };
+    const own = (await list()).find(({ id }) => id === sessionId)!;
+    const change = { sessionId, expectedRevision: own.managementRevision };
+    await agent('conversations.update', [{ ...change, title: 'Ann', archived: true }]);
+    expect(await list('archived')).toMatchObject([{ id: sessionId, title: 'Ann' }]);
+
+    const { workingDirectory } = (await agent('sessions.getWorkspace', sessionId)) as {
+      workingDirectory: string;
+    };
+    expect(workingDirectory).toContain(chat.directory);
+    const chatId = links.findTaskId(sampleAppId, sessionId)!;
+    view(chat.asUser(() => getChatRecord(chatId))!.subChats[0]!.id);
+    view();
+    await links.open({ appId: sampleAppId, sessionId, viewInput: 7 });
+    await eventually(readHeard).toEqual(
+      expect.arrayContaining([
+        { changed: sessionId },
+        { active: { kind: 'desk', sessionId } },
+        { active: null },
+        { link: { sessionId, viewInput: 7 } },
+      ]),
+    );
+  });
+
+  test('continues from an earlier answer in a copy', async () => {
+    const user = await createTestUser();
+    const { install } = await startTestAgents(user);
+    const agent = await install();
+    const { id: sessionId } = await agent('createSession', creation);
+    await expect(agent('sessions.getWorkspace', sessionId)).rejects.toThrow('NO_ACTIVE');
+    user.chat.account.backend.models.arrange([{ text: 'Dear Ann' }]);
+    const question = { sessionId, clientRequestId: 'draft', input: 'Draft it' };
+    const { id: responseId } = await agent('ask', question);
+    await agent('events', responseId);
+    const fork = { responseId, clientRequestId: 'copy' };
+    const copy = await agent('sessions.fork', fork);
+    expect(copy).toMatchObject({ kind: 'agentDock', state: creation.state });
+    expect(await agent('sessions.fork', fork)).toEqual(copy);
   });
 
   test('reaches no conversation of another application', async () => {

@@ -4,33 +4,42 @@ import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creati
 import type { ChatDeletion } from '#main/lib/chat-sessions/lifecycle/chat-deletion.ts';
 import type { ChatForks } from '#main/lib/chat-sessions/lifecycle/chat-forks.ts';
 import { AgentExecutionConversations } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
+import { agentExecutionOwner } from '#main/lib/data/chats/core/chat-fields.ts';
+import { deskComponentBinding } from '#main/lib/data/chats/managed-conversations.ts';
+import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import type { AppLinks } from '#main/lib/desktop/deep-links/routes.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
-import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors.ts';
 import { type AsyncDispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { createReminderCapability } from '../../capabilities/session-capabilities.ts';
-import { createInstalledOwnerId } from '../../constants.ts';
+import { createInstallationRevision, createInstalledOwnerId } from '../../constants.ts';
 import { AppAgentAccess, type AuthorizeApp } from '../../host/app-agent-access.ts';
 import type { AppAgentParticipant, AppHostService } from '../../host/app-host-service.ts';
 import { AppSkillPackageStore } from '../../host/app-skill-store.ts';
 import type { InstalledApp } from '../../host/installed-app.ts';
 import type { AppCapability } from '../../host/runtime-source.ts';
 import { type HostIdentityLease, runWithHostIdentityLease } from '../../identity/host-identity.ts';
+import type { CaptureSession } from '../../host/desk-component-runtime.ts';
+import { captureNkappSessionContext } from '../../views/session-views.ts';
 import { createContentCapability } from '../content/content-capability.ts';
 import { provideFormSessions } from '../../views/form-owners.ts';
 import { provideSessionTasks } from '../../views/operations/app-sessions.ts';
 import { AppAgentDatabaseManager } from '../database/database-manager.ts';
 import { AgentDefinitionRepository } from '../definitions/definition-repository.ts';
 import type { AgentSpec } from '../definitions/agent-spec.ts';
+import { DeskTaskForks } from '../forks/desk-forks.ts';
 import { AgentOwner } from '../owner/agent-owner.ts';
 import { createInstalledAgentHooks, registerAgentHooks } from '../policy/agent-hooks.ts';
 import { type AgentPolicyDeps, registerAgentPolicies } from '../policy/agent-policies.ts';
+import { followActiveSession, type ViewedConversation } from '../presentation/active-session.ts';
 import { ResponsePruner } from '../responses/response-pruner.ts';
 import {
   connectAgentPresentation,
   openAgentPresentation,
 } from '../presentation/connect-presentation.ts';
+import { prefillMessage } from '../presentation/message-box.ts';
 import { AgentResponseService } from '../responses/response-service.ts';
 import {
   type AppSchedules,
@@ -42,6 +51,7 @@ import { connectDeskSessions, openDeskSessions } from '../sessions/desk/connect-
 import { serveDeskSessions } from '../sessions/desk/desk-capability.ts';
 import { SessionCreationRepository } from '../sessions/dock/session-store.ts';
 import { AppSessionManagement } from '../sessions/management/app-sessions.ts';
+import { readSessionTitle } from '../sessions/management/session-management.ts';
 import { createSessionsCapability } from '../sessions/management/sessions-capability.ts';
 import { createAgentCapability } from './agent-capability.ts';
 import { AgentCapabilityRuntime } from './agent-capability-runtime.ts';
@@ -59,6 +69,7 @@ export interface AgentEnvironment
   readonly forks: Pick<ChatForks, 'forkConversationFromMessage' | 'registerDeskForks'>;
   readonly deletion: Pick<ChatDeletion, 'moveToTrash' | 'permanentlyDeleteChatWithCleanup'>;
   readonly schedules: ScheduleEnvironment;
+  readonly viewedConversation: ViewedConversation;
   /** Summarises and finds conversations. */
   readonly models: Pick<UtilityModelClient, 'query'>;
 }
@@ -83,6 +94,8 @@ export const agentCapabilityNames = [
 
 type Opened = ReturnType<typeof openAgents>;
 
+const linkTimeoutMs = 30_000;
+
 /** Connects the agents of an identity's applications. Their databases are opened at the first use. */
 export function connectAgents(deps: Deps): AppAgentParticipant & {
   /** Serves one of `agentCapabilityNames` to the code of applications. */
@@ -91,6 +104,8 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
     ...call: Parameters<AppCapability>
   ) => unknown;
   readonly startSchedules: AppSchedules['start'];
+  readonly links: AppLinks;
+  readonly captureSession: CaptureSession;
   readonly dispose: AsyncDispose;
 } {
   const { host, lease, environment, log } = deps;
@@ -119,7 +134,34 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
     throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message);
   };
   const tasks = connectDeskSessions({ extensions, assertContribution }, () => open().desk);
+  const access = new AppAgentAccess({ host, authorize: deps.authorize });
+  const describeRevision = ({ appId, operationId }: InstalledApp) => ({
+    appId,
+    installationRevision: createInstallationRevision(operationId),
+  });
   const disposals = [
+    followActiveSession({
+      viewed: environment.viewedConversation,
+      findSession: (subChatId) =>
+        runWithHostIdentityLease(lease, () => {
+          if (!belongsToApplication(subChatId)) return undefined;
+          const { appId, ...session } = open().desk.bindings.fromNative(subChatId) ?? {};
+          return appId === undefined ? undefined : { ...(session as SessionReference), appId };
+        }),
+      onMainStarted: (listener) =>
+        host.onWorkerEvent(({ event }) => {
+          if (event.type !== 'worker.ready' || event.identity.role !== 'app') return;
+          listener(event.identity.appId);
+        }),
+      notify(appId, session) {
+        const app = host.findInstalled(appId);
+        if (!app) return;
+        const snapshot = { session };
+        access.notifyActiveAgentSession(describeRevision(app), snapshot).catch((error: unknown) => {
+          log.debug('Failed to name the open session', { appId, error: errorMessage(error) });
+        });
+      },
+    }),
     connectAgentPresentation({ extensions, forks, log }, () => open().presentation),
     provideSessionTasks((appId, sessionId) =>
       runWithHostIdentityLease(lease, () => open().findTaskId(appId, sessionId)),
@@ -128,6 +170,7 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
       open().runtime.assertSessionAvailableForPresentation({ ...owner, appSessionId }),
     ),
     tasks.dispose,
+    forks.registerDeskForks(new DeskTaskForks(() => ({ ...open().desk, chats: forks }))),
     registerAgentPolicies(extensions, {
       findDeskSession: tasks.findDeskSession,
       findAgent: (request) => open().findAgent(request),
@@ -151,6 +194,37 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
         name === 'scheduledTasks' ? schedules.serve(...call) : open().capabilities[name](...call),
       ),
     startSchedules: schedules.start,
+    async captureSession(appId, context) {
+      if (!belongsToApplication(context.chat.id)) return {};
+      const { bindings } = open().desk;
+      return captureNkappSessionContext(appId, context, {
+        findBoundSession: (subChatId) => bindings.findByChat(subChatId),
+        async resolveIdentity(caller, session) {
+          const known = session && bindings.reference(session.sessionId);
+          if (known?.appId !== caller) return undefined;
+          const { kind, sessionId } = known;
+          return { kind, sessionId, boundSubChatId: bindings.identity(known)?.subChatId };
+        },
+      });
+    },
+    links: {
+      findTaskId: (appId, sessionId) =>
+        host.findInstalled(appId) &&
+        runWithHostIdentityLease(lease, () => open().findTaskId(appId, sessionId)),
+      async open({ appId, sessionId, ...request }) {
+        const app = host.findInstalled(appId);
+        if (!app) return;
+        host.assertUserEntry(appId);
+        const { installationId } = app;
+        const target = { ...describeRevision(app), installationId, request, sessionId };
+        try {
+          await access.openInstalled(target, AbortSignal.timeout(linkTimeoutMs));
+        } catch (error) {
+          // Most applications have nothing to add to what the window shows.
+          if (!hasErrorCode(error, 'TARGET_NOT_FOUND')) throw error;
+        }
+      },
+    },
     async revokeQueuedInputs(appId) {
       const agents = opened;
       if (!agents) return;
@@ -162,6 +236,12 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
       await opened?.dispose();
     },
   };
+}
+
+/** Tells from the task alone whether an application has opened it, or works there with its agent. */
+function belongsToApplication(subChatId: string): boolean {
+  const chat = getSubChatById(subChatId)?.chat;
+  return (agentExecutionOwner.read(chat) ?? deskComponentBinding.read(chat)) !== undefined;
 }
 
 function openAgents({ host, lease, dataDirectory, environment, authorize, log }: Deps) {
@@ -176,7 +256,6 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
   const sessions = new SessionCreationRepository({ databases });
   const skills = new AppSkillPackageStore({
     dataDirectory,
-    onChanged: () => {},
     readManagedSkills: host.readManagedSkillSource,
   });
   const source = createDefinitionSource(host);
@@ -186,19 +265,13 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
     createChat: (chat) => creation.createChat(chat),
   });
   const desk = openDeskSessions({ databases, definitions: sessions, conversations, environment });
-  const readTitle = (appId: string, sessionId: string): string | undefined =>
-    databases
-      .forApp(appId)
-      .prepare<[string], string | null>(
-        'SELECT title FROM agent_session_management WHERE session_id = ?',
-      )
-      .pluck()
-      .get(sessionId) ?? undefined;
   const responses = new AgentResponseService({
     databases: { forApp: (appId) => databases.forApp(appId) },
     owner,
-    ensureConversation: ({ appId, appSessionId, agent }) =>
-      conversations.ensure({ appId, appSessionId, agent, title: readTitle(appId, appSessionId) }),
+    ensureConversation({ appId, appSessionId, agent }) {
+      const title = readSessionTitle(databases.forApp(appId), appSessionId);
+      return conversations.ensure({ appId, appSessionId, agent, title });
+    },
     readAgentSpec(appId, { id: agentId, version: agentVersion, digest: agentDigest }) {
       const definition = definitions.resolve({ appId, agentId, agentVersion, agentDigest });
       if (definition) return definition.spec;
@@ -243,6 +316,9 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
     desk: {
       create: (...creation) => desk.sessions.create(...creation),
       hasCreation: (...creation) => desk.sessions.hasCreation(...creation),
+      retrieve: (...session) => desk.sessions.retrieve(...session),
+      requireRevision: (...revision) => desk.sessions.requireRevision(...revision),
+      acceptAgent: (...agent) => desk.sessions.acceptAgent(...agent),
       findResponseSession(appId, responseId) {
         const sessionId = desk.turns.findSessionId(appId, responseId);
         return sessionId === undefined ? undefined : { kind: 'desk', sessionId };
@@ -296,17 +372,31 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       throw error;
     }
   };
+  /** Lets the application read the lists of its conversations again. */
+  const announceConversation = ({ appId, sessionId }: { appId: string; sessionId: string }): void =>
+    host.announce(appId, 'runtime.conversation.changed', { sessionId });
+  const stopAnnouncing = [
+    sessions.onChanged(announceConversation),
+    desk.sessions.onChanged(announceConversation),
+  ];
   const management = new AppSessionManagement({
     databases,
     models,
     desk: desk.management,
-    onChanged() {},
+    onChanged: announceConversation,
   });
   const isCurrent = (app: InstalledApp): boolean => host.isCurrent(app);
   const serveOwnAgent = createAgentCapability({
     runtime,
     sessions,
+    forks: presentation.forks,
     isCurrent,
+    prefillMessage: (...request) =>
+      prefillMessage(...request, {
+        bindings: desk.bindings,
+        viewed: environment.viewedConversation,
+      }),
+    findConversation,
     prepareDeletion(session) {
       const conversation = findConversation(session);
       if (conversation && chats.sessions.isTaskRunning(conversation.subChatId)) {
@@ -321,6 +411,8 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
     {
       ...desk,
       createSession: (...request) => runtime.createDeskSession(...request),
+      refreshAgent: (...request) => runtime.refreshDeskSessionAgent(...request),
+      forks: new DeskTaskForks(() => ({ ...desk, chats: forks })),
       getBridge: (appId) =>
         runtime.getOrCreateBridge({ ownerId: createInstalledOwnerId(appId), appId }),
       isCurrent,
@@ -380,6 +472,7 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       await responses.dispose();
       await runtime.dispose();
       stopPruning();
+      disposeAll(stopAnnouncing);
       await management.dispose();
       presentation.dispose();
       owner.dispose();

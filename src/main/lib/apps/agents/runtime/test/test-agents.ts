@@ -18,6 +18,7 @@ import { createTestPermissions } from '#main/lib/permissions/test/test-permissio
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createInstalledOwnerId } from '../../../constants.ts';
@@ -39,7 +40,11 @@ export const mainSource = `
     for await (const event of result) events.push(event);
     return events;
   };
-  export const commands = { call };
+  const heard = [];
+  nuvikwork.agent.onActiveSession(({ snapshot }) => heard.push({ active: snapshot.session }));
+  nuvikwork.agent.conversations.onChange(({ sessionId }) => heard.push({ changed: sessionId }));
+  export const onOpen = (link) => void heard.push({ link });
+  export const commands = { call, readHeard: () => heard };
 `;
 
 export interface TestEvent {
@@ -71,16 +76,22 @@ export async function createTestUser(): Promise<TestUser> {
 }
 
 /** Returns what the agents of applications need of a test user's conversations. */
-export function createTestEnvironment({ chat, guards }: TestUser): AgentEnvironment {
+export function createTestEnvironment({ chat, guards }: TestUser) {
   const { creation, deletion, forks, workspaces } = createTestLifecycle(chat);
   registerTurnEnvironment(chat.extensions);
-  return {
+  const viewed = { id: undefined as string | undefined, changed: new Emitter() };
+  const environment: AgentEnvironment = {
     schedules: createTestSchedules(chat),
     chats: chat,
     creation,
     deletion,
     forks,
     models: chat.utilityModels,
+    viewedConversation: {
+      read: () =>
+        viewed.id === undefined ? undefined : { subChatId: viewed.id, webContentsId: 1 },
+      onReported: viewed.changed.on,
+    },
     turnEvents: chat.turnEvents,
     interactions: guards.interactions,
     approvals: guards.approvals,
@@ -91,6 +102,12 @@ export function createTestEnvironment({ chat, guards }: TestUser): AgentEnvironm
       tools: [],
     }),
   };
+  /** Shows a conversation in the window, or something else. */
+  const view = (subChatId?: string): void => {
+    viewed.id = subChatId;
+    viewed.changed.emit();
+  };
+  return { environment, view };
 }
 
 /** Returns the user's scheduled tasks. The user agrees to all that applications schedule. */
@@ -141,7 +158,7 @@ export async function startTestAgents(user: TestUser, dataDirectory = temporaryD
     log: silentLogger,
   });
   onTestFinished(() => host.stop());
-  const environment = createTestEnvironment(user);
+  const { environment, view } = createTestEnvironment(user);
   const agents = connectAgents({
     host: host.service,
     lease,
@@ -203,8 +220,16 @@ export async function startTestAgents(user: TestUser, dataDirectory = temporaryD
   return {
     host: host.service,
     startSchedules: agents.startSchedules,
+    links: agents.links,
+    view,
     dataDirectory,
     install,
+    /** Returns what the code of the sample has heard of its conversations. */
+    readHeard: () =>
+      host.service.invokeInstalled(sampleAppId, { kind: 'main' }, 'runtime.command.invoke', {
+        name: 'readHeard',
+        input: {},
+      }),
     readConversation,
     readWorkers,
     /** Copies everything that the applications have stored, as a kill would leave it. */

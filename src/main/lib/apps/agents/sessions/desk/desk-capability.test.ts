@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { AppCapability } from '../../../host/runtime-source.ts';
 import { type EventBatch, EventStreams } from '../../bridge/event-streams.ts';
+import { DeskTaskForks } from '../../forks/desk-forks.ts';
 import { serveDeskSessions } from './desk-capability.ts';
 import { appId, openDesk } from './test/open-desk.ts';
 
@@ -17,6 +18,8 @@ async function openCapability() {
       ...desk,
       createSession: (caller, request) =>
         desk.sessions.create(caller, request, caller.assertCurrent),
+      refreshAgent: async () => desk.session,
+      forks: new DeskTaskForks(() => ({ ...desk, chats: desk.chatForks })),
       getBridge: () => ({ streamsOf: () => streams, awaitResponse() {} }),
       isCurrent: () => isInstalled,
     },

@@ -1,9 +1,12 @@
 import * as z from 'zod';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { isRecord } from '#shared/json.ts';
+import { readSessionWorkspace } from '../../../host/invocation-context.ts';
 import type { AppCapability } from '../../../host/runtime-source.ts';
 import type { AgentCapabilityBridge } from '../../bridge/capability-bridge.ts';
 import { readRequest, untilAnswerIsDue } from '../../capability-requests.ts';
+import type { DeskTaskForks } from '../../forks/desk-forks.ts';
+import { forkRequestSchema } from '../../forks/response-forks.ts';
 import { readAnswer } from '../../responses/answers.ts';
 import {
   readClientRequestId,
@@ -44,6 +47,12 @@ interface Deps {
   readonly turns: NativeDeskTurnService;
   /** Creates a session. A repeated request gets the same one. */
   readonly createSession: (caller: DeskCaller, request: DeskSessionRequest) => Promise<DeskSession>;
+  /** Has the application's own agent answer in a task. */
+  readonly refreshAgent: (
+    caller: DeskCaller,
+    revision: { readonly sessionId: string; readonly expectedRevision: number },
+  ) => Promise<DeskSession>;
+  readonly forks: Pick<DeskTaskForks, 'forkFromResponse'>;
   /** Returns what the workers of an application hold. */
   readonly getBridge: (appId: string) => Pick<AgentCapabilityBridge, 'streamsOf' | 'awaitResponse'>;
   readonly isCurrent: (app: Parameters<AppCapability>[0]) => boolean;
@@ -61,7 +70,7 @@ type Operation = (
  * goes to `next`, which serves those with the application's own agent.
  */
 export function serveDeskSessions(
-  { sessions, turns, createSession, getBridge, isCurrent }: Deps,
+  { sessions, turns, createSession, refreshAgent, forks, getBridge, isCurrent }: Deps,
   next: AppCapability,
 ): AppCapability {
   const bySession: Readonly<Record<string, Operation>> = {
@@ -70,6 +79,16 @@ export function serveDeskSessions(
       sessions.updateState(caller, { ...toRevision(sessionId, expectedRevision), state }),
     deleteSession: (caller, { sessionId, expectedRevision }) =>
       sessions.delete(caller, toRevision(sessionId, expectedRevision), caller.assertCurrent),
+    refreshSessionAgent: (caller, { sessionId, expectedRevision }) =>
+      refreshAgent(caller, toRevision(sessionId, expectedRevision)),
+    getWorkspace: (caller, input) =>
+      readSessionWorkspace(input, caller, {
+        async withSession(sessionId, { assertCurrent }, work) {
+          assertCurrent();
+          const { target } = sessions.retrieve(caller, sessionId) ?? {};
+          return target ? work(target.subChatId) : null;
+        },
+      }),
     async createResponse(caller, { sessionId, ...request }) {
       const asked = readCreateRequest(request);
       const sent = { ...asked, sessionId: String(sessionId), mode: 'followup' } as const;
@@ -92,6 +111,8 @@ export function serveDeskSessions(
 
   const byResponse: Readonly<Record<string, Operation>> = {
     getResponse: (caller, { responseId }) => turns.retrieve(caller, String(responseId)),
+    forkSession: (caller, request) =>
+      forks.forkFromResponse(caller, readRequest(forkRequestSchema, request)),
     cancelResponse: (caller, { responseId }) => turns.cancel(caller, String(responseId)),
     respond: (caller, { responseId, clientResponseId, interactionId, response }) =>
       turns.respond(caller, String(responseId), {

@@ -6,13 +6,17 @@ import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { containsWords } from '#shared/messages/search-snippet.ts';
 import type { AppAgentDatabases } from '../../database/database-manager.ts';
 import { createNativeSessionKeywordSearch } from './desk/content-search.ts';
-import type { NativeDeskSessionManagementRepository } from './desk/desk-management.ts';
+import {
+  batchUpdateDeskManagement,
+  type NativeDeskSessionManagementRepository,
+} from './desk/desk-management.ts';
 import { SessionManagementModelClient } from './model-client.ts';
 import {
   assertDistinctSessions,
   readDraftReferences,
   readListQuery,
   readSessionUpdate,
+  type SessionManagementUpdate,
 } from './requests.ts';
 import {
   type FoundSession,
@@ -91,13 +95,35 @@ class NkappManagement {
     return this.#owner(sessionId).retrieve(sessionId);
   }
 
-  /** Renames, pins or archives sessions of the application's agent. The conversation gets the new name too. */
+  /** Lists the tasks that the application has opened for the user. */
+  listTasks(query?: unknown): ReturnType<NativeDeskSessionManagementRepository['list']> {
+    this.#deps.assertCurrent();
+    return this.#deps.desk?.list(this.#creator, query) ?? { data: [], hasMore: false };
+  }
+
+  /** Renames, pins or archives sessions. Their conversations get the new names too. */
   batchUpdate(updates: readonly unknown[]): readonly ManagementUpdateResult[] {
     const checked = updates.map(readSessionUpdate);
     assertDistinctSessions(checked);
+    const { desk } = this.#deps;
+    const isTask = ({ sessionId }: SessionManagementUpdate): boolean =>
+      Boolean(desk?.retrieve(this.#creator, sessionId));
+    const tasks = checked.filter(isTask);
+    const sessions = checked.filter((update) => !tasks.includes(update));
+    const results = [
+      ...this.#updateSessions(sessions),
+      ...(desk && tasks.length > 0
+        ? batchUpdateDeskManagement({ updates: tasks }, this.#creator, desk).results
+        : []),
+    ];
+    const bySession = new Map(results.map((result) => [result.sessionId, result]));
+    return checked.map(({ sessionId }) => bySession.get(sessionId)!);
+  }
+
+  #updateSessions(updates: readonly SessionManagementUpdate[]): readonly ManagementUpdateResult[] {
     const sessions = this.#sessions();
-    return sessions.batchUpdate(checked).map((result, index) => {
-      const { sessionId, title } = checked[index]!;
+    return sessions.batchUpdate(updates).map((result, index) => {
+      const { sessionId, title } = updates[index]!;
       if (!result.entry || title === undefined) return result;
       const [{ subChatId } = {}] = sessions.listConversations(sessionId);
       // The user may have deleted the conversation, but not the session.

@@ -108,6 +108,34 @@ export function applyUpdates(
   }));
 }
 
+/** Returns the name that a session has got, or undefined. Its conversation may have another one by now. */
+export function readSessionTitle(
+  database: Database.Database,
+  sessionId: string,
+): string | undefined {
+  const title = database
+    .prepare<[string], string | null>(
+      'SELECT title FROM agent_session_management WHERE session_id = ?',
+    )
+    .pluck()
+    .get(sessionId);
+  return title ?? undefined;
+}
+
+/** Names a new session. Does nothing if the session is already listed under a name of its own. */
+export function nameNewSession(
+  database: Database.Database,
+  sessionId: string,
+  title: string,
+): void {
+  database
+    .prepare(
+      `INSERT INTO agent_session_management (session_id, title) VALUES (?, ?)
+       ON CONFLICT DO NOTHING`,
+    )
+    .run(sessionId, title);
+}
+
 interface EntryRow {
   readonly id: string;
   readonly agent_id: string | null;

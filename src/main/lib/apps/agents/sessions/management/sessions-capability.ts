@@ -11,6 +11,8 @@ import { wholeNumber } from './requests.ts';
 
 const sessionId = z.string().min(1).max(256);
 const targetSchema = z.strictObject({ sessionId });
+/** The list of each kind checks the rest. */
+const listSchema = z.looseObject({ kind: z.enum(['agentDock', 'desk']).default('agentDock') });
 const updatesSchema = z.strictObject({ updates: z.array(z.unknown()).min(1).max(100) });
 const receiptSchema = z.strictObject({ sessionId, activityVersion: z.string().min(1).max(512) });
 const searchSchema = z.strictObject({
@@ -37,8 +39,12 @@ export function createSessionsCapability(
     });
     signal.throwIfAborted();
     switch (operation) {
-      case 'list':
-        return sessions.list(payload ?? {});
+      case 'list': {
+        const { kind, ...query } = readRequest(listSchema, payload ?? {});
+        if (kind === 'desk') return sessions.listTasks(query);
+        const page = sessions.list(query);
+        return { ...page, hasMore: page.nextCursor !== null };
+      }
       case 'update':
         return sessions.batchUpdate(readRequest(updatesSchema, payload).updates);
       case 'markRead': {
