@@ -21,7 +21,7 @@ import { AppInstallButton } from './app-market.tsx';
 import { useAppOperation } from './app-operations.ts';
 import { appFailures, describeUnavailable } from './app-texts.ts';
 import { LaunchNote } from './launch-note.tsx';
-import { OpenAppButton } from './open-app-button.tsx';
+import { OpenAppButton, openPageEntries } from './open-app-button.tsx';
 import { PlatformUpdate, useAccountAccess } from './open-platform/platform-app.tsx';
 import { AppSettingsSection } from './settings/app-settings-section.tsx';
 import { useRemoveApp, useSwitchApp } from './use-app-changes.tsx';
@@ -162,6 +162,7 @@ function InstalledControls({ app, name, onRemoved }: InstalledControlsProps) {
         <Menu
           align="end"
           entries={[
+            ...openPageEntries(app),
             ...account.entries,
             {
               label: t('apps.remove'),

@@ -25,7 +25,7 @@ import { MarketIcon } from '#renderer/platform/market/market-icon.tsx';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
 import { useAppOperation, useAppOperations } from './app-operations.ts';
 import { LaunchNote } from './launch-note.tsx';
-import { OpenAppButton } from './open-app-button.tsx';
+import { OpenAppButton, openPageEntries } from './open-app-button.tsx';
 import { BatchRemovalDialog } from './open-platform/batch-removal.tsx';
 import { useAccountAccess } from './open-platform/platform-app.tsx';
 import { WebApps } from './open-platform/web-apps.tsx';
@@ -260,6 +260,7 @@ function AppRow({ app, name, organise, onOpen }: AppRowProps) {
   const removal = useRemoveApp();
   const account = useAccountAccess(app, name);
   const entries: MenuEntry[] = [
+    ...openPageEntries(app),
     ...organise,
     ...account.entries,
     ...(app.canUninstall

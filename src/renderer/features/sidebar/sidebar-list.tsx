@@ -12,7 +12,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { useToday } from '#renderer/platform/locale/use-today.ts';
 import { storedAtom } from '#renderer/platform/storage/page-storage.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import { useMainView } from '#renderer/platform/workbench/navigation.ts';
+import { taskOf, useMainView } from '#renderer/platform/workbench/navigation.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { useHiddenSidebarIds } from '#renderer/platform/workbench/use-sidebar-entries.ts';
 import { RenameField } from './rename-field.tsx';
@@ -58,7 +58,7 @@ function KnownList({ content }: { content: SidebarContent }) {
     return buildSidebarRows(content, view);
   }, [content, closedKeys, unfoldedIds, today, imChats, requestCount, appTasks]);
   const view = useMainView(mainNavigation);
-  const activeKey = view.type === 'chat' ? view.chatId : undefined;
+  const activeKey = taskOf(view);
   const actions = useSidebarActions();
   const [menu, setMenu] = useState<{ row: SidebarRow; place: { x: number; y: number } }>();
   const [renamedKey, setRenamedKey] = useState<string>();
@@ -96,6 +96,9 @@ function KnownList({ content }: { content: SidebarContent }) {
     const request = element.dataset.request as RowRequest;
     if (request === 'open') open(row);
     if (request === 'add') add(row);
+    if (request === 'show' && row.type === 'app') {
+      mainNavigation.navigate({ type: 'nkapp', appId: row.appId });
+    }
     if (request === 'trash') mainNavigation.navigate({ type: 'trash' });
     if (request === 'menu') {
       const { left, bottom } = element.getBoundingClientRect();

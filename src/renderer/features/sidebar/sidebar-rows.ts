@@ -42,6 +42,8 @@ export type SidebarRow =
       name: string;
       isOpen: boolean;
       isAvailable: boolean;
+      /** True if the application has a page of its own. */
+      hasPage: boolean;
     }
   | ConversationRow
   /** Counts those who wait for the user's approval to write. */
@@ -304,13 +306,21 @@ function toAppRows(
   pinnedTaskIds: ReadonlySet<string>,
   view: SidebarView,
 ): SidebarRow[] {
-  return apps.flatMap(({ appId, name, available, tasks }): SidebarRow[] => {
+  return apps.flatMap(({ appId, name, available, application, tasks }): SidebarRow[] => {
     const key = `app:${appId}`;
     const isOpen = !view.closedKeys.includes(key);
     const rows = tasks
       .filter(({ id }) => !pinnedTaskIds.has(id))
       .map((task) => toAppTaskRow(task, false));
-    const head: SidebarRow = { type: 'app', key, appId, name, isOpen, isAvailable: available };
+    const head: SidebarRow = {
+      type: 'app',
+      key,
+      appId,
+      name,
+      isOpen,
+      isAvailable: available,
+      hasPage: available && application !== null,
+    };
     return [head, ...(isOpen ? fold(rows, shownInApp, key, view) : [])];
   });
 }

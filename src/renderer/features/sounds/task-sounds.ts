@@ -4,6 +4,7 @@ import { soundNotificationsEnabledAtom } from '#renderer/platform/tasks/sound-no
 import { useSidebarStore } from '#renderer/platform/tasks/use-sidebar.ts';
 import { SoundCueQueue } from '#renderer/platform/workbench/guards/sound-cues.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { taskOf } from '#renderer/platform/workbench/navigation.ts';
 import { followTaskCues } from './task-cues.ts';
 
 const sounds = {
@@ -23,6 +24,5 @@ export function TaskSounds(): null {
 }
 
 function isWatched(chatId: string): boolean {
-  const view = mainNavigation.getCurrent();
-  return document.hasFocus() && view.type === 'chat' && view.chatId === chatId;
+  return document.hasFocus() && taskOf(mainNavigation.getCurrent()) === chatId;
 }

@@ -80,17 +80,22 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
           <Panel chat={chat} subChatId={subChatId} canMaximize={fitsBeside} />
         </div>
       )}
-      {contributionRegistry.list('panelTabs').map(
-        ({ kind, companion: Companion }) =>
-          Companion && (
-            <ErrorBoundary key={kind} subject={subChatId} fallback={() => null}>
-              <Suspense>
-                <Companion key={subChatId} chat={chat} subChatId={subChatId} />
-              </Suspense>
-            </ErrorBoundary>
-          ),
-      )}
+      <PanelCompanions chat={chat} subChatId={subChatId} />
     </div>
+  );
+}
+
+/** Lets features follow an open task for their tabs. */
+export function PanelCompanions({ chat, subChatId }: Omit<PanelLayoutProps, 'children'>) {
+  return contributionRegistry.list('panelTabs').map(
+    ({ kind, companion: Companion }) =>
+      Companion && (
+        <ErrorBoundary key={kind} subject={subChatId} fallback={() => null}>
+          <Suspense>
+            <Companion key={subChatId} chat={chat} subChatId={subChatId} />
+          </Suspense>
+        </ErrorBoundary>
+      ),
   );
 }
 
@@ -125,7 +130,8 @@ function widthOf(element: HTMLElement): number {
   return element.clientWidth || window.innerWidth;
 }
 
-function useWidth() {
+/** Returns a ref for an element, and its width. */
+export function useWidth() {
   const element = useRef<HTMLDivElement>(null);
   const [width, setWidth] = useState(window.innerWidth);
   useLayoutEffect(() => {

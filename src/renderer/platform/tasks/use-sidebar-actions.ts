@@ -5,6 +5,7 @@ import { showErrorToast, toast } from '../design/toast.tsx';
 import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
 import { mainNavigation } from '../workbench/main-navigation.ts';
+import { taskOf } from '../workbench/navigation.ts';
 import type {
   SidebarLayout,
   SidebarProject,
@@ -71,8 +72,10 @@ export function useSidebarActions() {
     await go(selection);
     // The user may have gone elsewhere while the task was being stopped.
     const view = mainNavigation.getCurrent();
-    const isShown = view.type === 'chat' && view.chatId === task.id;
-    if (isShown) mainNavigation.navigate({ type: 'new-chat' });
+    const isShown = taskOf(view) === task.id;
+    // An application stays, and gets another conversation.
+    const next = view.type === 'nkapp' ? { ...view, chatId: undefined } : undefined;
+    if (isShown) mainNavigation.navigate(next ?? { type: 'new-chat' });
     const undo = async (): Promise<void> => {
       await comeBack(selection);
       if (isShown) mainNavigation.navigate(view);

@@ -9,7 +9,7 @@ import { showErrorToast } from '../design/toast.tsx';
 import { useRpc } from '../identity/page-context.ts';
 import { contributionRegistry } from '../workbench/contributions.ts';
 import { mainNavigation } from '../workbench/main-navigation.ts';
-import { useMainView } from '../workbench/navigation.ts';
+import { taskOf, useMainView } from '../workbench/navigation.ts';
 import { useTaskPanel } from '../workbench/panel/panel-state.ts';
 import { placeOf, toViewTab, viewTabKind } from '../workbench/panel/view-tabs.ts';
 import { fileFailures } from './use-file-actions.ts';
@@ -30,8 +30,7 @@ export function useAppViewerEntries(
   isMenuOpen: boolean,
 ): MenuEntry[] {
   const { appFiles, mcp } = useRpc();
-  const view = useMainView(mainNavigation);
-  const chatId = view.type === 'chat' ? view.chatId : '';
+  const chatId = taskOf(useMainView(mainNavigation)) ?? '';
   const panel = useTaskPanel(chatId);
   const canShow = chatId !== '' && contributionRegistry.list('panelTabs').some(isViewTab);
   const { data } = useQuery({

@@ -39,6 +39,8 @@ export interface MainViews {
    * `use`, which may be empty, a new task with that application begins.
    */
   'office-apps': { tab?: string; id?: string; use?: string };
+  /** Shows an application, at its main view unless another one is named, beside a conversation with its agent. */
+  nkapp: { appId: string; viewId?: string; chatId?: string };
 }
 
 /** Without an `id`, the page lists what the tab holds. */
@@ -54,6 +56,11 @@ export type MainViewType = keyof MainViews;
 export type MainView<Type extends MainViewType = MainViewType> = {
   [Each in Type]: { type: Each } & MainViews[Each];
 }[Type];
+
+/** Returns the task whose conversation a view shows, if any. */
+export function taskOf(view: MainView): string | undefined {
+  return 'chatId' in view ? view.chatId : undefined;
+}
 
 const home: MainView = { type: 'new-chat' };
 

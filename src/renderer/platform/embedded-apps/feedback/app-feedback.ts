@@ -12,7 +12,11 @@ interface FollowedView {
   readonly app: { readonly id: string; readonly name: string };
   /** Returns whether the user sees the view. */
   readonly isVisible: () => boolean;
+  /** Shows a conversation of the application. It defaults to the conversation's task. */
+  readonly openTask?: (chatId: string) => void;
 }
+
+const showTask = (chatId: string): void => void mainNavigation.navigate({ type: 'chat', chatId });
 
 interface KnownToast extends ShownToast {
   readonly input: AppToastInput;
@@ -38,7 +42,7 @@ export const appFeedback = new AppFeedbackPresenter({
 
 /** Shows the toasts and alerts of a view until the returned function is called. */
 export function followAppFeedback(routeId: string, view: FollowedView): Dispose {
-  const { rpc, app } = view;
+  const { rpc, app, openTask = showTask } = view;
   const toasts = new Map<string, KnownToast>();
   views.set(routeId, view);
 
@@ -63,7 +67,7 @@ export function followAppFeedback(routeId: string, view: FollowedView): Dispose 
   const receive = (message: ViewMessage): void => {
     if (message.operation === 'ui.session.open') {
       // A hidden view must not take the user away from what they do.
-      if (view.isVisible()) mainNavigation.navigate({ type: 'chat', chatId: message.chatId });
+      if (view.isVisible()) openTask(message.chatId);
       return;
     }
     const { requestId } = message;
