@@ -9,6 +9,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatTime } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { useCopyViews } from '#renderer/platform/workbench/panel/panel-state.ts';
 import { hasAgentOutput, type MessageMetadata } from '#shared/messages/message.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
@@ -24,9 +25,13 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
   const { chats } = useRpc();
   const replay = useReplay();
   const goOn = useContinue();
+  const copyViews = useCopyViews();
   const fork = useMutation({
     ...chats.fork.mutationOptions(),
-    onSuccess: ({ id: chatId }) => mainNavigation.navigate({ type: 'chat', chatId }),
+    onSuccess({ id: chatId }) {
+      copyViews(chat.id, chatId);
+      mainNavigation.navigate({ type: 'chat', chatId });
+    },
   });
   const isLast = useConversationState(({ rows }) => {
     const last = rows.at(-1);

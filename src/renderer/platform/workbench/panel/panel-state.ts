@@ -7,6 +7,7 @@ import { ownStoredAtom, writeStored } from '../../storage/page-storage.ts';
 import { showErrorToast } from '../../design/toast.tsx';
 import { contributionRegistry } from '../contributions.ts';
 import { panelTabSchema, type PanelTab } from './panel-types.ts';
+import { openingOf, toViewTab, viewTabKind } from './view-tabs.ts';
 
 const layoutSchema = z.object({
   isOpen: z.boolean(),
@@ -82,6 +83,29 @@ function useLayoutAtom(chatId: string) {
 
 export function usePanelLayout(chatId: string): PanelLayout {
   return useAtomValue(useLayoutAtom(chatId));
+}
+
+/** Returns a function that opens the applications' views of a task beside a copy of it, too. */
+export function useCopyViews(): (chatId: string, copyId: string) => void {
+  const { identityKey } = usePageSession().scope;
+  const store = useStore();
+  return (chatId, copyId) => {
+    const layout = store.get(workbenchLayoutStore(`${identityKey}:${chatId}`));
+    const tabs = layout.tabs.flatMap((tab) => {
+      const opening = tab.kind === viewTabKind ? openingOf(tab) : undefined;
+      // A file belongs to the task in which it was opened.
+      if (!opening || opening.file) return [];
+      return [toViewTab(opening.appId, opening, tab.title ?? '')];
+    });
+    if (tabs.length === 0) return;
+    const isShown = tabs.some((tab) => keyOfTab(tab) === layout.activeKey);
+    store.set(workbenchLayoutStore(`${identityKey}:${copyId}`), {
+      ...layout,
+      tabs,
+      activeKey: isShown ? layout.activeKey : keyOfTab(tabs[0]!),
+      isOpen: layout.isOpen && isShown,
+    });
+  };
 }
 
 /** Returns the operations on a task's panel. The caller does not render again when the panel changes. */

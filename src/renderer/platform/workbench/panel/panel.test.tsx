@@ -5,9 +5,10 @@ import { expect, it, onTestFinished } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { contributionRegistry } from '../contributions.ts';
-import { useTaskPanel } from './panel-state.ts';
+import { useCopyViews, usePanelLayout, useTaskPanel } from './panel-state.ts';
 import type { PanelTabType } from './panel-types.ts';
 import { Panel } from './panel.tsx';
+import { toViewTab } from './view-tabs.ts';
 
 const fileTab = { kind: 'file', title: 'viewer.file', icon: File, component: () => null } as const;
 
@@ -55,4 +56,32 @@ it('closes a tab only if its type agrees, and offers the tabs that a type has', 
   await user.click(screen.getByRole('button', { name: 'New tab' }));
   await user.click(await screen.findByRole('menuitem', { name: 'new.md' }));
   expect(screen.getByRole('tab', { name: 'new.md', selected: true })).toBeTruthy();
+});
+
+it('opens the applications of a task beside its copy, but not the files', async () => {
+  const [id, copyId] = [crypto.randomUUID(), crypto.randomUUID()];
+  let panel: ReturnType<typeof useTaskPanel> | undefined;
+  let copyViews: ReturnType<typeof useCopyViews> | undefined;
+  let copy: ReturnType<typeof usePanelLayout> | undefined;
+  const Screen = () => {
+    panel = useTaskPanel(id);
+    copyViews = useCopyViews();
+    copy = usePanelLayout(copyId);
+    return null;
+  };
+  await renderScreen(<Screen />);
+  const view = toViewTab('notes', { viewId: 'main', key: 'ann' }, 'Notes');
+  const mounted = toViewTab('notes', { viewId: 'main', key: 'ann' }, 'Notes', {
+    viewInstanceId: 'of the original',
+  });
+  act(() => {
+    panel!.openFile('/a.md');
+    copyViews!(id, copyId);
+  });
+  expect(copy).toMatchObject({ isOpen: false, tabs: [] });
+  act(() => {
+    panel!.open(mounted);
+    copyViews!(id, copyId);
+  });
+  expect(copy).toMatchObject({ isOpen: true, tabs: [view], activeKey: 'app-view:notes/main/ann' });
 });
