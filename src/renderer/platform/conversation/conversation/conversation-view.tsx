@@ -11,6 +11,7 @@ import { FileLinksContext } from '#renderer/platform/design/markdown/file-links.
 import type { VirtualListHandle } from '#renderer/platform/design/virtual-list.tsx';
 import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { ComposerConversationContext } from '#renderer/platform/skills/use-skill-items.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
@@ -33,6 +34,7 @@ import { PromptSuggestion } from './prompt-suggestion.tsx';
 import { QuoteButton } from './quote-button.tsx';
 import { SearchableMessageList } from './searchable-message-list.tsx';
 import type { ConversationSource } from './conversation-source.ts';
+import { useLocalSource } from './local-source.ts';
 import type { SearchTarget } from './use-search-match.ts';
 import { useShortcut } from './use-shortcut.ts';
 import {
@@ -45,7 +47,7 @@ import {
   useOpenConversation,
 } from './use-conversation.ts';
 
-export interface ConversationViewProps extends SearchTarget {
+interface ConversationViewProps extends SearchTarget {
   /** Must stay the same object while the same conversation is shown. */
   source: ConversationSource;
   chat: ShownChat;
@@ -79,6 +81,10 @@ export function ConversationView(props: ConversationViewProps) {
     }),
     [chat, subChat, source, conversation, showFile],
   );
+  const ownPlace = useMemo(
+    () => ({ chatId: chat.id, subChatId: subChat.id }),
+    [chat.id, subChat.id],
+  );
   const fileLinks = useMemo(
     () => ({
       shortPath: (path: string) => pathInTask(path, chat),
@@ -107,11 +113,21 @@ export function ConversationView(props: ConversationViewProps) {
           {source.queue && <QueueList />}
           {source.isLocal && <Slot name="above-composer" subChatId={subChat.id} />}
           {source.isLocal && <PromptSuggestion />}
-          {source.send && <ConversationComposer />}
+          {source.send && (
+            <ComposerConversationContext value={source.isLocal ? ownPlace : undefined}>
+              <ConversationComposer />
+            </ComposerConversationContext>
+          )}
         </Column>
       </FileLinksContext>
     </ConversationContext>
   );
+}
+
+/** Shows a conversation that the main process runs. */
+export function LocalConversationView(props: Omit<ConversationViewProps, 'source'>) {
+  const source = useLocalSource({ chatId: props.chat.id, subChatId: props.subChat.id });
+  return <ConversationView {...props} source={source} />;
 }
 
 function SeenResults() {

@@ -32,7 +32,11 @@ export function useOpenConversation(source: ConversationSource): Conversation {
 export type TypedReply = (text: string) => InteractionResponse;
 
 /** What a conversation's view needs to know of its task. */
-export type ShownChat = Pick<ChatRecord, 'id' | 'worktreePath' | 'hasPrivateWorkspace' | 'channel'>;
+export type ShownChat = Pick<
+  ChatRecord,
+  'id' | 'worktreePath' | 'hasPrivateWorkspace' | 'channel'
+> &
+  Partial<Pick<ChatRecord, 'appId'>>;
 export type ShownSubChat = Pick<SubChatRecord, 'id' | 'mode' | 'modelLevel'>;
 
 interface ConversationContextValue {

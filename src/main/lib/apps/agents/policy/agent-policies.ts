@@ -5,6 +5,7 @@ import { neutralizeHostTags } from '#main/lib/chat-sessions/prompt/host-tags.ts'
 import type { TurnExtensions } from '#main/lib/chat-sessions/turns/turn-extensions.ts';
 import { agentExecutionOwner } from '#main/lib/data/chats/core/chat-fields.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { projectRegisteredAgentComposerCapabilities } from '#main/lib/extensions/skill-references/registered-agent-skills.ts';
 import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import { selfControlConnectorName } from '#shared/app-connectors/self-control-tools.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
@@ -15,6 +16,7 @@ import type { AgentSpec } from '../definitions/agent-spec.ts';
 import {
   type AgentProfileDeps,
   type AgentSessionIdentity,
+  describeAgentCapabilities,
   resolveAgentPolicy,
   selectAgentHostSkills,
 } from './agent-profile.ts';
@@ -53,6 +55,22 @@ const executionOwnerSchema = z.object({
     z.object({ source: z.literal('app'), id: z.string().min(1) }),
   ]),
 });
+
+/**
+ * Returns the skills and sub-agents that the user can mention in a conversation with an application's own agent. Returns
+ * null for any other conversation, where no such limits apply.
+ */
+export async function readMentionableCapabilities(
+  conversation: { readonly chatId: string; readonly subChatId: string },
+  deps: Pick<AgentPolicyDeps, 'findAgent' | 'findDeskSession' | 'skills' | 'listInstalledSkills'>,
+) {
+  const session = findSession(conversation, deps);
+  const spec = session?.readSpec(undefined);
+  if (!session || !spec) return null;
+  return projectRegisteredAgentComposerCapabilities(
+    await describeAgentCapabilities(session.appId, spec, deps),
+  );
+}
 
 /**
  * With these tools an agent sees and steers the user's other tasks. An application, which gets its agent's answers, would
