@@ -32,7 +32,11 @@ import type { AgentSpec } from '../definitions/agent-spec.ts';
 import { DeskTaskForks } from '../forks/desk-forks.ts';
 import { AgentOwner } from '../owner/agent-owner.ts';
 import { createInstalledAgentHooks, registerAgentHooks } from '../policy/agent-hooks.ts';
-import { type AgentPolicyDeps, registerAgentPolicies } from '../policy/agent-policies.ts';
+import {
+  type AgentPolicyDeps,
+  readMentionableCapabilities,
+  registerAgentPolicies,
+} from '../policy/agent-policies.ts';
 import { followActiveSession, type ViewedConversation } from '../presentation/active-session.ts';
 import { ResponsePruner } from '../responses/response-pruner.ts';
 import {
@@ -40,6 +44,9 @@ import {
   openAgentPresentation,
 } from '../presentation/connect-presentation.ts';
 import { prefillMessage } from '../presentation/message-box.ts';
+import { provideAgentConversationView } from '../presentation/conversation-view.ts';
+import { AgentInputQueues } from '../presentation/input-queues.ts';
+import { InputQueueEditor } from '../responses/input-queue-editor.ts';
 import { AgentResponseService } from '../responses/response-service.ts';
 import {
   type AppSchedules,
@@ -139,6 +146,14 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
     appId,
     installationRevision: createInstallationRevision(operationId),
   });
+  const policyDeps: AgentPolicyDeps = {
+    findDeskSession: tasks.findDeskSession,
+    findAgent: (request) => open().findAgent(request),
+    provideContext: (request) => open().readContext(request),
+    skills: { resolve: (...request) => open().skills.resolve(...request) },
+    listInstalledSkills: environment.listInstalledSkills,
+    findApplicationTools: environment.findApplicationTools,
+  };
   const disposals = [
     followActiveSession({
       viewed: environment.viewedConversation,
@@ -163,6 +178,11 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
       },
     }),
     connectAgentPresentation({ extensions, forks, log }, () => open().presentation),
+    provideAgentConversationView({
+      watchInputs: (...view) => open().inputQueues.watch(...view),
+      changeInputs: (...change) => open().inputQueues.change(...change),
+      readMentionable: (conversation) => readMentionableCapabilities(conversation, policyDeps),
+    }),
     provideSessionTasks((appId, sessionId) =>
       runWithHostIdentityLease(lease, () => open().findTaskId(appId, sessionId)),
     ),
@@ -171,14 +191,7 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
     ),
     tasks.dispose,
     forks.registerDeskForks(new DeskTaskForks(() => ({ ...open().desk, chats: forks }))),
-    registerAgentPolicies(extensions, {
-      findDeskSession: tasks.findDeskSession,
-      findAgent: (request) => open().findAgent(request),
-      provideContext: (request) => open().readContext(request),
-      skills: { resolve: (...request) => open().skills.resolve(...request) },
-      listInstalledSkills: environment.listInstalledSkills,
-      findApplicationTools: environment.findApplicationTools,
-    }),
+    registerAgentPolicies(extensions, policyDeps),
     registerAgentHooks(extensions, createInstalledAgentHooks(host)),
     host.onWorkerEvent(({ event }) => {
       if (event.type !== 'worker.exit') return;
@@ -440,6 +453,19 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       ),
     },
     presentation,
+    inputQueues: new AgentInputQueues({
+      editor: new InputQueueEditor(responses),
+      findSession(subChatId) {
+        const { kind, appId, sessionId: appSessionId } = desk.bindings.fromNative(subChatId) ?? {};
+        // The requests in a task that an application has opened wait in the task's own queue.
+        if (kind !== 'agentDock' || appId === undefined) return undefined;
+        return { appId, appSessionId: appSessionId! };
+      },
+      assertUsable(appId) {
+        if (host.findInstalled(appId)) return;
+        throw new AgentCapabilityError('CAPABILITY_REVOKED', 'The application is not available');
+      },
+    }),
     newConversations: presentation.newConversations,
     databases,
     responses,

@@ -1,0 +1,55 @@
+import { expect, test, vi } from 'vitest';
+import { InputQueueEditor } from '../responses/input-queue-editor.ts';
+import { appId, contextOf, startResponses } from '../responses/test/test-responses.ts';
+import { AgentInputQueues } from './input-queues.ts';
+
+const context = contextOf('notes');
+
+test('a window shows and changes what waits for an agent, and lets go of it when it closes', async () => {
+  const { service, owner } = startResponses();
+  const queues = new AgentInputQueues({
+    editor: new InputQueueEditor(service),
+    findSession: (subChatId) =>
+      subChatId === 'sub-notes' ? { appId, appSessionId: 'notes' } : undefined,
+    assertUsable() {},
+  });
+  expect(await queues.watch('user-task').next()).toEqual({ done: true, value: undefined });
+
+  await service.create(context, { clientRequestId: 'busy', input: 'Work' });
+  await vi.waitFor(() => expect(owner.started).toHaveLength(1));
+  const input = [
+    {
+      type: 'message',
+      role: 'user',
+      content: [
+        { type: 'input_text', text: 'A' },
+        { type: 'input_file', source: { type: 'url', url: 'https://example.com/a.pdf' } },
+      ],
+    },
+  ];
+  const first = service.input(context, { clientRequestId: 'a', mode: 'followup', input });
+  const { inputId } = first;
+  await service.inputs.settle(inputId);
+
+  const window = new AbortController();
+  const shown = queues.watch('sub-notes', window.signal);
+  const { bindingId, items } = (await shown.next()).value!;
+  expect(items).toMatchObject([{ inputId, text: 'A', deliveryState: 'queued' }]);
+  await queues.change(bindingId, { action: 'beginEdit', inputId });
+  const edit = { action: 'update', inputId, expectedRevision: 1, text: 'Corrected' } as const;
+  await queues.change(bindingId, edit);
+  await vi.waitFor(async () =>
+    expect((await shown.next()).value?.items).toMatchObject([{ text: 'Corrected', revision: 2 }]),
+  );
+  expect(JSON.stringify(service.inputs.get({ appId, appSessionId: 'notes' }, inputId))).toContain(
+    'a.pdf',
+  );
+
+  // The editor is still open when the window closes, and must not hold the input for ever.
+  await queues.change(bindingId, { action: 'beginEdit', inputId });
+  owner.latest.answer('Done');
+  window.abort();
+  await shown.return();
+  await vi.waitFor(() => expect(owner.started).toHaveLength(2));
+  await expect(queues.change(bindingId, { action: 'pause' })).rejects.toThrow('not shown');
+});
