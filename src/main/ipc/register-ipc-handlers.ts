@@ -1,3 +1,4 @@
+import { getFloatingSurfaceOwner } from '#main/lib/apps/surfaces/app-surfaces.ts';
 import { registerBroadcasterIpcHandlers } from '#main/lib/chat-sessions/fan-out/identity-completions.ts';
 import { registerQuickPickHandlers } from '#main/lib/desktop-presence/quick-pick/quick-pick-handlers.ts';
 import { registerWorkbenchCloseHandlers } from '#main/lib/desktop-presence/shortcuts/workbench-close-handlers.ts';
@@ -6,7 +7,10 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { registerAppHandlers } from './app-handlers.ts';
 import { registerFileHandlers } from './file-handlers.ts';
-import { registerFloatingSurfaceHandlers } from './floating-surface-handlers.ts';
+import {
+  provideFloatingSurfaceOwner,
+  registerFloatingSurfaceHandlers,
+} from './floating-surface-handlers.ts';
 import { registerHarmonyShareHandlers } from './harmony-share-handlers.ts';
 import { registerHarmonyWindowHandlers } from './harmony-window-handlers.ts';
 import { registerProfileOverrideHandlers } from './profile-override-handlers.ts';
@@ -66,7 +70,10 @@ const handlerModules: HandlerModules = {
     registerHarmonyShareHandlers();
     registerHarmonyWindowHandlers();
   },
-  floatingSurface: registerFloatingSurfaceHandlers,
+  floatingSurface: () => {
+    provideFloatingSurfaceOwner(() => getFloatingSurfaceOwner());
+    registerFloatingSurfaceHandlers();
+  },
   broadcaster: registerBroadcasterIpcHandlers,
   vadavorLogging: registerVadavorLoggingHandlers,
 };
