@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { readSamplePackage } from '#main/lib/apps/test/packages.ts';
 import { meetPerson } from './meet-person.ts';
+import { expectScreenOf } from './screen-check.ts';
 import { TaskFiles } from './task-files.ts';
 
 const person = meetPerson();
@@ -9,7 +10,8 @@ const { device } = person;
 const tool = (name: string) => `mcp__nk-builtin__Follow-ups__${name}`;
 
 /** Returns the view of the application beside the task. */
-const view = () => person.page.frameLocator('iframe[title="Follow-ups"]').frameLocator('iframe');
+const view = () =>
+  person.page.frameLocator('iframe[title="Follow-ups"]:visible').frameLocator('iframe');
 
 /** Lets the agent look at the list for its answer, and returns what it saw. */
 async function askForList(answer: string): Promise<string> {
@@ -70,6 +72,18 @@ it('shares the list of an installed application with its user, also after a rest
   await page.getByText('Room booked?', { exact: true }).waitFor({ state: 'hidden' });
   await person.say('Draft something new');
   await person.sees('There is nothing to draft');
+
+  // On its own page, the application stands beside such a conversation.
+  await person.button('Show Follow-ups').click();
+  await view().getByText('Book the room').waitFor();
+  await expectScreenOf(person)('application');
+  await person.button('What is overdue?').click();
+  await device.control('answers', [{ text: 'Only the room' }]);
+  await page.getByRole('textbox', { name: 'Message' }).press('Enter');
+  await person.sees('Only the room');
+  await view().getByRole('button', { name: 'Open the conversation' }).click();
+  await person.sees('Room booked?');
+  await view().getByText('Book the room').waitFor();
   await page.getByText('Ann sends the offer').first().click();
 
   await device.quit();
@@ -101,6 +115,8 @@ async function offerTableReader(): Promise<void> {
       await nuvikwork.ready;
       const { name, content } = await nuvikwork.call('ui.file.read');
       document.body.textContent = name + ' holds ' + atob(content);
+      await nuvikwork.setFileHeader({ note: 'Read only' });
+      await nuvikwork.setContext('The user has marked room 12');
       await nuvikwork.call('ui.toast.show', { type: 'info', message: 'The table is there' });`,
   });
 }
@@ -121,6 +137,12 @@ it('shows a file in an application, and again after a restart', async () => {
   const table = () => person.page.frameLocator('iframe[title="rooms.csv"]').frameLocator('iframe');
   await table().getByText('rooms.csv holds room,seats').waitFor();
   await person.sees('Tables: The table is there');
+  await person.sees('Read only');
+  await device.control('answers', [{ text: 'It has nine seats' }]);
+  await person.say('How many seats does it have?');
+  await person.sees('It has nine seats');
+  const requests = await device.control('requests', { path: '/v1/messages' });
+  expect(JSON.stringify(requests)).toContain('The user has marked room 12');
 
   await device.quit();
   await device.startApplication();
@@ -209,4 +231,66 @@ it('shows a preview of what an application has built, once the user has installe
   await maker.getByRole('button', { name: 'show' }).click();
   const preview = page.frameLocator('iframe[title="Notes"]').frameLocator('iframe');
   await expect.poll(() => preview.locator('body').innerText()).toBe('The first note');
+});
+
+/** Offers an application in the market that shows a clock in a small window. */
+async function offerClock(): Promise<void> {
+  const files = await readSamplePackage('com.example.clock');
+  const manifest = JSON.parse(String(files['manifest.json'])) as {
+    capabilities: { views: { id: string }[] };
+  };
+  const [view] = manifest.capabilities.views;
+  const [initial, minimum] = [
+    { width: 320, height: 240 },
+    { width: 200, height: 100 },
+  ];
+  const surfaces = [{ id: 'clock', view: view!.id, size: { initial, minimum, maximum: initial } }];
+  const capabilities = { views: [{ ...view, title: 'Clock' }], surfaces };
+  device.writeServiceFiles('apps/clock', {
+    ...files,
+    'manifest.json': JSON.stringify({
+      ...manifest,
+      name: 'Clock',
+      displayName: undefined,
+      capabilities,
+    }),
+    'tool-catalog.json': '{"tools":[]}',
+    'dist/main.mjs': `export const commands = {
+      float: () => nuvikwork.surfaces.show('clock'),
+      sink: () => nuvikwork.surfaces.hide('clock'),
+    };`,
+    'ui/view.js': `
+      await nuvikwork.ready;
+      document.body.innerHTML = '<button>float</button><button>sink</button><p>Ten to four</p>';
+      onclick = ({ target }) => nuvikwork.call(target.textContent);`,
+  });
+}
+
+it('floats a view of an application over the desktop', async () => {
+  await offerClock();
+  const { page } = person;
+  // The list of the market may be from before.
+  await page.reload();
+  await person.openView('Apps');
+  await person.button('Install Clock').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Install' }).click();
+  await person.sees('“Clock” is installed');
+  await page.getByRole('tab', { name: /^Installed/ }).click();
+  await person.button('More for Clock').click();
+  await page.getByRole('menuitem', { name: 'Open on a page of its own' }).click();
+  const clock = page.frameLocator('iframe[title="Clock"]:visible').frameLocator('iframe');
+  const find = () =>
+    page
+      .context()
+      .pages()
+      .find((each) => each.url().includes('/floating-view.html'));
+  await clock.getByRole('button', { name: 'float' }).click();
+  await expect.poll(find).toBeDefined();
+  const floating = find()!;
+  await floating.frameLocator('iframe').frameLocator('iframe').getByText('Ten to four').waitFor();
+  await expectScreenOf(person)('application-floating', { page: floating, isPopup: true });
+  await floating.getByRole('button', { name: 'Close' }).click();
+  await expect.poll(find).toBeUndefined();
+  await clock.getByRole('button', { name: 'float' }).click();
+  await expect.poll(find).toBeDefined();
 });

@@ -27,6 +27,11 @@ declare namespace NuvikWork {
     readonly agent: Agent;
     /** Sends an event of the contract to the open views. */
     emit(event: string, payload: unknown): Promise<unknown>;
+    /** Small windows over the desktop, which the manifest declares under `capabilities.surfaces`. The user can close them. */
+    readonly surfaces: {
+      show(id: string): Promise<unknown>;
+      hide(id: string): Promise<unknown>;
+    };
     /** Builds other applications on this computer. */
     readonly builds: Builds;
     /** Returns the text of a file of the package, such as "resources/prices.json". */
@@ -424,6 +429,27 @@ declare namespace NuvikWork {
      * a short time. Fails if the user does not want to sign in, and unless the application was installed from there.
      */
     getAuthorizationCode(): Promise<string>;
+    /**
+     * Tells the agent what the user sees in the view, such as the chosen item. It learns this with the user's next message. An
+     * empty text withdraws it. Fails where no conversation stands beside the view.
+     */
+    setContext(text: string): Promise<void>;
+    /**
+     * Shows a note and the zoom in the bar above the view. Only views that show a file have one. `onZoom` is called with the
+     * level that the user chooses, or with "fit".
+     */
+    setFileHeader(
+      header: {
+        note?: string;
+        zoom?: {
+          value: number;
+          levels: readonly number[];
+          fitLabel?: string;
+          fitting?: boolean;
+        };
+      },
+      onZoom?: (level: number | 'fit') => void,
+    ): Promise<void>;
     /** Has the user asked before the view closes whenever `hasUnsavedWork` returns true. */
     onBeforeClose(hasUnsavedWork: () => boolean | Promise<boolean>): void;
   }
@@ -489,6 +515,11 @@ declare namespace NuvikWork {
     readonly agentHooks?: AgentHooks;
   }
 
+  interface Home {
+    /** At most 6. */
+    readonly suggestions: readonly { readonly title: string; readonly text: string }[];
+  }
+
   /** What "dist/main.mjs" may export. */
   interface MainModule {
     /** Describes the application's own agent, if the tool catalog declares it. It must not use `nuvikwork.agent`. */
@@ -501,6 +532,18 @@ declare namespace NuvikWork {
     readonly onOpen?: Handler;
     /** Returns a text that the agent reads with each message, if the tool catalog declares it. */
     readonly provideAgentContext?: Handler;
+    /**
+     * Suggests how to begin a conversation with the application's agent, if the tool catalog declares it. The user chooses a
+     * suggestion by its title, and reads its text before sending it.
+     */
+    readonly provideHome?: (
+      environment: {
+        readonly locale: string;
+        readonly theme: 'light' | 'dark';
+        readonly workspace: { readonly directories: readonly string[] };
+      },
+      call: Call,
+    ) => Home | Promise<Home>;
     /** What views call. The contract in the tool catalog names each command. */
     readonly commands?: Readonly<Record<string, Handler>>;
     /** The tools that name the main module as their owner. */

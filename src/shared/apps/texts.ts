@@ -36,6 +36,7 @@ export const pageTexts = {
 
   'apps.open': { en: 'Open', zh: '打开' },
   'apps.openNamed': { en: 'Open {name}', zh: '打开 {name}' },
+  'apps.openPage': { en: 'Open on a page of its own', zh: '在独立页面中打开' },
   'apps.open.newTask': {
     en: '“{name}” opens beside your new task when you send the first message',
     zh: '发送第一条消息后，“{name}”会在新任务旁打开',

@@ -28,6 +28,10 @@ export const APP_VIEW_METHODS = {
   present: 'nuvikwork/app-view/v1/present',
   /** View to page: `{ appId }` gives `{ code }`, with which the application's server learns who the user is. */
   authorizationCode: 'nuvikwork/app-view/v1/authorizationCode',
+  /** View to page: `{ toolbar }`, the controls above a view that shows a file. `ViewerToolbarHost` checks them. */
+  fileHeader: 'nuvikwork/app-view/v1/fileHeader',
+  /** Page to view: `{ action, value }`, what the user has done there. */
+  fileHeaderAction: 'nuvikwork/app-view/v1/fileHeaderAction',
   /** Page to view: `{ event, payload }`, an event that the application has emitted. */
   event: 'nuvikwork/app-view/v1/event',
   /** Page to view: `{ callId, sequence, payload }`, the progress of a call. */

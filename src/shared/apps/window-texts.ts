@@ -90,6 +90,14 @@ export const pageTexts = {
     en: 'Try again. If that doesn’t help, switch the app off and on.',
     zh: '请重试。如果仍有问题，请停用后重新启用该应用。',
   },
+  'nkapps.agentDock': { en: 'Conversation with the app’s agent', zh: '与应用助手的对话' },
+  'nkapps.agentDock.viewConversation': { en: 'Show the conversation', zh: '显示对话' },
+  'nkapps.agentDock.hideConversation': { en: 'Hide the conversation', zh: '隐藏对话' },
+  'nkapps.agentDock.new': { en: 'New conversation', zh: '新对话' },
+  'nkapps.waiting': { en: 'Waiting requests of the app', zh: '应用等待处理的请求' },
+  'nkapps.waiting.pause': { en: 'Pause', zh: '暂停' },
+  'nkapps.surface.open': { en: 'Open in the main window', zh: '在主窗口中打开' },
+  'nkapps.showNamed': { en: 'Show {name}', zh: '显示“{name}”' },
   'nkapps.show': { en: 'Show the app', zh: '查看应用' },
 
   'agents.taskDeeplink.confirmTitle': {

@@ -3,8 +3,11 @@ import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { identityProcedure, type RpcContext, router } from '#main/rpc/trpc.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
+import { findAgentConversationView } from './agents/presentation/conversation-view.ts';
+import { inputQueueChangeSchema } from './agents/presentation/input-queues.ts';
 import { getAppsService, getExternalBundleInstall } from './market/apps-platform.ts';
 import { externalAppInstallService } from './market/opened-packages.ts';
+import { getFloatingSurfaceOwner } from './surfaces/app-surfaces.ts';
 import { AppsError, withPublicErrors } from './market/public-error.ts';
 import { readLocalArchive } from './packages/management/local-archives.ts';
 
@@ -89,6 +92,33 @@ export const appsProcedures = router({
     .mutation(({ ctx, input }) =>
       getAppsService().acknowledgeWindowLaunch(pageOf(ctx), input.requestId),
     ),
+
+  /** Yields what an application has asked of its agent in a conversation and what still waits there. */
+  agentInputs: identityProcedure
+    .input(z.object({ subChatId: z.string().min(1).max(256) }))
+    .subscription(async function* ({ input, signal }) {
+      const view = findAgentConversationView();
+      if (view) yield* view.watchInputs(input.subChatId, signal);
+    }),
+  changeAgentInputs: identityProcedure
+    .input(z.object({ bindingId: z.uuid(), change: inputQueueChangeSchema }))
+    .mutation(({ input }) =>
+      findAgentConversationView()?.changeInputs(input.bindingId, input.change),
+    ),
+  /** Returns what the user can mention in a conversation with an application's own agent, and null in any other. */
+  getMentionable: identityProcedure
+    .input(z.object({ chatId: z.string().min(1).max(256), subChatId: z.string().min(1).max(256) }))
+    .query(
+      async ({ input }) => (await findAgentConversationView()?.readMentionable(input)) ?? null,
+    ),
+
+  /** Returns what an application shows in this window, which floats over the desktop. */
+  getFloatingView: identityProcedure.query(({ ctx }) => {
+    const shown = getFloatingSurfaceOwner()?.readUiContext({ id: pageOf(ctx) });
+    if (!shown) return null;
+    const { scope, surfaceId, viewId } = shown;
+    return { appId: scope.appId, surfaceId, viewId };
+  }),
 
   /** Applications whose files are incomplete. */
   listDamaged: identityProcedure.query(() =>

@@ -11,6 +11,7 @@ import { deeplinkRoutes } from '#main/lib/desktop/deep-links/deep-links.ts';
 import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getDesktopPresence } from '#main/lib/desktop-presence/desktop-presence.ts';
+import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { addFileViewerSource } from '#main/lib/mcp/file-viewer-catalog.ts';
@@ -86,6 +87,7 @@ import type { AppHostOptions } from './runtime/app-host-process.ts';
 import { resolveAppRuntimeBootstrapPaths } from './runtime/bootstrap-paths.ts';
 import { resolveRuntimePolicy } from './runtime/placement/runtime-policy.ts';
 import { type AppSettings, connectAppSettings } from './settings/app-settings.ts';
+import { connectAppSurfaces } from './surfaces/app-surfaces.ts';
 import { nkappInstalledDeskComponentCatalog, nkappSidebarCatalog } from './views/app-catalogs.ts';
 import { getAppViews, provideAppViewHost } from './views/app-views.ts';
 import { startFileViewers } from './views/files/file-viewer-runtime.ts';
@@ -212,6 +214,7 @@ export async function openApplications(
   const capabilities = createCapabilities(logs)
     .set('configuration', serveConfiguration)
     .set('builds', serveBuilds({ lease, logs, listInstalled: () => packageStore.list() }));
+  capabilities.set('surfaces', (...call) => surfaces.serve(...call));
   for (const name of agentCapabilityNames) {
     capabilities.set(name, (...call) => agents.serve(name, ...call));
   }
@@ -259,6 +262,15 @@ export async function openApplications(
     },
     log,
   });
+  const surfaces = connectAppSurfaces({
+    host: host.service,
+    identity: scope,
+    dataDirectory,
+    windows: windowManager,
+    screens: getShell().screens,
+    log,
+  });
+  ending.add(surfaces.dispose);
   ending.add(agents.dispose);
   deeplinkRoutes.appLinks = agents.links;
   ending.add(() => {
@@ -399,6 +411,13 @@ function connectViews(service: AppHostService, lease: HostIdentityLease): Dispos
         const { catalog } = getHostOperations().operations;
         const uiCapabilities = listUiIntrinsics(manifest, trustLevel, catalog);
         return { appVersion: manifest.version, trustLevel, uiCapabilities };
+      },
+      async readHome(appId, environment, signal) {
+        const callbacks = service.findComponent(appId)?.description.definitionCallbacks;
+        if (!callbacks?.provideHome) return undefined;
+        const target = { kind: 'definition' } as const;
+        const payload = { input: environment };
+        return service.invokeInstalled(appId, target, 'provideHome', payload, { signal });
       },
       async assertInstalledAppCanLaunch(appId, options) {
         options.signal?.throwIfAborted();

@@ -46,6 +46,7 @@ export function installViewKit(frame: Window, { methods, ...names }: Protocol): 
   let port: MessagePort | undefined;
   let platformAppId: string | undefined;
   let hasUnsavedWork: () => unknown = () => false;
+  let zoomTo: Listener = () => undefined;
 
   const post = (message: object): void => port?.postMessage({ jsonrpc: '2.0', ...message });
   const request = (method: string, params: object): Promise<Record<string, unknown>> =>
@@ -82,6 +83,9 @@ export function installViewKit(frame: Window, { methods, ...names }: Protocol): 
         return accepted;
       case methods.checkBeforeClose:
         return { confirmationRequired: Boolean(await hasUnsavedWork()) };
+      case methods.fileHeaderAction:
+        zoomTo(params.value);
+        return accepted;
       case methods.state:
         return accepted;
       case 'ui/resource-teardown':
@@ -189,6 +193,26 @@ export function installViewKit(frame: Window, { methods, ...names }: Protocol): 
         throw Object.assign(new Error(message), { code: 'CAPABILITY_UNAVAILABLE' });
       }
       return (await request(methods.authorizationCode, { appId: platformAppId })).code as string;
+    },
+    async setContext(text: string): Promise<void> {
+      await ready;
+      await request('ui/update-model-context', { content: text ? [{ type: 'text', text }] : [] });
+    },
+    async setFileHeader(
+      { note, zoom }: { note?: string; zoom?: object },
+      onZoom: Listener = () => undefined,
+    ): Promise<void> {
+      await ready;
+      zoomTo = onZoom;
+      const toolbar = {
+        version: 1,
+        owner: 'host',
+        openEnabled: false,
+        revealEnabled: false,
+        ...(note !== undefined && { readOnlyLabel: note }),
+        ...(zoom && { zoom: { enabled: true, ...zoom } }),
+      };
+      await request(methods.fileHeader, { toolbar });
     },
     onBeforeClose(check: () => unknown): void {
       hasUnsavedWork = check;

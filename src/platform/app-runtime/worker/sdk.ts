@@ -74,6 +74,10 @@ export function createSdk({ callCapability, log }: SdkHost): {
     data: Object.freeze(data),
     settings: Object.freeze(settings),
     emit: (event: string, payload: unknown) => callCapability('views', 'emit', { event, payload }),
+    surfaces: Object.freeze({
+      show: (id: string) => callCapability('surfaces', 'show', { id }),
+      hide: (id: string) => callCapability('surfaces', 'hide', { id }),
+    }),
     builds: createBuilds(callCapability),
     readAsset: (path: string) => readFile(new URL(path, 'file:///app/'), 'utf8'),
     log: Object.freeze({

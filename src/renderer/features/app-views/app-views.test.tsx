@@ -1,7 +1,12 @@
 import { screen, waitFor } from '@testing-library/react';
 import { Suspense } from 'react';
-import { expect, onTestFinished, test } from 'vitest';
+import { getDefaultStore } from 'jotai';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { draftInTask } from '#renderer/platform/composer/draft.ts';
+import { ViewDrafts } from '#renderer/platform/composer/view-references.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { useMainView } from '#renderer/platform/workbench/navigation.ts';
 import { Panel } from '#renderer/platform/workbench/panel/panel.tsx';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
@@ -15,6 +20,7 @@ import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { appViewsContribution } from './contribution.ts';
+import AppPage from './app-page.tsx';
 import ViewTabsCompanion from './view-tabs-companion.ts';
 
 const view: InstalledAppView = {
@@ -59,7 +65,7 @@ async function renderTask() {
     },
   };
   const chat = { id: 'chat' } as ChatRecord;
-  const { user } = await renderScreen(
+  const { user, session } = await renderScreen(
     <Suspense>
       <ViewTabsCompanion chat={chat} subChatId="sub" />
       <Panel chat={chat} subChatId="sub" canMaximize />
@@ -72,9 +78,12 @@ async function renderTask() {
       requestId: `${kind} ${subChatId}`,
       serverName: 'nkapp.follow-ups',
       subChatId,
+      payload: { text: 'Ask Ann' },
       projection: { appId: app.appId, entry: view, intent: { viewId: 'main', key: 'ann' } },
     });
-  return { user, openings, answers, request, state };
+  const readDraft = () =>
+    new ViewDrafts(getDefaultStore(), session.scope.identityKey).read(draftInTask('chat', 'sub'));
+  return { user, openings, answers, request, state, readDraft };
 }
 
 test('offers the views of enabled applications, and says when one cannot be shown', async () => {
@@ -128,4 +137,72 @@ test('an application opens and closes its view beside the conversation that it s
   request('close', 'sub');
   await waitFor(() => expect(answers[2]?.value).toEqual({ closeOutcome: 'closed', changed: true }));
   await waitFor(() => expect(screen.queryByRole('tab')).toBeNull());
+});
+
+test('an application writes into the message box of the open conversation, and of no other', async () => {
+  const { answers, request, readDraft } = await renderTask();
+  request('input-box', 'elsewhere');
+  await waitFor(() => expect(answers[0]).toMatchObject({ ok: false }));
+  expect(readDraft().text).toBe('');
+  request('input-box', 'sub');
+  await waitFor(() => expect(answers[1]).toMatchObject({ ok: true }));
+  expect(readDraft().text).toBe('Ask Ann');
+});
+
+test('an application has a page of its own, beside a conversation with its agent', async () => {
+  onTestFinished(contributionRegistry.register(appViewsContribution));
+  const openings: AppViewOpening[] = [];
+  const change = vi.fn<(request: object) => void>();
+  const subChat = { id: 'sub', mode: 'agent', modelLevel: null };
+  const procedures = {
+    *'nkapp.installedDeskComponents'() {
+      yield { status: 'ready', entries: [{ ...app, sidebarViewIds: ['main'] }] };
+    },
+    'nkapp.getInstalledDeskComponents': () => ({ status: 'ready', entries: [app] }),
+    'apps.listInstalled': () => ({ status: 'ready', items: [] }),
+    'nkapp.openView'(opening: AppViewOpening) {
+      openings.push(opening);
+      throw new Error('Not in this test');
+    },
+    'nkapp.getHome': () => ({
+      suggestions: [{ title: 'What is late?', text: 'What is overdue?' }],
+    }),
+    'chats.startAgentTask': () => ({ chatId: 'draft' }),
+    'chats.get': ({ id }: { id: string }) => ({ id, appId: app.appId, subChats: [subChat] }),
+    'chats.listMessages': () => ({ messages: [], hasMoreBefore: false, oldestSequence: null }),
+    'agent.getSnapshot': () => null,
+    'agent.getPendingInteractions': () => [],
+    'agent.getQueueState': () => ({ items: [], paused: false }),
+    *'apps.agentInputs'() {
+      const item = { inputId: 'i', revision: 1, text: 'Remind Ben', deliveryState: 'queued' };
+      const items = [{ ...item, allowedActions: ['edit', 'remove', 'steer'] }];
+      yield { bindingId: 'b', revision: 3, paused: false, items };
+    },
+    'apps.changeAgentInputs': change,
+  };
+  mainNavigation.navigate({ type: 'nkapp', appId: app.appId });
+  const Page = () => {
+    const view = useMainView(mainNavigation);
+    return view.type === 'nkapp' ? <AppPage view={view} /> : null;
+  };
+  const { user } = await renderScreen(<Page />, procedures as object as TestProcedures);
+  await user.click(await screen.findByRole('button', { name: 'What is late?' }));
+  const box = screen.getByRole('textbox', { name: 'Message' });
+  expect((box as HTMLTextAreaElement).value).toBe('What is overdue?');
+  await waitFor(() => expect(openings).toHaveLength(1));
+  expect(openings[0]).toMatchObject({
+    layoutId: 'page:follow-ups/main',
+    conversation: { chatId: 'draft', subChatId: 'sub' },
+  });
+  await screen.findByText('Remind Ben');
+  await user.click(screen.getByRole('button', { name: 'Remove' }));
+  await waitFor(() => expect(change).toHaveBeenCalledTimes(1));
+  expect(change.mock.calls[0]![0]).toEqual({
+    bindingId: 'b',
+    change: { action: 'remove', inputId: 'i', expectedRevision: 1 },
+  });
+  await user.click(screen.getByRole('button', { name: 'Hide the conversation' }));
+  expect(screen.queryByRole('textbox', { name: 'Message' })).toBeNull();
+  await user.click(screen.getByRole('button', { name: 'Show the conversation' }));
+  screen.getByRole('textbox', { name: 'Message' });
 });

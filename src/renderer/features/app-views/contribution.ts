@@ -8,6 +8,8 @@ import { viewTabKind, viewTabsAtom } from '#renderer/platform/workbench/panel/vi
 /** Shows the views of installed applications beside a conversation. */
 export const appViewsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.app-views',
+  render: { 'above-composer': lazy(() => import('./agent-companion.tsx')) },
+  views: { nkapp: lazyWithTexts(() => import('./app-page.tsx')) },
   panelTabs: [
     {
       kind: viewTabKind,

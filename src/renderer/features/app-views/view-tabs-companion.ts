@@ -1,10 +1,13 @@
-import { useAtom, useSetAtom } from 'jotai';
+import { useAtom, useSetAtom, useStore } from 'jotai';
 import { useEffect, useEffectEvent } from 'react';
 import { viewFrames } from '#renderer/platform/app-views/view-frames.ts';
 import { hasLaunchAtom, latestTaskAtom } from '#renderer/platform/app-views/window-launch.ts';
+import { draftInTask } from '#renderer/platform/composer/draft.ts';
+import { ViewDrafts } from '#renderer/platform/composer/view-references.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
 import {
@@ -24,6 +27,7 @@ import {
   type InstalledAppEntry,
 } from '#shared/apps/views.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
+import { isRecord } from '#shared/json.ts';
 
 /** What applications ask of this window. */
 type WindowRequest = AppViewDisplayRequest | AppInputBoxRequest;
@@ -38,6 +42,7 @@ export default function ViewTabsCompanion({
   subChatId,
 }: Pick<PanelTabProps, 'chat' | 'subChatId'>) {
   const session = usePageSession();
+  const store = useStore();
   const procedures = session.rpc.nkapp;
   const setViewTabs = useSetAtom(viewTabsAtom);
   const panel = useTaskPanel(chat.id);
@@ -83,19 +88,36 @@ export default function ViewTabsCompanion({
       return procedures.answerWindowRequest.mutate({ serverName, subChatId: owner, answer: sent });
     };
     try {
-      if (!isView) throw new Error('Input boxes of applications are not available');
-      await send({ value: await display(request) });
+      await send({ value: await (isView ? display(request) : fillMessageBox(request)) });
     } catch (error) {
       await send({ ok: false, error: { code: errorCode(error), message: errorMessage(error) } });
     }
   }
 
+  async function fillMessageBox(request: AppInputBoxRequest): Promise<object> {
+    const { requestId, subChatId: wanted, payload } = request;
+    // Few applications do this, and every task loads this file.
+    const [{ prefilled }, { standardAppText }] = await Promise.all([
+      import('#renderer/platform/app-views/composer-input.ts'),
+      import('#renderer/platform/app-views/input-material.ts'),
+    ]);
+    const text = standardAppText([{ type: 'text', text: isRecord(payload) && payload.text }]);
+    if (wanted !== subChatId) throw new Error(notOpen);
+    await procedures.admitWindowRequest.mutate({ requestId, kind: 'input-box' });
+    const drafts = new ViewDrafts(store, session.scope.identityKey);
+    drafts.change(draftInTask(chat.id, subChatId), (draft) => prefilled(draft, text, 'append'));
+    // The message box is not there while the panel covers the conversation.
+    panel.setMaximized(false);
+    if (commandRegistry.has(RENDERER_COMMANDS.COMPOSER_FOCUS)) {
+      await commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS);
+    }
+    return {};
+  }
+
   async function display(request: AppViewDisplayRequest): Promise<AppViewDisplayResult> {
     const { kind, projection, requestId, subChatId: wanted } = request;
     const { appId, intent, entry, viewInstanceId } = projection;
-    if (wanted !== '' && wanted !== subChatId) {
-      throw new Error('The conversation is not open in this window');
-    }
+    if (wanted !== '' && wanted !== subChatId) throw new Error(notOpen);
     const admit = () => procedures.admitWindowRequest.mutate({ requestId, kind: 'view' });
     const tab = toViewTab(appId, intent, entry.title, { viewInstanceId });
     const layoutId = placeOf(tab, chat.id);
@@ -122,4 +144,5 @@ export default function ViewTabsCompanion({
   return null;
 }
 
+const notOpen = 'The conversation is not open in this window';
 const hidden = { active: false, visible: false, revision: 1 };

@@ -48,7 +48,8 @@ export function createComposerInput(
   };
 }
 
-function prefilled(draft: Draft, text: string, mode: PrefillMode): Draft {
+/** Puts a view's or an application's text into a draft, without losing what the user has written. */
+export function prefilled(draft: Draft, text: string, mode: PrefillMode): Draft {
   const { text: written, suggestedText } = draft;
   // A view replaces only what a view has written.
   const isOwn = written.trim() === '' || written === suggestedText;

@@ -9,7 +9,8 @@ export type ViewModelContext = Omit<McpAppModelContext, 'serverName'>;
 export interface ConversationProcedures {
   replaceModelContext: (input: { token: string; value: ViewModelContext }) => Promise<unknown>;
   clearModelContext: (input: { token: string }) => Promise<unknown>;
-  sendMessage: (input: { token: string; text: string }) => Promise<unknown>;
+  /** Absent where only the user sends messages. */
+  sendMessage?: (input: { token: string; text: string }) => Promise<unknown>;
 }
 
 export interface ConversationProduct {
@@ -54,9 +55,11 @@ export function createStandardAppConversationProduct<Owners extends object>(
       const token = getProductToken();
       if (token) procedures.clearModelContext({ token }).catch(report);
     },
-    async sendMessage(text, context) {
-      // A message that has been sent counts as sent, whatever has changed since. The view would send it twice.
-      await procedures.sendMessage({ token: readToken(context), text });
-    },
+    ...(procedures.sendMessage && {
+      async sendMessage(text: string, context: ViewContext) {
+        // A message that has been sent counts as sent, whatever has changed since. The view would send it twice.
+        await procedures.sendMessage!({ token: readToken(context), text });
+      },
+    }),
   };
 }

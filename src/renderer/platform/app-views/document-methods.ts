@@ -107,8 +107,9 @@ export function serveDocument(host: StandardAppDocumentHost, deps: Deps): void {
     bridge.registerExtensionMethod(method, codec);
     serve(method, handler);
   };
-  const { event, progress, state, checkBeforeClose } = APP_VIEW_METHODS;
-  for (const method of [event, progress, state, checkBeforeClose, NAVIGATE_METHOD]) {
+  const { event, progress, state, checkBeforeClose, fileHeaderAction } = APP_VIEW_METHODS;
+  const told = [event, progress, state, checkBeforeClose, fileHeaderAction, NAVIGATE_METHOD];
+  for (const method of told) {
     bridge.registerExtensionMethod(method, anyRecord);
   }
   serve('ping', async () => undefined);
@@ -130,9 +131,14 @@ type Serve = <Params>(method: string, handler: Handler<Params>, codec?: MethodCo
 
 function serveApplication(
   extend: Serve,
-  { invokeCommand, invokeCapability, present }: DocumentOwners,
+  { invokeCommand, invokeCapability, present, setFileHeader }: DocumentOwners,
 ): void {
   extend(APP_VIEW_METHODS.present, async (presentation) => present?.(presentation));
+  if (setFileHeader) {
+    extend<Record<string, unknown>>(APP_VIEW_METHODS.fileHeader, async (header) => {
+      if (!setFileHeader(header)) throw viewError('INVALID_INPUT', 'Invalid file header');
+    });
+  }
   if (invokeCommand) {
     extend<Record<string, unknown>>(APP_VIEW_METHODS.invoke, async (call, signal) => {
       const { callId, command, input } = call;

@@ -39,6 +39,8 @@ export interface DocumentOwners extends ConversationProduct {
   invokeCapability?: (call: CapabilityCall, signal: AbortSignal) => Promise<unknown>;
   /** Shows the title and the icon of the document in its tab. */
   present?: (presentation: unknown) => void;
+  /** Shows controls above a view that shows a file. Returns false if they are invalid. */
+  setFileHeader?: (state: Record<string, unknown>) => boolean;
   prefill?: (text: string, mode: PrefillMode, context: ViewContext) => Promise<void>;
   addAttachment?: (content: readonly AttachmentContent[], context: ViewContext) => Promise<void>;
   /** Returns whether the link was opened. */

@@ -1,6 +1,7 @@
 import { Emitter } from '#shared/async/emitter.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import {
+  APP_VIEW_METHODS,
   APP_VIEW_READY,
   type AppViewCodeResult,
   type AppViewConversation,
@@ -14,13 +15,19 @@ import { isRecord } from '#shared/json.ts';
 import type { SaveUpload } from '../composer/attach-files.ts';
 import { draftInTask } from '../composer/draft.ts';
 import type { ViewDrafts } from '../composer/view-references.ts';
+import { mcpAppModelContextStore } from '../conversation/mcp-apps/model-context-store.ts';
 import { answerPageClient } from '../conversation/mcp-apps/page-client-calls.ts';
 import { confirm } from '../design/confirm.tsx';
 import { isUserAction } from '../embedded-apps/user-action.ts';
 import { t } from '../locale/t.ts';
 import { createPageLogger } from '../logging/page-logger.ts';
 import type { RpcApi } from '../rpc/rpc-api.ts';
+import { ViewerToolbarHost } from '../workbench/toolbar-host.ts';
 import { createComposerInput } from './composer-input.ts';
+import {
+  createStandardAppConversationProduct,
+  type ViewModelContext,
+} from './conversation-product.ts';
 import { classifyFailure, viewError } from './errors.ts';
 import {
   migrateStandardAppMaterial,
@@ -44,8 +51,8 @@ export interface ViewEnvironment {
 /** "stopped" means that the application has ended the view. */
 export type ViewState = 'loading' | 'ready' | 'stopped' | 'failed';
 
-interface Options {
-  readonly opening: AppViewOpening & { readonly conversation: AppViewConversation };
+export interface ViewSessionOptions {
+  readonly opening: AppViewOpening;
   readonly title: string;
   /** Opens what the view shows, if that is not open yet. */
   readonly prepare?: () => Promise<void>;
@@ -74,6 +81,7 @@ const loadTimeoutMs = 30_000;
 const maxRetries = 2;
 const retryDelayMs = 500;
 const closeTimeoutMs = 10_000;
+const headerTimeoutMs = 5000;
 /** A document that reloads itself sooner would go on for ever. */
 const shortestLifeMs = 2000;
 /** The page learns of a click in a frame a little later than the focus moves there. */
@@ -87,12 +95,14 @@ const toPageAddress = (address: string): string => window.shell?.toPageAddress(a
 /** A view of an application in its frame, from the opening of its tab until that closes. */
 export class ViewSession {
   readonly frame = document.createElement('iframe');
-  readonly #options: Options;
+  readonly #options: ViewSessionOptions;
   readonly #changes = new Emitter();
   readonly onChanged = this.#changes.on;
+  /** The controls above a view that shows a file. */
+  readonly fileHeader: ViewerToolbarHost | undefined;
   readonly #sessions = new StandardAppDraftSessions();
   readonly #stopListening = new AbortController();
-  #conversation: AppViewConversation;
+  #conversation: AppViewConversation | undefined;
   #environment: ViewEnvironment;
   #state: ViewState = 'loading';
   #document: OpenDocument | undefined;
@@ -111,10 +121,11 @@ export class ViewSession {
   /** Whether the user signs in to the application's own service. */
   #signIn: Promise<boolean> | undefined;
 
-  constructor(options: Options) {
+  constructor(options: ViewSessionOptions) {
     this.#options = options;
     this.#conversation = options.opening.conversation;
     this.#environment = options.environment;
+    this.fileHeader = options.prepare && new ViewerToolbarHost();
     this.frame.title = options.title;
     this.frame.setAttribute('sandbox', 'allow-scripts allow-same-origin allow-forms');
     this.frame.className = 'min-h-0 w-full flex-1 border-0';
@@ -191,7 +202,9 @@ export class ViewSession {
     const { documentId } = grant;
     const isCurrent = (): boolean => this.#document === opened && !this.#isReleased;
     const title = this.#options.bindTitle();
-    this.#sessions.register(grant, sessionOf(this.#conversation));
+    const header = this.fileHeader;
+    const disconnectHeader = header?.connect(documentId);
+    if (this.#conversation) this.#sessions.register(grant, sessionOf(this.#conversation));
     const references = new ViewReferences({
       drafts,
       sessions: this.#sessions,
@@ -209,24 +222,29 @@ export class ViewSession {
           fetchCode: ({ signal }) => this.#fetchCode(documentId, signal),
         },
       }),
-      owners: {
-        captureBinding: () => toBinding(opened.grant),
-        references,
-        annotations: new ViewAnnotations({ drafts, references }),
-        confirmClose: () => this.#confirmClose(),
-        present: (value) => {
-          const { data } = documentPresentationSchema.safeParse(value);
-          const { theme } = this.#environment;
-          const appOrigin = grant.origin;
-          if (data) title.publish(deriveDocumentPresentation(data, { appOrigin, theme }));
-        },
-        ...createComposerInput({
-          drafts,
+      owners: createStandardAppConversationProduct(
+        {
+          captureBinding: () => toBinding(opened.grant),
           references,
-          focusComposer,
-          saveUpload: (upload) => saveUpload(this.#conversation.subChatId)(upload),
-        }),
-      },
+          annotations: new ViewAnnotations({ drafts, references }),
+          confirmClose: () => this.#confirmClose(),
+          present: (value) => {
+            const { data } = documentPresentationSchema.safeParse(value);
+            const { theme } = this.#environment;
+            const appOrigin = grant.origin;
+            if (data) title.publish(deriveDocumentPresentation(data, { appOrigin, theme }));
+          },
+          ...(header && { setFileHeader: (state) => isCurrent() && header.setState(state) }),
+          ...createComposerInput({
+            drafts,
+            references,
+            focusComposer,
+            // A view without a conversation has no draft, and so gets this far with one only.
+            saveUpload: (upload) => saveUpload(this.#conversation!.subChatId)(upload),
+          }),
+        },
+        this.#offerContext(grant),
+      ),
       // The main process checks the registration with each message.
       validate: async () => {
         if (!isCurrent()) throw new Error('The document has been replaced');
@@ -260,9 +278,36 @@ export class ViewSession {
       subscription.unsubscribe();
       stopFeedback();
       title.dispose();
+      disconnectHeader?.();
     };
+    header?.registerActions({
+      registrationId: documentId,
+      async send({ operationId, ...action }) {
+        const options = { timeout: headerTimeoutMs };
+        await broker.host.request(APP_VIEW_METHODS.fileHeaderAction, action, options);
+        const result = { operationId, documentKey: documentId, outcome: 'succeeded' };
+        return { registrationId: documentId, result };
+      },
+    });
     const opened: OpenDocument = { grant, broker, stopPushes };
     return opened;
+  }
+
+  /** Lets a view tell the agent with the user's next message what the user sees there. */
+  #offerContext({ appName: serverName }: AppViewDocument) {
+    return {
+      getProductToken: () => this.#conversation?.subChatId,
+      session: { isCurrent: () => !this.#isReleased },
+      procedures: {
+        replaceModelContext: async ({ token, value }: { token: string; value: ViewModelContext }) =>
+          mcpAppModelContextStore.set(token, { ...value, serverName }),
+        async clearModelContext({ token }: { token: string }) {
+          const known = mcpAppModelContextStore.get(token);
+          if (known?.serverName === serverName) mcpAppModelContextStore.clearSent(token, known);
+        },
+      },
+      report,
+    };
   }
 
   /**
@@ -306,7 +351,7 @@ export class ViewSession {
     }
     if (source === enclosing && data.namespace === PAGE_CLIENT_NAMESPACE) {
       void answerPageClient(data, {
-        subChatId: this.#conversation.subChatId,
+        subChatId: this.#conversation?.subChatId,
         isUserAction: this.#isVisible && isUserAction(event, this.frame),
         answer: (message) => enclosing.postMessage(message, this.#enclosingOrigin()),
       });
@@ -361,9 +406,9 @@ export class ViewSession {
     };
   }
 
-  /** Moves the view to another conversation of its task. The document stays as it is. */
-  setConversation(conversation: AppViewConversation): void {
-    if (conversation.subChatId === this.#conversation.subChatId) return;
+  /** Moves the view to another conversation. The document stays as it is. */
+  setConversation(conversation: AppViewConversation | undefined): void {
+    if (conversation?.subChatId === this.#conversation?.subChatId) return;
     this.#conversation = conversation;
     this.#rebind().catch(report);
   }
@@ -383,7 +428,12 @@ export class ViewSession {
     const migrate = (): Promise<void> =>
       migrateStandardAppMaterial(
         { drafts, sessions: this.#sessions },
-        { previous, next: toBinding(grant), isCurrent, draft: sessionOf(conversation) },
+        {
+          previous,
+          next: toBinding(grant),
+          isCurrent,
+          draft: conversation && sessionOf(conversation),
+        },
       );
     // A document that has no port yet begins with the new conversation.
     if (opened.broker.host.initialized) await opened.broker.rebind(grant, migrate);

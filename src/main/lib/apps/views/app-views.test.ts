@@ -29,6 +29,7 @@ test('views come with the host of applications, and go with their application', 
 
   let starts = 0;
   const host: AppViewHost = {
+    readHome: async () => undefined,
     readViewResource: async ({ appHost }) => ({
       content: Buffer.from(appHost),
       mimeType: 'text/plain',

@@ -1,3 +1,4 @@
+import * as z from 'zod';
 import { getSubChatRecord } from '#main/lib/data/chats/page-records.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { ChatWorkspace } from '#shared/apps/descriptors/host-records.ts';
@@ -57,6 +58,8 @@ export interface AppViewHost {
   readViewRights: (
     appId: string,
   ) => Pick<ViewCaller, 'appVersion' | 'trustLevel' | 'uiCapabilities'> | undefined;
+  /** Asks the application how a conversation with its agent can begin. Returns undefined if it has nothing to say. */
+  readHome: (appId: string, environment: object, signal?: AbortSignal) => Promise<unknown>;
   /** Throws if the application may not start now. */
   assertInstalledAppCanLaunch: (appId: string, options: LaunchOptions) => Promise<void>;
   /** Throws while the identity may not use applications. */
@@ -74,6 +77,15 @@ export interface AppViewHost {
     findSource: (subChatId: string) => NativeViewSource | undefined;
   };
 }
+
+const homeSchema = z.object({
+  suggestions: z
+    .array(
+      z.object({ title: z.string().trim().min(1).max(120), text: z.string().min(1).max(4000) }),
+    )
+    .max(6),
+});
+type AppHome = z.infer<typeof homeSchema>;
 
 const log = createCategoryLogger('AppViews');
 
@@ -226,6 +238,18 @@ export class AppViews {
     return handleAppViewRequest(request, {
       readViewResource: async (location) => host?.readViewResource(location),
     });
+  }
+
+  /** Returns the suggestions of an application for a new conversation with its agent. */
+  async readHome(appId: string, environment: object, signal?: AbortSignal): Promise<AppHome> {
+    const applications = requireHost();
+    applications.assertAdmitted();
+    await applications.assertInstalledAppCanLaunch(appId, { signal });
+    const home = await applications.readHome(appId, environment, signal);
+    if (home === undefined) return { suggestions: [] };
+    const { data } = homeSchema.safeParse(home);
+    if (data) return data;
+    throw capabilityError('INVALID_REQUEST', 'provideHome must return a list of suggestions');
   }
 
   /** Serves the capability "views" of application code: events for the open views. */

@@ -88,6 +88,21 @@ export default router({
     followCatalog(nkappSidebarCatalog, signal),
   ),
 
+  /** Returns how a new conversation with the application's agent can begin. */
+  getHome: identityProcedure
+    .input(
+      z.object({
+        appId: id,
+        locale: z.string().max(64),
+        theme: z.enum(['light', 'dark']),
+        workspace: z.object({ directories: z.array(z.string()).max(64) }),
+      }),
+    )
+    .query(async ({ input: { appId, ...environment }, signal }) => {
+      await waitForInstalledApps();
+      return getAppViews().readHome(appId, environment, signal);
+    }),
+
   /** Registers a document for a view. Each load of the view's document needs a new one. */
   openView: identityProcedure
     .input(

@@ -52,7 +52,7 @@ export async function openViewLink(text: string, isUserAction: boolean): Promise
 }
 
 interface ClientCall {
-  subChatId: string;
+  subChatId: string | undefined;
   /** Whether the user has just clicked in the view. */
   isUserAction: boolean;
   answer: (message: object) => void;
