@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
-import { identityProcedure, router } from '#main/rpc/trpc.ts';
+import { identityProcedure } from '#main/rpc/trpc.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { runLogQuerySchema, userTaskDefinitionSchema } from '#shared/scheduled-tasks/records.ts';
@@ -18,7 +18,7 @@ const changeProcedure = identityProcedure.use(async ({ next }) => {
   return next();
 });
 
-export const cronProcedures = router({
+export const cronProcedures = {
   list: identityProcedure.query(() => service().listTasks()),
   /** Signals that the tasks or their runs have changed. */
   onChanged: identityProcedure.subscription(({ signal }) =>
@@ -55,4 +55,4 @@ export const cronProcedures = router({
       z.object({ taskId: z.string(), runningPolicy: z.enum(['reject', 'stop', 'finished-only']) }),
     )
     .mutation(({ input }) => service().archiveExecutions(input)),
-});
+};
