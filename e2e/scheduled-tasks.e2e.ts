@@ -1,6 +1,8 @@
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
+import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
+import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { expectAccessible } from './accessibility.ts';
 import { meetPerson } from './meet-person.ts';
 
@@ -124,6 +126,69 @@ it('shows an occurrence that passed while the application was closed as missed',
   await openRuns();
   await person.sees('The application was closed');
 }, 90_000);
+
+it.skipIf(await findConfinementObstacle())(
+  'runs a task at its time while the application is closed',
+  async () => {
+    const { device } = person;
+    const server = await startModelServer(
+      Array.from({ length: 20 }, () => ({ text: 'All quiet today.' })),
+    );
+    mkdirSync(path.join(device.home, '.zevudazevud'), { recursive: true });
+    writeFileSync(
+      path.join(device.home, '.zevudazevud', '.env'),
+      `NUVIKWORK_MODEL_URL=${server.baseUrl}\nNUVIKWORK_MODEL_NAME=served\n`,
+    );
+    await device.rpc.settings.refreshModels.mutate();
+    await person.page.reload();
+    await person.button('Scheduled tasks').click();
+    await person.button('New scheduled task').click();
+    await field('Name').fill('News');
+    await field('Instructions').fill('Sum up the news');
+    await choose('Runs', 'Also while the application is closed');
+    await check('background-schedule-dialog');
+    await person.button('Save').click();
+    await person.sees(/Every day at 9:00.* · Also while the application is closed/);
+    await person.button(/^News Every day/).click();
+    await choose('Repeat', 'Every weekday');
+    await check('background-schedule-edit');
+    await person.button('Save').click();
+    await person.sees(/Monday to Friday at 9:00/);
+    const row = (name: string) => person.page.getByRole('listitem').filter({ hasText: name });
+    await row('News').getByRole('button', { name: 'Pause' }).click();
+    await row('News').getByText('Paused').waitFor();
+    await check('background-schedule-list');
+
+    const { scope } = await device.rpc.cloudTasks.cloudCapabilities.query();
+    const notes = path.join(device.home, 'notes.txt');
+    writeFileSync(notes, 'The key is under the mat');
+    const context = { kind: 'create', draftId: 'night' } as const;
+    const { cloudTasks } = device.rpc;
+    const source = { files: [notes] };
+    const [file] = await cloudTasks.addAttachment.mutate({ scope, context, source });
+    await expect
+      .poll(() => cloudTasks.listAttachments.query({ scope, context }))
+      .toMatchObject([{ status: 'ready' }]);
+    const files = { draftId: 'night', attachmentIds: [file!.id] };
+    const operation = await device.rpc.cron.prepareCloudOperation.mutate({ scope, kind: 'create' });
+    const fire = new Date(Date.now() + 8000).toJSON();
+    const trigger = { kind: 'at', fire } as const;
+    const definition = { name: 'Night watch', prompt: 'Watch the door', trigger };
+    await device.rpc.cron.createCloudSchedule.mutate({ scope, ...operation, ...files, definition });
+    await device.quit();
+    await expect.poll(() => Date.now(), { timeout: 20_000 }).toBeGreaterThan(Date.parse(fire));
+    await device.startApplication();
+    await openRuns();
+    await row('Night watch').getByText('Done').waitFor();
+    await check('background-schedule-runs');
+    await row('Night watch').getByRole('button', { name: 'View conversation' }).click();
+    await person.sees('All quiet today.');
+    const tasks = path.join(device.servicesFolder, 'tasks');
+    const received = path.join(tasks, readdirSync(tasks)[0]!, 'work', 'notes.txt');
+    expect(readFileSync(received, 'utf8')).toContain('under the mat');
+  },
+  180_000,
+);
 
 it('can be started from the applications menu, and at login', async () => {
   const { home } = person.device;

@@ -1,5 +1,7 @@
 import * as z from 'zod';
 import type { AgreedAccess } from '../chat-session/turn-policy.ts';
+import type { CloudExecution } from '../cloud-schedules/records.ts';
+import type { CloudScope } from '../cloud-tasks/cloud-scope.ts';
 import { type Schedule, scheduleSchema } from './schedule.ts';
 
 /** The reasons that an admission record stores as they are. */
@@ -113,6 +115,10 @@ export interface RunRow {
   trigger: RunTrigger | null;
   createdAt: Date | null;
   missedCount: number | null;
+  /** The scheduled time of a cloud run in nanoseconds, as decimal text. */
+  timeNs?: string;
+  cloudExecution?: CloudExecution;
+  scope?: CloudScope;
 }
 
 export const runLogQuerySchema = z.object({

@@ -1,30 +1,22 @@
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
+import type { CloudExecution, SchedulerDelivery } from '#shared/cloud-schedules/records.ts';
+import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { RunRow } from '#shared/scheduled-tasks/records.ts';
-import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
 
 type CloudAction = 'run-once' | 'resume' | 'pause';
 
-/** What this page needs from the service that runs scheduled tasks in the cloud. */
+/** Where the user has asked for an action. */
+export type CloudActionOrigin = { source: 'task_card' } | { source: 'run_log'; log_id: string };
+
+/** What this page needs from the service that runs tasks while the application is closed. */
 export interface CloudScheduler {
   manage(
     action: CloudAction,
     taskId: string,
-  ): Promise<{ delivery: 'confirmed' | 'rejected' | 'unknown'; code?: string }>;
-  track(eventType: string, fields: Record<string, unknown>): void;
-}
-
-export interface CloudExecution {
-  id: string;
-  taskId: string;
-  taskName: string;
-  scheduledAt: string;
-  scheduledTimeNs: string;
-  status: string;
-  /** A 64-bit integer. */
-  durationMs?: string | number;
-  errorCode?: string;
+    origin: CloudActionOrigin,
+  ): Promise<Pick<SchedulerDelivery, 'delivery' | 'code'>>;
 }
 
 const localStatuses: Readonly<Record<string, string>> = { completed: 'ok', failed: 'error' };
@@ -35,10 +27,7 @@ const confirmations = {
 } as const;
 
 /** Converts a cloud execution, so that cloud and local runs share one log. */
-export function toCloudRunRow<Scope>(
-  execution: CloudExecution,
-  scope: Scope,
-): RunRow & { timeNs: string; cloudExecution: CloudExecution; scope: Scope } {
+export function toCloudRunRow(execution: CloudExecution, scope: CloudScope): RunRow {
   const { id, taskId, status } = execution;
   const duration = BigInt(execution.durationMs ?? -1);
   const durationOverflow = duration > Number.MAX_SAFE_INTEGER;
@@ -64,7 +53,7 @@ export function toCloudRunRow<Scope>(
     error: execution.errorCode ?? null,
     trigger: null,
     createdAt: null,
-    missedCount: null,
+    missedCount: execution.missedCount ?? null,
   };
 }
 
@@ -73,12 +62,10 @@ export async function manageCloudTask(
   cloud: CloudScheduler,
   action: CloudAction,
   taskId: string,
-  origin: { source: 'task_card' } | { source: 'run_log'; log_id: string },
+  origin: CloudActionOrigin,
 ): Promise<void> {
   try {
-    const { delivery, code } = await cloud.manage(action, taskId);
-    const eventType = action === 'run-once' ? CRON_EVENTS.RUN_NOW : CRON_EVENTS.TOGGLE_ENABLED;
-    cloud.track(eventType, { location: 'cloud', task_id: taskId, action, delivery, ...origin });
+    const { delivery, code } = await cloud.manage(action, taskId, origin);
     if (delivery === 'confirmed') toast.success(t(confirmations[action]));
     else if (delivery === 'unknown') toast.error(t('cron.cloud.unknown'));
     else showRejection(code);

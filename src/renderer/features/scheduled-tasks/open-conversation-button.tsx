@@ -32,7 +32,7 @@ export function OpenConversationButton(props: OpenConversationButtonProps) {
   const isAvailable = !isChecking && isSuccess && data.kind === 'local';
   const label = isAvailable
     ? 'cron.runLogs.detail.viewConversation'
-    : 'cloudConversation.unavailable';
+    : 'cron.runLogs.detail.conversationElsewhere';
   return (
     <Button
       size="small"

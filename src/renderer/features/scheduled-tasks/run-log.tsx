@@ -14,10 +14,12 @@ import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts'
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { MISSED_OCCURRENCE_CAP } from '#shared/scheduled-tasks/occurrences.ts';
 import type { RunRow, ScheduledTask } from '#shared/scheduled-tasks/records.ts';
+import type { CloudScheduler } from './cloud-runs.ts';
 import { formatRunTime } from './describe-schedule.ts';
 import { runPageSize, type RunSource, useMergedRunListPagination } from './merged-runs.ts';
 import { allValue, type RunLogFilter, selectRunLogTaskFilter } from './run-log-filter.ts';
 import { RunStatus } from './run-status.tsx';
+import { type CloudSchedules, useCloudRuns } from './use-cloud-schedules.ts';
 import { taskFailureTexts, useAutomationTaskActions } from './use-task-actions.ts';
 
 const missTexts: Readonly<Record<string, LabelKey>> = {
@@ -31,36 +33,77 @@ const missTexts: Readonly<Record<string, LabelKey>> = {
   mode_policy_rejected: 'cron.runLogs.detail.missedReasons.mode_policy_rejected',
   authentication_failed: 'cron.runLogs.detail.missedReasons.authentication_failed',
   account_policy_rejected: 'cron.runLogs.detail.missedReasons.account_policy_rejected',
+  offline: 'cron.cloud.missed.offline',
+  previous_run: 'cron.cloud.missed.previousRun',
 };
 
 const interruptionTexts: Readonly<Record<string, LabelKey>> = {
   app_restart: 'cron.failure.restart',
   identity_unavailable: 'cron.failure.signedOut',
   cancelled: 'cron.failure.stopped',
+  interrupted: 'cron.cloud.failure.interrupted',
+  MODEL_REQUIRED: 'cron.cloud.failure.model',
+  SANDBOX_UNAVAILABLE: 'cron.cloud.failure.sandbox',
+  TASKS_UNAVAILABLE: 'cron.cloud.failure.sandbox',
+  SIGNED_OUT: 'cron.failure.signedOut',
+  STORAGE_FULL: 'cron.cloud.failure.storage',
+  RESOURCE_UNAVAILABLE: 'cron.cloud.failure.resource',
 };
 
-export function RunLog({ tasks, taskId }: { tasks: readonly ScheduledTask[]; taskId?: string }) {
-  const [filter, setFilter] = useState<RunLogFilter>({ kind: 'all', location: 'local', taskId });
+interface RunLogProps {
+  tasks: readonly ScheduledTask[];
+  cloud?: Pick<CloudSchedules, 'scope' | 'tasks' | 'actions'>;
+  taskId?: string;
+}
+
+export function RunLog({ tasks, cloud, taskId }: RunLogProps) {
+  const { scope, tasks: cloudTasks = [], actions: cloudActions } = cloud ?? {};
+  const options = [
+    ...tasks.map(({ id, name }) => ({
+      value: id,
+      label: name,
+      location: 'local' as const,
+      taskId: id,
+    })),
+    ...cloudTasks.map(({ id, name }) => ({
+      value: `cloud/${id}`,
+      label: name,
+      location: 'cloud' as const,
+      taskId: id,
+    })),
+  ];
+  const [filter, setFilter] = useState<RunLogFilter>(() => {
+    const initial = { kind: 'all', location: 'local' } as const;
+    return taskId?.startsWith('cloud/')
+      ? selectRunLogTaskFilter(initial, taskId, options)
+      : { ...initial, taskId };
+  });
   const projects = useQuery(useRpc().cron.listRunLogLocalProjects.queryOptions()).data ?? [];
+  const isOfCloud = filter.location === 'cloud';
   const local = useLocalRuns(filter);
-  const { rows, waiting, sentinel } = useMergedRunListPagination([local]);
-  const options = tasks.map(({ id, name }) => ({
-    value: id,
-    label: name,
-    location: 'local' as const,
-    taskId: id,
-  }));
+  const background = useCloudRuns(scope, isOfCloud ? filter.taskId : undefined);
+  const isAll = filter.taskId === undefined && filter.localProjectId === undefined;
+  const sources = [
+    ...(isOfCloud ? [] : [local]),
+    ...(scope && (isOfCloud || isAll) ? [background] : []),
+  ];
+  const { rows, waiting, sentinel } = useMergedRunListPagination(sources);
+  const failed = sources.find(({ error }) => error);
+  const isRerunnable = (row: RunRow): boolean =>
+    row.location === 'local'
+      ? tasks.some(({ id }) => id === row.taskId)
+      : cloudTasks.some(({ id, supported }) => id === row.taskId && supported);
   return (
     <>
       <div className="mb-4 flex flex-wrap gap-2">
         <Select
           label={t('cron.runLogs.task')}
           isLabelHidden
-          value={filter.taskId ?? allValue}
+          value={(isOfCloud ? `cloud/${filter.taskId}` : filter.taskId) ?? allValue}
           options={[{ value: allValue, label: t('cron.runLogs.allTasks') }, ...options]}
           onChange={(value) => setFilter(selectRunLogTaskFilter(filter, value, options))}
         />
-        {projects.length > 0 && (
+        {projects.length > 0 && !isOfCloud && (
           <Select
             label={t('cron.runLogs.project')}
             isLabelHidden
@@ -78,17 +121,13 @@ export function RunLog({ tasks, taskId }: { tasks: readonly ScheduledTask[]; tas
       {rows.length > 0 && (
         <List label={t('cron.tabs.runLogs')} isLabelHidden>
           {rows.map((row) => (
-            <RunLogRow
-              key={row.key}
-              row={row}
-              canRerun={tasks.some(({ id }) => id === row.taskId)}
-            />
+            <RunLogRow key={row.key} row={row} canRerun={isRerunnable(row)} cloud={cloudActions} />
           ))}
         </List>
       )}
-      {local.error ? <ErrorState error={local.error} onRetry={local.retry} /> : null}
+      {failed ? <ErrorState error={failed.error} onRetry={failed.retry} /> : null}
       {waiting && <SkeletonLines label={t('design.loading')} />}
-      {rows.length === 0 && !waiting && !local.error && (
+      {rows.length === 0 && !waiting && !failed && (
         <EmptyState
           icon={History}
           title={t('cron.runLogs.none')}
@@ -126,9 +165,16 @@ function useLocalRuns({ taskId, localProjectId }: RunLogFilter): RunSource & { r
   };
 }
 
-function RunLogRow({ row, canRerun }: { row: RunRow; canRerun: boolean }) {
+interface RunLogRowProps {
+  row: RunRow;
+  canRerun: boolean;
+  cloud: CloudScheduler | undefined;
+}
+
+function RunLogRow({ row, canRerun, cloud }: RunLogRowProps) {
   const { status, chatId, durationMs } = row;
-  const actions = useAutomationTaskActions();
+  const backgroundTaskId = row.cloudExecution?.sessionId;
+  const actions = useAutomationTaskActions(cloud);
   const text = (
     <>
       <span className="flex flex-wrap gap-x-3">
@@ -145,6 +191,16 @@ function RunLogRow({ row, canRerun }: { row: RunRow; canRerun: boolean }) {
       {status === 'error' && canRerun && (
         <Button size="small" kind="quiet" onClick={() => actions.rerunFromRunLog(row)}>
           {t('cron.runLogs.rerun')}
+        </Button>
+      )}
+      {backgroundTaskId && (
+        <Button
+          size="small"
+          onClick={() =>
+            mainNavigation.navigate({ type: 'background-task', taskId: backgroundTaskId })
+          }
+        >
+          {t('cron.runLogs.detail.viewConversation')}
         </Button>
       )}
       {chatId && row.chatExists && (

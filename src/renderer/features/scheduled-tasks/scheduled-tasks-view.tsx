@@ -1,11 +1,13 @@
-import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { Plus } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { Notice } from '#renderer/platform/design/notice.tsx';
 import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useToday } from '#renderer/platform/locale/use-today.ts';
@@ -17,13 +19,26 @@ import { LatestWinsRunner } from './latest-wins-runner.ts';
 import { RunLog } from './run-log.tsx';
 import { TaskDialog } from './task-dialog.tsx';
 import { TaskList } from './task-list.tsx';
+import {
+  cloudFailureTexts,
+  type CloudSchedules,
+  type EditedCloudSchedule,
+  useCloudSchedules,
+} from './use-cloud-schedules.ts';
 
 type TabId = 'tasks' | 'runLogs' | 'recommended';
 
 export default function ScheduledTasksView({ view }: { view: MainView<'cron'> }) {
   const { cron } = useRpc();
   const tasks = useQuery(cron.list.queryOptions());
-  const [dialog, setDialog] = useState<{ task?: ScheduledTask }>();
+  const cloud = useCloudSchedules();
+  const [dialog, setDialog] = useState<{ task?: ScheduledTask; edited?: EditedCloudSchedule }>();
+  const editCloud = useMutation({
+    meta: { showsFailure: true },
+    mutationFn: async (taskId: string) => cloud.actions?.edit(taskId),
+    onSuccess: (edited) => edited && setDialog({ edited }),
+    onError: (error) => showErrorToast(error, cloudFailureTexts),
+  });
   useLiveTasks();
   // The times of runs say "Tomorrow", which must not stay there overnight.
   useToday();
@@ -39,21 +54,51 @@ export default function ScheduledTasksView({ view }: { view: MainView<'cron'> })
           </PageIntro>
           {tasks.isPending && <SkeletonLines label={t('design.loading')} />}
           {tasks.isError && <ErrorState error={tasks.error} onRetry={() => void tasks.refetch()} />}
+          <UnconfirmedChanges cloud={cloud} />
           {tasks.data && (
             <ScheduledTaskTabs
               activeTab={view.tab === 'runLogs' ? 'runLogs' : 'tasks'}
               onChange={(tab) => mainNavigation.navigate({ type: 'cron', tab })}
               content={{
-                tasks: <TaskList tasks={tasks.data} onEdit={(task) => setDialog({ task })} />,
-                runLogs: <RunLog key={view.taskId} tasks={tasks.data} taskId={view.taskId} />,
+                tasks: (
+                  <>
+                    {cloud.error && <ErrorState error={cloud.error} onRetry={cloud.retry} />}
+                    <TaskList
+                      tasks={tasks.data}
+                      cloud={cloud}
+                      onEdit={(task) => setDialog({ task })}
+                      onEditCloud={editCloud.mutate}
+                    />
+                  </>
+                ),
+                runLogs: (
+                  <RunLog key={view.taskId} tasks={tasks.data} cloud={cloud} taskId={view.taskId} />
+                ),
               }}
             />
           )}
         </div>
       </div>
-      {dialog && <TaskDialog task={dialog.task} onClose={() => setDialog(undefined)} />}
+      {dialog && <TaskDialog {...dialog} cloud={cloud} onClose={() => setDialog(undefined)} />}
     </>
   );
+}
+
+/** Lets the user look what became of a change before they repeat it. */
+function UnconfirmedChanges({ cloud: { unconfirmed, actions } }: { cloud: CloudSchedules }) {
+  return unconfirmed.map(({ operationId }) => (
+    <Notice
+      key={operationId}
+      tone="warning"
+      action={
+        <Button size="small" onClick={() => void actions?.dismiss(operationId)}>
+          {t('cron.cloud.unknown.dismiss')}
+        </Button>
+      }
+    >
+      {t('cron.cloud.unknown')}
+    </Notice>
+  ));
 }
 
 interface ScheduledTaskTabsProps {

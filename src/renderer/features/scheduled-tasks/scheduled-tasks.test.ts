@@ -53,7 +53,7 @@ test.each([
     scheduledTimeNs: '',
     status: 'completed',
   };
-  const row = toCloudRunRow({ ...execution, durationMs: text }, undefined);
+  const row = toCloudRunRow({ ...execution, durationMs: text }, { runtimeId: '', generation: 1 });
   expect(row).toMatchObject({ status: 'ok', durationMs, durationOverflow });
 });
 

@@ -9,9 +9,18 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useCurrentModel } from '#renderer/platform/models/use-current-model.ts';
 import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
+import type { CloudScheduledTask } from '#shared/cloud-schedules/records.ts';
+import { toSchedule, toSchedulerTrigger } from '#shared/cloud-schedules/trigger.ts';
 import type { ScheduledTask, UserTaskDefinition } from '#shared/scheduled-tasks/records.ts';
+import type { Schedule } from '#shared/scheduled-tasks/schedule.ts';
+import { BackgroundFields, PlaceSelect, useSaveInBackground } from './background-fields.tsx';
 import { describeScheduleProblem, ScheduleFields } from './schedule-fields.tsx';
-import { toSchedule, toScheduleForm } from './schedule-form.ts';
+import { getOwnTimeZone, toSchedule as readForm, toScheduleForm } from './schedule-form.ts';
+import {
+  cloudFailureTexts,
+  type CloudSchedules,
+  type EditedCloudSchedule,
+} from './use-cloud-schedules.ts';
 import { taskFailureTexts } from './use-task-actions.ts';
 
 /** Says where runs work: in a project, in a folder, or with neither in a new folder each. */
@@ -23,12 +32,25 @@ interface Workplace {
 const accesses = ['ask', 'folder', 'full'] as const;
 type Access = (typeof accesses)[number];
 
+interface TaskDialogProps {
+  task?: ScheduledTask;
+  /** A task that also runs while the application is closed. */
+  edited?: EditedCloudSchedule;
+  cloud: CloudSchedules;
+  onClose: () => void;
+}
+
 /** Creates a task, or edits the given one. */
-export function TaskDialog({ task, onClose }: { task?: ScheduledTask; onClose: () => void }) {
+export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
   const { cron } = useRpc();
-  const [name, setName] = useState(task?.name ?? '');
-  const [message, setMessage] = useState(task?.payload.message ?? '');
-  const [storedForm] = useState(() => toScheduleForm(task?.schedule));
+  const isNew = !task && !edited;
+  const storedSchedule = edited ? toStoredSchedule(edited.task) : task?.schedule;
+  const [name, setName] = useState((edited?.task ?? task)?.name ?? '');
+  const [message, setMessage] = useState(edited?.task.prompt ?? task?.payload.message ?? '');
+  const [isBackground, setIsBackground] = useState(edited !== undefined);
+  const [modeId, setModeId] = useState(edited?.task.modeId);
+  const [draftId] = useState(() => crypto.randomUUID());
+  const [storedForm] = useState(() => toScheduleForm(storedSchedule));
   const [scheduleForm, setScheduleForm] = useState(storedForm);
   const [workplace, setWorkplace] = useState<Workplace>({
     localProjectId: task?.localProjectId,
@@ -46,13 +68,21 @@ export function TaskDialog({ task, onClose }: { task?: ScheduledTask; onClose: (
         ? cron.update.mutate({ id: task.id, definition, expectedRevision: task.taskRevision })
         : cron.create.mutate(definition),
   });
+  const saveInBackground = useSaveInBackground(cloud, edited, draftId);
+  const isSaving = save.isPending || saveInBackground.isPending;
   const submit = (): void => {
     setIsChecked(true);
     // An untouched schedule is sent as it is stored: the fields round times to the minute, and its date may be past.
-    const kept = scheduleForm === storedForm ? task?.schedule : undefined;
+    const kept = scheduleForm === storedForm ? storedSchedule : undefined;
     const schedule =
-      kept ?? (describeScheduleProblem(scheduleForm) ? undefined : toSchedule(scheduleForm));
-    if (save.isPending || !schedule || !name.trim() || !message.trim()) return;
+      kept ?? (describeScheduleProblem(scheduleForm) ? undefined : readForm(scheduleForm));
+    if (isSaving || !schedule || !name.trim() || !message.trim()) return;
+    if (isBackground) {
+      const zone = { now: new Date(), ownZone: getOwnTimeZone() };
+      const trigger = (kept && edited?.task.trigger) || toSchedulerTrigger(schedule, zone);
+      saveInBackground.mutate({ name, prompt: message, trigger, modeId }, { onSuccess: onClose });
+      return;
+    }
     const { localProjectId, cwd } = workplace;
     const agreedAccess = access === 'ask' ? null : access;
     const payload = { message, model, cwd };
@@ -64,10 +94,10 @@ export function TaskDialog({ task, onClose }: { task?: ScheduledTask; onClose: (
   }
   return (
     <FormDialog
-      title={t(task ? 'cron.edit.title' : 'cron.new')}
+      title={t(isNew ? 'cron.new' : 'cron.edit.title')}
       action={t('cron.save')}
-      error={save.isError ? failureText(save.error, taskFailureTexts) : undefined}
-      isBusy={save.isPending}
+      error={describeFailure(save.error, saveInBackground.error)}
+      isBusy={isSaving}
       onSubmit={submit}
       onClose={onClose}
     >
@@ -85,22 +115,48 @@ export function TaskDialog({ task, onClose }: { task?: ScheduledTask; onClose: (
         error={isChecked && !message.trim() ? t('cron.form.instructions.missing') : undefined}
         onChange={({ target }) => setMessage(target.value)}
       />
+      {isNew && cloud.scope && (
+        <PlaceSelect
+          isBackground={isBackground}
+          obstacle={cloud.obstacle}
+          onChange={setIsBackground}
+        />
+      )}
       {/* Whoever saves the task agrees to this, so it is in sight before the rest. */}
-      <AccessSelect access={access} onChange={setAccess} />
+      {!isBackground && <AccessSelect access={access} onChange={setAccess} />}
       <ScheduleFields form={scheduleForm} onChange={setScheduleForm} />
-      <div className="grid gap-4 sm:grid-cols-2">
-        <WorkplaceSelect workplace={workplace} onChange={setWorkplace} />
-        {model && (
-          <Select
-            label={t('cron.form.model')}
-            value={model}
-            options={modelOptions}
-            onChange={setModel}
-          />
-        )}
-      </div>
+      {isBackground && cloud.scope && (
+        <BackgroundFields
+          draft={{ scope: cloud.scope, draftId }}
+          edited={edited}
+          modeId={modeId}
+          onModeChange={setModeId}
+        />
+      )}
+      {!isBackground && (
+        <div className="grid gap-4 sm:grid-cols-2">
+          <WorkplaceSelect workplace={workplace} onChange={setWorkplace} />
+          {model && (
+            <Select
+              label={t('cron.form.model')}
+              value={model}
+              options={modelOptions}
+              onChange={setModel}
+            />
+          )}
+        </div>
+      )}
     </FormDialog>
   );
+}
+
+function toStoredSchedule({ trigger }: CloudScheduledTask): Schedule | null {
+  return trigger && toSchedule(trigger);
+}
+
+function describeFailure(local: Error | null, background: Error | null): string | undefined {
+  if (local) return failureText(local, taskFailureTexts);
+  return background ? failureText(background, cloudFailureTexts) : undefined;
 }
 
 /** Lets the user agree once to what would otherwise wait for an approval during each run. */

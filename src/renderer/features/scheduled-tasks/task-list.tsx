@@ -10,30 +10,46 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { ScheduledTask } from '#shared/scheduled-tasks/records.ts';
+import { CloudTaskRow } from './cloud-task-row.tsx';
 import { describeSchedule, formatRunTime } from './describe-schedule.ts';
 import { RunStatus } from './run-status.tsx';
+import type { CloudSchedules } from './use-cloud-schedules.ts';
 import { useAutomationTaskActions } from './use-task-actions.ts';
 
 const pageSize = 50;
 
 interface TaskListProps {
   tasks: readonly ScheduledTask[];
+  cloud?: Pick<CloudSchedules, 'tasks' | 'actions'>;
   onEdit: (task: ScheduledTask) => void;
+  onEditCloud?: (taskId: string) => void;
 }
 
-export function TaskList({ tasks, onEdit }: TaskListProps) {
+export function TaskList({ tasks, cloud, onEdit, onEditCloud = () => {} }: TaskListProps) {
   const [shown, setShown] = useState(pageSize);
-  if (tasks.length === 0) {
+  const { actions } = cloud ?? {};
+  const rows = [
+    ...tasks.map((task) => <TaskRow key={task.id} task={task} onEdit={() => onEdit(task)} />),
+    ...(actions && cloud
+      ? cloud.tasks.map((task) => (
+          <CloudTaskRow
+            key={`cloud/${task.id}`}
+            task={task}
+            actions={actions}
+            onEdit={() => onEditCloud(task.id)}
+          />
+        ))
+      : []),
+  ];
+  if (rows.length === 0) {
     return <EmptyState icon={CalendarClock} title={t('cron.none')} text={t('cron.none.text')} />;
   }
   return (
     <>
       <List label={t('cron.tabs.myTasks')} isLabelHidden>
-        {tasks.slice(0, shown).map((task) => (
-          <TaskRow key={task.id} task={task} onEdit={() => onEdit(task)} />
-        ))}
+        {rows.slice(0, shown)}
       </List>
-      {tasks.length > shown && (
+      {rows.length > shown && (
         <Button onClick={() => setShown(shown + pageSize)}>{t('cron.showMore')}</Button>
       )}
     </>

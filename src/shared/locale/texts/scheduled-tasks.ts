@@ -6,8 +6,8 @@ export const scheduledTasksTexts = {
   'cron.archiveRuns': { en: 'Archive finished runs', zh: '归档已结束的运行' },
 
   'cron.text': {
-    en: 'The agent does these tasks by itself, as long as the application is open and the computer is awake.',
-    zh: '只要应用保持打开且电脑未休眠，助手就会自动执行这些任务。',
+    en: 'The agent does these tasks by itself while the computer is awake and the application is open. New tasks can also run while it is closed.',
+    zh: '只要电脑未休眠且应用保持打开，助手就会自动执行这些任务。新建任务时，也可以选择在应用关闭时运行。',
   },
   'cron.new': { en: 'New scheduled task', zh: '新建定时任务' },
   'cron.none': { en: 'No scheduled tasks yet', zh: '还没有定时任务' },
@@ -160,17 +160,85 @@ export const scheduledTasksTexts = {
     en: 'This task is still running. Try again when it has finished.',
     zh: '此任务仍在运行，请在结束后重试。',
   },
-  'cron.cloud.accepted': { en: 'The cloud will run the task shortly.', zh: '云端即将运行此任务。' },
+  'cron.cloud.label': { en: 'Also while the application is closed', zh: '应用关闭时也运行' },
+  'cron.cloud.accepted': { en: 'The task has started.', zh: '任务已开始运行。' },
   'cron.cloud.unknown': {
-    en: 'The cloud did not confirm the request. Check the task before you try again.',
-    zh: '云端未确认此请求，请先检查任务再重试。',
+    en: 'It is not known whether your last change was saved. Check the tasks before you try again.',
+    zh: '无法确认您上次的更改是否已保存，请先检查任务再重试。',
   },
+  'cron.cloud.unknown.dismiss': { en: 'I have checked', zh: '已检查' },
   'cron.cloud.operationRejected': {
-    en: 'The cloud refused the request.',
-    zh: '云端拒绝了此请求。',
+    en: 'This is not possible for the task at the moment.',
+    zh: '此任务目前无法执行该操作。',
+  },
+  'cron.cloud.unreachable': {
+    en: 'The service that runs tasks while the application is closed does not answer. Try again.',
+    zh: '负责在应用关闭时运行任务的服务没有响应，请重试。',
+  },
+  'cron.cloud.missed.offline': {
+    en: 'The computer was off or asleep, or you were not signed in.',
+    zh: '当时电脑已关机或休眠，或您未登录。',
+  },
+  'cron.cloud.missed.previousRun': {
+    en: 'The previous run had not finished.',
+    zh: '当时上一次运行尚未结束。',
+  },
+  'cron.cloud.failure.interrupted': {
+    en: 'The computer was switched off or restarted during the run.',
+    zh: '运行期间电脑被关机或重启。',
+  },
+  'cron.cloud.failure.model': {
+    en: 'There was no model for tasks in the background. Connect one in the settings.',
+    zh: '没有可用于后台任务的模型，请在设置中连接一个。',
+  },
+  'cron.cloud.failure.sandbox': {
+    en: 'This computer cannot run tasks in the background.',
+    zh: '这台电脑无法运行后台任务。',
+  },
+  'cron.cloud.failure.storage': {
+    en: 'The disk was full. Free some space, then run the task again.',
+    zh: '磁盘已满，请先释放空间，再重新运行任务。',
+  },
+  'cron.cloud.failure.resource': {
+    en: 'The instructions mention a skill or connector that cannot be used in the background.',
+    zh: '指令中提到的技能或连接器无法在后台使用。',
+  },
+  'cron.form.files': { en: 'Files', zh: '文件' },
+  'cron.form.files.add': { en: 'Add files…', zh: '添加文件…' },
+  'cron.form.files.remove': { en: 'Remove {name}', zh: '移除{name}' },
+  'cron.form.files.failed': {
+    en: 'A file could not be uploaded. Remove it or add it again.',
+    zh: '有文件无法上传，请将其移除或重新添加。',
+  },
+  'cron.form.files.kept': {
+    en: 'Each run gets a copy of: {names}',
+    zh: '每次运行都会获得以下文件的副本：{names}',
+  },
+  'cron.form.place': { en: 'Runs', zh: '运行时机' },
+  'cron.form.place.open': { en: 'While the application is open', zh: '应用打开时' },
+  'cron.form.place.open.text': {
+    en: 'It can use your folders, connectors and skills.',
+    zh: '可以使用您的文件夹、连接器和技能。',
+  },
+  'cron.form.place.closed': { en: 'Also while the application is closed', zh: '应用关闭时也运行' },
+  'cron.form.place.closed.text': {
+    en: 'It runs in the background on this computer, in a folder of its own, as long as the computer is awake.',
+    zh: '只要电脑未休眠，任务就会在这台电脑的后台运行，并使用自己的文件夹。',
+  },
+  'cron.form.place.no-model': {
+    en: 'To let tasks run while the application is closed, connect a model for them in the settings.',
+    zh: '要让任务在应用关闭时运行，请先在设置中为其连接模型。',
+  },
+  'cron.form.place.no-sandbox': {
+    en: 'This computer cannot run tasks while the application is closed, because it has no sandbox.',
+    zh: '这台电脑没有沙箱，无法在应用关闭时运行任务。',
+  },
+  'cron.form.place.service-unavailable': {
+    en: 'Tasks cannot run while the application is closed, because the service for it does not answer.',
+    zh: '相关服务没有响应，任务暂时无法在应用关闭时运行。',
   },
   'cloudConversation.loading': { en: 'Looking for the conversation…', zh: '正在查找对话…' },
-  'cloudConversation.unavailable': {
+  'cron.runLogs.detail.conversationElsewhere': {
     en: 'The conversation is not on this computer',
     zh: '对话不在这台电脑上',
   },

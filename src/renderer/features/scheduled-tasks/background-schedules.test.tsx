@@ -1,0 +1,105 @@
+import { screen, within } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import type { CloudScheduledTask } from '#shared/cloud-schedules/records.ts';
+import type { TestProcedures } from '#renderer/test/main-process.ts';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import ScheduledTasksView from './scheduled-tasks-view.tsx';
+
+const scope = { runtimeId: 'runtime', generation: 1 };
+const ready = { ready: true, scope, place: { kind: 'this-computer' as const } };
+const operationId = 'operation';
+
+const stored: CloudScheduledTask = {
+  id: 'stored',
+  name: 'Digest',
+  prompt: 'Read the news',
+  trigger: { kind: 'every', intervalNs: 3_600_000_000_000n, startFrom: '2027-01-01T00:00:00Z' },
+  fileNames: [],
+  supported: true,
+  status: 'active',
+  nextFire: '2031-01-01T00:00:00Z',
+  latestExecution: null,
+};
+
+const procedures: TestProcedures = {
+  'cloudTasks.contextChanges': () => [ready],
+  'cloudTasks.listAttachments': () => [{ id: 'file', name: 'notes.txt', status: 'ready' }],
+  'cloudTasks.models': () => [{ mode: 'fast', name: 'Fast', is_default: true }],
+  'cron.list': () => [],
+  'cron.onChanged': () => [],
+  'cron.listRunLogs': () => [],
+  'cron.listRunLogLocalProjects': () => [],
+  'cron.cloudSchedules': () => ({ items: [stored], hasMore: false }),
+  'cron.cloudOperations': () => ({ items: [] }),
+  'cron.prepareCloudOperation': () => ({ operationId }),
+  'agent.listModels': () => ({}),
+  'settings.getModelPreference': () => ({}),
+  'sandbox.getStatus': () => ({}),
+};
+
+test('a new task can also run while the application is closed', async () => {
+  const created: unknown[] = [];
+  const { user } = await renderScreen(<ScheduledTasksView view={{ type: 'cron' }} />, {
+    ...procedures,
+    'cron.createCloudSchedule': ({ definition, attachmentIds }) => {
+      created.push({ ...definition, attachmentIds });
+      return created.length === 1 ? { delivery: 'unknown' } : { delivery: 'confirmed' };
+    },
+  });
+  await screen.findByRole('button', { name: /^Digest.*Every hour/ });
+  await user.click(screen.getByRole('button', { name: 'New scheduled task' }));
+  const dialog = within(await screen.findByRole('dialog'));
+  await user.type(dialog.getByLabelText('Name'), 'Report');
+  await user.type(dialog.getByLabelText('Instructions'), 'Write it');
+  await user.click(dialog.getByLabelText('Runs'));
+  await user.click(await screen.findByRole('option', { name: /while the application is closed/ }));
+  expect(dialog.queryByLabelText('Approvals')).toBeNull();
+  await user.click(dialog.getByRole('button', { name: 'Save' }));
+  expect((await dialog.findByRole('alert')).textContent).toMatch(/not known whether/);
+  await user.click(dialog.getByRole('button', { name: 'Save' }));
+  await expect.poll(() => screen.queryByRole('dialog')).toBeNull();
+  expect(created[1]).toMatchObject({
+    name: 'Report',
+    prompt: 'Write it',
+    attachmentIds: ['file'],
+    trigger: { kind: 'cron', expr: '0 9 * * *' },
+  });
+});
+
+test('the runs of such a task stand in the log, with the reason of a failure', async () => {
+  const run = { taskId: 'stored', taskName: 'Digest', scheduledTimeNs: '0', durationMs: '5' };
+  const { user } = await renderScreen(
+    <ScheduledTasksView view={{ type: 'cron', tab: 'runLogs' }} />,
+    {
+      ...procedures,
+      'cron.cloudExecutions': () => ({
+        items: [
+          {
+            ...run,
+            id: 'a',
+            scheduledAt: '2027-01-02T00:00:00Z',
+            status: 'failed',
+            errorCode: 'MODEL_REQUIRED',
+          },
+          {
+            ...run,
+            id: 'b',
+            scheduledAt: '2027-01-01T00:00:00Z',
+            status: 'missed',
+            errorCode: 'offline',
+            missedCount: 3,
+          },
+        ],
+        hasMore: false,
+      }),
+      'cron.manageCloudSchedule': () => ({ delivery: 'rejected', code: 'TASK_BUSY' }),
+    },
+  );
+  const reasons = (await screen.findAllByTitle(/./)).map(({ title }) => title);
+  expect(reasons).toEqual([
+    expect.stringContaining('no model'),
+    expect.stringMatching(/off or asleep.*3/),
+  ]);
+  await user.click(screen.getByRole('button', { name: 'Run again' }));
+  await screen.findByText(/still running/);
+});
