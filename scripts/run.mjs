@@ -82,7 +82,8 @@ function passSignalsOn() {
 
 /**
  * Starts the local services. Returns true once they listen, or false if they fail to start. They exit after this
- * process, once no task is running in the background; if they crash, they are restarted and update their address map.
+ * process, once no task or schedule needs them in the background; if they crash, they are restarted and update their
+ * address map.
  */
 async function startLocalServices(folder) {
   const program = path.join(root, 'dist/local-backend/index.js');

@@ -13,9 +13,11 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { request } from 'node:http';
 import { connect } from 'node:net';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { connect as connectSecurely } from 'node:tls';
 import { fileURLToPath } from 'node:url';
 
 export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
@@ -78,17 +80,52 @@ export function isUpToDate() {
   return isInstalled(root) && isBuilt();
 }
 
-/** Ends this process if the application runs. It loads many of its files late, and an update would remove them. */
-export async function failIfRunning() {
-  try {
-    const [port] = Object.values(JSON.parse(readFileSync(addressMapFile, 'utf8')).hosts);
-    const socket = connect(port, '127.0.0.1');
-    await once(socket, 'connect');
-    socket.destroy();
-  } catch {
-    return;
-  }
+/**
+ * Ends this process if the application runs. It loads many of its files late, and an update would remove them. Services
+ * that stayed for tasks in the background end, and their tasks continue with the next message.
+ */
+export async function failIfRunning(mapFile = addressMapFile) {
+  if (await endServices(mapFile)) return;
   fail('The application is still running. Quit it, and start it again to use the new version.');
+}
+
+/** Resolves when no services run. Returns false if an application uses them. */
+async function endServices(mapFile) {
+  const ignore = () => {};
+  let socket;
+  let options;
+  try {
+    const map = JSON.parse(readFileSync(mapFile, 'utf8'));
+    const { certificateAuthority: ca, clientIdentity: cert } = map;
+    const [[servername, port]] = Object.entries(map.hosts);
+    socket = connect(port, '127.0.0.1').on('error', ignore);
+    options = { socket, servername, ca, cert, key: cert };
+    await once(socket, 'connect');
+  } catch {
+    return true;
+  }
+  const signal = AbortSignal.timeout(20_000);
+  const ended = once(socket, 'close', { signal });
+  ended.catch(ignore);
+  try {
+    const asking = request({
+      createConnection: () => connectSecurely(options).on('error', ignore),
+      method: 'POST',
+      path: '/instance/hand-over',
+      headers: { host: options.servername },
+    });
+    // No instance runs this build, so one without an application leaves.
+    asking.on('error', ignore).end(JSON.stringify({ build: '' }));
+    const [answer] = await once(asking, 'response', { signal });
+    const [text] = await once(answer.on('error', ignore), 'data', { signal });
+    if (!JSON.parse(text).leaves) return false;
+    await ended;
+    return true;
+  } catch {
+    return false;
+  } finally {
+    socket.destroy();
+  }
 }
 
 function isBuilt() {

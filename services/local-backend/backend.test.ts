@@ -1,10 +1,10 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer as createSecureServer } from 'node:https';
 import { connect, type Socket } from 'node:net';
 import path from 'node:path';
 import type { Readable } from 'node:stream';
-import { createServer as createTlsServer } from 'node:tls';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { serviceOrigins } from '#shared/profile/origins.ts';
@@ -191,36 +191,42 @@ async function waitForAnswer(folder: string): Promise<number | undefined> {
 }
 
 test(
-  'the program exits with its parent, and a second instance takes over',
+  'the program outlives its parent only while a second instance needs it',
   { timeout: 60_000 },
   async () => {
     const folder = temporaryDirectory();
     const first = await startProgram(folder);
-    await startProgram(folder);
+    const second = await startProgram(folder);
     first.kill('SIGKILL');
+    await once(first, 'exit');
+    expect(await waitForAnswer(folder)).toBe(404);
+    second.kill('SIGKILL');
     // The pipe closes when its last writer exits, which is the program and not its parent.
     await once(first.stdout, 'close');
-    expect(await waitForAnswer(folder)).toBe(404);
   },
 );
 
-test(
-  'the second instance survives when the first one is killed, which resets their connection',
-  { timeout: 60_000 },
-  async () => {
-    const folder = temporaryDirectory();
-    const { addressMap, close } = await startTestBackend({ folder });
-    await close();
-    const [port] = Object.values(addressMap.hosts);
-    const { certificate: cert, key } = await loadCertificates(folder, []);
-    const connections: Socket[] = [];
-    const first = createTlsServer({ cert, key }).listen(port, '127.0.0.1');
-    first.on('connection', (socket: Socket) => void connections.push(socket));
-    await once(first, 'listening');
+test.each([
+  { name: 'is killed, which resets their connection', answers: true },
+  { name: 'does not answer', answers: false },
+])('a second instance takes over when the first one $name', { timeout: 60_000 }, async (row) => {
+  const folder = temporaryDirectory();
+  const { addressMap, close } = await startTestBackend({ folder });
+  await close();
+  const [port] = Object.values(addressMap.hosts);
+  const { certificate: cert, key } = await loadCertificates(folder, []);
+  const connections: Socket[] = [];
+  const first = createSecureServer({ cert, key }, (_request, response) => {
+    if (row.answers) response.write('{"leaves":false}');
+  });
+  first.on('connection', (socket: Socket) => void connections.push(socket));
+  await once(first.listen(port, '127.0.0.1'), 'listening');
+  onTestFinished(() => first.closeAllConnections());
 
-    await startProgram(folder);
+  await startProgram(folder);
+  if (row.answers) {
     first.close();
     for (const connection of connections) connection.resetAndDestroy();
-    expect(await waitForAnswer(folder)).toBe(404);
-  },
-);
+  }
+  expect(await waitForAnswer(folder)).toBe(404);
+});

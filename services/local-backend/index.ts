@@ -1,14 +1,18 @@
 import { Console } from 'node:console';
 import { once } from 'node:events';
-import { createWriteStream } from 'node:fs';
-import { createConnection, type Socket } from 'node:net';
+import { createWriteStream, statSync } from 'node:fs';
+import { type IncomingMessage, request } from 'node:http';
+import { createConnection } from 'node:net';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { connect } from 'node:tls';
 import { parseArgs } from 'node:util';
+import { delay } from '#shared/async/abort.ts';
 import { keepTimeoutSignals } from '#shared/async/keep-timeout-signals.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { parseJson } from '#shared/json.ts';
 import { addressMapFile, type Backend, readAddressMap, startBackend } from './backend.ts';
+import { handOverAnswerSchema, handOverPath, InstanceLifetime } from './core/instance-lifetime.ts';
 import { readSystemUserName } from './sign-in/system-user.ts';
 
 const { values } = parseArgs({
@@ -16,18 +20,25 @@ const { values } = parseArgs({
 });
 if (!values.folder) throw new Error('Missing the state folder: --folder DIRECTORY');
 const folder = path.resolve(values.folder);
+const program = import.meta.filename;
+const build = `${program} ${statSync(program).mtimeMs}`;
+const maxLogBytes = 1024 * 1024;
+/** An instance that does not answer or end within these times is not waited for. */
+const answerTimeoutMs = 5000;
+const endTimeoutMs = 15_000;
 
 keepTimeoutSignals();
 
+const lifetime = new InstanceLifetime(build);
 let backend: Backend | undefined;
 // The parent has ended, perhaps without a chance to stop this process.
-process.on('disconnect', () => void finishTasks().finally(() => process.exit()));
+process.on('disconnect', () => void finishWork().finally(() => process.exit()));
 
 let isAnnounced = false;
-let other: Socket | undefined;
-while ((other = await connectToOther())) {
+let other: OtherInstance | undefined;
+while ((other = await askForPort())) {
   announce();
-  await once(other, 'close');
+  await other.ended;
 }
 backend = await startBackend({
   folder,
@@ -39,6 +50,7 @@ backend = await startBackend({
   hasTestAccounts: process.env.NUVIKWORK_BACKEND_TEST_ACCOUNTS === '1',
   accessTokenSeconds: 60 * 60,
   controlToken: process.env.NUVIKWORK_BACKEND_CONTROL_TOKEN,
+  lifetime,
 }).catch((error: unknown) => {
   console.error(errorMessage(error));
   process.exit(1);
@@ -47,13 +59,22 @@ announce();
 // The process keeps running after a failure, because its parent would otherwise restart it in a loop.
 await backend.services().catch((error: unknown) => console.error(errorMessage(error)));
 
-/** Stays for the tasks that go on while the application is closed. The next start continues after them. */
-async function finishTasks(): Promise<void> {
+/** Stays for the tasks and schedules that go on while the application is closed. The next start continues after them. */
+async function finishWork(): Promise<void> {
+  if (!backend) return;
   // The terminal now belongs to others, and the parent's pipe is broken.
-  const log = createWriteStream(path.join(folder, 'background.log'), { flags: 'a', mode: 0o600 });
+  const file = path.join(folder, 'background.log');
+  const isLong = (statSync(file, { throwIfNoEntry: false })?.size ?? 0) > maxLogBytes;
+  const log = createWriteStream(file, { flags: isLong ? 'w' : 'a', mode: 0o600 });
+  // A full disk must not end the tasks.
+  const streams: NodeJS.WritableStream[] = [log, process.stdout, process.stderr];
+  for (const stream of streams) stream.on('error', () => {});
   globalThis.console = new Console(log);
-  const services = await backend?.services();
-  await services?.whenIdle();
+  process.on('uncaughtExceptionMonitor', (error) => console.error(error));
+  const { listTurns, schedules } = await backend.services();
+  const hasActiveSchedules = () => schedules.hasActiveSchedules();
+  await lifetime.finish({ listTurns, hasActiveSchedules });
+  await backend.close();
 }
 
 /**
@@ -65,11 +86,13 @@ function announce(): void {
   isAnnounced = true;
 }
 
-/**
- * Connects to another instance that already serves this folder, if there is one. This process takes over its
- * port when it exits.
- */
-async function connectToOther(): Promise<Socket | undefined> {
+interface OtherInstance {
+  /** May resolve early, so ask again. */
+  ended: Promise<unknown>;
+}
+
+/** Asks another instance that already serves this folder for its port. Returns the instance if it stays. */
+async function askForPort(): Promise<OtherInstance | undefined> {
   const map = readAddressMap(folder);
   const [host, port] = Object.entries(map?.hosts ?? {})[0] ?? [];
   if (!map || !host || !port) return undefined;
@@ -78,16 +101,31 @@ async function connectToOther(): Promise<Socket | undefined> {
   // A killed instance resets the connection; only the close event matters here.
   socket.on('error', () => {});
   try {
-    const signal = AbortSignal.timeout(1000);
+    const signal = AbortSignal.timeout(answerTimeoutMs);
     await once(socket, 'connect', { signal });
     const { certificateAuthority: ca, clientIdentity } = map;
     const identity = { ca, cert: clientIdentity, key: clientIdentity };
     // From here on, the errors of the connection arrive at this socket.
     const secure = connect({ socket, servername: host, ...identity }).on('error', () => {});
     await once(secure, 'secureConnect', { signal });
-    return socket;
+    const asking = request({
+      createConnection: () => secure,
+      method: 'POST',
+      path: handOverPath,
+      headers: { host },
+    });
+    asking.on('error', () => {}).end(JSON.stringify({ build }));
+    const [answer] = (await once(asking, 'response', { signal })) as [IncomingMessage];
+    answer.on('error', () => {});
+    const [text] = (await once(answer, 'data', { signal })) as [Buffer];
+    const { data } = handOverAnswerSchema.safeParse(parseJson(text.toString()));
+    // Instances of early versions do not know the question, and are asked until they end.
+    if (!data) return { ended: delay(1000) };
+    // A killed instance resets the connection, which is an error.
+    if (!data.leaves) return { ended: once(answer.resume(), 'close').catch(() => {}) };
+    await once(socket, 'close', { signal: AbortSignal.timeout(endTimeoutMs) });
   } catch {
     socket.destroy();
-    return undefined;
   }
+  return undefined;
 }

@@ -95,7 +95,7 @@ export class SessionService {
 
   /** Starts a task. A repeat with the same key returns the first answer. */
   create(identityId: string, key: string, request: CreateSession): PromptReceipt {
-    const known = this.#store.list(identityId).find(({ record }) => record.creationKey === key);
+    const known = this.findCreated(identityId, key);
     // The process may have ended between the creation and the prompt.
     if (known) return this.prompt(identityId, known.record.id, key, request.prompt);
     if (!this.#runner) throw new SessionError('TASKS_UNAVAILABLE');
@@ -118,6 +118,19 @@ export class SessionService {
       }
       throw error;
     }
+  }
+
+  /** Returns the session that was created with the key. */
+  findCreated(identityId: string, key: string): Session | undefined {
+    return this.#store.list(identityId).find(({ record }) => record.creationKey === key);
+  }
+
+  /** Returns the ids of the sessions, of one identity or all, in which a turn is running or waits for its user. */
+  listRunning(identityId?: string): string[] {
+    return this.#store
+      .list(identityId)
+      .filter(({ status }) => status === 'running' || status === 'action_required')
+      .map(({ record }) => record.id);
   }
 
   /** Continues a task. Throws `SESSION_BUSY` while a turn is running, unless the prompt is a repeat. */
@@ -189,7 +202,8 @@ export class SessionService {
     await this.#runner?.remove?.(record);
   }
 
-  #announce(before: SessionRecord, { record }: Session): void {
+  #announce(before: SessionRecord, session: Session): void {
+    const { record } = session;
     const { identityId, id: sessionId } = record;
     const notify = (method: string, params: object): void =>
       this.notified.emit({ identityId, method, params: { sessionId, ...params } });
@@ -199,7 +213,11 @@ export class SessionService {
     if (record.unreadCount < before.unreadCount)
       notify(SESSION_NOTIFICATION.feedChanged, { reason: 'read' });
     if (record.status !== before.status)
-      notify(SESSION_NOTIFICATION.status, { sessionStatus: record.status });
+      notify(SESSION_NOTIFICATION.status, {
+        sessionStatus: record.status,
+        // Nobody needs to be told what they have done themselves.
+        ...(record.status === 'idle' && session.turn.isCancelled && { statusInfo: 'cancelled' }),
+      });
     if (record.name !== before.name) notify(SESSION_NOTIFICATION.name, { name: record.name });
     if (record.isPinned !== before.isPinned)
       notify(SESSION_NOTIFICATION.feedChanged, { reason: 'pinned' });

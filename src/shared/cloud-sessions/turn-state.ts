@@ -13,6 +13,8 @@ export class TurnState {
   readonly questions = new Set<string>();
   /** The id of the prompt that has no response yet. */
   turnId: string | undefined;
+  /** Whether the user has stopped the last turn. */
+  isCancelled = false;
   #hasFailed = false;
 
   get status(): SessionStatus {
@@ -21,15 +23,17 @@ export class TurnState {
   }
 
   note(event: SessionEvent): void {
-    const { id, method, error } = event;
+    const { id, method, result, error } = event;
     if (method === SESSION_METHOD.prompt) {
       this.turnId = String(id);
+      this.isCancelled = false;
       this.prompts.set(this.turnId, event._meta.seq_id);
     } else if (method === SESSION_METHOD.ask) this.questions.add(String(id));
     else if (method === SESSION_METHOD.update) this.questions.delete(closedQuestionOf(event) ?? '');
     else if (method === undefined && String(id) === this.turnId) {
       this.turnId = undefined;
       this.#hasFailed = error !== undefined;
+      this.isCancelled = isRecord(result) && result.stopReason === 'cancelled';
       this.questions.clear();
     } else if (method === undefined) this.questions.delete(String(id));
   }

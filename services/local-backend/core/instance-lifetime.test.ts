@@ -1,0 +1,54 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { serviceOrigins } from '#shared/profile/origins.ts';
+import { startTestBackend } from '../test-backend.ts';
+import { handOverPath, InstanceLifetime } from './instance-lifetime.ts';
+
+const endless = new Promise<void>(() => {});
+
+test.each([
+  { name: 'an application uses it', hasParent: true, turns: [], build: 'next', leaves: false },
+  { name: 'a task runs', hasParent: false, turns: [endless], build: 'own', leaves: false },
+  {
+    name: 'a task runs in another build',
+    hasParent: false,
+    turns: [endless],
+    build: 'next',
+    leaves: true,
+  },
+  { name: 'only schedules need it', hasParent: false, turns: [], build: 'own', leaves: true },
+])('asked for its port while $name, an instance leaves: $leaves', async (row) => {
+  const lifetime = new InstanceLifetime('own');
+  const backend = await startTestBackend({ lifetime });
+  onTestFinished(() => backend.close());
+  const work = { listTurns: () => row.turns, hasActiveSchedules: () => true };
+  const finished = row.hasParent ? undefined : lifetime.finish(work);
+  const answer = await backend.fetch(serviceOrigins.api + handOverPath, {
+    method: 'POST',
+    body: JSON.stringify({ build: row.build }),
+  });
+  const { value } = await answer.body!.getReader().read();
+  expect(JSON.parse(Buffer.from(value!).toString())).toEqual({ leaves: row.leaves });
+  if (row.leaves) await finished;
+});
+
+test('an instance without work ends when no other waits for its port', async () => {
+  const lifetime = new InstanceLifetime('own');
+  const backend = await startTestBackend({ lifetime });
+  onTestFinished(() => backend.close());
+  const waiting = new AbortController();
+  const answer = await backend.fetch(serviceOrigins.api + handOverPath, {
+    method: 'POST',
+    body: JSON.stringify({ build: 'own' }),
+    signal: waiting.signal,
+  });
+  const { value } = await answer.body!.getReader().read();
+  expect(value).toBeDefined();
+  let hasFinished = false;
+  const finished = lifetime
+    .finish({ listTurns: () => [], hasActiveSchedules: () => false })
+    .then(() => (hasFinished = true));
+  await backend.fetch(`${serviceOrigins.api}/algo/api/v1/ping`, { method: 'HEAD' });
+  expect(hasFinished).toBe(false);
+  waiting.abort();
+  await finished;
+});

@@ -1,0 +1,72 @@
+import { once } from 'node:events';
+import type { ServerResponse } from 'node:http';
+import * as z from 'zod';
+import { delay } from '#shared/async/abort.ts';
+import { parseJson } from '#shared/json.ts';
+import { type Call, json, type Reply, type Route } from './call.ts';
+
+/** Where a new instance asks the running one for its port. `scripts/setup.mjs` asks too, before it installs an update. */
+export const handOverPath = '/instance/hand-over';
+
+export const handOverAnswerSchema = z.object({
+  /** False if the running instance stays. The response then lasts as long as the instance. */
+  leaves: z.boolean(),
+});
+
+const scheduleCheckMs = 60_000;
+
+interface Work {
+  /** Returns promises that resolve when the running tasks end. */
+  listTurns: () => readonly Promise<void>[];
+  hasActiveSchedules: () => boolean;
+}
+
+/**
+ * Decides how long a process without its parent goes on: while tasks run, while schedules are active, and while another
+ * instance waits for its port, because that one's application uses it meanwhile.
+ */
+export class InstanceLifetime {
+  /** Names the build that this instance runs. */
+  readonly #build: string;
+  readonly #waiting = new Set<ServerResponse>();
+  readonly #left = new AbortController();
+  #work: Work | undefined;
+
+  constructor(build: string) {
+    this.#build = build;
+  }
+
+  get route(): Route {
+    return { method: 'POST', path: handOverPath, handle: (call) => this.#answer(call) };
+  }
+
+  /** Call it when the parent has ended. Resolves when this process has to end too. */
+  async finish(work: Work): Promise<void> {
+    this.#work = work;
+    const left = once(this.#left.signal, 'abort');
+    await Promise.race([left, this.#whenNotNeeded(work)]);
+  }
+
+  #answer({ body, response }: Call): Reply | undefined {
+    const { build } = z.object({ build: z.string() }).parse(parseJson(body.toString()));
+    // Schedules go on in the new instance, and a task can continue after an interruption.
+    if (this.#work && (build !== this.#build || this.#work.listTurns().length === 0)) {
+      response.once('finish', () => this.#left.abort());
+      return json({ leaves: true });
+    }
+    this.#waiting.add(response);
+    response.once('close', () => this.#waiting.delete(response));
+    response.writeHead(200).write(JSON.stringify({ leaves: false }));
+    return undefined;
+  }
+
+  async #whenNotNeeded({ listTurns, hasActiveSchedules }: Work): Promise<void> {
+    for (;;) {
+      const waiting = Array.from(this.#waiting, (response) => once(response, 'close'));
+      const needs = [...listTurns(), ...waiting];
+      if (needs.length > 0) await Promise.all(needs);
+      else if (hasActiveSchedules()) await delay(scheduleCheckMs);
+      else return;
+    }
+  }
+}
