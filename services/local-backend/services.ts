@@ -11,8 +11,11 @@ import { AgentServices } from './agent-services/agent-services.ts';
 import { AppMarket } from './app-market/app-market.ts';
 import { AppModeService } from './app-modes/app-mode-service.ts';
 import { ConnectorMarket } from './connector-market/connector-market.ts';
+import { CloudScheduler } from './cloud-scheduler/cloud-scheduler.ts';
+import { createSchedulerRoutes } from './cloud-scheduler/scheduler-routes.ts';
 import { json, HttpError, type Route } from './core/call.ts';
 import { faultSchema, FaultInjector } from './core/fault-injector.ts';
+import type { InstanceLifetime } from './core/instance-lifetime.ts';
 import { Router } from './core/router.ts';
 import { SocketRouter } from './core/sockets.ts';
 import { isSameSecret } from '#platform/system/same-secret.ts';
@@ -57,6 +60,8 @@ export interface ServicesOptions extends ModelSettings, AccountsOptions {
   controlToken?: string;
   /** Runs the tasks that go on while the application is closed. Without one, none can start. */
   taskRunner?: TaskRunner;
+  /** Answers the instances that want to take this one's place. */
+  lifetime?: Pick<InstanceLifetime, 'route'>;
   /** Tests end the writes of sessions, and shorten the times of their sockets. */
   sessionFiles?: SessionFiles;
   sessionHeartbeat?: SessionHeartbeat;
@@ -76,8 +81,10 @@ export interface Services {
   appMarket: AppMarket;
   models: ModelGateway;
   faultInjector: FaultInjector;
-  /** Resolves once no task is running in the background. */
-  whenIdle: () => Promise<void>;
+  /** Starts tasks at set times. */
+  schedules: CloudScheduler;
+  /** Returns promises that resolve when the running tasks end. */
+  listTurns: () => readonly Promise<void>[];
   /** Ends what runs in the background. */
   close: () => Promise<void>;
 }
@@ -109,21 +116,24 @@ export function createServices(options: ServicesOptions): Services {
   });
   const openPlatform = new OpenPlatform({ ...options, accounts, releases: appMarket.releases });
   const faultInjector = new FaultInjector();
-  const { agentFolder } = options;
-  const backgroundTasks =
-    agentFolder === undefined
-      ? undefined
-      : new BackgroundTaskService({
-          ...options,
-          agentFolder,
-          accounts,
-          handle: (request, response) => void router.handle(request, response, true),
-        });
+  const backgroundTasks = new BackgroundTaskService({
+    ...options,
+    accounts,
+    extensions: extensionMarket,
+    connectors: connectorMarket,
+    handle: (request, response) => void router.handle(request, response, true),
+    getSessions: () => sessions,
+    hasSchedules: (identityId) =>
+      schedules.store
+        .list()
+        .some((one) => one.identityId === identityId && schedules.nextRunOf(one) !== null),
+  });
   const sessions = new SessionService({
-    taskRunner: backgroundTasks?.runner,
+    taskRunner: options.agentFolder === undefined ? undefined : backgroundTasks.runner,
     ...options,
     accounts,
   });
+  const schedules = new CloudScheduler({ ...options, accounts, sessions });
   const sessionSockets = new SessionSockets({
     accounts,
     sessions,
@@ -146,8 +156,10 @@ export function createServices(options: ServicesOptions): Services {
     faultInjector,
     sockets,
     sessions,
-    whenIdle: async () => backgroundTasks?.runner.whenIdle(),
+    schedules,
+    listTurns: () => backgroundTasks.runner.turns,
     close: async () => {
+      schedules.dispose();
       await sockets.close();
       await sessions.dispose();
     },
@@ -172,6 +184,7 @@ export function createServices(options: ServicesOptions): Services {
     ...new MemoryService({ ...options, accounts }).routes,
     ...new SlotService({ accounts }).routes,
     ...sessions.routes,
+    ...createSchedulerRoutes(schedules, accounts),
     ...new AgentServices({ ...options, accounts }).routes,
     ...connectorGateway.routes,
     ...connectorMarket.routes,
@@ -184,7 +197,8 @@ export function createServices(options: ServicesOptions): Services {
       accounts,
       catalogs: [connectorMarket.catalog, ...extensionMarket.catalogs],
     }).routes,
-    ...(backgroundTasks?.routes ?? []),
+    ...backgroundTasks.routes,
+    ...(options.lifetime ? [options.lifetime.route] : []),
     ...createTextRoutes(options),
     ...models.routes,
   ];

@@ -1,25 +1,32 @@
 import * as z from 'zod';
 import { modelApiFormatSchema } from './model-api/model-api-format.ts';
 
-/** The routes that say whether tasks can run while the application is closed, and set the model that they use. */
+/** The routes that say whether tasks can run while the application is closed, and set the models that they use. */
 export const backgroundTaskPaths = {
   status: '/api/background-tasks/status',
-  model: '/api/background-tasks/model',
+  /** A model is at `/<key>` below it. */
+  models: '/api/background-tasks/models',
+  /** Stops all running tasks of the identity. */
+  stop: '/api/background-tasks/stop',
 } as const;
 
 export const backgroundTaskStatusSchema = z.object({
-  /** Says in English why no task can run on this computer. */
+  /** Why no task can start. */
+  reason: z.enum(['no-sandbox', 'no-model']).nullable(),
+  /** Says in English what is missing for the sandbox. */
   obstacle: z.string().nullable(),
-  /** The application's key of the user's own model, if tasks use one. Its API key is never sent back. */
-  modelKey: z.string().nullable(),
-  /** The practice model would do the tasks. Schedules need another. */
-  isPractice: z.boolean(),
+  /** The application's keys of the user's own models that tasks may use. Their API keys are never sent back. */
+  modelKeys: z.array(z.string()),
+  /** How many tasks are running or wait for an answer. */
+  runningTasks: z.int().nonnegative(),
+  /** Whether schedules start tasks while the application is closed. */
+  hasSchedules: z.boolean(),
 });
 export type BackgroundTaskStatus = z.infer<typeof backgroundTaskStatusSchema>;
 
 export const backgroundModelSchema = z.object({
   /** The application's key for the model. */
-  key: z.string().min(1),
+  key: z.string().min(1).max(256),
   address: z.url({ protocol: /^https?$/ }),
   apiKey: z.string().regex(/^[ -~]*$/),
   format: modelApiFormatSchema,
@@ -28,15 +35,15 @@ export const backgroundModelSchema = z.object({
   contextWindow: z.int().positive(),
   maxOutputTokens: z.int().positive(),
   readsImages: z.boolean(),
+  isReasoning: z.boolean(),
 });
 export type BackgroundModel = z.infer<typeof backgroundModelSchema>;
-
-/** Null takes the model back, and its API key with it. */
-export const backgroundModelChangeSchema = z.object({ model: backgroundModelSchema.nullable() });
 
 /** Why a turn could not run, in the `code` of its error's data. */
 export type TaskErrorCode =
   | 'SANDBOX_UNAVAILABLE'
   | 'MODEL_REQUIRED'
   | 'SIGNED_OUT'
-  | 'STORAGE_FULL';
+  | 'STORAGE_FULL'
+  /** The task mentions a skill or connector that it cannot use. The message names it. */
+  | 'RESOURCE_UNAVAILABLE';

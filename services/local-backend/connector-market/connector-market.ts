@@ -37,6 +37,10 @@ export class ConnectorMarket {
     });
   }
 
+  find(key: string): HubConnector | undefined {
+    return this.#connectors.find(({ detail }) => [detail.server_key, detail.id].includes(key));
+  }
+
   get catalog(): HubCatalog {
     const listConnectors = () => this.#connectors;
     return {

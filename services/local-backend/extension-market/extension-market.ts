@@ -52,6 +52,15 @@ export class ExtensionMarket {
     this.#submissions = new Submissions({ accounts, folder, packageFolder, store, uploads });
   }
 
+  /** Finds a package by its id, or by the name that it gives itself. */
+  findPackage(kind: PackageKind, name: string): MarketPackage | undefined {
+    const toItem = kind === 'skills' ? toSkillItem : toPluginItem;
+    return (
+      this.#store.find(kind, name) ??
+      this.#store.list(kind).find((found) => toItem(found).name === name)
+    );
+  }
+
   get catalogs(): HubCatalog[] {
     const detailFields = [
       'readme_content',

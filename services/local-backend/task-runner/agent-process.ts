@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { Readable, Writable } from 'node:stream';
-import { client, ndJsonStream, PROTOCOL_VERSION } from '@agentclientprotocol/sdk';
+import { client, type McpServer, ndJsonStream, PROTOCOL_VERSION } from '@agentclientprotocol/sdk';
 import * as z from 'zod';
 import {
   NUVIK_VARIABLES,
@@ -10,8 +10,9 @@ import {
 } from '#shared/agent-engines/nuvik-code.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { readFileIfExists, writePrivateFile } from '../core/private-file.ts';
+import { installPackages, type TaskConnector, type TaskResources } from './task-resources.ts';
 import {
-  modelAddress,
+  proxyOrigin,
   startSandboxedAgent,
   type TaskFolders,
   toVisiblePath,
@@ -55,6 +56,7 @@ interface Options {
   agentFolder: string;
   socketPath: string;
   model: TaskModel;
+  resources: TaskResources;
   systemPrompt: string;
   onUpdate: (update: AgentUpdate) => void;
   /** Returns the response to a request for permission. */
@@ -71,9 +73,9 @@ export class AgentProcess {
   #errors = '';
   #pauses = 0;
 
-  private constructor(options: Options) {
+  private constructor(options: Options, packages: string) {
     const { onUpdate, onPermission } = options;
-    const child = startSandboxedAgent({ ...options, variables: writeSettings(options) });
+    const child = startSandboxedAgent({ ...options, variables: writeSettings(options, packages) });
     this.#child = child;
     child.stdin.on('error', () => {});
     child.stderr.on('data', (text) => (this.#errors = `${this.#errors}${text}`.slice(-2000)));
@@ -95,9 +97,13 @@ export class AgentProcess {
 
   /** Resolves once the agent can take a prompt. Leaves no process behind if that fails. */
   static async start(options: Options): Promise<AgentProcess> {
-    const agent = new AgentProcess(options);
+    const { folders, resources } = options;
+    const folder = path.join(folders.setup, 'packages');
+    const packages = toVisiblePath(folders, folder);
+    const connectors = installPackages(folder, packages, resources);
+    const agent = new AgentProcess(options, packages);
     try {
-      await agent.#open(options.folders);
+      await agent.#open(folders, connectors.map(toMcpServer));
       return agent;
     } catch (error) {
       agent.kill();
@@ -105,13 +111,13 @@ export class AgentProcess {
     }
   }
 
-  async #open(folders: TaskFolders): Promise<void> {
+  async #open(folders: TaskFolders, mcpServers: McpServer[]): Promise<void> {
     await this.#request('initialize', {
       protocolVersion: PROTOCOL_VERSION,
       clientCapabilities: {},
     });
     const file = path.join(folders.root, 'session-id');
-    const place = { cwd: toVisiblePath(folders, folders.work), mcpServers: [] };
+    const place = { cwd: toVisiblePath(folders, folders.work), mcpServers };
     const known = readFileIfExists(file);
     if (known) {
       await this.#request('session/resume', { sessionId: known, ...place });
@@ -164,15 +170,25 @@ export class AgentProcess {
   }
 }
 
+function toMcpServer(connector: TaskConnector): McpServer {
+  if ('url' in connector) return { type: 'http', ...connector, headers: [] };
+  const env = Object.entries(connector.env).map(([name, value]) => ({ name, value }));
+  return { ...connector, env };
+}
+
 /** Writes what the program reads at its start, and returns the variables that name the files. */
-function writeSettings({ folders, model, systemPrompt }: Options): Record<string, string> {
+function writeSettings(
+  { folders, model, systemPrompt }: Options,
+  packages: string,
+): Record<string, string> {
   const { reasoningEffort, ...described } = model;
   const settings: NuvikSettings = {
-    model: { ...described, baseUrl: modelAddress },
+    model: { ...described, baseUrl: `${proxyOrigin}/v1` },
     generationConfig: { managedReasoningEffort: reasoningEffort },
     excludedTools: [],
     agents: [],
     extensions: [],
+    extensionFolders: [packages],
   };
   for (const folder of [folders.work, folders.home, folders.setup])
     mkdirSync(folder, { recursive: true, mode: 0o700 });

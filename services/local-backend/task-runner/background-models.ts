@@ -19,28 +19,42 @@ export function selectModelHeaders({ headers }: IncomingMessage): IncomingHttpHe
   return Object.fromEntries(passedHeaders.map((name) => [name, headers[name]]));
 }
 
-/** Keeps the model of each identity's background tasks with its key, and leads their requests to it. */
+/** Keeps the models of each identity's background tasks with their keys, and leads the tasks' requests to them. */
 export class BackgroundModels {
-  readonly #models: StateFile<Record<string, BackgroundModel>>;
+  readonly #models: StateFile<Record<string, BackgroundModel[]>>;
   readonly #connections = new Connections();
 
   constructor(folder: string) {
     this.#models = new StateFile({
       file: path.join(folder, 'background-models.json'),
-      schema: z.record(z.string(), backgroundModelSchema),
+      schema: z.record(z.string(), z.array(backgroundModelSchema)),
       initial: () => ({}),
     });
   }
 
-  find(identityId: string): BackgroundModel | undefined {
-    return this.#models.read()[identityId];
+  list(identityId: string): readonly BackgroundModel[] {
+    return this.#models.read()[identityId] ?? [];
   }
 
-  /** Null removes the model and its key. */
-  set(identityId: string, model: BackgroundModel | null): void {
-    this.#models.update(({ [identityId]: _earlier, ...others }) =>
-      model ? { ...others, [identityId]: model } : others,
+  /** Adds the model, or replaces the one with the same key. */
+  save(identityId: string, model: BackgroundModel): void {
+    this.#change(identityId, (models) =>
+      models.some(({ key }) => key === model.key)
+        ? models.map((known) => (known.key === model.key ? model : known))
+        : [...models, model],
     );
+  }
+
+  /** Removes the model and its API key. */
+  remove(identityId: string, key: string): void {
+    this.#change(identityId, (models) => models.filter((model) => model.key !== key));
+  }
+
+  #change(
+    identityId: string,
+    change: (models: readonly BackgroundModel[]) => BackgroundModel[],
+  ): void {
+    this.#models.update((state) => ({ ...state, [identityId]: change(state[identityId] ?? []) }));
   }
 
   /** Adds the key to a request, which must be one for an answer of the model, and removes it from refusals. */

@@ -1,31 +1,56 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import {
-  backgroundModelChangeSchema,
+  type BackgroundModel,
+  backgroundModelSchema,
   backgroundTaskPaths,
   type BackgroundTaskStatus,
 } from '#shared/background-tasks.ts';
+import { CHAT_MODES_PATH, type ChatMode } from '#shared/cloud-sessions/protocol.ts';
 import { parseJson } from '#shared/json.ts';
+import { featureOrigins } from '#shared/profile/origins.ts';
+import type { ConnectorMarket } from '../connector-market/connector-market.ts';
 import { json, type Route } from '../core/call.ts';
+import type { ExtensionMarket } from '../extension-market/extension-market.ts';
 import { FileCatalogue } from '../file-store/file-catalogue.ts';
 import { describeModel } from '../models/model-catalogue.ts';
-import { type ModelSettings, readModelServer } from '../models/model-server.ts';
+import { type ModelServer, type ModelSettings, readModelServer } from '../models/model-server.ts';
+import type { TaskRunner } from '../sessions/runner.ts';
 import type { SessionRecord } from '../sessions/session-record.ts';
+import type { SessionService } from '../sessions/session-service.ts';
 import type { Access, Accounts } from '../sign-in/accounts.ts';
 import type { TaskModel } from './agent-process.ts';
 import { BackgroundModels, selectModelHeaders } from './background-models.ts';
-import { TaskError } from './background-task.ts';
+import { TaskError } from './task-error.ts';
+import { findTaskResources, type TaskResources } from './task-resources.ts';
 import { SandboxedTaskRunner, type TaskRunnerOptions } from './task-runner.ts';
+import { proxyOrigin } from './task-sandbox.ts';
 
 interface Options
   extends
     ModelSettings,
     Pick<TaskRunnerOptions, 'folder' | 'agentFolder' | 'openConnection' | 'idleMs'> {
   accounts: Accounts;
+  extensions: Pick<ExtensionMarket, 'findPackage'>;
+  connectors: Pick<ConnectorMarket, 'find'>;
   /** Answers a request as if it had come from the application. */
   handle: (request: IncomingMessage, response: ServerResponse) => void;
+  getSessions: () => Pick<SessionService, 'cancel' | 'listRunning'>;
+  /** Another runner does the tasks, so this one's obstacles do not matter. */
+  taskRunner?: TaskRunner;
+  hasSchedules: (identityId: string) => boolean;
 }
 
-/** Gives background tasks their users' models and files, and tells the application what it can offer. */
+const connectedMode = 'connected';
+const thinkingLevels = ['low', 'medium', 'high'];
+const connectorHeaders = [
+  'accept',
+  'content-type',
+  'last-event-id',
+  'mcp-protocol-version',
+  'mcp-session-id',
+];
+
+/** Gives background tasks their users' models, files and connectors, and tells the application what it can offer. */
 export class BackgroundTaskService {
   readonly runner: SandboxedTaskRunner;
   readonly #options: Options;
@@ -38,48 +63,102 @@ export class BackgroundTaskService {
       ...options,
       openCatalogue: (identityId) => new FileCatalogue(options.folder, identityId),
       selectModel: (session) => this.#selectModel(session),
-      answerModel: (session, request, response) => this.#answerModel(session, request, response),
+      findResources: (mentions) => findTaskResources(mentions, options),
+      answerRequest: (...request) => this.#answerRequest(...request),
     });
   }
 
   get routes(): Route[] {
-    const { accounts } = this.#options;
-    const { status, model } = backgroundTaskPaths;
+    const { accounts, getSessions } = this.#options;
+    const { status, models, stop } = backgroundTaskPaths;
+    const describe = async ({ identity }: Access) => json(await this.#describe(identity.id));
     return [
-      accounts.route('GET', status, async ({ identity }) =>
-        json(await this.#describe(identity.id)),
+      accounts.route('GET', status, describe),
+      accounts.route('GET', CHAT_MODES_PATH, ({ identity }) =>
+        json({ modes: this.#listModes(identity.id) }),
       ),
-      accounts.route('PUT', model, async ({ identity }, call) => {
-        const { data } = backgroundModelChangeSchema.safeParse(parseJson(call.body.toString()));
-        if (!data) return json({ error: 'invalid_request' }, 400);
-        this.#models.set(identity.id, data.model);
-        return json(await this.#describe(identity.id));
+      accounts.route('PUT', `${models}/:key`, (access, { params, body }) => {
+        const { data } = backgroundModelSchema.safeParse(parseJson(body.toString()));
+        if (!data || data.key !== params.key) return json({ error: 'invalid_request' }, 400);
+        this.#models.save(access.identity.id, data);
+        return describe(access);
+      }),
+      accounts.route('DELETE', `${models}/:key`, (access, { params }) => {
+        this.#models.remove(access.identity.id, params.key ?? '');
+        return describe(access);
+      }),
+      accounts.route('POST', stop, async (access) => {
+        const { id: identityId } = access.identity;
+        const sessions = getSessions();
+        const running = sessions.listRunning(identityId);
+        await Promise.all(running.map((id) => sessions.cancel(identityId, id)));
+        return describe(access);
       }),
     ];
   }
 
+  /** Says whether the identity has a model that does real work. */
+  hasModel(identityId: string): boolean {
+    return this.#listModes(identityId).length > 0;
+  }
+
   async #describe(identityId: string): Promise<BackgroundTaskStatus> {
-    const own = this.#models.find(identityId);
+    const { getSessions, hasSchedules, taskRunner } = this.#options;
+    const obstacle = taskRunner ? undefined : await this.runner.findObstacle();
+    const missing = this.hasModel(identityId) ? null : 'no-model';
     return {
-      obstacle: (await this.runner.findObstacle()) ?? null,
-      modelKey: own?.key ?? null,
-      isPractice: !own && !readModelServer(this.#options),
+      reason: obstacle === undefined ? missing : 'no-sandbox',
+      obstacle: obstacle ?? null,
+      modelKeys: this.#models.list(identityId).map(({ key }) => key),
+      runningTasks: getSessions().listRunning(identityId).length,
+      hasSchedules: hasSchedules(identityId),
     };
   }
 
-  #selectModel({ identityId, schedulerTaskId, thinkingLevel }: SessionRecord): TaskModel {
+  #listModes(identityId: string): ChatMode[] {
+    const own = this.#models.list(identityId).map(({ key, model, isReasoning }) => ({
+      mode: key,
+      name: model,
+      thinking_levels: isReasoning ? thinkingLevels : [],
+    }));
+    const server = readModelServer(this.#options);
+    const connected = server && {
+      mode: connectedMode,
+      name: describeModel(server).modelId,
+      thinking_levels: thinkingLevels,
+    };
+    return [...own, ...(connected ? [connected] : [])].map((mode, index) => ({
+      ...mode,
+      is_default: index === 0,
+    }));
+  }
+
+  /** Returns the model of the session's mode. Without a mode, or if that is gone, it is the default one. */
+  #findModel({
+    identityId,
+    modeId,
+  }: SessionRecord): { own: BackgroundModel } | { server: ModelServer | undefined } {
+    const models = this.#models.list(identityId);
+    const server = readModelServer(this.#options);
+    const own = models.find(({ key }) => key === modeId);
+    if (own) return { own };
+    const [first] = models;
+    return first && !(server && modeId === connectedMode) ? { own: first } : { server };
+  }
+
+  #selectModel(session: SessionRecord): TaskModel {
+    const { identityId, schedulerTaskId, thinkingLevel } = session;
     if (!this.#findAccess(identityId))
       throw new TaskError('SIGNED_OUT', 'The user has signed out. Sign in to go on with the task.');
-    const own = this.#models.find(identityId);
-    if (own) {
-      const { model: id, format, contextWindow, maxOutputTokens, readsImages } = own;
-      const limits = { contextWindow, maxOutputTokens };
-      return { id, format, readsImages, reasoningEffort: thinkingLevel, ...limits };
+    const found = this.#findModel(session);
+    if ('own' in found) {
+      const { model: id, format, contextWindow, maxOutputTokens, readsImages } = found.own;
+      const reasoningEffort = found.own.isReasoning ? thinkingLevel : undefined;
+      return { id, format, readsImages, reasoningEffort, contextWindow, maxOutputTokens };
     }
-    const server = readModelServer(this.#options);
-    if (!server && schedulerTaskId !== undefined)
+    if (!found.server && schedulerTaskId !== undefined)
       throw new TaskError('MODEL_REQUIRED', 'A scheduled task needs a real model. Connect one.');
-    const { modelId: id, hasVision: readsImages, ...limits } = describeModel(server);
+    const { modelId: id, hasVision: readsImages, ...limits } = describeModel(found.server);
     return { id, format: 'anthropic', readsImages, reasoningEffort: thinkingLevel, ...limits };
   }
 
@@ -92,26 +171,39 @@ export class BackgroundTaskService {
   }
 
   /** Adds the credentials, which the agent does not have. */
-  #answerModel(
-    { id, identityId }: SessionRecord,
+  #answerRequest(
+    session: SessionRecord,
+    { connectors }: TaskResources,
     request: IncomingMessage,
     response: ServerResponse,
   ): void {
     const { accounts, handle } = this.#options;
-    const access = this.#findAccess(identityId);
-    const own = this.#models.find(identityId);
-    if (!access) response.writeHead(401).end();
-    else if (own) void this.#models.forward(own, request, response);
+    const access = this.#findAccess(session.identityId);
+    const address = proxyOrigin + request.url;
+    if (!access) {
+      response.writeHead(401).end();
+      return;
+    }
+    if (connectors.some((connector) => 'url' in connector && connector.url === address)) {
+      request.headers = {
+        ...Object.fromEntries(connectorHeaders.map((name) => [name, request.headers[name]])),
+        host: new URL(featureOrigins.mcp).host,
+        authorization: `Bearer ${accounts.issueAccessToken(access).token}`,
+      };
+      handle(request, response);
+      return;
+    }
+    const found = this.#findModel(session);
+    if ('own' in found) void this.#models.forward(found.own, request, response);
     else if (request.method !== 'POST' || request.url !== '/v1/messages')
       response.writeHead(404).end();
     else {
-      const { token } = accounts.issueModelKey(access);
       request.headers = {
         ...selectModelHeaders(request),
         host: 'localhost',
-        authorization: `Bearer ${token}`,
+        authorization: `Bearer ${accounts.issueModelKey(access).token}`,
         // The usage is shown by session.
-        'x-session-id': id,
+        'x-session-id': session.id,
       };
       handle(request, response);
     }

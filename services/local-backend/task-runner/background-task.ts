@@ -11,7 +11,6 @@ import {
   normalizeEngineToolInput,
   normalizeEngineToolName,
 } from '#shared/agent-engines/native-tools.ts';
-import type { TaskErrorCode } from '#shared/background-tasks.ts';
 import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
@@ -27,6 +26,7 @@ import {
   toolCallSchema,
 } from './agent-process.ts';
 import { createSystemPrompt } from './system-prompt.ts';
+import { collectMentions } from './task-resources.ts';
 import { publishFiles, receiveFile } from './task-files.ts';
 import type { TaskRunnerOptions } from './task-runner.ts';
 import { type TaskFolders, toVisiblePath } from './task-sandbox.ts';
@@ -40,16 +40,6 @@ const internalError = -32603;
 /** An agent that does not stop by itself is ended. */
 const cancelTimeoutMs = 5000;
 const defaultIdleMs = 5 * 60_000;
-
-/** A failure that the application explains to the user by its code. */
-export class TaskError extends Error {
-  readonly code: TaskErrorCode;
-
-  constructor(code: TaskErrorCode, message: string) {
-    super(message);
-    this.code = code;
-  }
-}
 
 const answerSchema = z.object({
   outcome: z.enum(['selected', 'cancelled']),
@@ -73,19 +63,19 @@ interface Turn {
 }
 
 interface RunningAgent {
-  /** The model with which it was started, as JSON. */
-  model: string;
+  /** The model and the mentions with which it was started, as JSON. */
+  setup: string;
   process: AgentProcess;
   proxy: NetworkProxy;
 }
 
 type Prompt = Parameters<TaskRunner['prompt']>[2];
 
-interface Options extends Omit<TaskRunnerOptions, 'folder'> {
+interface Options extends Omit<TaskRunnerOptions, 'folder' | 'agentFolder'> {
   folders: TaskFolders;
   log: SessionLog;
-  /** Throws if no agent can run on this computer. */
-  check: () => Promise<void>;
+  /** Returns the folder of the agent program. Throws if no agent can run on this computer. */
+  check: () => Promise<string>;
 }
 
 const interruption = Symbol('interruption');
@@ -155,8 +145,8 @@ export class BackgroundTask {
   ): Promise<PromptResult> {
     const { folders, check, openCatalogue } = this.#options;
     const { signal } = turn.cancellation;
-    await check();
-    const { process: agent, proxy } = await this.#open(session);
+    const agentFolder = await check();
+    const { process: agent, proxy } = await this.#open(session, agentFolder, text);
     this.#hostVerdicts.clear();
     proxy.forgetVerdicts();
     const catalogue = openCatalogue(session.identityId);
@@ -219,31 +209,38 @@ export class BackgroundTask {
     await this.#agent?.process.exited;
   }
 
-  async #open(session: SessionRecord): Promise<RunningAgent> {
-    const { folders, agentFolder, selectModel, answerModel } = this.#options;
+  async #open(session: SessionRecord, agentFolder: string, text: string): Promise<RunningAgent> {
+    const { folders, selectModel, findResources, answerRequest } = this.#options;
     const { openConnection = createCheckedOpener() } = this.#options;
     const model = selectModel(session);
+    const mentions = collectMentions(path.join(folders.root, 'mentions.json'), text, findResources);
+    const resources = findResources(mentions);
+    const setup = JSON.stringify({ model, mentions });
     const known = this.#agent;
-    if (known?.model === JSON.stringify(model) && !known.process.isKilled) return known;
+    if (known?.setup === setup && !known.process.isKilled) return known;
     await this.#end();
+    for (const connector of resources.connectors)
+      if ('url' in connector)
+        this.#approvedHosts.add(normalizeHost(new URL(connector.url).hostname));
     const proxy = new NetworkProxy({
       decide: (host) => this.#judgeHost(host),
       open: openConnection,
       explainRefusal: (host) =>
         `Access to ${host} is not allowed. Do not try to reach it in another way.`,
-      serve: (request, response) => answerModel(session, request, response),
+      serve: (request, response) => answerRequest(session, resources, request, response),
     });
     try {
       const process = await AgentProcess.start({
         folders,
         agentFolder,
         model,
+        resources,
         socketPath: await listenBriefly(session.id, proxy),
         systemPrompt: createSystemPrompt(toVisiblePath(folders, folders.work)),
         onUpdate: (update) => this.#logUpdate(toHostUpdate(update)),
         onPermission: (toolCall, options) => this.#permit(toolCall, options),
       });
-      const agent = { model: JSON.stringify(model), process, proxy };
+      const agent = { setup, process, proxy };
       this.#agent = agent;
       void process.exited.then(() => {
         proxy.close();

@@ -2,14 +2,20 @@ import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { json } from 'node:stream/consumers';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { delay } from '#shared/async/abort.ts';
 import { backgroundTaskPaths } from '#shared/background-tasks.ts';
-import { type SessionEvent, SESSIONS_PATH } from '#shared/cloud-sessions/protocol.ts';
+import {
+  CHAT_MODES_PATH,
+  type SessionEvent,
+  SESSIONS_PATH,
+} from '#shared/cloud-sessions/protocol.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { eventually } from '#test/eventually.ts';
 import { startServer } from '#test/http-servers.ts';
@@ -90,6 +96,29 @@ function processesOf(taskId = ''): string[] {
       return [];
     }
   });
+}
+
+/** Answers as an MCP server with one tool, which repeats the caller's key. */
+async function answerMcp(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const { id, method, params } = (await json(request).catch(() => ({}))) as Record<string, unknown>;
+  if (id === undefined) {
+    response.writeHead(request.method === 'POST' ? 202 : 405).end();
+    return;
+  }
+  const { protocolVersion } = (params ?? {}) as { protocolVersion?: string };
+  const results: Record<string, object> = {
+    initialize: {
+      protocolVersion,
+      capabilities: { tools: {} },
+      serverInfo: { name: 'notes', version: '1' },
+    },
+    'tools/list': { tools: [{ name: 'read', inputSchema: { type: 'object' } }] },
+    'tools/call': {
+      content: [{ type: 'text', text: `A note for ${String(request.headers.key)}` }],
+    },
+  };
+  response.writeHead(200, { 'content-type': 'application/json' });
+  response.end(JSON.stringify({ jsonrpc: '2.0', id, result: results[String(method)] }));
 }
 
 function storeFile(catalogue: FileCatalogue, storePath: string, content: string): void {
@@ -297,20 +326,81 @@ describe.skipIf(obstacle)('in a sandbox', () => {
       contextWindow: 32_000,
       maxOutputTokens: 4000,
       readsImages: false,
+      isReasoning: false,
     };
-    expect(await call('GET', backgroundTaskPaths.status)).toEqual({
-      obstacle: null,
-      modelKey: null,
-      isPractice: true,
+    const { status, models } = backgroundTaskPaths;
+    const idle = { obstacle: null, runningTasks: 0, hasSchedules: false };
+    const unset = { ...idle, reason: 'no-model', modelKeys: [] };
+    expect(await call('GET', status)).toEqual(unset);
+    expect(await call('GET', CHAT_MODES_PATH)).toEqual({ modes: [] });
+    const answer = await call('PUT', `${models}/custom-1`, model);
+    expect(answer).toEqual({ ...idle, reason: null, modelKeys: ['custom-1'] });
+    expect(await call('GET', CHAT_MODES_PATH)).toEqual({
+      modes: [{ mode: 'custom-1', name: 'small', is_default: true, thinking_levels: [] }],
     });
-    const status = await call('PUT', backgroundTaskPaths.model, { model });
-    expect(status).toEqual({ obstacle: null, modelKey: 'custom-1', isPractice: false });
     const { ended } = prompt('Hello', [], 'daily');
     const end = JSON.stringify(await ended());
     expect(seen[0]).toBe('POST /v1/chat/completions Bearer the-secret-key');
     expect(end).toContain('error');
     expect(end).not.toContain('the-secret-key');
-    expect(statSync(path.join(folder, 'background-models.json')).mode & 0o777).toBe(0o600);
+    const file = path.join(folder, 'background-models.json');
+    expect(statSync(file).mode & 0o777).toBe(0o600);
+    expect(await call('DELETE', `${models}/custom-1`)).toEqual(unset);
+    expect(readFileSync(file, 'utf8')).not.toContain('the-secret-key');
+  });
+
+  test('a prompt gives the skills, kits and connectors that it mentions', async () => {
+    const port = await startServer((...call) => void answerMcp(...call));
+    const folder = temporaryDirectory();
+    const connector = {
+      id: 'notes',
+      upstream: `http://127.0.0.1:${port}/`,
+      headers: { key: 'plum' },
+    };
+    const secured = {
+      ...connector,
+      id: 'private',
+      oauth: {
+        authorizationUrl: 'https://a.example',
+        tokenUrl: 'https://a.example',
+        clientId: 'a',
+      },
+    };
+    writeFileSync(
+      path.join(folder, 'connector-gateway.json'),
+      JSON.stringify([connector, secured]),
+    );
+    const { prompt, models } = await open({ folder });
+    const mentions =
+      '@[skill:weekly-report] @[plugin:project-planner:Planner] @[mcp-server:notes:Notes]';
+    const days = { date: '2026-12-31', days: 1, holidays: ['2027-01-01'] };
+    models.arrange([
+      { toolCalls: [{ name: 'Skill', input: { skill: 'weekly-report' } }] },
+      { toolCalls: [{ name: 'mcp__workdays__add_working_days', input: days }] },
+      { toolCalls: [{ name: 'mcp__notes__read', input: {} }] },
+      { text: 'Done' },
+    ]);
+    const first = prompt(`Use ${mentions}`);
+    expect(await first.ended()).toMatchObject({ result: { stopReason: 'end_turn' } });
+    for (const found of ['Writing a status report', '2027-01-04', 'A note for plum'])
+      expect(first.output()).toContain(found);
+
+    // They stay for the next prompts.
+    models.arrange([{ toolCalls: [{ name: 'mcp__notes__read', input: {} }] }, { text: 'Done' }]);
+    const next = prompt('Again');
+    await next.ended();
+    expect(next.output().match(/A note for plum/g)).toHaveLength(2);
+
+    const refuse = async (mention: string, reason: string) =>
+      expect(await prompt(`Use ${mention}`).ended()).toMatchObject({
+        error: { message: expect.stringContaining(reason), data: { code: 'RESOURCE_UNAVAILABLE' } },
+      });
+    await refuse('@[mcp-server:private:Private notes]', '"Private notes" needs your sign-in');
+    await refuse(
+      '@[mcp-server:memory:Memory]',
+      '"Memory" works only while the application is open',
+    );
+    await refuse('@[skill:unknown]', '"unknown" is not in the market');
   });
 });
 

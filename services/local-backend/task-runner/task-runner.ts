@@ -10,19 +10,28 @@ import type { FileCatalogue } from '../file-store/file-catalogue.ts';
 import type { SessionLog, TaskRunner } from '../sessions/runner.ts';
 import type { SessionRecord } from '../sessions/session-record.ts';
 import type { TaskModel } from './agent-process.ts';
-import { BackgroundTask, removeSocket, TaskError } from './background-task.ts';
+import { BackgroundTask, removeSocket } from './background-task.ts';
+import { TaskError } from './task-error.ts';
 import { removeWorkspaceFiles } from './task-files.ts';
+import type { TaskResources } from './task-resources.ts';
 import { foldersOf } from './task-sandbox.ts';
 
 export interface TaskRunnerOptions {
   /** The back end's state folder. */
   folder: string;
-  /** Holds the built agent program. */
-  agentFolder: string;
+  /** Holds the built agent program. Without it, no task can run. */
+  agentFolder?: string;
   /** Returns the model for the session's user. Throws if there is none that may run the session. */
   selectModel: (session: SessionRecord) => TaskModel;
-  /** Answers a model request of the session's agent, which holds no key. */
-  answerModel: (session: SessionRecord, request: IncomingMessage, response: ServerResponse) => void;
+  /** Finds the skills and connectors that a task's prompts mention. Throws if one cannot work in the background. */
+  findResources: (mentions: readonly string[]) => TaskResources;
+  /** Answers what the session's agent, which holds no key, asks of its model and its connectors. */
+  answerRequest: (
+    session: SessionRecord,
+    resources: TaskResources,
+    request: IncomingMessage,
+    response: ServerResponse,
+  ) => void;
   openCatalogue: (identityId: string) => FileCatalogue;
   /** Connects agents to the hosts that their users have allowed. */
   openConnection?: OpenConnection;
@@ -44,7 +53,8 @@ export class SandboxedTaskRunner implements TaskRunner {
 
   /** Says why no task can run on this computer. Returns undefined if tasks can run. */
   async findObstacle(): Promise<string | undefined> {
-    if (!existsSync(path.join(this.#options.agentFolder, 'main.js')))
+    const { agentFolder } = this.#options;
+    if (agentFolder === undefined || !existsSync(path.join(agentFolder, 'main.js')))
       return 'The agent program is not installed';
     this.#obstacle ??= findConfinementObstacle();
     const obstacle = await this.#obstacle;
@@ -67,9 +77,12 @@ export class SandboxedTaskRunner implements TaskRunner {
     await task.run(session, prompt);
   }
 
-  async #check(): Promise<void> {
+  /** Returns the folder of the agent program. */
+  async #check(): Promise<string> {
+    const { agentFolder } = this.#options;
     const obstacle = await this.findObstacle();
-    if (obstacle) throw new TaskError('SANDBOX_UNAVAILABLE', `Tasks cannot run here. ${obstacle}`);
+    if (!obstacle && agentFolder !== undefined) return agentFolder;
+    throw new TaskError('SANDBOX_UNAVAILABLE', `Tasks cannot run here. ${obstacle}`);
   }
 
   answer(
@@ -101,10 +114,9 @@ export class SandboxedTaskRunner implements TaskRunner {
     });
   }
 
-  /** Resolves once no turn is running. One that waits for its user counts as running. */
-  async whenIdle(): Promise<void> {
-    const findTurns = () => Array.from(this.#tasks.values()).flatMap(({ turn }) => turn ?? []);
-    for (let turns = findTurns(); turns.length > 0; turns = findTurns()) await Promise.all(turns);
+  /** The running turns. One that waits for its user counts as running. Each promise resolves at the end. */
+  get turns(): Promise<void>[] {
+    return Array.from(this.#tasks.values()).flatMap(({ turn }) => turn ?? []);
   }
 
   async dispose(): Promise<void> {

@@ -7,8 +7,10 @@ import { withManagedProxyEnvironment } from '#platform/sandbox-network/proxy-env
 const proxyPort = 3128;
 const proxySocket = '/run/proxy';
 
-/** The address of the proxy itself, which answers model requests. */
-export const modelAddress = `http://127.0.0.1:${proxyPort}/v1`;
+/** The address of the proxy itself, which answers requests for models and connectors. */
+export const proxyOrigin = `http://127.0.0.1:${proxyPort}`;
+/** Node.js as the agent sees it. */
+export const agentNode = '/program/node';
 
 /** The folders of a task on this computer. The agent sees them in `/workspace/<task id>`. */
 export interface TaskFolders {
@@ -81,7 +83,7 @@ export function startSandboxedAgent({
     '/tmp',
     // Root could otherwise change the host's kernel settings.
     ...bind('/proc/sys', '/proc/sys'),
-    ...bind(realpathSync(process.execPath), '/program/node'),
+    ...bind(realpathSync(process.execPath), agentNode),
     ...bind(realpathSync(agentFolder), program),
     ...bind(realpathSync(path.join(agentFolder, '../../node_modules')), '/program/node_modules'),
     ...bind(socketPath, proxySocket),
@@ -100,7 +102,7 @@ export function startSandboxedAgent({
   const launcher = [`${program}/sandboxed-agent.js`, proxySocket, `${proxyPort}`];
   return spawn(
     systemBubblewrap,
-    [...options, '--', '/program/node', ...launcher, `${program}/main.js`],
+    [...options, '--', agentNode, ...launcher, `${program}/main.js`],
     // A process group of its own keeps Ctrl+C in a terminal from ending the agent.
     { cwd: '/', env: {}, detached: true, stdio: 'pipe' },
   );

@@ -46,6 +46,8 @@ export const settingsSchema = z.object({
   agents: z.array(z.string()),
   /** Lists the installed extensions whose commands this launch offers, with the names that begin those. */
   extensions: z.array(z.object({ name: z.string(), packageName: z.string() })).default([]),
+  /** Hold further extensions, whose skills the program offers. It cannot change them. */
+  extensionFolders: z.array(z.string()).optional(),
 });
 
 export type NuvikSystemDefaults = z.infer<typeof systemDefaultsSchema>;

@@ -75,6 +75,9 @@ export const SESSION_METHOD = {
   update: 'session/update',
 } as const;
 
+/** Names the program that runs tasks on this computer, and the folder of their files in the file store. */
+export const LOCAL_AGENT_ID = 'nuvik-code';
+
 export const sessionStatusSchema = z.enum([
   'dormant',
   'starting',
@@ -190,6 +193,25 @@ export const eventsPageSchema = z.object({
   next_cursor: z.string().nullable(),
 });
 export type EventsPage = z.infer<typeof eventsPageSchema>;
+
+export const CHAT_MODES_PATH = '/api/chat-modes';
+
+/** The models that can run sessions. The list is empty while only the practice model can. */
+export const chatModesSchema = z.object({
+  modes: z.array(
+    z.object({
+      /** The `mode_id` of a session that uses the model. */
+      mode: z.string().min(1),
+      name: z.string(),
+      description: z.string().optional(),
+      /** Sessions without a `mode_id` use this one. */
+      is_default: z.boolean(),
+      /** The accepted values of `thinking_level`. */
+      thinking_levels: z.array(z.string()),
+    }),
+  ),
+});
+export type ChatMode = z.infer<typeof chatModesSchema>['modes'][number];
 
 /** What the notification socket reports about sessions. */
 export const SESSION_NOTIFICATION = {

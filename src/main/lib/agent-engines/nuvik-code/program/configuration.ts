@@ -14,7 +14,7 @@ import {
 } from '#shared/agent-engines/nuvik-code.ts';
 import { textOf } from '../../events/wire-values.ts';
 import { toThinkingBudget } from '../../main-session/model-settings.ts';
-import { subAgentFile, temporaryDirectoryOf } from '../contract.ts';
+import { extensionsDirectory, subAgentFile, temporaryDirectoryOf } from '../contract.ts';
 import { CommandPause } from './command-pause.ts';
 import { readExtensionCommands, readExtensionSkills } from './extensions.ts';
 
@@ -66,6 +66,7 @@ export async function readConfiguration(
     ),
   );
   const commands = await readExtensionCommands(home, settings.extensions);
+  const extensionFolders = [extensionsDirectory(home), ...(settings.extensionFolders ?? [])];
   const commandPause = new CommandPause();
   return {
     home,
@@ -77,7 +78,7 @@ export async function readConfiguration(
       model: () => model,
       systemPrompt: await readSystemPrompt(environment, flags),
       agents: Object.fromEntries(agents),
-      skills: await readExtensionSkills(home),
+      skills: (await Promise.all(extensionFolders.map(readExtensionSkills))).flat(),
       loadPlugins: async () => ({ plugins: [{ name: 'extensions', commands }], errorCount: 0 }),
       temporaryDirectory: temporaryDirectoryOf(home),
       runShellCommand: (request) =>

@@ -58,17 +58,17 @@ export async function readExtensionCommands(
   return (await Promise.all(commands)).flat();
 }
 
-/** Returns the skills of the installed extensions. An invalid skill is left out. */
-export async function readExtensionSkills(home: string): Promise<SkillDefinition[]> {
-  const root = extensionsDirectory(home);
+/** Returns the skills of the extensions in the directory. An invalid skill is left out. */
+export async function readExtensionSkills(root: string): Promise<SkillDefinition[]> {
   const extensions = await readdir(root).catch(() => []);
   const skills: SkillDefinition[] = [];
   for (const extension of extensions.filter((name) => !name.startsWith('.'))) {
-    const directory = path.join(root, extension, 'skills');
+    const pluginRoot = path.join(root, extension);
+    const directory = path.join(pluginRoot, 'skills');
     for (const name of await listSkillNames(directory)) {
       const file = skillDocumentPath(path.join(directory, name));
       const description = textOf((await readNamedSkillMd(file))?.data.description);
-      if (description) skills.push({ name, description, file });
+      if (description) skills.push({ name, description, file, pluginRoot });
     }
   }
   return skills;
