@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { getCustomModelService } from '#main/lib/agent-engines/engines.ts';
+import { getBackgroundTasks, getCustomModelService } from '#main/lib/agent-engines/engines.ts';
 import { customModelInputSchema, customModelServerSchema } from '#shared/models/custom-models.ts';
 import { identityProcedure, router } from './trpc.ts';
 
@@ -16,7 +16,18 @@ export const customModelProcedures = router({
   save: identityProcedure
     .input(customModelInputSchema)
     .mutation(({ input, signal }) => getCustomModelService().save(input, signal)),
-  delete: identityProcedure
-    .input(z.object({ key: z.string() }))
-    .mutation(({ input }) => getCustomModelService().delete(input.key)),
+  delete: identityProcedure.input(z.object({ key: z.string() })).mutation(async ({ input }) => {
+    getCustomModelService().delete(input.key);
+    await listForBackgroundTasks();
+  }),
+  /** Returns the keys of the models that tasks in the background may use, or null if no such tasks can run here. */
+  listForBackgroundTasks: identityProcedure.query(listForBackgroundTasks),
+  setForBackgroundTasks: identityProcedure
+    .input(z.object({ key: z.string(), isUsed: z.boolean() }))
+    .mutation(({ input }) => getBackgroundTasks().setModel(input.key, input.isUsed)),
 });
+
+function listForBackgroundTasks(): Promise<string[] | null> {
+  const own = getCustomModelService().list();
+  return getBackgroundTasks().listModels(own.map(({ key }) => key));
+}

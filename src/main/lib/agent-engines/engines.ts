@@ -11,7 +11,10 @@ import {
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
-import { getNuvikWorkClientHeaders } from '#main/lib/config/product-api/api-config.ts';
+import {
+  createNuvikWorkApiConfig,
+  getNuvikWorkClientHeaders,
+} from '#main/lib/config/product-api/api-config.ts';
 import {
   getDeviceDataPath,
   getDevizovevDir,
@@ -39,6 +42,7 @@ import {
   isHarnessMultiCliEnabled,
   mayUserChooseEngine,
 } from './availability/multi-harness.ts';
+import { BackgroundTaskClient } from './custom-models/background-tasks.ts';
 import { ConfiguredModels, type CustomModelDeps } from './custom-models/configured-models.ts';
 import { CustomModelService } from './custom-models/custom-model-service.ts';
 import { buildDovriAgentSdkRuntimeEnv } from './environment/runtime-environment.ts';
@@ -66,6 +70,7 @@ import { SessionModelRouteService } from './session-routes/session-model-route-s
 
 let catalog: ModelCatalogService | undefined;
 let customModels: CustomModelService | undefined;
+let backgroundTasks: BackgroundTaskClient | undefined;
 let routes: SessionModelRouteService | undefined;
 let gateway: ModelGateway | undefined;
 let modelProxy: InProcessLocalModelProxy | undefined;
@@ -149,6 +154,16 @@ export function findReviewModel(subChatId?: string): ReturnType<typeof findAutoR
 export function getCustomModelService(): CustomModelService {
   customModels ??= new CustomModelService(createCustomModelDeps());
   return customModels;
+}
+
+export function getBackgroundTasks(): BackgroundTaskClient {
+  const models = new ConfiguredModels(createCustomModelDeps());
+  backgroundTasks ??= new BackgroundTaskClient({
+    service: createServiceClient({ baseUrl: () => createNuvikWorkApiConfig().baseUrl }),
+    readModel: (key) => models.readForBackgroundTasks(key),
+    log: createCategoryLogger('BackgroundTasks'),
+  });
+  return backgroundTasks;
 }
 
 function createCustomModelDeps(): CustomModelDeps {

@@ -51,7 +51,8 @@ export function ModelDetails({ form, errors, onChange }: ModelDetailsProps) {
   );
 }
 
-function Capability({ hint, ...props }: Parameters<typeof Switch>[0] & { hint: string }) {
+/** Renders a switch with its label and an explanation. */
+export function Capability({ hint, ...props }: Parameters<typeof Switch>[0] & { hint: string }) {
   return (
     <div className="flex flex-col gap-1.5">
       <label className="flex items-center gap-2">

@@ -19,6 +19,7 @@ async function openDialog(results: SaveCustomModelResult[]) {
   const inputs: CustomModelInput[] = [];
   /** The addresses that were sent an API key. */
   const keyHolders = new Set<string>();
+  const background: unknown[] = [];
   const onClose = vi.fn<() => void>();
   await renderScreen(<ModelDialog onClose={onClose} />, {
     'customModels.findLocalServers': () => [{ address, models: ['nomic-embed-text', 'qwen3'] }],
@@ -26,6 +27,8 @@ async function openDialog(results: SaveCustomModelResult[]) {
       if (apiKey) keyHolders.add(asked);
       return asked === 'https://one.example/v1' ? ['served'] : [];
     },
+    'customModels.listForBackgroundTasks': () => [],
+    'customModels.setForBackgroundTasks': (input) => void background.push(input),
     'customModels.save': (input: CustomModelInput) => {
       inputs.push(input);
       return results.shift()!;
@@ -36,7 +39,7 @@ async function openDialog(results: SaveCustomModelResult[]) {
     fireEvent.keyDown(await screen.findByRole('option', { name: option }), { key: 'Enter' });
   };
   const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }));
-  return { inputs, keyHolders, onClose, choose, press };
+  return { inputs, keyHolders, background, onClose, choose, press };
 }
 
 it('connects a model server on this computer with two choices', async () => {
@@ -48,6 +51,16 @@ it('connects a model server on this computer with two choices', async () => {
   press('Save');
   await waitFor(() => expect(onClose).toHaveBeenCalledOnce());
   expect(inputs).toMatchObject([{ address, model: 'qwen3', detects: true }]);
+});
+
+it('hands a model over for tasks in the background only if the user wants it', async () => {
+  const { background, onClose, choose, press } = await openDialog([{ key: 'one' }, { key: 'two' }]);
+  await choose('Provider', 'On this computer (port 11434)');
+  press('Save');
+  await waitFor(() => expect(onClose).toHaveBeenCalledOnce());
+  fireEvent.click(await screen.findByRole('switch', { name: 'Also for tasks in the background' }));
+  press('Save');
+  await waitFor(() => expect(background).toEqual([{ key: 'two', isUsed: true }]));
 });
 
 it('fills in the only model of a server, but replaces no name', async () => {

@@ -14,11 +14,17 @@ import {
   type SaveCustomModelResult,
   type SavedCustomModel,
 } from '#shared/models/custom-models.ts';
-import { ModelDetails } from './model-details.tsx';
+import { Capability, ModelDetails } from './model-details.tsx';
 import { ModelNameField } from './model-name-field.tsx';
 import { mapModelValidationError } from './model-validation.ts';
 import { listProviders, otherServer } from './providers.ts';
-import { useLocalServers, useSaveModel, useServerModels } from './use-custom-models.ts';
+import {
+  useBackgroundModels,
+  useLocalServers,
+  useSaveModel,
+  useServerModels,
+  useSetBackgroundModel,
+} from './use-custom-models.ts';
 
 export interface ModelDialogRequest {
   /** The model to edit. It is absent when adding one. */
@@ -39,6 +45,10 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
   const [isMoreOpen, setIsMoreOpen] = useState(saved !== undefined);
   const save = useSaveModel();
   const serverModels = useServerModels();
+  const backgroundModels = useBackgroundModels();
+  const setBackgroundModel = useSetBackgroundModel();
+  const wasForBackground = backgroundModels?.includes(saved?.key ?? '') ?? false;
+  const [isForBackground = wasForBackground, setIsForBackground] = useState<boolean>();
   const errors = findFormErrors(form);
   const shownErrors = isChecked ? errors : {};
 
@@ -68,6 +78,9 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
   const finish = (result: SaveCustomModelResult): void => {
     if ('code' in result) return;
     toast.success(t('customModels.saved', { modelName: form.model.trim() }));
+    // A changed address or key has to reach the services too.
+    if (isForBackground || wasForBackground)
+      setBackgroundModel.mutate({ key: result.key, isUsed: isForBackground });
     onSaved?.(result.key);
     onClose();
   };
@@ -153,6 +166,14 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
             <Button kind="quiet" className="self-start" onClick={() => setIsMoreOpen(true)}>
               {t('customModels.form.more')}
             </Button>
+          )}
+          {backgroundModels && (
+            <Capability
+              label={t('customModels.form.background')}
+              hint={t('customModels.form.background.hint')}
+              isOn={isForBackground}
+              onChange={setIsForBackground}
+            />
           )}
         </>
       )}

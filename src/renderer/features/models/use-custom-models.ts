@@ -41,6 +41,22 @@ export function useLocalServers(isEnabled: boolean): LocalModelServer[] {
   return useQuery({ ...search, enabled: isEnabled, gcTime: 0 }).data ?? [];
 }
 
+/** Returns the keys of the models that tasks in the background may use, or null where there are no such tasks. */
+export function useBackgroundModels(): string[] | null {
+  const { customModels } = useRpc();
+  return useQuery(customModels.listForBackgroundTasks.queryOptions()).data ?? null;
+}
+
+export function useSetBackgroundModel() {
+  const { customModels } = useRpc();
+  const queryClient = useQueryClient();
+  return useMutation({
+    ...customModels.setForBackgroundTasks.mutationOptions(),
+    onSettled: () =>
+      queryClient.invalidateQueries(customModels.listForBackgroundTasks.queryFilter()),
+  });
+}
+
 export function useDeleteModel() {
   const { customModels } = useRpc();
   return useMutation({ ...customModels.delete.mutationOptions(), onSuccess: useReloadModels() });

@@ -79,6 +79,11 @@ export const customModelTexts = {
     en: 'It thinks before it answers.',
     zh: '模型先思考再回答。',
   },
+  'customModels.form.background': { en: 'Also for tasks in the background', zh: '也用于后台任务' },
+  'customModels.form.background.hint': {
+    en: 'So that they go on while the application is closed, a file that only you can read keeps the address and the API key.',
+    zh: '为了在应用关闭时继续执行任务，地址和 API 密钥会保存在仅您可读的文件中。',
+  },
   'customModels.form.reasoning': { en: 'Reasoning', zh: '推理' },
 
   'customModels.errorApiKeyRequired': {

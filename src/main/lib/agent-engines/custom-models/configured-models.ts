@@ -2,6 +2,7 @@ import { safeDecodeParameters } from '#main/lib/data/settings/secret-parameters.
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import type { OwnKeyModel } from '#platform/agent-sdk/options.ts';
 import type { Secrets } from '#platform/shell/api.ts';
+import type { BackgroundModel } from '#shared/background-tasks.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
 import type { CustomModel } from '#shared/models/model-list.ts';
@@ -93,6 +94,24 @@ export class ConfiguredModels implements CustomModelSource {
       model,
       ...(url && { url }),
       ...(style && { style }),
+    };
+  }
+
+  /** Returns what another program needs in order to use the model, with its API key. */
+  readForBackgroundTasks(modelKey: string): BackgroundModel | undefined {
+    const row = getByokCustomModel(modelKey);
+    const { url, api_key: apiKey } = this.resolveByokCustomModelPayload(modelKey) ?? {};
+    if (!row || !url || apiKey === undefined) return undefined;
+    return {
+      key: modelKey,
+      address: url,
+      apiKey,
+      format: apiFormatOf(row),
+      model: row.model,
+      contextWindow: row.maxInputTokens,
+      maxOutputTokens: row.maxOutputTokens,
+      readsImages: row.isVl,
+      isReasoning: row.isReasoning,
     };
   }
 

@@ -1,12 +1,17 @@
 import { expect, test } from 'vitest';
+import { createServiceClient } from '#main/auth/api/service-client.ts';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { modelLevelSetting } from '#main/lib/data/settings/model-preferences.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import type { Answer } from '#platform/agent-sdk/test/scripted-answer.ts';
+import { CHAT_MODES_PATH } from '#shared/cloud-sessions/protocol.ts';
+import { silentLogger } from '#shared/logger.ts';
 import type { CustomModelInput } from '#shared/models/custom-models.ts';
+import { serviceOrigins } from '#shared/profile/origins.ts';
 import { createTestEngines } from '../test/engines.ts';
+import { BackgroundTaskClient } from './background-tasks.ts';
 import { ConfiguredModels, type CustomModelDeps } from './configured-models.ts';
 import { CustomModelService } from './custom-model-service.ts';
 import { byokCustomModels } from './schema.ts';
@@ -56,6 +61,27 @@ test.each<[string, Partial<CustomModelInput>, Answer, string]>([
     detail: expect.stringContaining(words) as string,
   });
   expect(service.list()).toEqual([]);
+});
+
+test('hands a model over for tasks in the background, and takes it back when it is removed', async () => {
+  const { account, asUser, add, service, customModelDeps } = await setUp([ok]);
+  const models = new ConfiguredModels(customModelDeps);
+  const tasks = new BackgroundTaskClient({
+    service: createServiceClient({ baseUrl: serviceOrigins.api, createSession: () => account.api }),
+    readModel: (key) => models.readForBackgroundTasks(key),
+    log: silentLogger,
+  });
+  const readModes = async () => {
+    const headers = { authorization: `Bearer ${account.manager.getAccessToken()}` };
+    return (await account.backend.fetch(serviceOrigins.api + CHAT_MODES_PATH, { headers })).json();
+  };
+  const key = await add();
+  await asUser(() => tasks.setModel(key, true));
+  expect(await readModes()).toMatchObject({ modes: [{ mode: key, name: 'served' }] });
+  asUser(() => service.delete(key));
+  await expect(asUser(() => tasks.setModel(key, true))).rejects.toThrow('model_route_missing');
+  await asUser(() => tasks.listModels([]));
+  expect(await readModes()).toEqual({ modes: [] });
 });
 
 test('tells an unsuitable format from a server that is down, and names the one that works', async () => {
