@@ -1,8 +1,15 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import type { Answer } from '#platform/agent-sdk/test/scripted-answer.ts';
+import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
+import { Accounts } from '#services/local-backend/sign-in/accounts.ts';
+import { createMappedFetch } from '#services/local-backend/test-backend.ts';
+import { SESSIONS_PATH } from '#shared/cloud-sessions/protocol.ts';
+import { serviceOrigins } from '#shared/profile/origins.ts';
+import { eventually } from '#test/eventually.ts';
 import { expectAccessible } from './accessibility.ts';
 import { meetPerson } from './meet-person.ts';
 
@@ -83,6 +90,7 @@ it('connects a Chat Completions server in the window and works with it, also aft
   await person.button('Edit served').click();
   expect(await field('API key').inputValue()).toBe('');
   await person.page.getByRole('switch', { name: 'Reasoning' }).click();
+  await person.page.getByRole('switch', { name: 'Also for tasks in the background' }).click();
   await person.button('Save').click();
   await person.sees('Thinking effort');
   await expectScreen('model-settings');
@@ -90,7 +98,11 @@ it('connects a Chat Completions server in the window and works with it, also aft
   const { rpc } = device;
   const records = await Promise.all([rpc.customModels.list.query(), rpc.agent.listModels.query()]);
   expect(JSON.stringify(records) + (await person.page.content())).not.toContain(apiKey);
-  await device.quit();
+  const background = path.join(device.servicesFolder, 'background-models.json');
+  await eventually(() => readFileSync(background, 'utf8')).toContain(apiKey);
+
+  if (!(await findConfinementObstacle())) await quitDuringBackgroundTask(server.answers);
+  else await device.quit();
   expect([device.home, device.temporary].flatMap(findFilesWithKey)).toEqual([]);
 
   await device.startApplication();
@@ -98,4 +110,31 @@ it('connects a Chat Completions server in the window and works with it, also aft
   await person.button('Remove served').click();
   await person.button('Remove').click();
   await person.sees('You are using the practice model');
+  expect(readFileSync(background, 'utf8')).not.toContain(apiKey);
 }, 180_000);
+
+/** Closes the window while the model works on a task in the background, and stops that. */
+async function quitDuringBackgroundTask(answers: Answer[]): Promise<void> {
+  const { device, page } = person;
+  const folder = device.servicesFolder;
+  const accounts = new Accounts({ folder, localName: 'Alex', accessTokenSeconds: 600 });
+  const { accessToken } = accounts.signIn(accounts.identities[0]);
+  const call = async (method: string, target: string, body?: object) => {
+    const headers = { authorization: `Bearer ${accessToken}`, 'idempotency-key': 'one' };
+    const request = { method, headers, body: JSON.stringify(body) };
+    const answer = await createMappedFetch(device.addressMap)(serviceOrigins.api + target, request);
+    return (await answer.json()) as Record<string, unknown>;
+  };
+  answers.push({ calls: [{ name: 'Bash', input: { command: 'echo > begun; sleep 600' } }] });
+  const prompt = [{ type: 'text', text: 'Sort the boxes' }];
+  const id = String((await call('POST', SESSIONS_PATH, { prompt })).session_id);
+  await eventually(() => existsSync(path.join(folder, 'tasks', id, 'work/begun'))).toBe(true);
+  // Otherwise, the driver would let the window close before the application asks.
+  page.on('dialog', () => {});
+  await page.close({ runBeforeUnload: true });
+  await person.sees('Tasks in the background go on after you quit.');
+  const ended = once(device.application, 'exit');
+  await person.button('Stop them and quit').click();
+  await ended;
+  expect(await call('GET', `${SESSIONS_PATH}/${id}`)).toMatchObject({ session_status: 'idle' });
+}

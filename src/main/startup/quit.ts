@@ -1,3 +1,4 @@
+import * as z from 'zod';
 import { initDatabase } from '#main/lib/data/db/database.ts';
 import {
   ClosePolicy,
@@ -5,7 +6,8 @@ import {
 } from '#main/lib/desktop/activation/close-policy.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { registerQuitSequence } from '#main/lib/desktop/relaunch.ts';
-import { getSetting } from '#main/lib/data/settings/settings.ts';
+import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
+import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { restorePreventSleep } from '#main/lib/desktop/sleep/prevent-sleep.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
@@ -49,6 +51,7 @@ export function createQuitSequence(log: CategoryLogger): QuitSequence {
     isQuitting: () => quit.isQuitting,
     readAction: () => getSetting(closeWindowActionSetting),
     countRunningTasks,
+    background: { find: findBackgroundWork, stopTasks: stopBackgroundTasks },
     log,
   });
   closePolicy.watch();
@@ -72,6 +75,31 @@ export function quitWithLastWindow(quit: QuitSequence): void {
 async function countRunningTasks(): Promise<number> {
   const { getChatSessions } = await import('#main/lib/chat-sessions/chat-sessions.ts');
   return getChatSessions().sessions.getRunningTaskIds().length;
+}
+
+/** Schedules that the user has set up to go on are mentioned only once. */
+const schedulesMentionedSetting = defineSetting({
+  key: 'background.schedules-mentioned-at-quit',
+  schema: z.boolean(),
+  default: false,
+  scope: 'device',
+});
+
+async function findBackgroundWork(): Promise<'tasks' | 'schedules' | undefined> {
+  const { getBackgroundTasks } = await import('#main/lib/agent-engines/engines.ts');
+  // Nobody may be signed in, and other deployments do not have the service.
+  const status = await getBackgroundTasks()
+    .getStatus()
+    .catch(() => undefined);
+  if (status?.runningTasks) return 'tasks';
+  if (!status?.hasSchedules || getSetting(schedulesMentionedSetting)) return undefined;
+  setSetting(schedulesMentionedSetting, true);
+  return 'schedules';
+}
+
+async function stopBackgroundTasks(): Promise<void> {
+  const { getBackgroundTasks } = await import('#main/lib/agent-engines/engines.ts');
+  await getBackgroundTasks().stopAll();
 }
 
 /** Tells the pages why their windows close from now on. */

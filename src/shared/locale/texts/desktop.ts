@@ -56,6 +56,19 @@ export const desktopTexts = {
   },
   'quit.confirm.button.quit': { en: 'Quit', zh: '退出' },
   'quit.confirm.button.cancel': { en: 'Keep running', zh: '继续运行' },
+  'quit.goesOn.tasks': {
+    en: 'Tasks in the background go on after you quit.',
+    zh: '退出后，后台任务会继续执行。',
+  },
+  'quit.goesOn.schedules': {
+    en: 'Schedules that also run while the application is closed go on after you quit.',
+    zh: '退出后，设为“应用关闭时也运行”的定时任务会继续执行。',
+  },
+  'quit.goesOn.stopFailed': {
+    en: 'The tasks in the background could not be stopped. If you quit now, they go on.',
+    zh: '无法停止后台任务。如果现在退出，它们会继续执行。',
+  },
+  'quit.goesOn.button.stop': { en: 'Stop them and quit', zh: '停止并退出' },
 
   'quit.background.question': {
     en: 'Keep the application running in the background?',

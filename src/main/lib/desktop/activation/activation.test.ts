@@ -94,6 +94,7 @@ it('repeats the activation until the window has the focus, and leaves a closed o
 });
 
 const askedFor = { keep: 0, quit: 1, cancel: 2 };
+const noBackgroundWork = { find: async () => undefined, stopTasks: async () => {} };
 
 it.each<{
   name: string;
@@ -145,6 +146,7 @@ it.each<{
     isQuitting: () => options.isQuitting ?? false,
     readAction: () => action,
     countRunningTasks: async () => options.running ?? 0,
+    background: noBackgroundWork,
     log: { ...log, warn: (text) => expect.fail(text) },
   });
   policy.isTrayShown = () => hasTray;
@@ -152,6 +154,37 @@ it.each<{
   expect([await mayClose(), calls.includes('hide')]).toEqual(options.expected);
   // Who quits from the tray may have minimised the window that asks.
   expect(calls.includes('show')).toBe(options.running !== undefined);
+});
+
+it.each([
+  { work: 'tasks', running: 0, answer: 0, mayClose: false, isStopped: false },
+  { work: 'tasks', running: 1, answer: 1, mayClose: true, isStopped: false },
+  { work: 'tasks', running: 0, answer: 2, mayClose: true, isStopped: true },
+  { work: 'schedules', running: 0, answer: 1, mayClose: true, isStopped: false },
+] as const)('says that $work go on after a quit (answer $answer)', async (row) => {
+  const { window, mayClose } = createWindow();
+  const stopTasks = vi.fn<() => Promise<void>>();
+  let asked = '';
+  const policy = new ClosePolicy({
+    windows: { all: () => [window], onOpened: () => () => {} },
+    dialogs: {
+      async message(_window, { text, detail, buttons }) {
+        asked = [text, detail, ...buttons].join(' ');
+        return row.answer;
+      },
+    },
+    platform: 'linux',
+    isQuitting: () => true,
+    readAction: () => 'ask',
+    countRunningTasks: async () => row.running,
+    background: { find: async () => row.work, stopTasks },
+    log,
+  });
+  policy.watch();
+  expect(await mayClose()).toBe(row.mayClose);
+  expect(asked).toContain('go on after you quit');
+  expect(asked.includes('Stop them')).toBe(row.work === 'tasks');
+  expect(stopTasks).toHaveBeenCalledTimes(Number(row.isStopped));
 });
 
 it.each([
@@ -167,6 +200,7 @@ it.each([
     isQuitting: () => false,
     readAction: () => 'ask',
     countRunningTasks: async () => 0,
+    background: noBackgroundWork,
     log,
   });
   policy.watch();

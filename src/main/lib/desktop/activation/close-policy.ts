@@ -22,6 +22,13 @@ export function saveCloseWindowAction(action: CloseWindowAction): void {
   else setSetting(closeWindowActionSetting, action);
 }
 
+/** What the local services do while the application is closed. */
+interface BackgroundWork {
+  /** Returns what the user has to be told about, if anything. */
+  find(): Promise<'tasks' | 'schedules' | undefined>;
+  stopTasks(): Promise<void>;
+}
+
 interface Deps {
   windows: Pick<Windows, 'all' | 'onOpened'>;
   dialogs: Pick<Dialogs, 'message'>;
@@ -29,6 +36,7 @@ interface Deps {
   isQuitting: () => boolean;
   readAction: () => CloseWindowAction;
   countRunningTasks: () => Promise<number>;
+  background: BackgroundWork;
   log: CategoryLogger;
 }
 
@@ -117,18 +125,38 @@ export class ClosePolicy {
   }
 
   async #confirmQuit(window: ShellWindow): Promise<boolean> {
-    const { dialogs, countRunningTasks } = this.#deps;
-    if ((await countRunningTasks()) === 0) return true;
+    const { dialogs, countRunningTasks, background, log } = this.#deps;
+    const [running, others] = await Promise.all([countRunningTasks(), background.find()]);
+    if (running === 0 && !others) return true;
     // Who quits from the tray would not see the question in a hidden or minimised window, or behind other programs.
     await window.show();
+    const goesOn = others && t(`quit.goesOn.${others}`);
+    const stopChoice = others === 'tasks' ? [t('quit.goesOn.button.stop')] : [];
     const choice = await dialogs.message(window, {
       kind: 'question',
-      text: t('quit.confirm.tasksRunning'),
-      detail: t('quit.confirm.tasksStop'),
-      buttons: [t('quit.confirm.button.cancel'), t('quit.confirm.button.quit')],
+      ...(running === 0
+        ? { text: goesOn! }
+        : {
+            text: t('quit.confirm.tasksRunning'),
+            detail: [t('quit.confirm.tasksStop'), goesOn].filter(Boolean).join('\n'),
+          }),
+      buttons: [
+        running === 0 ? t('common.cancel') : t('quit.confirm.button.cancel'),
+        t('quit.confirm.button.quit'),
+        ...stopChoice,
+      ],
       cancel: 0,
     });
-    return choice === 1;
+    if (others !== 'tasks' || choice !== 2) return choice === 1;
+    try {
+      await background.stopTasks();
+      return true;
+    } catch (error) {
+      log.warn('Failed to stop the tasks in the background', { error: errorMessage(error) });
+      const text = t('quit.goesOn.stopFailed');
+      const buttons = [t('common.cancel'), t('quit.confirm.button.quit')];
+      return (await dialogs.message(window, { kind: 'warning', text, buttons, cancel: 0 })) === 1;
+    }
   }
 }
 
