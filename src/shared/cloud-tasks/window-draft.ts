@@ -1,18 +1,17 @@
 import * as z from 'zod';
+import { idempotencyKeySchema } from '#shared/cloud-sessions/protocol.ts';
 import { utf8Length } from '#shared/messages/json-limits.ts';
 import { cloudAttachmentId, validateUserMessageParts } from './cloud-message.ts';
 import { cloudIdListSchema, cloudIdSchema } from './cloud-records.ts';
+import { cloudScopeSchema } from './cloud-scope.ts';
 
 const maxMaterials = 50;
 /** The size limit of a stored draft, including its envelope. */
 const recoveryBudgetBytes = 4 * 1024 * 1024;
 const recoveryOverheadBytes = 1024;
 
-const draftFields = z.strictObject({
-  draftId: cloudIdSchema,
-  draftRevision: z.int().nonnegative(),
+const messageFields = z.strictObject({
   text: z.string(),
-  projectId: cloudIdSchema.optional(),
   attachmentIds: cloudIdListSchema,
   modeId: cloudIdSchema.optional(),
   thinkingLevel: z.string().min(1).optional(),
@@ -25,17 +24,35 @@ const draftFields = z.strictObject({
   requiredConnectors: cloudIdListSchema.optional(),
   pagesPublishAccess: z.looseObject({}).optional(),
 });
+export type CloudMessageFields = z.infer<typeof messageFields>;
 
-type WindowDraft = z.infer<typeof draftFields>;
+const draftFields = messageFields.extend({
+  draftId: cloudIdSchema,
+  draftRevision: z.int().nonnegative(),
+  projectId: cloudIdSchema.optional(),
+});
 
 /** The draft of a cloud task's first message, as its window stores it. */
 export const cloudWindowDraftSchema = draftFields.superRefine(refineCloudWindowDraftSchema);
+export type CloudWindowDraft = z.infer<typeof cloudWindowDraftSchema>;
+
+/** What a window sends to start a task. The attempt id is new for each message that the user sends. */
+export const cloudCreateTaskInputSchema = draftFields
+  .extend({ scope: cloudScopeSchema, attemptId: idempotencyKeySchema })
+  .superRefine(refineCloudWindowDraftSchema);
+export type CloudCreateTaskInput = z.infer<typeof cloudCreateTaskInputSchema>;
+
+/** What a window sends to continue a task. */
+export const cloudContinueTaskInputSchema = messageFields
+  .extend({ scope: cloudScopeSchema, taskId: cloudIdSchema, attemptId: idempotencyKeySchema })
+  .superRefine(refineCloudWindowDraftSchema);
+export type CloudContinueTaskInput = z.infer<typeof cloudContinueTaskInputSchema>;
 
 function refineCloudWindowDraftSchema(
-  draft: WindowDraft,
-  context: z.core.$RefinementCtx<WindowDraft>,
+  draft: CloudMessageFields,
+  context: z.core.$RefinementCtx<CloudMessageFields>,
 ): void {
-  const refuse = (field: keyof WindowDraft, message: string): void =>
+  const refuse = (field: keyof CloudMessageFields, message: string): void =>
     context.addIssue({ code: 'custom', path: [field], message });
   if (draft.thinkingLevel !== undefined && draft.modeId === undefined) {
     refuse('thinkingLevel', '思考强度必须绑定模型');
@@ -50,7 +67,7 @@ function refineCloudWindowDraftSchema(
   }
 }
 
-function hasMatchingParts({ text, attachmentIds, userMessageParts }: WindowDraft): boolean {
+function hasMatchingParts({ text, attachmentIds, userMessageParts }: CloudMessageFields): boolean {
   if (!userMessageParts) return true;
   try {
     const message = validateUserMessageParts(userMessageParts);

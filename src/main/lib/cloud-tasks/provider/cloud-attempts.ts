@@ -1,9 +1,15 @@
 import * as z from 'zod';
+import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { backoffDelay } from '#shared/async/backoff.ts';
+import { waitAtMost } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
-import { createSessionSchema, type PromptReceipt } from '#shared/cloud-sessions/protocol.ts';
+import {
+  type CreateSession,
+  createSessionSchema,
+  type PromptReceipt,
+} from '#shared/cloud-sessions/protocol.ts';
 import {
   type CloudCreateResult,
   type CloudDelivery,
@@ -15,10 +21,11 @@ import {
   cloudScopeSchema,
   sameCloudScope,
 } from '#shared/cloud-tasks/cloud-scope.ts';
+import type { CloudWindowDraft } from '#shared/cloud-tasks/window-draft.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { canonicalJson, parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { AttemptFile, StoredAttempt } from './attempt-file.ts';
+import type { AttemptStore } from './attempt-store.ts';
 import {
   classifyCloudProviderError,
   CloudProviderError,
@@ -27,7 +34,18 @@ import {
 import type { SessionWriter } from './session-writer.ts';
 
 /** The delivery of one message, which starts or continues a task. */
-export interface CloudAttempt extends Omit<StoredAttempt, 'hasFailed' | 'errorCode'> {
+export interface CloudAttempt {
+  /** Also the `Idempotency-Key` of the request. */
+  attemptId: string;
+  operation: CloudDelivery['operation'];
+  /** The task that is continued. Absent for a new task until the service has created it. */
+  taskId?: string;
+  registeredAt: number;
+  draftRevision: number;
+  request: CreateSession;
+  /** What the window can restore if the message has failed. */
+  draft?: CloudWindowDraft;
+  projectAssignment?: string;
   /** The window that sent the message. Absent if it is gone; then every window can recover the draft. */
   owner?: string;
   sequence: number;
@@ -47,7 +65,11 @@ export interface CloudAttempt extends Omit<StoredAttempt, 'hasFailed' | 'errorCo
 type Submission = Pick<
   CloudAttempt,
   'attemptId' | 'operation' | 'taskId' | 'draftRevision' | 'request' | 'draft' | 'projectAssignment'
-> & { owner: string };
+> & {
+  owner: string;
+  /** When the user has sent the message. The default is now. */
+  registeredAt?: number;
+};
 
 interface TaskInScope {
   scope: CloudScope;
@@ -64,10 +86,12 @@ export type CloudOccupancy = TaskInScope &
 interface Options {
   scope: CloudScope;
   writer: SessionWriter;
-  file: AttemptFile;
+  store: AttemptStore;
   log: CategoryLogger;
   /** The first pause before a message is sent again. */
   firstRetryMs?: number;
+  /** How long a window waits for an answer after it has sent a message. */
+  writeMs?: number;
 }
 
 const maxCursorLength = 2048;
@@ -102,16 +126,24 @@ export class CloudAttemptService {
 
   /** Takes over the messages whose delivery an earlier run of the application has not settled. */
   async restore(): Promise<void> {
-    for (const { hasFailed, ...stored } of await this.#options.file.read()) {
+    for (const { hasFailed, ...stored } of this.#options.store.read()) {
       if (this.#attempts.has(stored.attemptId)) continue;
-      this.#add({ ...stored, state: hasFailed ? 'failed' : 'unknown', rejected: hasFailed });
+      this.#add({
+        ...stored,
+        taskId: stored.taskId ?? undefined,
+        draft: stored.draft ?? undefined,
+        projectAssignment: stored.projectAssignment ?? undefined,
+        errorCode: stored.errorCode ?? undefined,
+        state: hasFailed ? 'failed' : 'unknown',
+        rejected: hasFailed,
+      });
     }
     await this.settle();
   }
 
   /**
-   * Sends a message. Resolves once the service has accepted or refused it, or with the state "unknown" if it cannot be
-   * reached. A repeat with the same attempt id asks again for the same message.
+   * Sends a message. Resolves once the service has accepted or refused it, or with the state "unknown" if it does not
+   * answer in time. A repeat with the same attempt id asks again for the same message.
    */
   async submit(submission: Submission): Promise<CloudAttempt> {
     this.#assertOpen();
@@ -129,14 +161,23 @@ export class CloudAttemptService {
     const attempt = known ?? this.#add({ ...submission, state: 'sending' });
     if (!known) {
       try {
-        // After a crash, only the file can tell that the message may have arrived.
-        await this.#save();
+        // After a crash, only the database can tell that the message may have arrived.
+        this.#save(attempt);
       } catch (error) {
         this.#attempts.delete(attemptId);
         throw error;
       }
     }
-    await this.#send(attempt);
+    const { writeMs = 30_000 } = this.#options;
+    const { registeredAt = Date.now() } = submission;
+    await waitAtMost(registeredAt + writeMs - Date.now(), this.#send(attempt));
+    // The message may have left, so nobody can say yet that it has failed. The request goes on.
+    if (attempt.state === 'sending') this.update(attempt, undecidedPatch('NETWORK_UNAVAILABLE'));
+    // The window of a known task still has the message.
+    if (operation === 'continue' && attempt.state === 'failed') {
+      delete attempt.draft;
+      this.#save(attempt);
+    }
     return attempt;
   }
 
@@ -217,7 +258,7 @@ export class CloudAttemptService {
     return { ...task, kind: 'accepted-turn-running', attemptId, turnId };
   }
 
-  /** Returns the new tasks whose draft the window can restore, newest first. */
+  /** Returns the messages whose draft the window can restore, newest first. */
   list(owner: string, input: z.input<typeof cloudWindowCreateAttemptsInputSchema>) {
     const { scope, cursor, limit } = cloudWindowCreateAttemptsInputSchema.parse(input);
     this.assertScope(scope);
@@ -239,7 +280,7 @@ export class CloudAttemptService {
   }
 
   /** Forgets the draft of a new task that was created or refused. */
-  async dismiss(owner: string, input: z.input<typeof dismissWindowCreateAttemptInputSchema>) {
+  dismiss(owner: string, input: z.input<typeof dismissWindowCreateAttemptInputSchema>) {
     const { scope, attemptId, draftRevision } = dismissWindowCreateAttemptInputSchema.parse(input);
     this.assertScope(scope);
     const attempt = this.#attempts.get(attemptId);
@@ -249,7 +290,7 @@ export class CloudAttemptService {
       throw new CloudProviderError('ATTEMPT_UNRESOLVED');
     delete attempt.draft;
     attempt.owner = owner;
-    await this.#save();
+    this.#save(attempt);
     return { scope: { ...this.scope }, removed: true as const };
   }
 
@@ -262,7 +303,7 @@ export class CloudAttemptService {
     }
   }
 
-  /** Ends the service with its scope. What is not settled stays in the file. */
+  /** Ends the service with its scope. What is not settled stays stored. */
   clear(): void {
     this.#stopped.abort(new CloudProviderError('ABORTED'));
     clearTimeout(this.#retryTimer);
@@ -306,10 +347,13 @@ export class CloudAttemptService {
       );
       if (this.#stopped.signal.aborted) return;
       this.update(attempt, patch);
-      await this.#save().catch((error: unknown) => {
+      if (attempt.operation === 'continue' && attempt.state === 'accepted') delete attempt.draft;
+      try {
+        this.#save(attempt);
+      } catch (error) {
         // At the next start the message is sent again, without a further effect.
         this.#options.log.warn('Failed to store a delivery', { error: errorMessage(error) });
-      });
+      }
       if (attempt.state === 'unknown') this.#retryLater();
       else this.#retries = 0;
     });
@@ -325,15 +369,14 @@ export class CloudAttemptService {
 
   #explain({ operation }: CloudAttempt, error: unknown): Partial<CloudAttempt> {
     const errorCode = classifyCloudProviderError(error);
-    const isUndecided = undecided.includes(errorCode);
-    const resourceState = isUndecided ? 'unknown' : 'rejected';
     this.#options.log.warn('Failed to deliver a message to a cloud task', { code: errorCode });
-    return {
-      state: isUndecided ? 'unknown' : 'failed',
-      rejected: !isUndecided,
-      errorCode,
-      ...(operation === 'create' && { resourceState }),
-    };
+    if (undecided.includes(errorCode)) return undecidedPatch(errorCode);
+    const refused = { state: 'failed', rejected: true } as const;
+    if (operation === 'continue') return { ...refused, errorCode };
+    const taskId = readTaskOfRefusedPrompt(error);
+    return taskId === undefined
+      ? { ...refused, errorCode, resourceState: 'rejected' }
+      : { ...refused, errorCode: undefined, resourceState: 'created', taskId };
   }
 
   #retryLater(): void {
@@ -344,15 +387,23 @@ export class CloudAttemptService {
     this.#retryTimer = setTimeout(() => void this.settle(), delay).unref();
   }
 
-  #save(): Promise<void> {
-    const open = this.all().flatMap((attempt) => {
-      const { state, draft, owner } = attempt;
-      const hasFailed = state === 'failed';
-      // Without an owner, nobody has learnt of the failure yet.
-      const isSettled = state === 'accepted' || (hasFailed && !draft && owner !== undefined);
-      return isSettled ? [] : { ...attempt, hasFailed };
+  #save(attempt: CloudAttempt): void {
+    const { store } = this.#options;
+    const { attemptId, operation, registeredAt, draftRevision, request, state } = attempt;
+    const hasFailed = state === 'failed';
+    if (state === 'accepted' || (hasFailed && !attempt.draft)) return store.remove(attemptId);
+    store.save({
+      attemptId,
+      operation,
+      registeredAt,
+      draftRevision,
+      request,
+      hasFailed,
+      taskId: attempt.taskId ?? null,
+      draft: attempt.draft ?? null,
+      projectAssignment: attempt.projectAssignment ?? null,
+      errorCode: attempt.errorCode ?? null,
     });
-    return this.#options.file.write(open);
   }
 
   #readCursor(owner: string, cursor: string): number {
@@ -366,6 +417,18 @@ export class CloudAttemptService {
 
 function isOwnedBy({ owner }: CloudAttempt, window: string): boolean {
   return owner === undefined || owner === window;
+}
+
+function undecidedPatch(errorCode: CloudProviderErrorCode): Partial<CloudAttempt> {
+  return { state: 'unknown', errorCode, resourceState: 'unknown' };
+}
+
+const refusedPromptSchema = z.object({ detail: z.object({ session_id: z.string().min(1) }) });
+
+/** Returns the new task whose first message was refused. */
+function readTaskOfRefusedPrompt(error: unknown): string | undefined {
+  if (!(error instanceof ApiHttpError) || error.status !== 409) return undefined;
+  return refusedPromptSchema.safeParse(error.payload).data?.detail.session_id;
 }
 
 function accepted(

@@ -104,6 +104,8 @@ export class CloudSessionProvider {
   #retryTimer: NodeJS.Timeout | undefined;
   #publishTimer: NodeJS.Timeout | undefined;
   #revision = 0;
+  /** How long the last snapshot took. */
+  #computeMs = 0;
   #snapshot: CloudSessionSnapshot | undefined;
 
   constructor(binding: CloudBinding, options: ProviderOptions) {
@@ -117,7 +119,11 @@ export class CloudSessionProvider {
   }
 
   getSnapshot(): CloudSessionSnapshot {
-    this.#snapshot ??= this.#compute();
+    if (!this.#snapshot) {
+      const startedAt = performance.now();
+      this.#snapshot = this.#compute();
+      this.#computeMs = performance.now() - startedAt;
+    }
     return this.#snapshot;
   }
 
@@ -285,7 +291,9 @@ export class CloudSessionProvider {
     this.#snapshot = undefined;
     this.#revision += 1;
     const { publishMs = 50 } = this.#options;
-    this.#publishTimer ??= setTimeout(() => this.#publish(), publishMs).unref();
+    // A long session takes longer to read, and must leave time for everything else.
+    const pause = Math.max(publishMs, this.#computeMs * 5);
+    this.#publishTimer ??= setTimeout(() => this.#publish(), pause).unref();
   }
 
   #publish(): void {

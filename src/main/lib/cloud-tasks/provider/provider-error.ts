@@ -5,6 +5,7 @@ import type { SessionErrorCode } from '#shared/cloud-sessions/protocol.ts';
 import { RpcError } from '#shared/embedded-apps/errors.ts';
 import { CodedError, errorCode, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
+import { CloudTaskError, type CloudTaskErrorCode } from '../connection/cloud-task-error.ts';
 
 const codes = [
   'PROXY_UNAVAILABLE',
@@ -91,4 +92,28 @@ export function classifyCloudProviderError(error: unknown): CloudProviderErrorCo
   const isMalformed =
     error instanceof ApiResponseError || malformedAnswer.test(errorMessage(error));
   return isMalformed ? 'PROTOCOL_UNSUPPORTED' : 'NETWORK_UNAVAILABLE';
+}
+
+/** The codes for which pages have no text of their own. */
+const unnamedCodes: Record<
+  Exclude<CloudProviderErrorCode, CloudTaskErrorCode>,
+  CloudTaskErrorCode
+> = {
+  DESKTOP_UPGRADE_REQUIRED: 'CAPABILITY_UNAVAILABLE',
+  CONFIG_INVALID: 'CAPABILITY_UNAVAILABLE',
+  RATE_LIMITED: 'NETWORK_UNAVAILABLE',
+  STORAGE_FULL: 'QUOTA_EXCEEDED',
+  ABORTED: 'STALE_CONTEXT',
+};
+
+/** Returns the error that a service of cloud tasks throws for a failure below it. */
+export function toCloudTaskError(error: unknown): CloudTaskError {
+  if (error instanceof CloudTaskError) return error;
+  const code = classifyCloudProviderError(error);
+  const taskCode = isUnnamed(code) ? unnamedCodes[code] : code;
+  return Object.assign(new CloudTaskError(taskCode), { cause: error });
+}
+
+function isUnnamed(code: CloudProviderErrorCode): code is keyof typeof unnamedCodes {
+  return Object.hasOwn(unnamedCodes, code);
 }

@@ -1,21 +1,20 @@
-import path from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { NuvikWorkApiSession, type TokenSource } from '#main/auth/api/api-session.ts';
 import { ScriptedRunner } from '#services/local-backend/sessions/test-runner.ts';
 import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import type { SessionEvent } from '#shared/cloud-sessions/protocol.ts';
+import { type SessionEvent, SESSIONS_PATH } from '#shared/cloud-sessions/protocol.ts';
 import { turnViewPartSchema } from '#shared/cloud-tasks/turn-view-parts.ts';
 import type { AgentEvent } from '#shared/embedded-apps/agent-event-records.ts';
 import { RPC_SERVER_ERROR, RpcError } from '#shared/embedded-apps/errors.ts';
 import { errorCode } from '#shared/errors.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
+import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
-import { temporaryDirectory } from '#test/temporary.ts';
 import { projectCloudAgentEvent } from './agent-events.ts';
-import { AttemptFile } from './attempt-file.ts';
+import { AttemptStore } from './attempt-store.ts';
 import { CloudAttemptService } from './cloud-attempts.ts';
 import {
   CloudSessionProvider,
@@ -150,8 +149,13 @@ function createAttempts(
   backend: TestBackend,
   {
     lose = (): boolean => false,
-    file = path.join(temporaryDirectory(), 'attempts.json'),
-    firstRetryMs = 5,
+    identity = 'owner',
+    ...options
+  }: {
+    lose?: () => boolean;
+    identity?: string;
+    firstRetryMs?: number;
+    writeMs?: number;
   } = {},
 ) {
   const { accessToken } = backend.signIn();
@@ -170,15 +174,24 @@ function createAttempts(
       new NuvikWorkApiSession({ config, fetchImpl, resolveAuthManager: () => accounts }),
     assertCurrent: () => {},
   });
-  const options = { scope, writer, file: new AttemptFile(file), log, firstRetryMs };
-  const attempts = new CloudAttemptService(options);
+  const store = new AttemptStore(identity);
+  const attempts = new CloudAttemptService({
+    scope,
+    writer,
+    store,
+    log,
+    firstRetryMs: 5,
+    ...options,
+  });
   onTestFinished(() => attempts.clear());
-  return { attempts, file };
+  return attempts;
 }
+
+beforeEach(() => void openTestDatabase());
 
 async function setUp() {
   const { backend, runner } = await startScriptedBackend();
-  const { attempts } = createAttempts(backend);
+  const attempts = createAttempts(backend);
   const current = { ready: true, scope };
   const changed = new Emitter<typeof current>();
   const sessions: TestSession[] = [];
@@ -214,33 +227,34 @@ const partsOf = ({ view }: CloudSessionSnapshot) =>
 test('a message whose answer is lost makes one task, also across a restart', async () => {
   const { backend, runner } = await startScriptedBackend();
   let lost = 2;
-  const { attempts } = createAttempts(backend, { lose: () => lost-- > 0 });
+  const attempts = createAttempts(backend, { lose: () => lost-- > 0 });
   const attempt = await attempts.submit(create('k1', 'hello'));
   expect(attempt.state).toBe('unknown');
   expect(attempts.createResult(attempt)).toMatchObject({ resourceState: 'unknown' });
   const dismissal = { scope, attemptId: 'k1', draftRevision: 1 };
-  await expect(attempts.dismiss('main', dismissal)).rejects.toMatchObject({
-    code: 'ATTEMPT_UNRESOLVED',
-  });
+  expect(() => attempts.dismiss('main', dismissal)).toThrow('ATTEMPT_UNRESOLVED');
   await eventually(() => attempt.state).toBe('accepted');
   expect(attempts.createResult(attempt)).toMatchObject({ resourceState: 'created' });
 
   const first = createAttempts(backend, { lose: () => true, firstRetryMs: 60_000 });
-  await first.attempts.submit(create('k2', 'again'));
-  first.attempts.clear();
-  const next = createAttempts(backend, { file: first.file });
-  await next.attempts.restore();
-  expect(next.attempts.get('k2')).toMatchObject({ state: 'accepted', resourceState: 'created' });
+  await first.submit(create('k2', 'again'));
+  first.clear();
+  const other = createAttempts(backend, { identity: 'somebody else' });
+  await other.restore();
+  expect(other.all()).toEqual([]);
+  const next = createAttempts(backend);
+  await next.restore();
+  expect(next.get('k2')).toMatchObject({ state: 'accepted', resourceState: 'created' });
   expect(runner.prompts).toEqual(['k1', 'k2']);
   // What is settled does not come back.
-  const last = createAttempts(backend, { file: first.file });
-  await last.attempts.restore();
-  expect(last.attempts.all()).toEqual([]);
+  const last = createAttempts(backend);
+  await last.restore();
+  expect(last.all()).toEqual([]);
 });
 
 test('a refused message keeps its draft until the user dismisses it', async () => {
   const { backend } = await startScriptedBackend();
-  const { attempts } = createAttempts(backend);
+  const attempts = createAttempts(backend);
   const { taskId } = await attempts.submit(create('k1', 'wait'));
   const next = {
     ...create('k2', 'more'),
@@ -258,19 +272,47 @@ test('a refused message keeps its draft until the user dismisses it', async () =
 
   const idle = await startTestBackend();
   onTestFinished(() => idle.close());
-  const { attempts: refused, file } = createAttempts(idle);
-  await refused.submit(create('k4', 'refused'));
-  const restored = createAttempts(idle, { file });
-  await restored.attempts.restore();
-  const listed = restored.attempts.list('other window', { scope });
+  await createAttempts(idle).submit(create('k4', 'refused'));
+  const restored = createAttempts(idle);
+  await restored.restore();
+  const listed = restored.list('other window', { scope });
   expect(listed.items).toMatchObject([{ attemptId: 'k4', result: { resourceState: 'rejected' } }]);
-  await restored.attempts.dismiss('other window', { scope, attemptId: 'k4', draftRevision: 1 });
-  expect(restored.attempts.list('other window', { scope }).items).toEqual([]);
+  restored.dismiss('other window', { scope, attemptId: 'k4', draftRevision: 1 });
+  expect(restored.list('other window', { scope }).items).toEqual([]);
+});
+
+test('a message without an answer in time may still arrive', async () => {
+  const { backend, runner } = await startScriptedBackend();
+  const release = backend.faultInjector.hold({ path: SESSIONS_PATH });
+  const attempts = createAttempts(backend, { writeMs: 50 });
+  const attempt = await attempts.submit(create('k1', 'late'));
+  expect(attempt).toMatchObject({ state: 'unknown', errorCode: 'NETWORK_UNAVAILABLE' });
+  release();
+  await eventually(() => attempt.state).toBe('accepted');
+  expect(runner.prompts).toEqual(['k1']);
+});
+
+test('a message to a task that is refused late can be restored', async () => {
+  const { backend } = await startScriptedBackend();
+  let isCut = false;
+  const attempts = createAttempts(backend, { lose: () => isCut });
+  const { taskId } = await attempts.submit(create('k1', 'wait'));
+  const next = { ...create('k2', 'more'), operation: 'continue' as const, taskId };
+  await attempts.submit(next);
+  const listed = () =>
+    attempts
+      .list('main', { scope })
+      .items.flatMap(({ attemptId, delivery }) => (delivery.state === 'failed' ? attemptId : []));
+  expect(listed()).toEqual([]);
+  isCut = true;
+  expect(await attempts.submit({ ...next, attemptId: 'k3' })).toMatchObject({ state: 'unknown' });
+  isCut = false;
+  await eventually(listed).toEqual(['k3']);
 });
 
 test('drafts are listed in pages, and a cursor belongs to its window', async () => {
   const { backend } = await startScriptedBackend();
-  const { attempts } = createAttempts(backend);
+  const attempts = createAttempts(backend);
   for (const key of ['k1', 'k2', 'k3']) await attempts.submit(create(key, key));
   const first = attempts.list('main', { scope, limit: 2 });
   expect(first.items.map(({ attemptId }) => attemptId)).toEqual(['k3', 'k2']);
