@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { duxoFilePathSchema } from '#shared/artifact-space/records.ts';
@@ -76,6 +78,8 @@ export class CloudTaskOutputService {
   readonly #capabilities = new Map<string, Capability>();
   /** What a window may open again after a restart, by task and resource id. */
   readonly #remembered = new Map<string, SidebarFile>();
+  /** The local copies, by folder, resource id and version. */
+  readonly #copies = new Map<string, string>();
   /** Is aborted when the running operations become stale. */
   #epoch = new AbortController();
 
@@ -117,21 +121,42 @@ export class CloudTaskOutputService {
   ): Promise<{ status: 'cancelled' } | { status: 'saved'; path: string }> {
     const operation = this.#operation(owner, request);
     const { file } = this.#resolve(owner, request);
+    const target = await this.#deps.chooseFile(owner, localName(file));
+    if (target === null) return { status: 'cancelled' };
+    return { status: 'saved', path: await this.#save(owner, request, operation, file, target) };
+  }
+
+  /** Returns a copy of the file in the folder. A version that is there from an earlier call is not fetched again. */
+  async copyTo(folder: string, owner: Owner, request: OutputRequest): Promise<string> {
+    const operation = this.#operation(owner, request);
+    const capability = this.#resolve(owner, request);
+    const key = JSON.stringify([folder, capability.resourceId, describe(capability).version]);
+    const known = this.#copies.get(key);
+    if (known !== undefined && existsSync(known)) return known;
+    const { file } = capability;
+    await mkdir(folder, { recursive: true });
+    const target = path.join(folder, localName(file));
+    const copy = await this.#save(owner, request, operation, file, target);
+    this.#copies.set(key, copy);
+    return copy;
+  }
+
+  async #save(
+    owner: Owner,
+    request: OutputRequest,
+    operation: CloudFileOperation & { signal: AbortSignal },
+    file: StoredFile,
+    target: string,
+  ): Promise<string> {
     if (file.size > CLOUD_ATTACHMENT_SIZE_LIMIT) throw new CloudTaskError('ARTIFACT_TOO_LARGE');
     const assertCurrent = (): void => {
       operation.signal.throwIfAborted();
       this.#deps.assertTask(owner, request);
       this.#deps.access.assertScope(request.scope);
     };
-    const suggested = path.posix.basename(file.path).replaceAll(/[\\/:*?"<>|\p{Cc}]/gu, '_');
-    const target = await this.#deps.chooseFile(owner, suggested);
-    if (target === null) return { status: 'cancelled' };
     assertCurrent();
     const { response, content } = await openOutput(this.#deps.access, operation, file);
-    return {
-      status: 'saved',
-      path: await writeCloudOutput(target, response, content, assertCurrent),
-    };
+    return writeCloudOutput(target, response, content, assertCurrent);
   }
 
   /** Returns a small file with its content. Throws `STALE_CONTEXT` unless it is at the version that the page shows. */
@@ -214,6 +239,7 @@ export class CloudTaskOutputService {
     this.#epoch = new AbortController();
     this.#capabilities.clear();
     this.#remembered.clear();
+    this.#copies.clear();
   }
 
   #operation(owner: Owner, request: TaskRequest): CloudFileOperation & { signal: AbortSignal } {
@@ -263,6 +289,11 @@ function describe({ resourceId, actionCapabilityId, file }: Capability): CloudOu
     modifiedAt: file.modified_at,
     version: sha256Hex(JSON.stringify([file.size, file.modified_at])),
   };
+}
+
+/** Returns the name without characters that a file system might refuse. */
+function localName(file: StoredFile): string {
+  return path.posix.basename(file.path).replaceAll(/[\\/:*?"<>|\p{Cc}]/gu, '_');
 }
 
 function resourceIdOf(request: TaskRequest, file: string): string {

@@ -338,6 +338,10 @@ describe('outputs', () => {
     const { bytes } = await outputs.readResource(1, result, result.version);
     expect(Buffer.from(bytes).toString()).toBe('result');
     await expect(outputs.download(2, result)).rejects.toThrow('STALE_CONTEXT');
+    const downloads = path.join(path.dirname(target), 'new folder');
+    const copy = await outputs.copyTo(downloads, 1, result);
+    expect(await outputs.copyTo(downloads, 1, result)).toBe(copy);
+    expect(readdirSync(downloads)).toEqual(['a.txt']);
 
     const captured = outputs.captureSidebarFile(1, result)!;
     expect(outputs.resolveAnnotationOriginalFile(1, result)).toBe(
