@@ -80,7 +80,9 @@ describe('switching the identity', () => {
       count: () => 2,
       stop: () => new Promise(setImmediate).then(() => (isStopped = true)),
     });
-    expect(tasks.getIdentitySwitchTaskImpact(testIdentityScope())).toEqual({ runningTasks: 3 });
+    expect(await tasks.getIdentitySwitchTaskImpact(testIdentityScope())).toEqual({
+      runningTasks: 3,
+    });
     await expect(tasks.stopIdentitySwitchTasks(testIdentityScope())).rejects.toThrow('first');
     expect(isStopped).toBe(true);
   });

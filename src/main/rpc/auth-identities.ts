@@ -30,12 +30,14 @@ export const identityProcedures = {
   ),
 
   /** Throws `IDENTITY_SWITCH_TASKS_RUNNING` until the running tasks have been stopped. */
-  switchIdentity: publicProcedure.input(requestedIdentitySchema).mutation(({ ctx, input }) => {
-    const scope = captureLocalIdentityScope(ctx.expectedScope);
-    const { runningTasks } = identitySwitchTasks.getIdentitySwitchTaskImpact(scope);
-    if (runningTasks > 0) throw new CodedError('IDENTITY_SWITCH_TASKS_RUNNING');
-    return getAuthManagerV2().switchIdentity(input);
-  }),
+  switchIdentity: publicProcedure
+    .input(requestedIdentitySchema)
+    .mutation(async ({ ctx, input }) => {
+      const scope = captureLocalIdentityScope(ctx.expectedScope);
+      const { runningTasks } = await identitySwitchTasks.getIdentitySwitchTaskImpact(scope);
+      if (runningTasks > 0) throw new CodedError('IDENTITY_SWITCH_TASKS_RUNNING');
+      return getAuthManagerV2().switchIdentity(input);
+    }),
 
   /** Asks the organisation for a seat. The member has no identity scope until it is granted. */
   requestSeat: publicProcedure.mutation(async () => {

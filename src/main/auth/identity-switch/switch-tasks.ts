@@ -5,7 +5,7 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 
 /** Owns work that must not continue under another identity, such as running turns or cloud tasks. */
 interface TaskHolder {
-  count(scope: LocalIdentityScope): number;
+  count(scope: LocalIdentityScope): number | Promise<number>;
   /** Resolves when the work has stopped. */
   stop(scope: LocalIdentityScope): Promise<unknown>;
 }
@@ -24,8 +24,10 @@ export class IdentitySwitchTasks {
     return () => void this.#holders.delete(holder);
   }
 
-  getIdentitySwitchTaskImpact(scope: LocalIdentityScope): { runningTasks: number } {
-    const counts = Array.from(this.#holders, (holder) => holder.count(scope));
+  async getIdentitySwitchTaskImpact(scope: LocalIdentityScope): Promise<{ runningTasks: number }> {
+    const counts = await Promise.all(
+      Array.from(this.#holders, async (holder) => holder.count(scope)),
+    );
     return { runningTasks: counts.reduce((sum, count) => sum + count, 0) };
   }
 
