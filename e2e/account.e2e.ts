@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { NOTIFICATION_EVENTS } from '#shared/account/server-notifications.ts';
+import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { meetPerson } from './meet-person.ts';
 import { expectScreenOf } from './screen-check.ts';
 
@@ -59,6 +60,33 @@ it("asks before a switch stops a task, and shows nothing of the other identity's
   await person.sees('Local');
   await expectScreen('account-profile');
 });
+
+it.skipIf(await findConfinementObstacle())(
+  'also stops a task in the background before a switch, and hides it',
+  async () => {
+    const { cloudTasks } = device.rpc;
+    const readTasks = async () => {
+      const { scope } = await cloudTasks.cloudCapabilities.query();
+      const page = { scope, section: 'recent' as const, offset: 0, limit: 10 };
+      const { items } = await cloudTasks.sidebarFeed.query(page);
+      return items.map(({ status }) => status);
+    };
+    await device.control('answers', [{ text: 'Sorting', end: 'hang' }]);
+    const { scope } = await cloudTasks.cloudCapabilities.query();
+    const draft = { draftId: 'd', draftRevision: 0, text: 'Sort the photos' };
+    const nothing = { attachmentIds: [], connectorIds: [], skillIds: [] };
+    await cloudTasks.createTask.mutate({ scope, attemptId: 'a', ...draft, ...nothing });
+    await expect.poll(readTasks).toEqual(['running']);
+
+    await workAs('My organisation');
+    await person.sees('1 task is still running');
+    await person.button('Stop and switch').click();
+    await person.button(/^Account:.*My organisation/).waitFor();
+    expect(await readTasks()).toEqual([]);
+    await workAs('Personal');
+    await expect.poll(readTasks).toEqual(['idle']);
+  },
+);
 
 it('leaves the open task at a switch, and waits until the device is approved', async () => {
   const identity = 'local-harbour';

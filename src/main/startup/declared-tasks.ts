@@ -17,3 +17,4 @@ export { startupTasks as imChannels } from '#main/lib/im-channels/startup.ts';
 export { startupTasks as desktopPresence } from '#main/lib/desktop-presence/startup.ts';
 export { startupTasks as embedded } from '#main/lib/embedded/startup.ts';
 export { startupTasks as pages } from '#main/lib/pages/startup.ts';
+export { startupTasks as cloudTasks } from '#main/lib/cloud-tasks/startup.ts';

@@ -2,6 +2,7 @@ import * as z from 'zod';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { sendWithTokenRecovery, type TokenSource } from '#main/auth/api/api-session.ts';
 import { createServiceClient, type ServiceClientOptions } from '#main/auth/api/service-client.ts';
+import type { OpenSocket } from '#main/lib/network/reconnecting-socket.ts';
 import {
   type SessionItem,
   sessionItemSchema,
@@ -140,16 +141,7 @@ function createChatTransport(
   log: CategoryLogger,
 ): SessionTransport {
   const chat: SessionTransport = new SessionTransport({
-    async connect(open) {
-      const credential = await context.acquireCredential(scope);
-      if (credential.kind !== 'ready')
-        throw new CloudTaskError(
-          credential.kind === 'error' ? credential.code : 'IDENTITY_NOT_READY',
-        );
-      return sendWithTokenRecovery(accounts, credential.lease.token, (token) =>
-        open(wsUrl, { Authorization: `Bearer ${token}` }),
-      );
-    },
+    connect: (open) => openWithCredential(open, wsUrl, { scope, context, accounts }),
     isFinal: (error) => hasErrorCode(error, 'STALE_CONTEXT'),
     onDispose: context.subscribeContext((snapshot) => {
       if (!sameCloudScope(snapshot.scope, scope)) chat.disconnect();
@@ -158,6 +150,28 @@ function createChatTransport(
     log,
   });
   return chat;
+}
+
+/** Opens a socket of the session service for the signed-in identity. */
+export async function openWithCredential(
+  open: OpenSocket,
+  address: string,
+  {
+    scope,
+    context,
+    accounts,
+  }: {
+    scope: CloudScope;
+    context: Pick<CloudContext, 'acquireCredential'>;
+    accounts: TokenSource;
+  },
+): ReturnType<OpenSocket> {
+  const credential = await context.acquireCredential(scope);
+  if (credential.kind !== 'ready')
+    throw new CloudTaskError(credential.kind === 'error' ? credential.code : 'IDENTITY_NOT_READY');
+  return sendWithTokenRecovery(accounts, credential.lease.token, (token) =>
+    open(address, { Authorization: `Bearer ${token}` }),
+  );
 }
 
 const listSchema = z.object({
@@ -172,12 +186,13 @@ const eventsSchema = z.object({
   next_cursor: z.string().nullable(),
 });
 
-function createSessionApi({
+/** Creates what reads sessions without a connection. */
+export function createSessionApi({
   apiBaseUrl,
   scope,
   context = getCloudContext(),
   createSession,
-}: CloudSourceOptions): SessionApi {
+}: Pick<CloudSourceOptions, 'apiBaseUrl' | 'scope' | 'context' | 'createSession'>): SessionApi {
   const client = createServiceClient({ baseUrl: apiBaseUrl, createSession });
   const assertCurrent = (): void => {
     if (!sameCloudScope(context.getScopeSnapshot().scope, scope))

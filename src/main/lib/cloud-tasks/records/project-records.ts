@@ -4,6 +4,7 @@ import type { PromptBlock } from '#shared/cloud-sessions/protocol.ts';
 import { type cloudAnswersSchema, cloudIdSchema } from '#shared/cloud-tasks/cloud-records.ts';
 import type { TurnViewPart } from '#shared/cloud-tasks/turn-view-parts.ts';
 import { cutText } from '#shared/cut-text.ts';
+import { blockStart as agentContentStart } from '#shared/messages/agent-content.ts';
 import {
   type CloudRecord,
   type InteractionRecord,
@@ -249,8 +250,11 @@ class Projection {
 }
 
 function readPrompt(prompt: readonly PromptBlock[], eventId: string): TurnViewPart[] {
-  return prompt.map((block, index) => {
+  return prompt.flatMap((block, index): TurnViewPart | [] => {
     const partId = cloudStableId('prompt', eventId, String(index));
+    // What the application has added to the user's words is for the agent only.
+    if (index > 0 && block.type === 'text' && String(block.text).startsWith(agentContentStart))
+      return [];
     if (block.type === 'text') return { type: 'text', partId, text: block.text };
     const { uri, name, mimeType: mediaType } = block as Extract<PromptBlock, { uri: string }>;
     const isShown = [uri, name].every((value) => cloudIdSchema.safeParse(value).success);
