@@ -1,0 +1,23 @@
+import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getDesktopPresence } from '#main/lib/desktop-presence/desktop-presence.ts';
+import { getShell } from '#main/lib/desktop/shell.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { getCloudConfiguration } from '../connection/cloud-configuration.ts';
+import { getCloudContext } from '../connection/cloud-context.ts';
+import { CloudTaskDirectoryService } from './cloud-task-directory-service.ts';
+
+/** Creates the list of the signed-in identity's tasks. It reads nothing until a window asks. */
+export function createCloudDirectory(): CloudTaskDirectoryService {
+  return new CloudTaskDirectoryService({
+    context: getCloudContext(),
+    configuration: () => {
+      const { apiBaseUrl, notifyWsUrl } = getCloudConfiguration() ?? {};
+      return apiBaseUrl && notifyWsUrl ? { apiBaseUrl, notifyWsUrl } : undefined;
+    },
+    // A notification can arrive in the context of an identity that has left.
+    runRequest: (send) => runWithChatIdentityScope(captureLocalIdentityScope(), send),
+    notify: (notice) => getDesktopPresence().notifyOfBackgroundTask(notice),
+    power: getShell().power,
+    log: createCategoryLogger('CloudTaskDirectory'),
+  });
+}
