@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import {
   type ShownNotification,
   startDesktop,
@@ -13,6 +14,8 @@ import { TaskFiles } from './task-files.ts';
 // Works on a real X11 desktop, with a tray and a notification service.
 
 const product = 'NuvikWork';
+/** Tasks in the background run only in a sandbox. */
+const obstacle = await findConfinementObstacle();
 const other = 'Other program';
 
 const person = new Person();
@@ -74,6 +77,46 @@ afterEach(async ({ task }) => {
 afterAll(async () => {
   await device.dispose();
   await desktop.stop();
+});
+
+it.skipIf(obstacle)('tells of a task in the background like of any other', async () => {
+  const { cloudTasks } = device.rpc;
+  const { scope } = await cloudTasks.cloudCapabilities.query();
+  const nothing = { attachmentIds: [], connectorIds: [], skillIds: [] };
+  const message = (text: string) => ({ scope, attemptId: text, text, ...nothing });
+  await person.button('New task').first().click();
+  await lookAway();
+  await device.control('answers', [{ text: 'There are nine shelves.' }]);
+  const task = { draftId: 'shelves', draftRevision: 1, ...message('Count the shelves') };
+  const { taskId = '' } = await cloudTasks.createTask.mutate(task);
+  await eventually(newestNotification).toMatchObject({
+    application: product,
+    title: 'Count the shelves',
+    body: 'Finished',
+  });
+  await desktop.clickNotification();
+  await lookBack();
+  await person.sees('There are nine shelves.');
+
+  const count = desktop.notifications().length;
+  await device.control('answers', [{ text: 'Still nine.' }]);
+  await person.say('Count again');
+  await person.sees('Still nine.');
+  await lookAway();
+  const options = ['Old', 'New'].map((label) => ({ label, description: label }));
+  const questions = [{ question: 'Which shelf?', header: 'Shelf', options, multiSelect: false }];
+  await device.control('answers', [
+    { toolCalls: [{ name: 'AskUserQuestion', input: { questions } }] },
+    { text: 'It is empty.' },
+  ]);
+  await cloudTasks.continueTask.mutate({ taskId, ...message('Look into one of them') });
+  await eventually(newestNotification).toMatchObject({ body: 'Needs your answer' });
+  expect(desktop.notifications()).toHaveLength(count + 1);
+  await desktop.clickNotification();
+  await lookBack();
+  await person.page.getByRole('radio', { name: 'Old' }).click();
+  await person.button('Answer').click();
+  await person.sees('It is empty.');
 });
 
 it('tells of the end of a task while another program is in front, and a click opens it', async () => {

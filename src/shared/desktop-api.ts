@@ -64,6 +64,8 @@ export interface NotificationClick {
   chatId?: string;
   subChatId?: string;
   requestId?: string;
+  /** The task in the background that needs the user. */
+  backgroundTaskId?: string;
   /** The settings page that says more. */
   settingsPage?: string;
 }

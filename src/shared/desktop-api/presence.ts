@@ -11,12 +11,10 @@ export const taskViewPreferencesSchema = z.object({
 export type TaskViewPreferences = z.infer<typeof taskViewPreferencesSchema>;
 
 /** A notification that the page shows, because the system cannot. */
-export interface TaskNotification {
-  title: string;
-  body: string;
-  chatId: string;
-  subChatId?: string;
-}
+export type TaskNotification = { title: string; body: string } & (
+  | { chatId: string; subChatId?: string }
+  | { backgroundTaskId: string }
+);
 
 /** What the main window should open, after a click in the tray or on a notification. */
 export type TrayTarget =

@@ -39,7 +39,17 @@ import { TrayNotificationManager } from './tray/tray-notification-manager.ts';
 import { type MetadataTraySource, TrayService } from './tray/tray-service.ts';
 
 /** What a click on a notification opens. */
-type Activation = TaskActivation | { settingsPage: string; scope: LocalIdentityScope };
+type Activation =
+  | TaskActivation
+  | { backgroundTaskId: string; scope: LocalIdentityScope }
+  | { settingsPage: string; scope: LocalIdentityScope };
+
+/** A task in the background that needs the user. */
+interface BackgroundTaskNotice {
+  taskId: string;
+  title: string;
+  reason: 'finished' | 'failed' | 'waiting';
+}
 
 type DesktopPresence = ReturnType<typeof createDesktopPresence>;
 
@@ -124,20 +134,31 @@ function createDesktopPresence() {
       else void deeplinkRoutes.deliverNotificationClick('', target, scope);
     },
     onUnavailable: ({ title, body }, { scope, ...target }) => {
-      if ('chatId' in target) receivers.receiver(scope)?.emit({ title, body, ...target });
+      if (!('settingsPage' in target)) receivers.receiver(scope)?.emit({ title, body, ...target });
     },
     log,
   });
+  const isEnabled = (): boolean =>
+    getSetting(desktopNotificationsEnabledSetting) && taskNotificationsGate.get();
   const notifier = new TaskNotifier({
     turnEvents: agentTurnEventStream,
     interactions: runtimeInteractionCoordinator,
     isRunning: (subChatId) => getChatSessions().sessions.getRunningTurn(subChatId) !== undefined,
     findTask: findVisibleTask,
-    isEnabled: () => getSetting(desktopNotificationsEnabledSetting) && taskNotificationsGate.get(),
+    isEnabled,
     isViewed: (scope, target) => receivers.isViewed(undefined, scope, target),
     show: (request, activation) => notifications.showTaskSystemNotification(request, activation),
     t,
     log,
   });
-  return { tray, badge, receivers, notifications, notifier };
+  /** Notifies of a task in the background, unless the user is looking at it. */
+  const notifyOfBackgroundTask = ({ taskId, title, reason }: BackgroundTaskNotice): void => {
+    const scope = captureDesktopIdentityScope();
+    if (!scope || !isEnabled() || receivers.isViewed(taskId, scope)) return;
+    notifications.showTaskSystemNotification(
+      { title: title || t('sidebar.untitled'), body: t(`notification.${reason}`), silent: false },
+      { backgroundTaskId: taskId, scope },
+    );
+  };
+  return { tray, badge, receivers, notifications, notifier, notifyOfBackgroundTask };
 }

@@ -48,8 +48,10 @@ export function followDeepLinks({ desktop, commands, navigation, log }: Deps): D
       };
       goTo({ mainView: view, ...values });
     }),
-    desktop.onNotificationClicked?.(({ chatId, subChatId, settingsPage }) => {
+    desktop.onNotificationClicked?.(({ chatId, subChatId, backgroundTaskId, settingsPage }) => {
       if (settingsPage) goTo({ settingsTab: settingsPage });
+      else if (backgroundTaskId)
+        navigation.navigate({ type: 'background-task', taskId: backgroundTaskId });
       else if (chatId) navigation.navigate({ type: 'chat', chatId, subChatId });
     }),
   ];

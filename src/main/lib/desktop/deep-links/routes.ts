@@ -118,6 +118,7 @@ export class DeeplinkRoutes {
       hasChatId: Boolean(click.chatId),
       hasSubChatId: Boolean(click.subChatId),
       hasRequestId: Boolean(click.requestId),
+      hasBackgroundTaskId: Boolean(click.backgroundTaskId),
       hasSettingsPage: Boolean(click.settingsPage),
     };
     this.#deps.log.info('Processing notification activation deeplink', present);
