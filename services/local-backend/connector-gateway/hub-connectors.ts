@@ -21,7 +21,7 @@ export function toHubConnectors(
       connector_kind: 'composio' as const,
     };
     return {
-      detail: { ...identity, display_name: name, category },
+      detail: { ...identity, display_name: name, category, works_in_background: false },
       installConfig: { ...identity, toolkit_slug: slug, gateway_path: gatewayPath },
     };
   });
@@ -43,7 +43,13 @@ function toGatewayConnector(
     client_id: 'desktop',
   };
   return {
-    detail: { ...identity, display_name: name ?? id, description, category },
+    detail: {
+      ...identity,
+      display_name: name ?? id,
+      description,
+      category,
+      works_in_background: oauth === undefined,
+    },
     installConfig: {
       ...identity,
       config: {

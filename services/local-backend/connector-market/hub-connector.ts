@@ -36,6 +36,8 @@ export function toHubConnector(listed: ListedConnector, category: HubCategory): 
       provider_name: listed.provider,
       homepage_url: listed.homepage,
       parameters: keyParameter ? [keyParameter] : (parameters ?? []),
+      works_in_background:
+        listed.auth === 'none' && 'url' in listed.server && listed.server.protocol === 'http',
     },
     installConfig: { ...identity, config: { servers: [toServerDescription(listed)] } },
   };

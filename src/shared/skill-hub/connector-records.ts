@@ -35,6 +35,8 @@ export const connectorCardSchema = z.looseObject({
   provider_name: z.string().nullish(),
   tags: z.array(z.unknown()).nullish(),
   install_count: z.number().nullish(),
+  /** False if it needs this computer or the user's sign-in, which tasks in the background do not have. */
+  works_in_background: z.boolean().nullish(),
 });
 
 export const connectorPageSchema = z.looseObject({

@@ -29,6 +29,9 @@ export const COMPOSER_SEND_EVENTS = Object.freeze({
   RESOURCE: 'inputbox_resource_send_clk',
 } as const);
 
+/** Marks the composer's send events that the main process tracks. */
+export const MAIN_CLOUD_SKILL_SEND = 'main_cloud_skill_send';
+
 export const RECRUITMENT_WORKBENCH_EVENTS = Object.freeze({
   TASK_SUBMIT: 'recruitment_workbench_task_submit',
   TASK_COMPLETE: 'recruitment_workbench_task_complete',
