@@ -1,18 +1,22 @@
 import { disposeAll } from '#shared/async/disposable.ts';
 import { Hand, PanelRight } from 'lucide-react';
 import { Suspense, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
-import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { Button } from '../design/button.tsx';
 import { IconButton } from '../design/icon-button.tsx';
 import { SplitHandle } from '../design/split.tsx';
 import { t } from '../locale/t.ts';
 import { useSidebarContent } from './use-sidebar.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '../workbench/commands.ts';
-import { contributionRegistry } from '../workbench/contributions.ts';
 import { ErrorBoundary } from '../workbench/error-boundary.tsx';
 import { mainNavigation } from '../workbench/main-navigation.ts';
 import { useTabToClose } from './active-tab.ts';
-import { defaultPanelShare, usePanelLayout, useTaskPanel } from '../workbench/panel/panel-state.ts';
+import {
+  defaultPanelShare,
+  listTabTypes,
+  usePanelLayout,
+  useTaskPanel,
+} from '../workbench/panel/panel-state.ts';
+import type { PanelChat } from '../workbench/panel/panel-types.ts';
 import { Panel } from '../workbench/panel/panel.tsx';
 
 const minContentWidth = 380;
@@ -20,7 +24,7 @@ const minPanelWidth = 340;
 const shortcut = 'mod+j';
 
 interface PanelLayoutProps {
-  chat: ChatRecord;
+  chat: PanelChat;
   subChatId: string;
   children: ReactNode;
 }
@@ -28,7 +32,7 @@ interface PanelLayoutProps {
 /** Places a task's panel beside its children. Where both do not fit, the open panel covers them. */
 export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
   const layout = usePanelLayout(chat.id);
-  const panel = useTaskPanel(chat.id);
+  const panel = useTaskPanel(chat.id, chat.isBackground);
   const [area, total] = useWidth();
   useEffect(
     () =>
@@ -87,7 +91,7 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
 
 /** Lets features follow an open task for their tabs. */
 export function PanelCompanions({ chat, subChatId }: Omit<PanelLayoutProps, 'children'>) {
-  return contributionRegistry.list('panelTabs').map(
+  return listTabTypes(chat).map(
     ({ kind, companion: Companion }) =>
       Companion && (
         <ErrorBoundary key={kind} subject={subChatId} fallback={() => null}>
@@ -114,9 +118,10 @@ function HiddenQuestion({ chatId, onShow }: { chatId: string; onShow: () => void
 }
 
 /** Renders the header button that opens the panel. The open panel has its own button to close it. */
-export function PanelToggle({ chatId }: { chatId: string }) {
-  const { toggle } = useTaskPanel(chatId);
-  if (usePanelLayout(chatId).isOpen) return null;
+export function PanelToggle({ chatId, isBackground }: { chatId: string; isBackground?: boolean }) {
+  const { toggle } = useTaskPanel(chatId, isBackground);
+  const { isOpen, tabs } = usePanelLayout(chatId);
+  if (isOpen || (isBackground && tabs.length === 0)) return null;
   return (
     <IconButton icon={PanelRight} label={t('panel.show')} shortcut={shortcut} onClick={toggle} />
   );

@@ -6,7 +6,7 @@ import { usePageSession } from '../../identity/page-context.ts';
 import { ownStoredAtom, writeStored } from '../../storage/page-storage.ts';
 import { showErrorToast } from '../../design/toast.tsx';
 import { contributionRegistry } from '../contributions.ts';
-import { panelTabSchema, type PanelTab } from './panel-types.ts';
+import { type PanelChat, panelTabSchema, type PanelTab, type PanelTabType } from './panel-types.ts';
 import { openingOf, toViewTab, viewTabKind } from './view-tabs.ts';
 
 const layoutSchema = z.object({
@@ -65,9 +65,18 @@ function withQuietTab(layout: PanelLayout, tab: PanelTab): PanelLayout {
   return { ...withTab(layout, tab), isOpen, activeKey: activeKey ?? keyOfTab(tab) };
 }
 
-function toggled(layout: PanelLayout): PanelLayout {
+/** Returns the types of tab that a task's panel can have. */
+export function listTabTypes({
+  isBackground = false,
+}: Pick<PanelChat, 'isBackground'>): PanelTabType[] {
+  return contributionRegistry
+    .list('panelTabs')
+    .filter(({ isForBackground = false }) => isForBackground === isBackground);
+}
+
+function toggled(layout: PanelLayout, types: readonly PanelTabType[]): PanelLayout {
   if (layout.tabs.length > 0) return { ...layout, isOpen: !layout.isOpen, isMaximized: false };
-  const first = contributionRegistry.list('panelTabs').find(({ isListed }) => isListed);
+  const first = types.find(({ isListed }) => isListed);
   return first ? withTab(layout, { kind: first.kind, id: '' }) : layout;
 }
 
@@ -109,7 +118,7 @@ export function useCopyViews(): (chatId: string, copyId: string) => void {
 }
 
 /** Returns the operations on a task's panel. The caller does not render again when the panel changes. */
-export function useTaskPanel(chatId: string) {
+export function useTaskPanel(chatId: string, isBackground = false) {
   const layoutAtom = useLayoutAtom(chatId);
   const store = useStore();
   return useMemo(() => {
@@ -140,10 +149,10 @@ export function useTaskPanel(chatId: string) {
           type.mayClose(tab, chatId).then((mayClose) => mayClose && finish(), showErrorToast);
         } else finish();
       },
-      toggle: () => update(toggled),
+      toggle: () => update((layout) => toggled(layout, listTabTypes({ isBackground }))),
       uncover: (fitsBeside: boolean) => update((layout) => uncovered(layout, fitsBeside)),
       resize: (share: number) => update((layout) => ({ ...layout, share })),
       setMaximized: (isMaximized: boolean) => update((layout) => ({ ...layout, isMaximized })),
     };
-  }, [store, layoutAtom, chatId]);
+  }, [store, layoutAtom, chatId, isBackground]);
 }

@@ -19,8 +19,14 @@ export const panelTabSchema = z.object({
 
 export type PanelTab = z.infer<typeof panelTabSchema>;
 
+/** What the panel knows of its task. */
+export interface PanelChat extends Pick<ChatRecord, 'id' | 'hasPrivateWorkspace'> {
+  /** Set for a task that runs in the background. Its panel has only tabs of the types for such tasks. */
+  isBackground?: boolean;
+}
+
 export interface PanelTabProps {
-  chat: ChatRecord;
+  chat: PanelChat;
   subChatId: string;
   tab: PanelTab;
   /** False while another tab covers this one. Recently shown tabs stay mounted. */
@@ -35,6 +41,8 @@ export interface PanelTabType {
   iconOf?: (tab: PanelTab) => LucideIcon;
   /** Returns the address of a picture that replaces the icon. */
   imageOf?: (tab: PanelTab) => string | undefined;
+  /** True if the tabs belong to tasks that run in the background, which have no conversation on this computer. */
+  isForBackground?: boolean;
   /** Offers the type in the panel's "New tab" menu. The first such type fills an empty panel. */
   isListed?: boolean;
   /** Tabs that the "New tab" menu offers beside the listed types. */

@@ -10,16 +10,14 @@ import {
 import { atom, type Getter, useAtomValue } from 'jotai';
 import { Tabs } from 'radix-ui';
 import { type KeyboardEvent, Suspense, useEffect, useMemo, useRef, useState } from 'react';
-import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { classNames } from '../../design/class-names.ts';
 import { Button } from '../../design/button.tsx';
 import { IconButton } from '../../design/icon-button.tsx';
 import { Menu } from '../../design/menu.tsx';
 import { t } from '../../locale/t.ts';
-import { contributionRegistry } from '../contributions.ts';
 import { ErrorBoundary } from '../error-boundary.tsx';
-import { keyOfTab, usePanelLayout, useTaskPanel } from './panel-state.ts';
-import type { PanelTab, PanelTabType } from './panel-types.ts';
+import { keyOfTab, listTabTypes, usePanelLayout, useTaskPanel } from './panel-state.ts';
+import type { PanelChat, PanelTab, PanelTabType } from './panel-types.ts';
 
 /** This many tabs stay mounted, so that they keep their scroll position and zoom. */
 const maxMountedTabs = 5;
@@ -30,7 +28,7 @@ interface TabEntry {
 }
 
 interface PanelProps {
-  chat: ChatRecord;
+  chat: PanelChat;
   subChatId: string;
   /** False where the panel has no room beside the conversation. */
   canMaximize: boolean;
@@ -40,7 +38,7 @@ interface PanelProps {
 export function Panel({ chat, subChatId, canMaximize }: PanelProps) {
   const layout = usePanelLayout(chat.id);
   const panel = useTaskPanel(chat.id);
-  const types = contributionRegistry.list('panelTabs');
+  const types = listTabTypes(chat);
   // A stored tab may belong to a feature that is no longer there.
   const entries = layout.tabs.flatMap((tab) => {
     const type = types.find(({ kind }) => kind === tab.kind);
@@ -82,7 +80,7 @@ export function Panel({ chat, subChatId, canMaximize }: PanelProps) {
               />
             ))}
           </Tabs.List>
-          <TabMenu chatId={chat.id} entries={entries} />
+          <TabMenu chat={chat} entries={entries} />
           <div className="flex-1" />
           {canMaximize && (
             <>
@@ -127,18 +125,19 @@ export function Panel({ chat, subChatId, canMaximize }: PanelProps) {
 }
 
 /** Offers the listed kinds of tab, and the open tabs, since those may have scrolled out of view. */
-function TabMenu({ chatId, entries }: { chatId: string; entries: TabEntry[] }) {
-  const panel = useTaskPanel(chatId);
+function TabMenu({ chat, entries }: { chat: PanelChat; entries: TabEntry[] }) {
+  const panel = useTaskPanel(chat.id);
+  const { isBackground } = chat;
   const toItem = ({ tab, type }: TabEntry) => ({
     label: tab.title ?? t(type.title),
     icon: type.iconOf?.(tab) ?? type.icon,
     onSelect: () => panel.open(tab),
   });
-  const listed = contributionRegistry
-    .list('panelTabs')
+  const listed = listTabTypes({ isBackground })
     .filter(({ isListed }) => isListed)
     .map((type) => toItem({ type, tab: { kind: type.kind, id: '' } }));
-  const offered = useAtomValue(useMemo(() => atom(readNewTabs), [])).map(toItem);
+  const newTabs = useMemo(() => atom((get) => readNewTabs(get, { isBackground })), [isBackground]);
+  const offered = useAtomValue(newTabs).map(toItem);
   const added = [...listed, ...offered];
   const open = entries.filter(({ tab }) => tab.id !== '').map(toItem);
   return (
@@ -148,10 +147,13 @@ function TabMenu({ chatId, entries }: { chatId: string; entries: TabEntry[] }) {
   );
 }
 
-function readNewTabs(get: Getter): Pick<TabEntry, 'tab' | 'type'>[] {
-  return contributionRegistry
-    .list('panelTabs')
-    .flatMap((type) => (type.newTabs ? get(type.newTabs).map((tab) => ({ tab, type })) : []));
+function readNewTabs(
+  get: Getter,
+  chat: Pick<PanelChat, 'isBackground'>,
+): Pick<TabEntry, 'tab' | 'type'>[] {
+  return listTabTypes(chat).flatMap((type) =>
+    type.newTabs ? get(type.newTabs).map((tab) => ({ tab, type })) : [],
+  );
 }
 
 function useRecent(key: string): string[] {

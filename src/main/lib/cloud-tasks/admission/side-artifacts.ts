@@ -1,0 +1,69 @@
+import { mkdir, readdir } from 'node:fs/promises';
+import path from 'node:path';
+import * as z from 'zod';
+import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
+import { jsonDigest } from '#main/lib/system/json-digest.ts';
+import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
+import { CloudTaskError } from '../connection/cloud-task-error.ts';
+import type { SidebarFile } from '../files/cloud-task-output-service.ts';
+import type { CloudTaskService } from '../service/cloud-task-service.ts';
+
+interface TaskRequest {
+  scope: CloudScope;
+  taskId: string;
+}
+
+type Tasks = Pick<
+  CloudTaskService,
+  'captureSidebarFile' | 'captureTaskSource' | 'restoreSidebarFile'
+> & { outputs: Pick<CloudTaskService['outputs'], 'copyTo' | 'list'> };
+
+/** What a tab stores of its file. The page keeps the tabs of all tasks, for each identity. */
+export const sidebarFileSchema = z.strictObject({
+  path: z.string().min(1).max(4096),
+  name: z.string().min(1).max(512),
+  kind: z.enum(['artifact', 'workspace']),
+});
+
+/** Returns what a tab has to store of its file. Throws `NOT_FOUND` if the file was not listed. */
+export function captureCloudSidebarArtifact(
+  tasks: Tasks,
+  owner: string,
+  { resourceId, ...task }: TaskRequest & { resourceId: string },
+): SidebarFile {
+  const file = tasks.captureSidebarFile(owner, { ...task, resourceId });
+  if (!file) throw new CloudTaskError('NOT_FOUND');
+  return file;
+}
+
+/**
+ * Makes the file of a tab readable, also after a restart. Returns its resource id, and the path of a copy that viewers can
+ * show. Another version of the file has another copy.
+ */
+export async function restoreCloudSidebarArtifact(
+  tasks: Tasks,
+  owner: string,
+  { file, ...task }: TaskRequest & { file: SidebarFile },
+  // Pages may load files from the identity's workspace.
+  root = path.join(getChatWorkspacePath(), '.remote-files'),
+): Promise<{ resourceId: string; filePath: string }> {
+  const source = tasks.captureTaskSource(owner, task);
+  source.assertCurrent();
+  const resourceId = await tasks.restoreSidebarFile(owner, task, file);
+  source.assertCurrent();
+  const outputs = await tasks.outputs.list(Number(owner), { ...task, kind: file.kind });
+  const output = outputs.find((one) => one.resourceId === resourceId);
+  if (!output) throw new CloudTaskError('NOT_FOUND');
+  const folder = path.join(root, jsonDigest([task.taskId, file.path, output.version]));
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  // A file gets its name only when it is complete.
+  const [known] = (await readdir(folder)).filter(
+    (name) => !name.startsWith('.nuvikwork-download-'),
+  );
+  const filePath =
+    known === undefined
+      ? await tasks.outputs.copyTo(folder, Number(owner), { ...task, ...output })
+      : path.join(folder, known);
+  source.assertCurrent();
+  return { resourceId, filePath };
+}

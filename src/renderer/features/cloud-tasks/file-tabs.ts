@@ -1,0 +1,22 @@
+import * as z from 'zod/mini';
+import type { PanelTab } from '#renderer/platform/workbench/panel/panel-types.ts';
+
+/** The kind of the tabs that show results of tasks in the background. */
+export const backgroundFileTabKind = 'background-file';
+
+const fileSchema = z.object({
+  path: z.string(),
+  name: z.string(),
+  kind: z.enum(['artifact', 'workspace']),
+});
+
+/** A file as `captureSideArtifact` names it. The name stays valid after a restart. */
+export type BackgroundFile = z.infer<typeof fileSchema>;
+
+export function toBackgroundFileTab(file: BackgroundFile): PanelTab {
+  return { kind: backgroundFileTabKind, id: file.path, title: file.name, data: { file } };
+}
+
+export function readBackgroundFile({ data }: PanelTab): BackgroundFile | undefined {
+  return z.safeParse(fileSchema, data?.file).data;
+}
