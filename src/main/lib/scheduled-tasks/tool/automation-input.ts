@@ -37,7 +37,7 @@ export interface AutomationEvents {
   getIdentityFieldKind(
     eventType: string,
     field: string,
-  ): 'user' | 'approval-template' | 'group' | undefined;
+  ): 'user' | 'approval_template' | 'group' | undefined;
 }
 
 interface Device {
