@@ -328,6 +328,7 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'im-channels',
     'composer',
     'tasks',
+    'cloud-tasks',
     'account',
     'viewers',
     'artifact-images',

@@ -1,4 +1,4 @@
-import * as z from 'zod';
+import * as z from 'zod/mini';
 
 /** Names one period in which cloud work ran for one identity. Work of another period is stale. */
 export const cloudScopeSchema = z.strictObject({ runtimeId: z.string(), generation: z.int() });

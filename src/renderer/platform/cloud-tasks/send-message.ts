@@ -1,0 +1,148 @@
+import { delay } from '#shared/async/abort.ts';
+import type { CloudCreateResult, CloudDelivery } from '#shared/cloud-tasks/attempts.ts';
+import type { CloudAttachment, CloudAttachmentContext } from '#shared/cloud-tasks/attachments.ts';
+import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
+import type { CloudMessageFields } from '#shared/cloud-tasks/window-draft.ts';
+import type { UserMessagePart } from '#shared/messages/parts.ts';
+import { labelOfToken, mapMentionTokens, type OutgoingMessage } from '../composer/message-parts.ts';
+import { toast } from '../design/toast.tsx';
+import { t } from '../locale/t.ts';
+import { isConnectionLost } from '../rpc/error-classifiers.ts';
+import type { RpcApi } from '../rpc/rpc-api.ts';
+import { showCloudError } from './cloud-errors.ts';
+
+type CloudTasksRpc = RpcApi['cloudTasks'];
+
+interface Place {
+  scope: CloudScope;
+  context: CloudAttachmentContext;
+}
+
+/** The task finds these by their mentions. */
+const resourceKinds = ['skill', 'plugin', 'mcp-server'];
+const pollMs = 250;
+const uploadToast = 'background-task-upload';
+
+/**
+ * Starts a task in the background and returns its id, or undefined if the service has not answered yet. Throws an
+ * `AbortError` if it could not be started, after telling the user why.
+ */
+export function createCloudTask(
+  cloudTasks: CloudTasksRpc,
+  { scope, message, modeId }: { scope: CloudScope; message: OutgoingMessage; modeId?: string },
+): Promise<string | undefined> {
+  const { userMessageId: attemptId } = message;
+  const context = { kind: 'create' as const, draftId: attemptId };
+  return deliver(cloudTasks, { scope, context }, message, async (fields) => {
+    const draft = { ...fields, draftId: attemptId, draftRevision: 0, ...(modeId && { modeId }) };
+    const result = await cloudTasks.createTask.mutate({ scope, attemptId, ...draft });
+    // The draft goes back into the message box, so it need not be kept for later too.
+    if (result.delivery.state === 'failed') {
+      await cloudTasks.dismissCreateAttempt.mutate({ scope, attemptId, draftRevision: 0 });
+    }
+    return result;
+  });
+}
+
+/** Sends a message to a task. Throws an `AbortError` if it was refused, after telling the user why. */
+export async function continueCloudTask(
+  cloudTasks: CloudTasksRpc,
+  { scope, taskId, message }: { scope: CloudScope; taskId: string; message: OutgoingMessage },
+): Promise<void> {
+  const { userMessageId: attemptId } = message;
+  const context = { kind: 'task' as const, taskId };
+  await deliver(cloudTasks, { scope, context }, message, async (fields) => ({
+    delivery: await cloudTasks.continueTask.mutate({ scope, taskId, attemptId, ...fields }),
+  }));
+}
+
+async function deliver(
+  cloudTasks: CloudTasksRpc,
+  place: Place,
+  message: OutgoingMessage,
+  send: (
+    fields: CloudMessageFields,
+  ) => Promise<Partial<CloudCreateResult> & { delivery: CloudDelivery }>,
+): Promise<string | undefined> {
+  let attached: CloudAttachment[] = [];
+  try {
+    const parts = message.userMessageParts;
+    attached = await attachFiles(cloudTasks, place, parts.flatMap(pathOf));
+    const { delivery, taskId } = await send({
+      text: writeText(parts),
+      attachmentIds: attached.map(({ id }) => id),
+      connectorIds: [],
+      skillIds: [],
+    });
+    if (delivery.state === 'failed') throw new Error(delivery.errorCode);
+    if (delivery.state !== 'accepted') toast.info(t('cloudConversation.waiting'));
+    return taskId;
+  } catch (error) {
+    // The message may have arrived, so it must be sent again under the same id.
+    if (isConnectionLost(error)) throw error;
+    showCloudError(error);
+    throw new DOMException('The message was not sent', 'AbortError');
+  } finally {
+    // The message keeps its files.
+    await removeAttachments(cloudTasks, place, attached);
+  }
+}
+
+/** Uploads the files and shows the progress. The task works with copies. */
+async function attachFiles(
+  cloudTasks: CloudTasksRpc,
+  { scope, context }: Place,
+  files: string[],
+): Promise<CloudAttachment[]> {
+  if (files.length === 0) return [];
+  const added = await cloudTasks.addAttachment.mutate({ scope, context, source: { files } });
+  const isOwn = ({ id }: CloudAttachment): boolean => added.some((each) => each.id === id);
+  try {
+    for (;;) {
+      const listed = await cloudTasks.listAttachments.query({ scope, context });
+      const now = listed.filter(isOwn);
+      if (now.length < added.length) throw new Error('STALE_CONTEXT');
+      const open = now.find(({ status }) => status !== 'ready');
+      if (!open) return added;
+      if (open.status !== 'selected') throw new Error(open.errorCode ?? 'NETWORK_UNAVAILABLE');
+      const { name, progress } = open;
+      const text = t('cloudAttachments.uploading', { name, percent: Math.round(progress) });
+      toast.info(text, { id: uploadToast, duration: Infinity });
+      await delay(pollMs);
+    }
+  } catch (error) {
+    await removeAttachments(cloudTasks, { scope, context }, added);
+    throw error;
+  } finally {
+    toast.dismiss(uploadToast);
+  }
+}
+
+async function removeAttachments(
+  cloudTasks: CloudTasksRpc,
+  { scope }: Place,
+  attached: readonly CloudAttachment[],
+): Promise<void> {
+  // What cannot be removed goes with the window.
+  await Promise.allSettled(
+    attached.map(({ id }) => cloudTasks.removeAttachment.mutate({ scope, id })),
+  );
+}
+
+function pathOf(part: UserMessagePart): string[] {
+  if (part.type !== 'data-file' && part.type !== 'data-image') return [];
+  return part.data.filePath === undefined ? [] : [part.data.filePath];
+}
+
+/** Returns all that the user has written or pasted, with the mentions in the form that the task understands. */
+function writeText(parts: readonly UserMessagePart[]): string {
+  const texts = parts.map((part) => {
+    if (part.type === 'pasted-text-content') return `\n\n${part.text ?? ''}`;
+    if (part.type !== 'text') return '';
+    if (part.literal) return part.text;
+    return mapMentionTokens(part.text, String, (token, source) =>
+      resourceKinds.includes(token.kind) ? source : labelOfToken(token),
+    ).join('');
+  });
+  return texts.join('').trim();
+}

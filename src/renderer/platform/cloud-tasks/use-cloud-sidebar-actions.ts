@@ -1,0 +1,108 @@
+import { useMutation } from '@tanstack/react-query';
+import { Pencil, Pin, PinOff, Trash2 } from 'lucide-react';
+import { sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
+import type { CloudSidebarAction } from '#shared/cloud-tasks/directory.ts';
+import { confirm } from '../design/confirm.tsx';
+import type { MenuEntry } from '../design/menu.tsx';
+import { useRpc } from '../identity/page-context.ts';
+import { t } from '../locale/t.ts';
+import { nameOf } from '../tasks/use-sidebar-actions.ts';
+import { mainNavigation } from '../workbench/main-navigation.ts';
+import type { BackgroundTask } from './background-task.ts';
+import { useCloudTaskStore } from './use-cloud-tasks.ts';
+
+type WithoutScope<Action> = Action extends unknown ? Omit<Action, 'scope'> : never;
+
+/** Returns the actions on tasks in the background. Failures are shown as toasts. */
+export function useCloudSidebarActions() {
+  const { cloudTasks } = useRpc();
+  const store = useCloudTaskStore();
+  const { mutate: run } = useMutation({
+    meta: { showsFailure: true },
+    mutationFn: (work: () => Promise<void>) => work(),
+    onError: async (error) => {
+      const { showCloudError } = await import('./cloud-errors.ts');
+      showCloudError(error);
+    },
+  });
+
+  const execute = async (action: WithoutScope<CloudSidebarAction>): Promise<void> => {
+    const { ready, scope } = store.getCapabilities() ?? {};
+    if (!ready || !scope) throw new Error('IDENTITY_NOT_READY');
+    const { delivery } = await cloudTasks.sidebarAction.mutate({ ...action, scope });
+    // The user has signed out meanwhile.
+    if (!sameCloudScope(store.getCapabilities()?.scope, scope)) return;
+    if (delivery === 'rejected') throw new Error(delivery);
+    await store.refresh();
+  };
+  const remove = async (
+    question: { title: string },
+    tasks: readonly string[],
+    action: WithoutScope<CloudSidebarAction>,
+  ): Promise<void> => {
+    const isAgreed = await confirm({
+      ...question,
+      text: t('backgroundTasks.delete.text'),
+      action: t('backgroundTasks.delete'),
+      isDangerous: true,
+    });
+    if (!isAgreed) return;
+    await execute(action);
+    const view = mainNavigation.getCurrent();
+    const isShown = view.type === 'background-task' && tasks.includes(view.taskId);
+    if (isShown) mainNavigation.navigate({ type: 'new-chat' });
+  };
+
+  return {
+    setPinned: ({ item }: BackgroundTask, isPinned: boolean) =>
+      run(() => execute({ kind: 'pin', taskId: item.ref.id, isPinned })),
+    rename: ({ item }: BackgroundTask, title: string) =>
+      run(() => execute({ kind: 'rename', taskId: item.ref.id, title })),
+    delete: (task: BackgroundTask) =>
+      run(() => {
+        const { id: taskId } = task.item.ref;
+        const title = t('backgroundTasks.delete.title', { name: nameOf(task) });
+        return remove({ title }, [taskId], { kind: 'delete-session', taskId });
+      }),
+    /** Deletes all runs of the schedule that has started the task. */
+    deleteGroup: (task: BackgroundTask) =>
+      run(async () => {
+        const { schedulerTaskId } = task.item;
+        if (!schedulerTaskId) return;
+        const runs = store.getList()?.tasks ?? [];
+        const ids = runs.filter((each) => each.schedulerTaskId === schedulerTaskId);
+        const title = t('backgroundTasks.deleteGroup.title', { name: nameOf(task) });
+        const action = { kind: 'delete-group' as const, schedulerTaskId };
+        await remove(
+          { title },
+          ids.map(({ ref }) => ref.id),
+          action,
+        );
+      }),
+  };
+}
+
+export type CloudSidebarActions = ReturnType<typeof useCloudSidebarActions>;
+
+/** Returns the menu of a task in the background. */
+export function backgroundTaskMenu(
+  task: BackgroundTask,
+  actions: CloudSidebarActions,
+  rename: () => void,
+): MenuEntry[] {
+  const { isPinned } = task.item;
+  return [
+    { icon: Pencil, label: t('sidebar.rename'), shortcut: 'F2', onSelect: rename },
+    {
+      icon: isPinned ? PinOff : Pin,
+      label: t(isPinned ? 'sidebar.unpin' : 'sidebar.pin'),
+      onSelect: () => actions.setPinned(task, !isPinned),
+    },
+    {
+      icon: Trash2,
+      label: t('backgroundTasks.delete'),
+      shortcut: 'delete',
+      onSelect: () => actions.delete(task),
+    },
+  ];
+}

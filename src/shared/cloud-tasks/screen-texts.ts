@@ -1,0 +1,193 @@
+import type { Texts } from '#shared/locale/texts.ts';
+
+/** What pages show of tasks that run in the background. */
+export const pageTexts = {
+  'taskEnvironment.place': { en: 'Where the task runs', zh: '任务运行位置' },
+  'taskEnvironment.local': { en: 'On this computer', zh: '在此电脑上' },
+  'taskEnvironment.local.text': {
+    en: 'Works with your files and asks before it changes anything.',
+    zh: '可使用你的文件，更改前会先征求同意。',
+  },
+  'taskEnvironment.background': {
+    en: 'In the background on this computer',
+    zh: '在此电脑的后台',
+  },
+  'taskEnvironment.background.short': { en: 'In the background', zh: '后台' },
+  'taskEnvironment.background.text': {
+    en: 'Goes on when you close the window. It only sees the files that you attach.',
+    zh: '关闭窗口后仍会继续，且只能看到你附加的文件。',
+  },
+  'taskEnvironment.server': { en: 'On {name}', zh: '在 {name} 上' },
+  'taskEnvironment.obstacle.no-model': {
+    en: 'Add a model first, and allow it for tasks in the background.',
+    zh: '请先添加模型，并允许其用于后台任务。',
+  },
+  'taskEnvironment.obstacle.no-sandbox': {
+    en: 'This computer has no sandbox in which a task could run on its own.',
+    zh: '此电脑没有可供任务独立运行的沙盒。',
+  },
+  'taskEnvironment.obstacle.service-unavailable': {
+    en: 'The service for these tasks does not answer at the moment.',
+    zh: '此类任务的服务目前没有响应。',
+  },
+  'taskEnvironment.addModel': { en: 'Add a model…', zh: '添加模型…' },
+  'taskEnvironment.admission.title': {
+    en: 'Your organisation has not admitted you to tasks in the background',
+    zh: '你的组织尚未允许你使用后台任务',
+  },
+  'taskEnvironment.admission.text': {
+    en: 'You can prepare your account on a page of your organisation, or run the task on this computer.',
+    zh: '你可以在组织的页面上准备你的帐户，或在此电脑上运行任务。',
+  },
+  'taskEnvironment.admission.open': { en: 'Open the page', zh: '打开页面' },
+  'taskEnvironment.localExtension.cloudTitle': {
+    en: 'The task needs skills or plugins of this computer',
+    zh: '任务需要此电脑上的技能或插件',
+  },
+  'taskEnvironment.localExtension.description': {
+    en: 'A task in the background does not have them. Run it on this computer, or remove them from your message.',
+    zh: '后台任务无法使用它们。请在此电脑上运行任务，或从消息中移除它们。',
+  },
+  'taskEnvironment.localExtension.useLocal': { en: 'Run it here', zh: '在此运行' },
+
+  'cloudConversation.proxyUnavailable': {
+    en: 'The proxy server does not answer. Check the network settings.',
+    zh: '代理服务器没有响应，请检查网络设置。',
+  },
+  'cloudConversation.taskConnectionUnavailable': {
+    en: 'The task cannot be reached at the moment. It goes on by itself.',
+    zh: '暂时无法连接到任务，任务会自行继续。',
+  },
+  'cloudConversation.taskIdentityUnavailable': {
+    en: 'Sign in again to see this task.',
+    zh: '请重新登录以查看此任务。',
+  },
+  'cloudConversation.forbidden': {
+    en: 'This task belongs to another account.',
+    zh: '此任务属于其他帐户。',
+  },
+  'cloudConversation.notFound': {
+    en: 'This task no longer exists.',
+    zh: '此任务已不存在。',
+  },
+  'cloudConversation.unavailable': {
+    en: 'That did not work. Try again in a moment.',
+    zh: '操作未成功，请稍后重试。',
+  },
+  'cloudConversation.busy': {
+    en: 'The task is still working. Send the message when it has finished, or stop it first.',
+    zh: '任务仍在进行。请在完成后发送消息，或先停止任务。',
+  },
+  'cloudConversation.noModel': {
+    en: 'No model can work on this at the moment. Check the models in the settings.',
+    zh: '目前没有可用的模型，请检查模型设置。',
+  },
+  'cloudConversation.storageFull': {
+    en: 'The disk is full. Free some space and try again.',
+    zh: '磁盘已满，请释放空间后重试。',
+  },
+  'cloudConversation.waiting': {
+    en: 'The message will be delivered as soon as the service answers.',
+    zh: '服务恢复响应后会立即送达消息。',
+  },
+  'cloudConversation.reconnecting': {
+    en: 'Connecting again. The task goes on meanwhile.',
+    zh: '正在重新连接，任务仍在继续。',
+  },
+
+  'cloudAttachments.countLimit': {
+    en: 'A message can have {max} files at most.',
+    zh: '一条消息最多可附加 {max} 个文件。',
+  },
+  'cloudAttachments.invalidName': {
+    en: 'The name of a file has characters that are not allowed. Rename the file.',
+    zh: '文件名含有不允许的字符，请重命名文件。',
+  },
+  'cloudAttachments.notRegularFile': {
+    en: 'Only files can be attached, no folders or devices.',
+    zh: '只能附加文件，不能附加文件夹或设备。',
+  },
+  'cloudAttachments.symlink': {
+    en: 'Links cannot be attached. Choose the file itself.',
+    zh: '无法附加链接，请选择文件本身。',
+  },
+  'cloudAttachments.emptyFile': { en: 'An attached file is empty.', zh: '附加的文件为空。' },
+  'cloudAttachments.sizeLimit': {
+    en: 'A file is too large. The limit is 512 MB.',
+    zh: '文件过大，上限为 512 MB。',
+  },
+  'cloudAttachments.fileChanged': {
+    en: 'A file has changed while it was being read. Attach it again.',
+    zh: '文件在读取时发生了变化，请重新附加。',
+  },
+  'cloudAttachments.fileUnavailable': {
+    en: 'An attached file no longer exists. Attach it again.',
+    zh: '附加的文件已不存在，请重新附加。',
+  },
+  'cloudAttachments.accessDenied': {
+    en: 'A file cannot be read. Check its permissions.',
+    zh: '无法读取文件，请检查其权限。',
+  },
+  'cloudAttachments.authRequired': {
+    en: 'Sign in again to attach files.',
+    zh: '请重新登录以附加文件。',
+  },
+  'cloudAttachments.selectionFailed': {
+    en: 'The files could not be attached. Try again.',
+    zh: '无法附加文件，请重试。',
+  },
+  'cloudAttachments.uploading': {
+    en: 'Attaching {name}: {percent}%',
+    zh: '正在附加 {name}：{percent}%',
+  },
+
+  'backgroundTasks.files': { en: 'Files of this task', zh: '此任务的文件' },
+  'backgroundTasks.files.none': { en: 'No files yet', zh: '暂无文件' },
+  'backgroundTasks.files.none.text': {
+    en: 'What the task makes will be listed here.',
+    zh: '任务生成的文件会列在这里。',
+  },
+  'backgroundTasks.files.openOutside': {
+    en: 'Open {name} with its program',
+    zh: '用关联程序打开 {name}',
+  },
+  'backgroundTasks.files.save': { en: 'Save {name} as…', zh: '将 {name} 另存为…' },
+  'backgroundTasks.file.saved': { en: 'Saved as {path}', zh: '已保存为 {path}' },
+  'backgroundTasks.signedOut': {
+    en: 'Tasks in the background are not available at the moment',
+    zh: '后台任务目前不可用',
+  },
+  'backgroundTasks.delete': { en: 'Delete', zh: '删除' },
+  'backgroundTasks.delete.title': { en: 'Delete the task “{name}”?', zh: '删除任务“{name}”？' },
+  'backgroundTasks.delete.text': {
+    en: 'It stops, and its conversation and files are deleted. This cannot be undone.',
+    zh: '任务会停止，其对话和文件将被删除，且无法撤销。',
+  },
+  'backgroundTasks.deleteGroup': { en: 'Delete all runs', zh: '删除所有运行记录' },
+  'backgroundTasks.deleteGroup.title': {
+    en: 'Delete all runs of “{name}”?',
+    zh: '删除“{name}”的所有运行记录？',
+  },
+  'backgroundTasks.undelivered': {
+    en: 'A task in the background could not be started',
+    zh: '有一个后台任务未能启动',
+  },
+  'backgroundTasks.undelivered.message': {
+    en: 'A message to a task in the background was not delivered',
+    zh: '有一条发给后台任务的消息未能送达',
+  },
+  'backgroundTasks.undelivered.restore': { en: 'Edit the message', zh: '编辑消息' },
+  'backgroundTasks.undelivered.discard': { en: 'Discard', zh: '丢弃' },
+  'backgroundTasks.notice.UNSUPPORTED_CONTENT': {
+    en: 'A part of the answer cannot be shown here.',
+    zh: '回答中有一部分无法在此显示。',
+  },
+  'backgroundTasks.notice.UNSUPPORTED_INTERACTION': {
+    en: 'The task asks for something that cannot be answered here. Stop it if it does not go on.',
+    zh: '任务提出了无法在此回应的请求。如果它没有继续，请停止任务。',
+  },
+  'backgroundTasks.notice.UNCONFIRMED_TURN': {
+    en: 'It is not certain that this message has arrived.',
+    zh: '无法确定此消息是否已送达。',
+  },
+} satisfies Texts;
