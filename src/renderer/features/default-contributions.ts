@@ -24,6 +24,7 @@ import { onboardingContribution } from './onboarding/contribution.ts';
 import { pagesContribution } from './pages/contribution.ts';
 import { pluginsContribution } from './plugins/contribution.ts';
 import { projectsContribution } from './projects/contribution.ts';
+import { cloudTasksContribution } from './cloud-tasks/contribution.ts';
 import { scheduledTasksContribution } from './scheduled-tasks/contribution.ts';
 import { screenCaptureContribution } from './screen-capture/contribution.ts';
 import { searchContribution } from './search/contribution.ts';
@@ -55,6 +56,7 @@ const contributions = [
   appViewsContribution,
   fileActionsContribution,
   scheduledTasksContribution,
+  cloudTasksContribution,
   skillsContribution,
   pluginsContribution,
   appsContribution,

@@ -10,6 +10,8 @@ export interface MainViews {
   'new-chat': { localProjectId?: string };
   /** Opens a task at the given message, or at its end. */
   chat: { chatId: string; subChatId?: string; messageId?: string; match?: string };
+  /** Opens a task that runs in the background. */
+  'background-task': { taskId: string };
   /** Lists the archived tasks. */
   archive: object;
   trash: object;

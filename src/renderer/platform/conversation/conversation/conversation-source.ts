@@ -46,6 +46,10 @@ export interface ConversationSource {
   /** Stores an attachment that is not a file yet. Without it, messages have no attachments. */
   saveUpload?: SaveUpload;
   stop?: (turnId: string) => Promise<unknown>;
+  /** Opens a file that an answer has produced elsewhere. */
+  openFile?: (path: string) => Promise<void>;
+  /** True if the agent has no mode in which it only plans. */
+  hasOneMode?: boolean;
   interactions?: InteractionSource;
   queue?: QueueSource;
 }

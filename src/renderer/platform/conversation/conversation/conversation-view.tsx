@@ -205,6 +205,7 @@ function ConversationComposer() {
       onUpload={source.saveUpload}
       onAddFolder={source.isLocal ? addFolder : undefined}
       onStop={stopTurn}
+      hasOneMode={source.hasOneMode}
       header={<DraftAnnotations draftName={draftName} onOpen={openAnnotation} />}
       startMenus={source.isLocal && <PermissionMenu />}
       endMenus={

@@ -53,6 +53,7 @@ function ProductCard({ product }: { product: Product }) {
   const isGone = useIsGone(file);
   const open = (): void => {
     if (file) showFile(file.path, name);
+    else if (path) void source.openFile?.(path);
     else if (url) void openExternal(url);
   };
   return (
@@ -81,7 +82,7 @@ function ProductCard({ product }: { product: Product }) {
             {isGone ? t('chat.fileGone') : path ? folderName(folderOf(path), chat) : url}
           </span>
         </span>
-        {(file ?? url) && (
+        {(file ?? url ?? (path && source.openFile)) && (
           <button
             type="button"
             aria-label={t('chat.showFile', { name })}

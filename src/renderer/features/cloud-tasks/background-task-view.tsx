@@ -1,0 +1,224 @@
+import { useQuery } from '@tanstack/react-query';
+import { ChevronDown, CloudOff, FolderOpen, MonitorCog, RotateCw } from 'lucide-react';
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { toBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
+import { mapCloudConversationError } from '#renderer/platform/cloud-tasks/cloud-errors.ts';
+import { continueCloudTask } from '#renderer/platform/cloud-tasks/send-message.ts';
+import {
+  backgroundTaskMenu,
+  useCloudSidebarActions,
+} from '#renderer/platform/cloud-tasks/use-cloud-sidebar-actions.ts';
+import {
+  useCloudCapabilities,
+  useCloudTaskList,
+} from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
+import { ConversationView } from '#renderer/platform/conversation/conversation/conversation-view.tsx';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
+import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
+import { EmptyState } from '#renderer/platform/design/states.tsx';
+import { usePageSession } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { PanelLayout, PanelToggle } from '#renderer/platform/tasks/panel-layout.tsx';
+import { RenameField } from '#renderer/platform/tasks/rename-field.tsx';
+import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
+import type { MainView } from '#renderer/platform/workbench/navigation.ts';
+import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
+import type { CloudCapabilities, CloudTaskItem } from '#shared/cloud-tasks/task-list.ts';
+import { createCloudSource } from './cloud-source.ts';
+import { CloudTaskCache } from './cloud-task-cache.ts';
+import { toBackgroundFileTab } from './file-tabs.ts';
+import { findProducedFile, TaskFiles } from './task-files.tsx';
+import { useSeenTask } from './use-seen-task.ts';
+
+/** Shows a task that runs in the background. */
+export default function BackgroundTaskView({ view }: { view: MainView<'background-task'> }) {
+  const { value: capabilities, error, refresh } = useCloudCapabilities();
+  if (capabilities?.ready) {
+    const { runtimeId, generation } = capabilities.scope;
+    // Everything that was read in another scope is void.
+    const key = JSON.stringify([runtimeId, generation, view.taskId]);
+    return <OpenTask key={key} taskId={view.taskId} capabilities={capabilities} />;
+  }
+  return (
+    <>
+      <MainHeader />
+      {capabilities || error ? (
+        <EmptyState icon={CloudOff} title={t('backgroundTasks.signedOut')}>
+          <RetryButton onClick={refresh} />
+        </EmptyState>
+      ) : (
+        <Loading />
+      )}
+    </>
+  );
+}
+
+interface OpenTaskProps {
+  taskId: string;
+  capabilities: CloudCapabilities;
+}
+
+function OpenTask({ taskId, capabilities }: OpenTaskProps) {
+  const { scope } = capabilities;
+  const { rpc } = usePageSession();
+  const item = useTaskItem({ taskId, capabilities });
+  const panel = useTaskPanel(taskId, true);
+  const [areFilesShown, setAreFilesShown] = useState(false);
+  const cache = useMemo(
+    () => new CloudTaskCache({ rpc: rpc.cloudTasks, scope, taskId }),
+    // The component has the scope in its key.
+    // oxlint-disable-next-line react-hooks/exhaustive-deps
+    [rpc, taskId],
+  );
+  useEffect(() => cache.open(), [cache]);
+  const snapshot = useSyncExternalStore(cache.subscribe, cache.getLoaded);
+  const error = useSyncExternalStore(cache.subscribe, cache.getError);
+  useSeenTask(scope, item);
+  const source = useMemo(
+    () => ({
+      ...createCloudSource({
+        cache,
+        rpc: rpc.cloudTasks,
+        scope,
+        taskId,
+        send: (message) => continueCloudTask(rpc.cloudTasks, { scope, taskId, message }),
+      }),
+      async saveUpload(upload: { name: string; bytes: Uint8Array<ArrayBuffer> }) {
+        const { subChatId } = await rpc.chats.getOrCreateSessionDraft.mutate({});
+        return rpc.chats.saveUpload.mutate({ subChatId, ...upload });
+      },
+      async openFile(path: string) {
+        const file = await findProducedFile(rpc.cloudTasks, { scope, taskId, path });
+        if (file) panel.open(toBackgroundFileTab(file));
+        else setAreFilesShown(true);
+      },
+    }),
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the same
+    [cache, rpc, taskId, panel],
+  );
+  const isReconnecting = snapshot !== undefined && snapshot.state !== 'ready';
+  return (
+    <PanelLayout
+      chat={{ id: taskId, hasPrivateWorkspace: false, isBackground: true }}
+      subChatId={taskId}
+    >
+      <TaskHeader item={item} place={capabilities.place}>
+        <IconButton
+          icon={FolderOpen}
+          label={t('backgroundTasks.files')}
+          onClick={() => setAreFilesShown(true)}
+        />
+        <PanelToggle chatId={taskId} isBackground />
+      </TaskHeader>
+      {isReconnecting && (
+        <p role="status" className="px-4 pb-2 text-center text-small text-muted">
+          {t('cloudConversation.reconnecting')}
+        </p>
+      )}
+      {snapshot ? (
+        <ConversationView
+          source={source}
+          chat={{ id: taskId, worktreePath: null, hasPrivateWorkspace: false, channel: null }}
+          subChat={{ id: taskId, mode: 'agent', modelLevel: null }}
+        />
+      ) : error ? (
+        <EmptyState icon={CloudOff} title={t(mapCloudConversationError(error))}>
+          <RetryButton onClick={() => void cache.refresh()} />
+        </EmptyState>
+      ) : (
+        <Loading />
+      )}
+      {areFilesShown && (
+        <TaskFiles scope={scope} taskId={taskId} onClose={() => setAreFilesShown(false)} />
+      )}
+    </PanelLayout>
+  );
+}
+
+/** Returns the task as the sidebar has it. One that is not listed is read on its own. */
+function useTaskItem({ taskId, capabilities }: OpenTaskProps): CloudTaskItem | undefined {
+  const { cloudTasks } = usePageSession().rpc;
+  const { scope } = capabilities;
+  const list = useCloudTaskList();
+  const listed = list?.tasks.find(({ ref }) => ref.id === taskId);
+  const { data } = useQuery({
+    ...cloudTasks.task.queryOptions({ scope, taskId }),
+    enabled: !listed,
+  });
+  return listed ?? data;
+}
+
+interface TaskHeaderProps {
+  item: CloudTaskItem | undefined;
+  place: CloudCapabilities['place'];
+  children: React.ReactNode;
+}
+
+function TaskHeader({ item, place, children }: TaskHeaderProps) {
+  const actions = useCloudSidebarActions();
+  const [isRenaming, setIsRenaming] = useState(false);
+  const task = item && toBackgroundTask(item);
+  if (task && isRenaming) {
+    const field = (
+      <span className="block w-80 max-w-full">
+        <RenameField
+          autoFocus
+          task={task}
+          onEnd={(name) => {
+            setIsRenaming(false);
+            if (name) actions.rename(task, name);
+          }}
+        />
+      </span>
+    );
+    return <MainHeader title={field}>{children}</MainHeader>;
+  }
+  const entries = task ? backgroundTaskMenu(task, actions, () => setIsRenaming(true)) : [];
+  return (
+    <MainHeader
+      title={task?.name}
+      menu={
+        <>
+          {task && (
+            <Menu entries={entries.map(withoutKeys)}>
+              <IconButton icon={ChevronDown} label={t('sidebar.taskMenu')} size="small" />
+            </Menu>
+          )}
+          <span className="flex min-w-0 items-center gap-1.5 px-1 text-small text-muted">
+            <MonitorCog size={14} className="shrink-0" aria-hidden />
+            <span className="truncate">
+              {place.kind === 'server'
+                ? t('taskEnvironment.server', { name: place.name })
+                : t('taskEnvironment.background')}
+            </span>
+          </span>
+        </>
+      }
+    >
+      {children}
+    </MainHeader>
+  );
+}
+
+/** The keys work only in the sidebar. */
+function withoutKeys(entry: MenuEntry): MenuEntry {
+  return typeof entry === 'object' ? { ...entry, shortcut: undefined } : entry;
+}
+
+function RetryButton({ onClick }: { onClick: () => void }) {
+  return (
+    <Button icon={RotateCw} onClick={onClick}>
+      {t('common.retry')}
+    </Button>
+  );
+}
+
+function Loading() {
+  return (
+    <div className="mx-auto w-full max-w-[46rem] flex-1 p-6">
+      <SkeletonLines label={t('design.loading')} count={4} />
+    </div>
+  );
+}

@@ -1,0 +1,175 @@
+import { expect, it, onTestFinished, vi } from 'vitest';
+import type { CloudSessionSnapshot } from '#main/lib/cloud-tasks/provider/cloud-session-provider.ts';
+import { Conversation } from '#renderer/platform/conversation/conversation/conversation.ts';
+import { createRpcApi } from '#renderer/platform/rpc/rpc-api.ts';
+import { connectTestProcedures } from '#renderer/test/main-process.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
+import type { TurnViewPart } from '#shared/cloud-tasks/turn-view-parts.ts';
+import { createCloudSource } from './cloud-source.ts';
+import { CloudTaskCache } from './cloud-task-cache.ts';
+import {
+  testScope as scope,
+  testSnapshot,
+  testTaskId as taskId,
+  type TestTurn,
+} from './test-task.ts';
+
+const text = (words: string): TurnViewPart => ({ type: 'text', partId: 'p', text: words });
+const call: TurnViewPart = {
+  type: 'tool-invocation',
+  partId: 'c',
+  toolCallId: 'c',
+  toolName: 'Bash',
+  state: 'success',
+  toolInputText: '{"command":"ls"}',
+};
+const done: TestTurn = {
+  id: 'one',
+  question: 'Begin',
+  state: 'completed',
+  answer: [text('Done.')],
+};
+
+async function openConversation(first: CloudSessionSnapshot, send = async () => {}) {
+  const changes = new Emitter<CloudSessionSnapshot>();
+  let subscriptionId = '';
+  const answerQuestion = vi.fn<(input: object) => void>();
+  const { cloudTasks } = createRpcApi(
+    connectTestProcedures({
+      'cloudTasks.openTask': (input) => {
+        ({ subscriptionId } = input);
+        return first;
+      },
+      'cloudTasks.closeTask': () => {},
+      'cloudTasks.answerQuestion': answerQuestion,
+      'cloudTasks.taskChanges': async function* () {
+        for await (const snapshot of eventStream(changes.on)) {
+          yield { owner: '1', subscriptionId, taskId, snapshot };
+        }
+      },
+    }).raw,
+    '',
+  );
+  const cache = new CloudTaskCache({ rpc: cloudTasks, scope, taskId });
+  onTestFinished(cache.open());
+  const source = createCloudSource({ cache, rpc: cloudTasks, scope, taskId, send });
+  const conversation = new Conversation({ source, onNextFrame: (work) => work() });
+  onTestFinished(source.follow((event) => conversation.receive(event)));
+  await conversation.open();
+  const show = async (snapshot: CloudSessionSnapshot): Promise<void> => {
+    const isReceived = new Promise<void>((resolve) => cache.subscribe(resolve));
+    changes.emit(snapshot);
+    await isReceived;
+  };
+  const rowsOf = () => conversation.getState().rows;
+  return { source, conversation, show, rowsOf, answerQuestion };
+}
+
+it('draws only the end of a growing answer again', async () => {
+  const turn: TestTurn = { id: 'two', question: 'More', state: 'running' };
+  const { conversation, show, rowsOf } = await openConversation(testSnapshot([done]));
+  await show(testSnapshot([done, turn]));
+  expect(conversation.getState().turn?.turnId).toBe('two');
+  await show(testSnapshot([done, { ...turn, answer: [call, text('I am')] }]));
+  const before = rowsOf();
+  await show(testSnapshot([done, { ...turn, answer: [call, text('I am writing')] }]));
+  const changed = rowsOf().filter((row, index) => row !== before[index]);
+  expect(changed).toMatchObject([{ kind: 'text', text: 'I am writing' }]);
+
+  const answer = [call, text('I am writing.')];
+  await show(testSnapshot([done, { ...turn, state: 'completed', answer }]));
+  expect(conversation.getState().turn).toBeUndefined();
+  expect(rowsOf().map(({ kind }) => kind)).toEqual([
+    'day',
+    'question',
+    'text',
+    'answer-end',
+    'question',
+    'steps',
+    'text',
+    'answer-end',
+  ]);
+});
+
+it('says why a turn has failed that had no answer', async () => {
+  const turn: TestTurn = { id: 'two', question: 'More', state: 'running' };
+  const { show, rowsOf } = await openConversation(testSnapshot([done, turn]));
+  const error = { code: -32603, message: 'No model', data: { code: 'MODEL_REQUIRED' } };
+  await show(testSnapshot([done, { ...turn, state: 'failed', error }]));
+  await vi.waitFor(() =>
+    expect(rowsOf().at(-2)).toMatchObject({
+      kind: 'failure',
+      parts: [{ errorText: expect.stringMatching(/^Add a model first/) as string }],
+    }),
+  );
+});
+
+it('shows a message while it is delivered, and takes it back if it is refused', async () => {
+  let settle = (_isSent: boolean): void => {};
+  const send = () =>
+    new Promise<void>((resolve, reject) => {
+      settle = (isSent) => (isSent ? resolve() : reject(new Error('TASK_BUSY')));
+    });
+  const { source, conversation, show, rowsOf } = await openConversation(testSnapshot([done]), send);
+  const message = (userMessageId: string) => ({
+    userMessageId,
+    prompt: 'More',
+    userMessageParts: [{ type: 'text' as const, text: 'More' }],
+    mode: 'agent' as const,
+  });
+  const questions = () => rowsOf().filter(({ kind }) => kind === 'question').length;
+  const refused = source.send!(message('two'));
+  expect(questions()).toBe(2);
+  settle(false);
+  await expect(refused).rejects.toThrow('TASK_BUSY');
+  await vi.waitFor(() => expect(questions()).toBe(1));
+
+  const sent = source.send!(message('three'));
+  const turn: TestTurn = { id: 'three', question: 'More', state: 'running', answer: [text('Yes')] };
+  await show(testSnapshot([done, turn]));
+  settle(true);
+  await sent;
+  expect(questions()).toBe(2);
+  expect(conversation.getState().rows.at(-2)).toMatchObject({ kind: 'text', text: 'Yes' });
+});
+
+it('passes on the answers to a question, and shows them when the task goes on', async () => {
+  const questions = [
+    {
+      question: 'Which?',
+      header: 'Which',
+      options: [{ label: 'A', description: '' }],
+      multiSelect: false,
+      allowCustomInput: true,
+    },
+  ];
+  const asked: TurnViewPart = {
+    type: 'question',
+    partId: 'k',
+    questionKey: 'k',
+    questions,
+    state: 'pending',
+  };
+  const turn: TestTurn = { id: 'one', question: 'Go', state: 'running', answer: [asked] };
+  const open = { requestId: 'r', interactionKey: 'k', turnId: 'one' };
+  const question = { key: 'k', toolCallId: 'c', questions };
+  const { source, conversation, show, answerQuestion } = await openConversation(
+    testSnapshot([turn], [{ ...open, question }]),
+  );
+  const [interaction] = conversation.getState().interactions;
+  expect(interaction).toMatchObject({ kind: 'question', questions: [{ responseKey: 'Which?' }] });
+  const answers = { 'Which?': 'A' };
+  await source.interactions!.respond({
+    kind: 'approval',
+    toolUseId: 'k',
+    approved: true,
+    updatedInput: { answers },
+  });
+  expect(answerQuestion.mock.lastCall?.[0]).toMatchObject({ taskId, questionKey: 'k', answers });
+  await show(testSnapshot([{ ...turn, answer: [{ ...asked, state: 'answered', answers }] }]));
+  expect(conversation.getState().interactions).toEqual([]);
+  expect(conversation.getState().rows.find(({ kind }) => kind === 'steps')).toMatchObject({
+    parts: [{ toolName: 'AskUserQuestion', state: 'output-available', answers }],
+  });
+});
