@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useRef, useSyncExternalStore } from 'react';
+import { useLateCloudCapabilities } from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
 import { Composer } from '#renderer/platform/composer/composer.tsx';
 import { newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
 import { ModelMenu } from '#renderer/platform/composer/model-menu.tsx';
@@ -12,8 +13,11 @@ import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import { useFirstMessage } from './first-message.ts';
+import { BackgroundModelMenu, PlaceMenu } from './place-menu.tsx';
 import { Starters } from './starters.tsx';
 import { useSuggestedText } from './suggested-text.ts';
+import { UndeliveredTasks } from './undelivered-tasks.tsx';
+import { useStartBackgroundTask } from './use-start-background-task.ts';
 import { useStartTask } from './use-start-task.ts';
 import { useWorkFolders } from './use-work-folders.ts';
 import { useWorkplace } from './use-workplace.ts';
@@ -48,6 +52,9 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
     composer.current?.focus();
   });
   const start = useStartTask(workplace, modelLevel);
+  const background = useLateCloudCapabilities();
+  const isInBackground = workplace.isInBackground ?? false;
+  const startInBackground = useStartBackgroundTask({ modeId: modelLevel, startHere: start });
   useFirstMessage(suggest);
   useEffect(() => mainNavigation.onRevisited(() => composer.current?.focus()), []);
   return (
@@ -58,6 +65,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
           <h1 className="mb-6 text-center text-[26px]/9 font-semibold text-balance">
             {editionTexts?.prompt ?? <Greeting />}
           </h1>
+          {background?.ready && <UndeliveredTasks scope={background.scope} onRestore={suggest} />}
           <Composer
             ref={composer}
             isLarge
@@ -67,21 +75,45 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
               t(folder ? 'composer.newTask' : 'composer.newTask.noFolder')
             }
             directory={folder}
-            onSend={start}
+            onSend={isInBackground ? startInBackground : start}
+            hasOneMode={isInBackground}
             onUpload={async (upload) => {
               const { subChatId } = await chats.getOrCreateSessionDraft.mutate({});
               return chats.saveUpload.mutate({ subChatId, ...upload });
             }}
-            startMenus={<PermissionMenu />}
-            endMenus={<ModelMenu modelKey={modelLevel} onChange={chooseModel} />}
+            startMenus={!isInBackground && <PermissionMenu />}
+            endMenus={
+              !isInBackground ? (
+                <ModelMenu modelKey={modelLevel} onChange={chooseModel} />
+              ) : (
+                background?.ready && (
+                  <BackgroundModelMenu
+                    capabilities={background}
+                    modeId={modelLevel}
+                    onChange={chooseModel}
+                  />
+                )
+              )
+            }
           />
           <div className="mt-1.5 flex px-1">
-            {!isWorkplaceHidden && (
+            {!isWorkplaceHidden && !isInBackground && (
               <WorkplaceMenu
                 projects={projects}
                 folders={folders}
                 workplace={workplace}
                 onChange={setWorkplace}
+              />
+            )}
+            {background && (background.ready || isInBackground) && (
+              <PlaceMenu
+                capabilities={background}
+                isInBackground={isInBackground}
+                onChange={(next) => {
+                  setWorkplace(next);
+                  // The models differ too.
+                  setDraft((now) => ({ ...now, modelLevel: undefined }));
+                }}
               />
             )}
           </div>

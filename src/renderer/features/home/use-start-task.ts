@@ -12,6 +12,7 @@ import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { readStored, writeStored } from '#renderer/platform/storage/page-storage.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import { useNextDraft } from './use-next-draft.ts';
 
 const attemptSchema = z.object({
@@ -34,8 +35,7 @@ export function useStartTask(
 ): (message: OutgoingMessage) => Promise<void> {
   const session = usePageSession();
   const queryClient = useQueryClient();
-  const moveDraft = useMoveDraft();
-  const beginNextDraft = useNextDraft();
+  const openCreated = useOpenCreated(isDraft);
   const { localProjects } = session.rpc;
   /** A project that was just created may not be in the page's cache yet. */
   const findPlace = async ({ localProjectId, folder = '' }: Workplace) => {
@@ -59,20 +59,39 @@ export function useStartTask(
       queryClient.prefetchQuery(chats.get.queryOptions({ id: target.chatId })),
       contributionRegistry.preloadView('chat'),
     ]);
-    return target;
+    const draftName = draftInTask(target.chatId, target.subChatId);
+    return { view: { type: 'chat' as const, ...target }, draftName };
   };
-  return async (message) => {
+  return (message) => openCreated(message, create);
+}
+
+interface CreatedTask {
+  view: MainView;
+  /** The key of the draft of its next message. */
+  draftName: string;
+}
+
+/** Returns a function that opens a task when it has been created from a message. */
+export function useOpenCreated(isDraft: boolean) {
+  const session = usePageSession();
+  const moveDraft = useMoveDraft();
+  const beginNextDraft = useNextDraft();
+  return async (
+    message: OutgoingMessage,
+    create: (message: OutgoingMessage) => Promise<CreatedTask | undefined>,
+  ): Promise<void> => {
     const view = mainNavigation.getCurrent();
     const visit = isDraft ? beginNextDraft() : undefined;
-    const target = await create(message).finally(() => visit?.end());
+    const created = await create(message).finally(() => visit?.end());
+    if (!created) return;
     // Carry over anything that the user typed while the task was being created.
-    const draftName = draftInTask(target.chatId, target.subChatId);
+    const { draftName } = created;
     const hasMore =
       isDraft && moveDraft(newTaskDraft, draftName, message.userMessageId, visit?.waitingIds());
     // The user may have gone elsewhere meanwhile. Further messages, however, are sent once the task is open.
     const isWanted = hasMore || mainNavigation.getCurrent() === view;
     const isCurrent = (): boolean => session.isCurrent() && isWanted;
-    mainNavigation.navigate({ type: 'chat', ...target }, { isCurrent });
+    mainNavigation.navigate(created.view, { isCurrent });
   };
 }
 

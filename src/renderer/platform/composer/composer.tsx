@@ -50,6 +50,8 @@ interface ComposerProps {
   onStop?: () => void;
   /** Receives the key events that bubble up from the composer. */
   onKeyDown?: (event: KeyboardEvent) => void;
+  /** Hides the choice of the mode, where the agent has only one. */
+  hasOneMode?: boolean;
   isLarge?: boolean;
   /** Rendered inside the frame, above the attachments. */
   header?: ReactNode;
@@ -189,7 +191,7 @@ export function Composer(props: ComposerProps) {
           onMention={appendMention}
         />
         <MessageBoxContext value={box}>
-          <ModeMenu mode={mode} onChange={(next) => edit({ mode: next })} />
+          {!props.hasOneMode && <ModeMenu mode={mode} onChange={(next) => edit({ mode: next })} />}
           {props.startMenus}
           <div className="flex-1" />
           {props.endMenus}

@@ -82,6 +82,8 @@ const workplaceSchema = z.object({
   folder: z.optional(z.string()),
   /** True if the user has not chosen it, but begun in a project. */
   isGiven: z.optional(z.boolean()),
+  /** True if the task runs in the background, where it has a folder of its own. */
+  isInBackground: z.optional(z.boolean()),
 });
 
 const draftSchema = z.extend(writtenSchema, {

@@ -1,7 +1,7 @@
 import { atom, useAtom, useStore } from 'jotai';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { showErrorToast } from '../design/toast.tsx';
-import { isConnectionLost } from '../rpc/error-classifiers.ts';
+import { isCancelled, isConnectionLost } from '../rpc/error-classifiers.ts';
 import { readFiles, type SaveUpload } from './attach-files.ts';
 import {
   isEmptyDraft,
@@ -90,7 +90,8 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
         // The message may have arrived before the main process exited, so it keeps its id.
         return isConnectionLost(error) ? restored : { ...restored, userMessageId: undefined };
       });
-      showErrorToast(error);
+      // Whoever cancels knows why, or has been told.
+      if (!isCancelled(error)) showErrorToast(error);
     } finally {
       delivering.delete(draftAtom);
     }

@@ -1,0 +1,107 @@
+import { useMutation, useQuery } from '@tanstack/react-query';
+import { Monitor, MonitorCog, Server } from 'lucide-react';
+import { useEffect, useEffectEvent } from 'react';
+import type { Workplace } from '#renderer/platform/composer/draft.ts';
+import { QuietMenu } from '#renderer/platform/composer/quiet-menu.tsx';
+import { confirm } from '#renderer/platform/design/confirm.tsx';
+import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import type { CloudCapabilities } from '#shared/cloud-tasks/task-list.ts';
+
+interface PlaceMenuProps {
+  capabilities: CloudCapabilities;
+  isInBackground: boolean;
+  onChange: (workplace: Workplace) => void;
+}
+
+/** Selects whether the application runs the new task, or a service that goes on without it. */
+export function PlaceMenu({ capabilities, isInBackground, onChange }: PlaceMenuProps) {
+  const { scope, place, obstacle, admission } = capabilities;
+  const { cloudTasks } = useRpc();
+  const choose = useMutation({
+    mutationFn: async () => {
+      const { passed } = admission.passed
+        ? admission
+        : await cloudTasks.checkAdmission.mutate({ scope });
+      if (passed) return onChange({ isInBackground: true });
+      const isWanted = await confirm({
+        title: t('taskEnvironment.admission.title'),
+        text: t('taskEnvironment.admission.text'),
+        action: t('taskEnvironment.admission.open'),
+      });
+      if (isWanted) await cloudTasks.openInitialization.mutate({ scope });
+    },
+  });
+  const runHere = useEffectEvent(() => onChange({}));
+  const isRefused = isInBackground && !admission.passed;
+  useEffect(() => {
+    if (isRefused) runHere();
+  }, [isRefused]);
+
+  const name =
+    place.kind === 'server'
+      ? t('taskEnvironment.server', { name: place.name })
+      : t('taskEnvironment.background');
+  const addModel: MenuEntry = {
+    label: t('taskEnvironment.addModel'),
+    onSelect: () => void commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD),
+  };
+  return (
+    <QuietMenu
+      label={t('taskEnvironment.place')}
+      value={isInBackground ? name : t('taskEnvironment.local')}
+      icon={isInBackground ? MonitorCog : Monitor}
+      entries={[
+        {
+          icon: Monitor,
+          label: t('taskEnvironment.local'),
+          description: t('taskEnvironment.local.text'),
+          isChecked: !isInBackground,
+          onSelect: () => onChange({}),
+        },
+        {
+          icon: place.kind === 'server' ? Server : MonitorCog,
+          label: name,
+          description: t(
+            obstacle ? `taskEnvironment.obstacle.${obstacle}` : 'taskEnvironment.background.text',
+          ),
+          isDisabled: obstacle !== undefined,
+          isChecked: isInBackground,
+          onSelect: () => choose.mutate(),
+        },
+        ...(obstacle === 'no-model' ? [addModel] : []),
+      ]}
+    />
+  );
+}
+
+interface BackgroundModelMenuProps {
+  capabilities: CloudCapabilities;
+  /** The chosen model. The service has a default. */
+  modeId: string | undefined;
+  onChange: (modeId: string) => void;
+}
+
+/** Selects the model of a task in the background. */
+export function BackgroundModelMenu({ capabilities, modeId, onChange }: BackgroundModelMenuProps) {
+  const { scope } = capabilities;
+  const { data: modes = [] } = useQuery(useRpc().cloudTasks.models.queryOptions({ scope }));
+  const current =
+    modes.find(({ mode }) => mode === modeId) ?? modes.find((each) => each.is_default) ?? modes[0];
+  if (!current) return null;
+  return (
+    <QuietMenu
+      align="end"
+      label={t('composer.model')}
+      value={current.name}
+      entries={modes.map((each): MenuEntry => ({
+        label: each.name,
+        description: each.description,
+        isChecked: each === current,
+        onSelect: () => onChange(each.mode),
+      }))}
+    />
+  );
+}
