@@ -16,6 +16,11 @@ import {
   Trash2,
   Unlink,
 } from 'lucide-react';
+import { isBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
+import {
+  backgroundTaskMenu,
+  type CloudSidebarActions,
+} from '#renderer/platform/cloud-tasks/use-cloud-sidebar-actions.ts';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { fromSidebarCronGroupTaskId } from '#shared/sidebar/group-ids.ts';
@@ -37,6 +42,7 @@ interface MenuParts {
   rows: readonly SidebarRow[];
   content: SidebarContent;
   actions: SidebarActions;
+  backgroundActions: CloudSidebarActions;
   /** Renames a task, or opens the dialog of a project. */
   edit: (row: SidebarRow) => void;
 }
@@ -50,6 +56,8 @@ export function menuOf(row: SidebarRow, parts: MenuParts): MenuEntry[] | undefin
       return projectMenu(row, parts);
     case 'task':
       return taskMenu(row, parts);
+    case 'background':
+      return backgroundTaskMenu(row.task, parts.backgroundActions, () => parts.edit(row));
     case 'group':
       return groupMenu(row, parts);
     case 'conversation':
@@ -159,7 +167,14 @@ function conversationMenu(row: ConversationRow, { actions, edit }: MenuParts): M
   ];
 }
 
-function groupMenu({ key }: SidebarRow, { actions }: MenuParts): MenuEntry[] | undefined {
+function groupMenu(
+  { key, task }: Extract<SidebarRow, { type: 'group' }>,
+  { actions, backgroundActions }: MenuParts,
+): MenuEntry[] | undefined {
+  if (isBackgroundTask(task)) {
+    const label = t('backgroundTasks.deleteGroup');
+    return [{ icon: Trash2, label, onSelect: () => backgroundActions.deleteGroup(task) }];
+  }
   const taskId = fromSidebarCronGroupTaskId(key)?.cronTaskId;
   if (!taskId) return undefined;
   return [

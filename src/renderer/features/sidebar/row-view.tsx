@@ -3,6 +3,7 @@ import {
   CalendarClock,
   Link2,
   type LucideIcon,
+  MonitorCog,
   Plus,
   SquareArrowOutUpRight,
   SquarePen,
@@ -122,7 +123,8 @@ export const RowView = memo(function RowView(props: RowViewProps) {
           <RowTools {...props} name={row.name} />
         </RowFrame>
       );
-    case 'task': {
+    case 'task':
+    case 'background': {
       const { task, isNested } = row;
       const indent = indents[Number(isNested) + Number(task.group !== undefined)];
       // The runs of a schedule would otherwise all have its name.
@@ -137,6 +139,7 @@ export const RowView = memo(function RowView(props: RowViewProps) {
             >
               {name}
             </span>
+            {row.type === 'background' && <BackgroundMark />}
             <TaskMark task={task} />
           </RowButton>
           <RowTools {...props} name={name} />
@@ -230,6 +233,17 @@ function nameOfRun(start: Date, today: Date): string {
   const isToday = start.toDateString() === today.toDateString();
   const day = isToday ? formatDay(start, today) : formatShortDate(start, today);
   return joinNames([day, formatTime(start)]);
+}
+
+/** Says that the task goes on without the window. */
+function BackgroundMark() {
+  const text = t('taskEnvironment.background.short');
+  return (
+    <span title={text} className="shrink-0">
+      <MonitorCog size={14} className="text-faint" aria-hidden />
+      <span className="sr-only">{text}</span>
+    </span>
+  );
 }
 
 /** Says that a task of the desktop talks to the conversation. */

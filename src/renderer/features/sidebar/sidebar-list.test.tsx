@@ -10,7 +10,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { SidebarChange, SidebarTask } from '#shared/sidebar/sidebar-records.ts';
-import { RenameField } from './rename-field.tsx';
+import { RenameField } from '#renderer/platform/tasks/rename-field.tsx';
 import { SidebarList } from './sidebar-list.tsx';
 import { testContent, testProject, testTask } from './test-content.ts';
 

@@ -1,6 +1,12 @@
 import { useAtom } from 'jotai';
 import { useMemo, useState, useSyncExternalStore, type MouseEvent } from 'react';
 import * as z from 'zod/mini';
+import {
+  backgroundTaskKey,
+  toBackgroundTask,
+} from '#renderer/platform/cloud-tasks/background-task.ts';
+import { useCloudSidebarActions } from '#renderer/platform/cloud-tasks/use-cloud-sidebar-actions.ts';
+import { useCloudTaskList } from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { MenuAt } from '#renderer/platform/design/menu.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
@@ -12,15 +18,21 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { useToday } from '#renderer/platform/locale/use-today.ts';
 import { storedAtom } from '#renderer/platform/storage/page-storage.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import { taskOf, useMainView } from '#renderer/platform/workbench/navigation.ts';
+import { type MainView, taskOf, useMainView } from '#renderer/platform/workbench/navigation.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { useHiddenSidebarIds } from '#renderer/platform/workbench/use-sidebar-entries.ts';
-import { RenameField } from './rename-field.tsx';
+import { RenameField } from '#renderer/platform/tasks/rename-field.tsx';
 import { rowAt } from './row-at.ts';
 import { menuOf } from './row-menu.ts';
 import type { RowRequest } from './row-parts.tsx';
 import { RowView } from './row-view.tsx';
-import { buildSidebarRows, type SidebarRow } from './sidebar-rows.ts';
+import {
+  type BackgroundRow,
+  buildSidebarRows,
+  type ConversationRow,
+  type SidebarRow,
+  type TaskRow,
+} from './sidebar-rows.ts';
 import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
 import { useListFocus } from './use-list-focus.ts';
 import { useListKeys } from './use-list-keys.ts';
@@ -53,13 +65,16 @@ function KnownList({ content }: { content: SidebarContent }) {
   const imChats = useImChannelSidebarGroups(hasChannels);
   const requestCount = usePendingPairings(hasChannels)?.length;
   const appTasks = useAppTasks();
+  const cloudTasks = useCloudTaskList()?.tasks;
   const rows = useMemo(() => {
-    const view = { closedKeys, unfoldedIds, now: today, imChats, requestCount, appTasks };
-    return buildSidebarRows(content, view);
-  }, [content, closedKeys, unfoldedIds, today, imChats, requestCount, appTasks]);
-  const view = useMainView(mainNavigation);
-  const activeKey = taskOf(view);
+    const backgroundTasks = cloudTasks?.map(toBackgroundTask);
+    const now = today;
+    const lists = { imChats, requestCount, appTasks, backgroundTasks };
+    return buildSidebarRows(content, { closedKeys, unfoldedIds, now, ...lists });
+  }, [content, closedKeys, unfoldedIds, today, imChats, requestCount, appTasks, cloudTasks]);
+  const activeKey = keyOfView(useMainView(mainNavigation));
   const actions = useSidebarActions();
+  const backgroundActions = useCloudSidebarActions();
   const [menu, setMenu] = useState<{ row: SidebarRow; place: { x: number; y: number } }>();
   const [renamedKey, setRenamedKey] = useState<string>();
   const focus = useListFocus(rows, activeKey);
@@ -71,6 +86,8 @@ function KnownList({ content }: { content: SidebarContent }) {
   const open = (row: SidebarRow): void => {
     if (row.type === 'task' || row.type === 'conversation') {
       mainNavigation.navigate({ type: 'chat', chatId: row.task.id });
+    } else if (row.type === 'background') {
+      mainNavigation.navigate({ type: 'background-task', taskId: row.task.item.ref.id });
     } else if (row.type === 'requests') openChannels();
     else if (row.type === 'rest') setUnfoldedIds([...unfoldedIds, row.ownerId]);
     else toggle(row);
@@ -82,13 +99,15 @@ function KnownList({ content }: { content: SidebarContent }) {
     else mainNavigation.navigate({ type: 'new-chat', localProjectId: row.project.id });
   };
   const edit = (row: SidebarRow): void => {
-    if (row.type === 'task' || row.type === 'conversation') setRenamedKey(row.key);
+    if (isRenamable(row)) setRenamedKey(row.key);
     if (row.type === 'project')
       void commandRegistry.execute(RENDERER_COMMANDS.PROJECT_EDIT, row.project);
   };
 
-  const keys = useListKeys({ rows, layout: content.layout, actions, focus, toggle, edit });
-  const drag = useRowDrag({ rows, layout: content.layout, onDrop: actions.drop });
+  const { layout } = content;
+  const allActions = { actions, backgroundActions };
+  const keys = useListKeys({ rows, layout, ...allActions, focus, toggle, edit });
+  const drag = useRowDrag({ rows, layout, onDrop: actions.drop });
   const handleClick = ({ target }: MouseEvent): void => {
     const element = (target as Element).closest<HTMLElement>('[data-request]');
     const row = rowAt(rows, target)?.row;
@@ -107,7 +126,7 @@ function KnownList({ content }: { content: SidebarContent }) {
   };
   const handleContextMenu = (event: MouseEvent): void => {
     const row = rowAt(rows, event.target)?.row;
-    if (!row || !menuOf(row, { rows, content, actions, edit })) return;
+    if (!row || !menuOf(row, { rows, content, ...allActions, edit })) return;
     event.preventDefault();
     setMenu({ row, place: { x: event.clientX, y: event.clientY } });
   };
@@ -131,7 +150,7 @@ function KnownList({ content }: { content: SidebarContent }) {
           className="-mx-2 -mt-2 min-h-0 flex-1 px-2 pb-4"
         >
           {(row) =>
-            (row.type === 'task' || row.type === 'conversation') && row.key === renamedKey ? (
+            isRenamable(row) && row.key === renamedKey ? (
               // The list manages the focus of its rows.
               <div
                 data-key={row.key}
@@ -144,7 +163,8 @@ function KnownList({ content }: { content: SidebarContent }) {
                   task={row.task}
                   onEnd={(name, byKey) => {
                     setRenamedKey(undefined);
-                    if (name) actions.rename(row.task, name);
+                    if (name && row.type === 'background') backgroundActions.rename(row.task, name);
+                    else if (name) actions.rename(row.task, name);
                     if (byKey) focus.moveTo(row.key);
                   }}
                 />
@@ -165,7 +185,7 @@ function KnownList({ content }: { content: SidebarContent }) {
       {menu && (
         <MenuAt
           place={menu.place}
-          entries={menuOf(menu.row, { rows, content, actions, edit }) ?? []}
+          entries={menuOf(menu.row, { rows, content, ...allActions, edit }) ?? []}
           onClose={() => {
             setMenu(undefined);
             focus.moveTo(menu.row.key);
@@ -174,6 +194,15 @@ function KnownList({ content }: { content: SidebarContent }) {
       )}
     </>
   );
+}
+
+function isRenamable(row: SidebarRow): row is TaskRow | BackgroundRow | ConversationRow {
+  return row.type === 'task' || row.type === 'background' || row.type === 'conversation';
+}
+
+/** Returns the key of the row whose task is shown. */
+function keyOfView(view: MainView): string | undefined {
+  return view.type === 'background-task' ? backgroundTaskKey(view.taskId) : taskOf(view);
 }
 
 const openChannels = (): void =>

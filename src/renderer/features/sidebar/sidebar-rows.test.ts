@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { toBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
 import { buildSidebarRows } from './sidebar-rows.ts';
 import { testContent, testProject, testTask } from './test-content.ts';
 
@@ -113,4 +114,38 @@ it('lists the conversations of applications, which can be collapsed and pinned',
     'section:apps',
     'app:notes',
   ]);
+});
+
+it('lists tasks in the background among the others, and the runs of a schedule together', () => {
+  const inBackground = (id: string, hour: number, more: object = {}) =>
+    toBackgroundTask({
+      ref: { id },
+      title: id,
+      status: 'running',
+      isPinned: false,
+      unreadCount: 0,
+      createdAt: new Date(2026, 4, 20, hour).toISOString(),
+      ...more,
+    });
+  const daily = { title: 'Daily', schedulerTaskId: 'daily' };
+  const backgroundTasks = [
+    inBackground('report', 11, { status: 'action_required', unreadCount: 1 }),
+    inBackground('kept', 3, { isPinned: true }),
+    inBackground('first run', 7, daily),
+    inBackground('second run', 8, daily),
+  ];
+  const content = testContent([testTask('letter', 2)]);
+  const rows = buildSidebarRows(content, { ...view, backgroundTasks });
+  expect(rows.map(({ type, key }) => `${type} ${key}`)).toEqual([
+    'section section:pinned',
+    'background background:kept',
+    'section section:projects',
+    'section section:recent',
+    'background background:report',
+    'task letter',
+    'group background-schedule:daily',
+    'background background:second run',
+    'background background:first run',
+  ]);
+  expect(rows[4]).toMatchObject({ task: { state: 'waiting', isUnread: true } });
 });

@@ -12,6 +12,10 @@ import { materializeSidebarTaskOrder, type TaskSortMode } from '#shared/sidebar/
 import { toTaskRows } from '#shared/sidebar/task-rows.ts';
 import { type Day, groupByDay } from './group-by-day.ts';
 import type { ImChat } from '#renderer/platform/im-channels/use-im-chats.ts';
+import {
+  type BackgroundTask,
+  isBackgroundTask,
+} from '#renderer/platform/cloud-tasks/background-task.ts';
 import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
 import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
@@ -23,6 +27,7 @@ export type SidebarRow =
   | { type: 'day'; key: string; day: Day }
   | { type: 'project'; key: string; project: SidebarProject; isPinned: boolean; isOpen: boolean }
   | { type: 'task'; key: string; task: SidebarTask; isPinned: boolean; isNested: boolean }
+  | BackgroundRow
   /** Heads the runs of a scheduled task. `task` is the run whose state most needs attention. */
   | {
       type: 'group';
@@ -55,6 +60,15 @@ export type SidebarRow =
 
 export type TaskRow = Extract<SidebarRow, { type: 'task' }>;
 
+/** A task in the background. It belongs to no project, and cannot be dragged. */
+export interface BackgroundRow {
+  type: 'background';
+  key: string;
+  task: BackgroundTask;
+  isPinned: boolean;
+  isNested: false;
+}
+
 /** A conversation of a chat platform or of an application's agent, or a task that was started from the former. */
 export interface ConversationRow {
   type: 'conversation';
@@ -82,6 +96,7 @@ export interface SidebarView {
   requestCount?: number;
   /** The conversations of each application's agent. */
   appTasks?: readonly AppTaskGroup[];
+  backgroundTasks?: readonly BackgroundTask[];
 }
 
 /** A project initially shows this many tasks, so that it does not push the others out of view. */
@@ -91,9 +106,10 @@ const shownInChannel = 5;
 const shownInApp = 5;
 
 export function buildSidebarRows(content: SidebarContent, view: SidebarView): SidebarRow[] {
-  const { tasks, groups } = collapseGroups(content.tasks.values());
+  const { backgroundTasks = [] } = view;
+  const { tasks, groups } = collapseGroups([...content.tasks.values(), ...backgroundTasks]);
   return arrangeRows(tasks, content, view).flatMap((row) => {
-    const members = row.type === 'task' && groups.get(row.key);
+    const members = (row.type === 'task' || row.type === 'background') && groups.get(row.key);
     return members ? toGroupRows(row, members, view) : [row];
   });
 }
@@ -115,7 +131,7 @@ function collapseGroups(all: Iterable<SidebarTask>) {
 }
 
 function toGroupRows(
-  standIn: TaskRow,
+  standIn: TaskRow | BackgroundRow,
   members: readonly SidebarTask[],
   view: SidebarView,
 ): SidebarRow[] {
@@ -157,7 +173,8 @@ function arrangeRows(
   const tasksByProject = new Map<string, SidebarTask[]>();
   for (const task of tasks) {
     const { id, localProjectId } = task;
-    if (pinnedTaskIds.has(id)) pinnedTasks.push(task);
+    const isPinned = isBackgroundTask(task) ? task.item.isPinned : pinnedTaskIds.has(id);
+    if (isPinned) pinnedTasks.push(task);
     else if (!localProjectId || !projectIds.has(localProjectId)) recentTasks.push(task);
     else if (tasksByProject.has(localProjectId)) tasksByProject.get(localProjectId)!.push(task);
     else tasksByProject.set(localProjectId, [task]);
@@ -234,7 +251,7 @@ function orderPinned(
 function toRecentRows(tasks: readonly SidebarTask[], mode: TaskSortMode, now: Date): SidebarRow[] {
   const rows = tasks.map((task) => toTaskRow(task));
   if (mode === 'manual' || mode === 'name') return rows;
-  const timeOf = ({ task }: TaskRow): Date =>
+  const timeOf = ({ task }: TaskRow | BackgroundRow): Date =>
     mode === 'created' ? task.createdAt : task.activityAt;
   return groupByDay(rows, timeOf, now).flatMap(({ day, items }) => {
     // Today's tasks need no heading; they follow the section's title directly.
@@ -251,7 +268,10 @@ function toHint(taskCount: number): SidebarRow {
 function toTaskRow(
   task: SidebarTask,
   { isPinned = false, isNested = false }: { isPinned?: boolean; isNested?: boolean } = {},
-): TaskRow {
+): TaskRow | BackgroundRow {
+  if (isBackgroundTask(task)) {
+    return { type: 'background', key: task.id, task, isPinned, isNested: false };
+  }
   return { type: 'task', key: task.id, task, isPinned, isNested };
 }
 

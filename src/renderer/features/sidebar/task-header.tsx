@@ -1,6 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { AppWindow, ChevronDown, RotateCcw } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
+import { useCloudSidebarActions } from '#renderer/platform/cloud-tasks/use-cloud-sidebar-actions.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
@@ -12,7 +13,7 @@ import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import type { SlotProps } from '#renderer/platform/workbench/contributions.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
-import { RenameField } from './rename-field.tsx';
+import { RenameField } from '#renderer/platform/tasks/rename-field.tsx';
 import { menuOf } from './row-menu.ts';
 import { useAppTasks } from '#renderer/platform/tasks/use-app-tasks.ts';
 import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
@@ -22,6 +23,7 @@ import { useSidebarActions } from '#renderer/platform/tasks/use-sidebar-actions.
 export function TaskHeaderWithMenu({ chat, children }: SlotProps['task-header']) {
   const content = useSidebarContent();
   const actions = useSidebarActions();
+  const backgroundActions = useCloudSidebarActions();
   const [isRenaming, setIsRenaming] = useState(false);
   const [isMenuFocused, setIsMenuFocused] = useState(false);
   const task = content?.tasks.get(chat.id);
@@ -69,7 +71,8 @@ export function TaskHeaderWithMenu({ chat, children }: SlotProps['task-header'])
   const isPinned = content!.layout.pinnedTaskIds.includes(task.id);
   const row = { type: 'task', key: task.id, task, isPinned, isNested: false } as const;
   const edit = (): void => setIsRenaming(true);
-  const entries = menuOf(row, { rows: [], content: content!, actions, edit }) ?? [];
+  const entries =
+    menuOf(row, { rows: [], content: content!, actions, backgroundActions, edit }) ?? [];
   return (
     <MainHeader
       title={task.name}

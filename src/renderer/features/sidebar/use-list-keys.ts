@@ -1,5 +1,6 @@
 import type { FocusEvent, KeyboardEvent } from 'react';
 import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
+import type { CloudSidebarActions } from '#renderer/platform/cloud-tasks/use-cloud-sidebar-actions.ts';
 import { findStep } from './drop-target.ts';
 import { rowAt } from './row-at.ts';
 import type { SidebarRow } from './sidebar-rows.ts';
@@ -10,6 +11,7 @@ interface Deps {
   rows: readonly SidebarRow[];
   layout: SidebarLayout;
   actions: SidebarActions;
+  backgroundActions: CloudSidebarActions;
   focus: ListFocus;
   /** Expands or collapses the row. */
   toggle: (row: SidebarRow) => void;
@@ -17,7 +19,8 @@ interface Deps {
 }
 
 /** Provides keyboard equivalents for every pointer action in the list. */
-export function useListKeys({ rows, layout, actions, focus, toggle, edit }: Deps) {
+export function useListKeys(deps: Deps) {
+  const { rows, layout, actions, backgroundActions, focus, toggle, edit } = deps;
   /** Returns whether the key was handled. */
   const handleKey = (key: string, isAlt: boolean, row: SidebarRow): boolean => {
     const index = rows.indexOf(row);
@@ -51,9 +54,10 @@ export function useListKeys({ rows, layout, actions, focus, toggle, edit }: Deps
       }
       case 'F2':
         edit(row);
-        return row.type === 'task' || row.type === 'conversation' ? goTo(row) : true;
+        return ['task', 'background', 'conversation'].includes(row.type) ? goTo(row) : true;
       case 'Delete':
         if (row.type === 'project') actions.deleteProject(row.project);
+        if (row.type === 'background') backgroundActions.delete(row.task);
         if (row.type !== 'task' && row.type !== 'conversation') return false;
         goTo([...rows.slice(index + 1), ...rows.slice(0, index).toReversed()].find(isReachable));
         actions.moveToTrash(row.task);

@@ -3,7 +3,7 @@ import { classNames } from '#renderer/platform/design/class-names.ts';
 import { controlFrame } from '#renderer/platform/design/field.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
-import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
+import { nameOf } from './use-sidebar-actions.ts';
 
 interface RenameFieldProps {
   task: SidebarTask;

@@ -1,0 +1,78 @@
+import { screen, waitFor } from '@testing-library/react';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import { SidebarList } from './sidebar-list.tsx';
+import { testContent } from './test-content.ts';
+
+// The test DOM reports no drawing.
+vi.mock('#renderer/platform/desktop/first-drawing.ts', () => ({
+  afterFirstDrawing(work: () => void) {
+    work();
+    return () => {};
+  },
+}));
+
+const scope = { runtimeId: 'r', generation: 1 };
+
+it('opens, renames, pins and deletes a task in the background', async () => {
+  vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(800);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const views = { 'background-task': () => null, 'new-chat': () => null };
+  onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', views }));
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  let tasks = [
+    {
+      ref: { id: 'a' },
+      title: 'Report',
+      status: 'idle' as const,
+      isPinned: false,
+      unreadCount: 1,
+      createdAt: new Date().toISOString(),
+    },
+  ];
+  const actions: object[] = [];
+  const { user } = await renderScreen(<SidebarList />, {
+    'chats.listSidebar': async function* () {
+      yield { tasks: [], projects: [], layout: testContent([]).layout };
+    },
+    'cloudTasks.contextChanges': async function* () {
+      yield { ready: true, scope, place: { kind: 'this-computer' } };
+    },
+    'cloudTasks.directoryHead': async function* () {
+      yield { scope, directoryGeneration: 1, items: [], updated: [], removedIds: [] };
+    },
+    'cloudTasks.sidebarFeed': (request) => ({
+      ...request,
+      items: tasks.filter(({ isPinned }) => isPinned === (request.section === 'pinned')),
+      hasMore: false,
+    }),
+    'cloudTasks.sidebarAction': (action) => {
+      actions.push(action);
+      if (action.kind === 'rename') tasks = [{ ...tasks[0]!, title: action.title }];
+      if (action.kind === 'pin') tasks = [{ ...tasks[0]!, isPinned: action.isPinned }];
+      if (action.kind === 'delete-session') tasks = [];
+      return { scope, delivery: 'accepted' };
+    },
+  });
+  const row = (name: RegExp) => screen.findByRole('button', { name });
+  await user.click(await row(/^Report.*In the background.*new result/));
+  expect(mainNavigation.getCurrent()).toEqual({ type: 'background-task', taskId: 'a' });
+
+  await user.keyboard('{F2}{Control>}a{/Control}Summary{Enter}');
+  await user.click(await screen.findByRole('button', { name: /^More.*Summary/ }));
+  await user.click(await screen.findByRole('menuitem', { name: 'Pin' }));
+  await screen.findByRole('button', { name: 'Pinned' });
+
+  (await row(/^Summary/)).focus();
+  await user.keyboard('{Delete}');
+  await user.click(await screen.findByRole('button', { name: 'Delete' }));
+  await waitFor(() => expect(screen.queryByRole('button', { name: /Summary/ })).toBeNull());
+  expect(mainNavigation.getCurrent().type).toBe('new-chat');
+  expect(actions).toEqual([
+    { kind: 'rename', taskId: 'a', title: 'Summary', scope },
+    { kind: 'pin', taskId: 'a', isPinned: true, scope },
+    { kind: 'delete-session', taskId: 'a', scope },
+  ]);
+});
