@@ -4,6 +4,11 @@ import { Dialog } from 'radix-ui';
 import { useEffect, useEffectEvent, useId, useRef, useState, type KeyboardEvent } from 'react';
 import { useSettingsPages } from '#renderer/platform/workbench/window-layout.ts';
 import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
+import { toBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
+import {
+  useCloudTaskList,
+  useRemoteTaskSearchRows,
+} from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { DialogContent } from '#renderer/platform/design/dialog-content.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
@@ -15,6 +20,7 @@ import { useSidebarEntries } from '#renderer/platform/workbench/use-sidebar-entr
 import { defaultSearchLimit } from '#shared/sidebar/sidebar-requests.ts';
 import { Highlighted } from './highlighted.tsx';
 import {
+  backgroundEntries,
   commandEntries,
   documentEntries,
   hitEntries,
@@ -184,6 +190,8 @@ function useSearch(query: string) {
   const { chats, artifactSpace } = useRpc();
   const isEmpty = query.trim() === '';
   const content = useSidebarContent();
+  const inBackground = useCloudTaskList()?.tasks.map(toBackgroundTask);
+  const remoteRows = useRemoteTaskSearchRows(query);
   const found = useQuery({
     ...chats.searchChatsByContent.queryOptions({ query }),
     enabled: !isEmpty,
@@ -196,8 +204,8 @@ function useSearch(query: string) {
     placeholderData: keepPreviousData,
   });
   const tasks = isEmpty
-    ? recentEntries(content?.tasks.values() ?? [])
-    : hitEntries(found.data ?? [], query.trim());
+    ? recentEntries([...(content?.tasks.values() ?? []), ...(inBackground ?? [])])
+    : [...hitEntries(found.data ?? [], query.trim()), ...backgroundEntries(remoteRows)];
   const commands = {
     heading: t('search.commands'),
     entries: commandEntries(query, links, settingsPages),

@@ -1,4 +1,12 @@
-import { ArrowRight, MessageSquare, MessageSquareText, type LucideIcon } from 'lucide-react';
+import {
+  ArrowRight,
+  type LucideIcon,
+  MessageSquare,
+  MessageSquareText,
+  MonitorCog,
+} from 'lucide-react';
+import { isBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
+import type { RemoteTaskRow } from '#renderer/platform/cloud-tasks/cloud-rows.ts';
 import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 import { iconOfFile } from '#renderer/platform/design/file-icon.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
@@ -49,11 +57,27 @@ export function recentEntries(tasks: Iterable<SidebarTask>): SearchEntry[] {
     .slice(0, recentCount)
     .map((task) => ({
       key: task.id,
-      icon: MessageSquare,
+      icon: isBackgroundTask(task) ? MonitorCog : MessageSquare,
       title: nameOf(task),
       date: task.activityAt,
-      choose: () => mainNavigation.navigate({ type: 'chat', chatId: task.id }),
+      choose: () =>
+        mainNavigation.navigate(
+          isBackgroundTask(task)
+            ? { type: 'background-task', taskId: task.item.ref.id }
+            : { type: 'chat', chatId: task.id },
+        ),
     }));
+}
+
+/** Returns the tasks in the background that were found by their titles. */
+export function backgroundEntries(rows: readonly RemoteTaskRow[]): SearchEntry[] {
+  return rows.map(({ chatId, chatName, chatUpdatedAt, remoteTarget: { sessionId: taskId } }) => ({
+    key: chatId,
+    icon: MonitorCog,
+    title: nameOf({ name: chatName || null }),
+    date: chatUpdatedAt ?? undefined,
+    choose: () => mainNavigation.navigate({ type: 'background-task', taskId }),
+  }));
 }
 
 /** Returns each task followed by its matching messages, except one that only repeats the title. */
