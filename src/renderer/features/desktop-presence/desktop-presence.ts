@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { useCloudTaskList } from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
 import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
@@ -26,7 +27,9 @@ export function DesktopPresence(): null {
   const sidebar = useSidebarStore();
   useEffect(() => followTray(session), [session]);
   useEffect(() => reportView(session), [session]);
-  useEffect(() => reportTasks(session, sidebar), [session, sidebar]);
+  const inBackground = useCloudTaskList()?.tasks.filter(({ unreadCount }) => unreadCount > 0);
+  const moreUnread = inBackground?.length ?? 0;
+  useEffect(() => reportTasks(session, sidebar, moreUnread), [session, sidebar, moreUnread]);
   return null;
 }
 
@@ -47,8 +50,11 @@ function followTray(session: PageSession): Dispose {
       if (id !== HOST_RENDERER_COMMANDS.CHAT_NEW) return;
       commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW).catch(showErrorToast);
     }),
-    session.onDesktopEvent('onTaskNotification', ({ title, body, chatId, subChatId }) => {
-      const onClick = (): void => openChat(chatId, subChatId);
+    session.onDesktopEvent('onTaskNotification', ({ title, body, ...target }) => {
+      const onClick = (): void => {
+        if ('chatId' in target) openChat(target.chatId, target.subChatId);
+        else mainNavigation.navigate({ type: 'background-task', taskId: target.backgroundTaskId });
+      };
       toast(title, { description: body, action: { label: t('notifications.open'), onClick } });
     }),
   ];
@@ -61,10 +67,11 @@ function reportView(session: PageSession): Dispose {
   const report = (): void => {
     const viewed = viewedConversation.getCurrent();
     session.rpc.desktopPresence.reportView
-      .mutate({
-        viewedLocalChatId: viewed?.chatId,
-        viewedLocalSubChatId: viewed?.subChatId,
-      })
+      .mutate(
+        viewed && 'sessionId' in viewed
+          ? { viewedSessionId: viewed.sessionId }
+          : { viewedLocalChatId: viewed?.chatId, viewedLocalSubChatId: viewed?.subChatId },
+      )
       .catch((error: unknown) => {
         if (session.isCurrent()) log.warn('Failed to report the view', { error: String(error) });
       });
@@ -84,8 +91,8 @@ function reportView(session: PageSession): Dispose {
   };
 }
 
-/** Keeps the tray's menu and the number at the icon up to date. */
-function reportTasks(session: PageSession, sidebar: SidebarStore): Dispose {
+/** Keeps the tray's menu and the number at the icon up to date. The sidebar's store does not count `moreUnread`. */
+function reportTasks(session: PageSession, sidebar: SidebarStore, moreUnread: number): Dispose {
   const { rpc, scope } = session;
   let sent: Partial<Record<'pending' | 'recent' | 'unread', string>> = {};
   const isNew = (name: keyof typeof sent, value: string): boolean => {
@@ -97,7 +104,8 @@ function reportTasks(session: PageSession, sidebar: SidebarStore): Dispose {
     const content = sidebar.getContent();
     if (!content) return;
     const desktop = getDesktopApi();
-    const { pendingChatIds, unreadCount: count, recentKey } = summarizeTasks(content);
+    const { pendingChatIds, unreadCount, recentKey } = summarizeTasks(content);
+    const count = unreadCount + moreUnread;
     if (isNew('pending', pendingChatIds.join())) {
       desktop.updateTrayPendingChats?.(pendingChatIds, scope);
     }

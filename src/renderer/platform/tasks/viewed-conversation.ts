@@ -1,10 +1,10 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 
-export interface ConversationRef {
-  chatId: string;
-  subChatId: string;
-}
+export type ConversationRef =
+  | { chatId: string; subChatId: string }
+  /** A task in the background. */
+  | { sessionId: string };
 
 /** The conversation that this window shows. */
 class ViewedConversation {
