@@ -1,8 +1,7 @@
 import type { SessionEvent } from '#shared/cloud-sessions/protocol.ts';
 import type { SessionRecord } from './session-record.ts';
 
-/** The program that runs the tasks. Its name is the first folder of their files in the file store. */
-export const agentId = 'nuvik-code';
+export { LOCAL_AGENT_ID as agentId } from '#shared/cloud-sessions/protocol.ts';
 
 export interface SessionLog {
   /**

@@ -1,0 +1,35 @@
+import type { SessionStatus } from '#shared/cloud-sessions/protocol.ts';
+import type { CloudScope } from './cloud-scope.ts';
+
+/** What a window needs to know before it offers tasks that run in the background. */
+export interface CloudCapabilities {
+  /** False while nobody is signed in and while the identity's credential recovers. */
+  ready: boolean;
+  scope: CloudScope;
+  /** Where the tasks run. */
+  place: { kind: 'this-computer' } | { kind: 'server'; name: string };
+  /** Why no task can start. Tasks that exist can still be read. */
+  obstacle?: 'service-unavailable' | 'no-sandbox' | 'no-model';
+  admission: {
+    userId: string | null;
+    orgId: string | null;
+    passed: boolean;
+    /** Changes with everything that the admission depends on. */
+    contextKey: string;
+  };
+}
+
+/** A task in lists. */
+export interface CloudTaskItem {
+  ref: { id: string };
+  title: string;
+  status: SessionStatus;
+  isPinned: boolean;
+  unreadCount: number;
+  createdAt: string;
+  updatedAt?: string;
+  /** The automation that has started the task. */
+  automationId?: string;
+  /** The schedule that has started the task. */
+  schedulerTaskId?: string;
+}
