@@ -258,9 +258,10 @@ export class StandardAppDocumentHost {
   ): Promise<Result> {
     const context = this.contextFor(signal);
     context.assertCurrent();
-    if (!this.#options.owners.authorize(operation, { ...context, isBackground })) {
+    if (!(await this.#options.owners.authorize(operation, { ...context, isBackground }))) {
       throw viewError('PERMISSION_DENIED', 'The view may not do this now');
     }
+    context.assertCurrent();
     return work(context);
   }
 

@@ -16,7 +16,10 @@ export interface DocumentOwners extends ConversationProduct {
   /** Asks the main process whether the document's registration still stands. Throws if not. */
   validateDocumentBinding?: (binding: ViewBinding) => Promise<void>;
   /** Returns whether the view may do this now. */
-  authorize: (operation: string, context: ViewContext & { isBackground: boolean }) => boolean;
+  authorize: (
+    operation: string,
+    context: ViewContext & { isBackground: boolean },
+  ) => boolean | Promise<boolean>;
   /** Follows the conversation that a binding names. */
   observation?: {
     /** Aborts when that conversation is left. */

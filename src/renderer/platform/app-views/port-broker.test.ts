@@ -219,10 +219,10 @@ test('moves a view to another conversation without a new port', async () => {
   expect(view.getState()).toBe('ready');
 });
 
-test('a view may write into the composer only while the user works in it', async () => {
+test('a view writes into the composer and opens conversations only while the user works in it', async () => {
   let isInteractive = true;
   const prefill = vi.fn<() => Promise<void>>(async () => undefined);
-  const { broker, view } = await showView(createMain({}), {
+  const { broker, view, call } = await showView(createMain({}), {
     owners: { prefill },
     isInteractive: () => isInteractive,
   });
@@ -236,6 +236,9 @@ test('a view may write into the composer only while the user works in it', async
     data: { code: 'PERMISSION_DENIED' },
   });
   expect(prefill).toHaveBeenCalledTimes(1);
+  await expect(call('ui.session.open', { sessionId: 'own' })).rejects.toMatchObject({
+    data: { code: 'PERMISSION_DENIED' },
+  });
   const binding = { appId: 'follow-ups', viewId: 'main', documentId: 'document' };
   expect(broker.authorize('open-link', { binding })).toBe(true);
   expect(broker.authorize('message', { binding })).toBe(false);

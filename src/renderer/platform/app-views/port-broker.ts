@@ -26,7 +26,7 @@ import {
 } from './binding-channel.ts';
 import { StandardAppDocumentHost } from './document-host.ts';
 import type { CapabilityCall, DocumentOwners } from './document-owners.ts';
-import { AppViewError, bindingChanged } from './errors.ts';
+import { AppViewError, bindingChanged, viewError } from './errors.ts';
 import type { ViewBinding, ViewContext } from './view-binding.ts';
 
 /** The conversation for which a request was made. Another snapshot means that the view has moved. */
@@ -62,7 +62,7 @@ interface Options {
   ) => Promise<AppViewReply>;
   readonly isCurrentDocument: () => boolean;
   /** Returns whether the user works in the view, so that it may ask for something. */
-  readonly isInteractive: () => boolean;
+  readonly isInteractive: () => boolean | Promise<boolean>;
   readonly isLocallyCurrentBinding?: (lease: ConversationTarget) => boolean;
   readonly isCurrentBinding?: (lease: ConversationTarget) => boolean;
   /** Registers the conversation again. */
@@ -312,6 +312,10 @@ export class StandardAppPortBroker {
     context: OwnerContext,
   ): Promise<CommandResult> {
     context.assertCurrent();
+    // Otherwise a view could move the user to another conversation while they are writing.
+    if (operation === 'ui.session.open' && !(await this.#options.isInteractive())) {
+      throw viewError('PERMISSION_DENIED', 'The view may not do this now');
+    }
     const { bindingId } = binding;
     const target = this.#desktopTargets.get(bindingId);
     if (!target)
@@ -573,7 +577,7 @@ export class StandardAppPortBroker {
   authorize(
     operation: string,
     context: Pick<ViewContext, 'binding'> & { isBackground?: boolean },
-  ): boolean {
+  ): boolean | Promise<boolean> {
     const isInternal =
       operation === 'internal.ui.input.annotations.onactivate' ||
       internalPrefixes.some((prefix) => operation.startsWith(prefix));

@@ -1,6 +1,10 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { AppViewAuthorization } from '#shared/apps/views.ts';
 import { errorMessage } from '#shared/errors.ts';
+import {
+  mcpAppModelContextStore,
+  ViewModelContextSource,
+} from '../conversation/mcp-apps/model-context-store.ts';
 import { AuthorizationCodeOwner } from './authorization-code.ts';
 import { createStandardAppConversationProduct } from './conversation-product.ts';
 import { classifyFailure, viewError } from './errors.ts';
@@ -31,6 +35,23 @@ test('repeats failed releases, and releases what is registered meanwhile', async
   await release();
   await registry.release();
   expect(log).toEqual(['first', 'first', 'second']);
+});
+
+test('what a view tells the model follows it to another conversation, and goes with it', () => {
+  const view = new ViewModelContextSource();
+  const other = { serverName: 'Maps', content: [] };
+  const context = { serverName: 'Notes', content: [] };
+  const read = () => ['a', 'b', 'c'].map((id) => mcpAppModelContextStore.get(id)?.serverName);
+  mcpAppModelContextStore.set('c', other);
+  onTestFinished(() => mcpAppModelContextStore.clearSent('c', other));
+  view.tell('a', context);
+  view.moveTo('b');
+  expect(read()).toEqual([undefined, 'Notes', 'Maps']);
+  view.moveTo('c');
+  expect(read()).toEqual([undefined, undefined, 'Maps']);
+  view.tell('a', context);
+  view.withdraw();
+  expect(read()).toEqual([undefined, undefined, 'Maps']);
 });
 
 test('only a conversation token lets a view write to the conversation by itself', async () => {

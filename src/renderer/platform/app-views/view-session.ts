@@ -15,7 +15,7 @@ import { isRecord } from '#shared/json.ts';
 import type { SaveUpload } from '../composer/attach-files.ts';
 import { draftInTask } from '../composer/draft.ts';
 import type { ViewDrafts } from '../composer/view-references.ts';
-import { mcpAppModelContextStore } from '../conversation/mcp-apps/model-context-store.ts';
+import { ViewModelContextSource } from '../conversation/mcp-apps/model-context-store.ts';
 import { answerPageClient } from '../conversation/mcp-apps/page-client-calls.ts';
 import { confirm } from '../design/confirm.tsx';
 import { isUserAction } from '../embedded-apps/user-action.ts';
@@ -86,6 +86,8 @@ const headerTimeoutMs = 5000;
 const shortestLifeMs = 2000;
 /** The page learns of a click in a frame a little later than the focus moves there. */
 const clickReportMs = 250;
+/** On a busy computer, it takes longer. */
+const latestReportMs = 1500;
 
 const log = createPageLogger('AppView');
 const report = (error: unknown): void => log.warn('A view has failed', classifyFailure(error));
@@ -102,6 +104,7 @@ export class ViewSession {
   readonly fileHeader: ViewerToolbarHost | undefined;
   readonly #sessions = new StandardAppDraftSessions();
   readonly #stopListening = new AbortController();
+  readonly #modelContext = new ViewModelContextSource();
   #conversation: AppViewConversation | undefined;
   #environment: ViewEnvironment;
   #state: ViewState = 'loading';
@@ -116,6 +119,8 @@ export class ViewSession {
   #lastTabAt = -Infinity;
   #lastClickAt = -Infinity;
   #lastFocused: HTMLElement | undefined;
+  /** When the view had to give the focus back. */
+  #returnedAt = -Infinity;
   #isReleased = false;
   #revision = 0;
   /** Whether the user signs in to the application's own service. */
@@ -252,7 +257,7 @@ export class ViewSession {
       send: (message, _target, signal) =>
         procedures.sendViewMessage.mutate({ documentId, message }, { signal }),
       isCurrentDocument: isCurrent,
-      isInteractive: () => this.#isVisible && this.#isUsed && document.activeElement === this.frame,
+      isInteractive: () => this.#isInteractive(),
       releaseEndpoint: async () => {
         stopPushes();
         await procedures.sendViewMessage.mutate({ documentId, message: { kind: 'release' } });
@@ -300,11 +305,8 @@ export class ViewSession {
       session: { isCurrent: () => !this.#isReleased },
       procedures: {
         replaceModelContext: async ({ token, value }: { token: string; value: ViewModelContext }) =>
-          mcpAppModelContextStore.set(token, { ...value, serverName }),
-        async clearModelContext({ token }: { token: string }) {
-          const known = mcpAppModelContextStore.get(token);
-          if (known?.serverName === serverName) mcpAppModelContextStore.clearSent(token, known);
-        },
+          this.#modelContext.tell(token, { ...value, serverName }),
+        clearModelContext: async () => this.#modelContext.withdraw(),
       },
       report,
     };
@@ -327,6 +329,10 @@ export class ViewSession {
     follow('framepointerdown', () => {
       this.#lastClickAt = performance.now();
       this.#isUsed ||= isFocused();
+      // The click has brought the focus, which was given back before the report came.
+      const { activeElement } = document;
+      const isLate = performance.now() - this.#returnedAt < latestReportMs;
+      if (isLate && activeElement === this.#lastFocused) this.frame.focus();
     });
     follow('focusout', ({ target }) => {
       if (target instanceof HTMLElement && target !== this.frame) this.#lastFocused = target;
@@ -335,9 +341,20 @@ export class ViewSession {
       if (target !== window || !isFocused()) return;
       this.#isUsed = !isGuarded || isRecent(this.#lastTabAt) || isRecent(this.#lastClickAt);
       setTimeout(() => {
-        if (!this.#isUsed && isFocused()) this.#lastFocused?.focus();
+        if (this.#isUsed || !isFocused()) return;
+        this.#lastFocused?.focus();
+        this.#returnedAt = performance.now();
       }, clickReportMs);
     });
+  }
+
+  /** Returns whether the user works in the view. */
+  async #isInteractive(): Promise<boolean> {
+    const isInUse = (): boolean =>
+      this.#isVisible && this.#isUsed && document.activeElement === this.frame;
+    // The view may react to a click before the page learns of it.
+    if (this.#isVisible && !isInUse()) await untilFrameIs(isInUse);
+    return isInUse();
   }
 
   #receive(event: MessageEvent<unknown>): void {
@@ -410,6 +427,7 @@ export class ViewSession {
   setConversation(conversation: AppViewConversation | undefined): void {
     if (conversation?.subChatId === this.#conversation?.subChatId) return;
     this.#conversation = conversation;
+    this.#modelContext.moveTo(conversation?.subChatId);
     this.#rebind().catch(report);
   }
 
@@ -548,6 +566,23 @@ export class ViewSession {
     this.#state = state;
     this.#changes.emit();
   }
+}
+
+/** Waits until the page has learned of a click that makes the test succeed, or until none can come any more. */
+function untilFrameIs(isInUse: () => boolean): Promise<void> {
+  return new Promise((resolve) => {
+    const types = ['framepointerdown', 'blur'];
+    const end = (): void => {
+      clearTimeout(timer);
+      for (const type of types) window.removeEventListener(type, follow);
+      resolve();
+    };
+    const follow = (): void => {
+      if (isInUse()) end();
+    };
+    const timer = setTimeout(end, latestReportMs);
+    for (const type of types) window.addEventListener(type, follow);
+  });
 }
 
 function toBinding({ appId, viewId, documentId, conversation, origin }: AppViewDocument) {
