@@ -93,7 +93,7 @@ interface AppInstallButtonProps {
 export function AppInstallButton(props: AppInstallButtonProps) {
   const { target, installed, availability, isPrimary } = props;
   const operation = useAppOperation(target.appId);
-  const { start, isPending, dialog } = useInstallApp();
+  const { start, isPending } = useInstallApp(target.appId);
   const webAppButton = useWebAppButton(target.appId, target.name);
   const unavailable = describeUnavailable(availability);
   if (unavailable && !installed) {
@@ -111,14 +111,11 @@ export function AppInstallButton(props: AppInstallButtonProps) {
   const idle: InstallState = isUpdate ? 'update' : installed ? 'installed' : 'available';
   const isBusy = isPending || operation?.phase === 'running';
   return (
-    <>
-      <InstallButton
-        name={target.name}
-        isPrimary={isPrimary}
-        state={isBusy ? 'installing' : idle}
-        onInstall={() => start(target, { isUpdate })}
-      />
-      {dialog}
-    </>
+    <InstallButton
+      name={target.name}
+      isPrimary={isPrimary}
+      state={isBusy ? 'installing' : idle}
+      onInstall={() => start(target, { isUpdate })}
+    />
   );
 }

@@ -21,7 +21,7 @@ import { InstalledApps } from './installed-apps.tsx';
 import { OpenedBundleInstaller } from './opened-bundle.tsx';
 import { OpenAppTarget } from './targets/open-app-target.tsx';
 import { useInstalledApps, useRevokedKeyNotices } from './use-apps.ts';
-import { useInstallLocalApp } from './use-app-changes.tsx';
+import { AppInstaller, useInstallLocalApp } from './use-app-changes.tsx';
 
 const tabIds = ['market', 'installed'] as const;
 type TabId = (typeof tabIds)[number];
@@ -36,7 +36,15 @@ const open = (id: string): void => {
 };
 
 /** Shows the applications of the market and the installed ones, or describes one of them. */
-export default function AppsView({ view: { id, tab, use } }: { view: MainView<'office-apps'> }) {
+export default function AppsView({ view }: { view: MainView<'office-apps'> }) {
+  return (
+    <AppInstaller>
+      <AppsScreen view={view} />
+    </AppInstaller>
+  );
+}
+
+function AppsScreen({ view: { id, tab, use } }: { view: MainView<'office-apps'> }) {
   const list = useInstalledApps();
   const [lastTab, setLastTab] = useState(tab);
   // The page of an application names no tab, and the lists behind it do not change.

@@ -256,7 +256,7 @@ function AppRow({ app, name, organise, onOpen }: AppRowProps) {
   const { appId, description, iconUrl, enabled, availableVersion, canReplace } = app;
   const isBusy = useAppOperation(appId)?.phase === 'running';
   const change = useSwitchApp(app, name);
-  const update = useInstallApp();
+  const update = useInstallApp(appId);
   const removal = useRemoveApp();
   const account = useAccountAccess(app, name);
   const entries: MenuEntry[] = [
@@ -302,7 +302,6 @@ function AppRow({ app, name, organise, onOpen }: AppRowProps) {
         isDisabled={isBusy && !change.isPending}
         onChange={(next) => change.mutate(next)}
       />
-      {update.dialog}
       {removal.dialog}
       {account.dialog}
     </ListRow>

@@ -1,5 +1,13 @@
 import { useMutation } from '@tanstack/react-query';
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import {
+  createContext,
+  type ReactNode,
+  use,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
@@ -95,8 +103,26 @@ interface Target {
   publisher?: string;
 }
 
-/** Installs and updates applications of the market. `dialog` asks for the user's consent. */
-export function useInstallApp() {
+interface Installer {
+  /** The application that is being looked up or installed, until the user is asked. */
+  pendingId: string | undefined;
+  start: (target: Target, options: { isUpdate: boolean }) => void;
+}
+
+const InstallerContext = createContext<Installer | undefined>(undefined);
+
+/** Returns the function that installs or updates an application of the market. */
+export function useInstallApp(appId: string) {
+  const installer = use(InstallerContext);
+  if (!installer) throw new Error('useInstallApp needs an AppInstaller');
+  return { start: installer.start, isPending: installer.pendingId === appId };
+}
+
+/**
+ * Installs and updates applications of the market, and asks for the user's consent. It stands around the lists, because
+ * these change while the user is still deciding.
+ */
+export function AppInstaller({ children }: { children: ReactNode }) {
   const { apps } = useRpc();
   const change = useChangeApp();
   const refresh = useRefreshApps();
@@ -157,12 +183,17 @@ export function useInstallApp() {
     onError: (error, { isUpdate }) =>
       toast.error(appFailureText(error, isUpdate ? 'update' : 'install')),
   });
-  return {
-    isPending: find.isPending || platform.isPending,
-    start: (target: Target, { isUpdate }: { isUpdate: boolean }) =>
-      find.mutate({ target, isUpdate }),
-    dialog: consent ? <ConsentDialog consent={consent} /> : removal.dialog || platform.dialog,
+  const isPending = find.isPending || platform.isPending;
+  const installer: Installer = {
+    pendingId: isPending ? find.variables?.target.appId : undefined,
+    start: (target, { isUpdate }) => find.mutate({ target, isUpdate }),
   };
+  return (
+    <InstallerContext value={installer}>
+      {children}
+      {consent ? <ConsentDialog consent={consent} /> : removal.dialog || platform.dialog}
+    </InstallerContext>
+  );
 }
 
 interface RemoveInstalledButtonProps {
