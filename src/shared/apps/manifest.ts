@@ -81,10 +81,13 @@ export interface AppCapabilities {
   readonly desk?: { readonly view?: string };
 }
 
+/** Whether an application opens on a page of its own, or beside a task. */
+export type AppOpenMode = 'gui' | 'desk';
+
 export interface AppPresentation {
   /** The application has no entry of its own for the user. */
   readonly hidden?: boolean;
-  readonly defaultOpenMode?: 'gui' | 'desk';
+  readonly defaultOpenMode?: AppOpenMode;
 }
 
 /** A text in one or both languages of the product. */

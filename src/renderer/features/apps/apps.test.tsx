@@ -4,6 +4,8 @@ import { parseOrganisation } from '#renderer/platform/app-views/app-organisation
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
 import { describeAppAccess, findNewAccess, listToolPageServers } from '#shared/apps/access.ts';
 import { AppOperationStore } from './app-operations.ts';
 import AppsView from './apps-view.tsx';
@@ -122,6 +124,21 @@ it('says what an application may do before it installs it, and why it failed', a
   await screen.findByText('“List” is installed');
 });
 
+it('goes on asking while the lists change', async () => {
+  const installed: (typeof app)[] = [];
+  const changes = new Emitter();
+  const procedures = createProcedures(installed, {
+    'apps.onChanged': () => eventStream(changes.on),
+  });
+  const { user } = await renderScreen(view('market'), procedures);
+  await user.click(await screen.findByRole('button', { name: 'Install List' }));
+  await screen.findByRole('dialog', { name: 'Install “List”?' });
+  installed.push(app);
+  changes.emit();
+  await screen.findByRole('button', { name: 'Open List', hidden: true });
+  expect(screen.getByRole('dialog', { name: 'Install “List”?' })).toBeTruthy();
+});
+
 it('offers to remove the copy from elsewhere that keeps an application from being installed', async () => {
   const item = {
     type: 'app',
@@ -230,7 +247,10 @@ it('finds what was installed from the open platform, which has ids of its own', 
   const web = { appId: 'wiki', name: 'Wiki', url: 'https://wiki.example', revision: '1' };
   const procedures = createProcedures([installed], {
     'apps.listMarket': () => ({ items: [offer('list', 'List'), offer('wiki', 'Wiki')] }),
-    'apps.open': (input) => void opened.push(input),
+    'apps.open'(input) {
+      opened.push(input);
+      return 'desk';
+    },
     'apps.getDetail': () => ({ appId: app.appId, installed, access: [{ kind: 'view' }] }),
     'appSettings.list': () => [],
     'openPlatformApps.listWeb': () => [web],

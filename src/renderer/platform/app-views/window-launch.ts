@@ -11,12 +11,16 @@ export const latestTaskAtom = atom<string>();
 /** True while the main process holds a view for this window, which the next task takes. */
 export const hasLaunchAtom = atom(false);
 
-/** Returns a function that shows an application beside the latest task, or beside a new one. */
+/** Returns a function that shows an application as it wants to be opened: on a page of its own, or beside a task. */
 export function useOpenApp(): (app: { appId: string; name: string }) => Promise<void> {
   const { rpc } = usePageSession();
   const store = useStore();
   return async ({ appId, name }) => {
-    await rpc.apps.open.mutate({ appId });
+    const mode = await rpc.apps.open.mutate({ appId });
+    if (mode === 'gui') {
+      mainNavigation.navigate({ type: 'nkapp', appId });
+      return;
+    }
     const chatId = store.get(latestTaskAtom);
     const chat = chatId === undefined ? null : await rpc.chats.get.query({ id: chatId });
     store.set(hasLaunchAtom, true);

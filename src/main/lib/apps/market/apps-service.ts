@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { AppAccess } from '#shared/apps/access.ts';
+import type { AppOpenMode } from '#shared/apps/manifest.ts';
 import type {
   AppOperationType,
   AppsStatus,
@@ -362,18 +363,23 @@ export class AppsService {
     });
   }
 
-  /** Has a window show the view of an application. The page takes the launch when it has a place for it. */
-  open(pageId: number, appId: string, wantedView?: string): void {
+  /**
+   * Has a window show the view of an application beside a task. The page takes the launch when it has a place for it. Returns
+   * "gui" for an application that wants a page of its own, which needs no launch.
+   */
+  open(pageId: number, appId: string, wantedView?: string): AppOpenMode {
     const { lifecycle } = this.#requireReadyHost();
     const record = this.#listVisible().find((item) => item.appId === appId);
     if (!record) throw new AppsError('app-not-found');
-    const { launch, views, defaultView } = record;
+    const { launch, views, defaultView, presentation } = record;
     const wanted = wantedView ?? defaultView;
     const view = views.find(({ viewId }) => viewId === wanted) ?? views[0];
     if (launch.status !== 'ready' || !view) throw new AppsError('apps-unavailable');
+    if (wantedView === undefined && presentation?.defaultOpenMode === 'gui') return 'gui';
     const { viewId, title } = view;
     const target = { type: 'app', entry: { appId, viewId, title } } as const;
     this.#launches.set(pageId, { lifecycle, requestId: randomUUID(), target });
+    return 'desk';
   }
 
   /** Returns what a window has to show, until its page says that it has done so. */

@@ -73,7 +73,10 @@ async function open(procedures: TestProcedures) {
     'apps.getOperation': () => ({ state: 'succeeded', warnings: [] }),
     'apps.enable': note,
     'apps.install': note,
-    'apps.open': note,
+    'apps.open'(input) {
+      note(input);
+      return 'desk';
+    },
     ...procedures,
   });
   return { ...page, start, onDone, calls };
