@@ -22,10 +22,16 @@ export interface AppAlertMessage {
   readonly deadlineAt: number;
 }
 
-/** Takes the user to a conversation of the view's application. */
-interface OpenSessionMessage {
-  readonly operation: 'ui.session.open';
+/** A conversation that an application has opened. */
+export interface OpenedTask {
   readonly chatId: string;
+  /** "desk" for a task among those of the user, "agentDock" for a conversation with the application's own agent. */
+  readonly kind: 'desk' | 'agentDock';
+}
+
+/** Takes the user to a conversation of the view's application. */
+interface OpenSessionMessage extends OpenedTask {
+  readonly operation: 'ui.session.open';
 }
 
 export type ViewMessage = AppAlertMessage | AppToastMessage | OpenSessionMessage;

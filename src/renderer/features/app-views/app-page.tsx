@@ -189,7 +189,12 @@ function OpenApp({ view, viewId, name }: OpenAppProps) {
                     commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS).catch(() => {});
                   });
                 },
-                openTask(chatId) {
+                openTask({ chatId, kind }) {
+                  // The user's own agent answers there, and its place is not beside the application.
+                  if (kind === 'desk') {
+                    mainNavigation.navigate({ type: 'chat', chatId });
+                    return;
+                  }
                   setOpen(true);
                   mainNavigation.navigate({ type: 'nkapp', appId, viewId, chatId });
                 },

@@ -17,6 +17,7 @@ import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { resolvedThemeAtom } from '#renderer/platform/theme/theme.ts';
 import { ViewerToolbar } from '#renderer/platform/viewers/toolbar/viewer-toolbar.tsx';
 import type { openingOf } from '#renderer/platform/workbench/panel/view-tabs.ts';
+import type { OpenedTask } from '#shared/apps/alerts.ts';
 import type { AppViewConversation } from '#shared/apps/views.ts';
 import { ViewProblem } from './view-problem.tsx';
 
@@ -33,7 +34,7 @@ interface AppViewProps {
   /** What the view may do with its surroundings. It is kept as long as the view. */
   host: Pick<ViewSessionOptions, 'bindTitle' | 'focusComposer' | 'reveal'> & {
     /** Shows a conversation of the application that the view names. */
-    openTask?: (chatId: string) => void;
+    openTask?: (task: OpenedTask) => void;
   };
 }
 

@@ -1,4 +1,4 @@
-import type { ViewMessage } from '#shared/apps/alerts.ts';
+import type { OpenedTask, ViewMessage } from '#shared/apps/alerts.ts';
 import type { AppToastChange, AppToastInput } from '#shared/apps/toasts.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { toast } from '../../design/toast.tsx';
@@ -13,10 +13,11 @@ interface FollowedView {
   /** Returns whether the user sees the view. */
   readonly isVisible: () => boolean;
   /** Shows a conversation of the application. It defaults to the conversation's task. */
-  readonly openTask?: (chatId: string) => void;
+  readonly openTask?: (task: OpenedTask) => void;
 }
 
-const showTask = (chatId: string): void => void mainNavigation.navigate({ type: 'chat', chatId });
+const showTask = ({ chatId }: OpenedTask): void =>
+  void mainNavigation.navigate({ type: 'chat', chatId });
 
 interface KnownToast extends ShownToast {
   readonly input: AppToastInput;
@@ -67,7 +68,7 @@ export function followAppFeedback(routeId: string, view: FollowedView): Dispose 
   const receive = (message: ViewMessage): void => {
     if (message.operation === 'ui.session.open') {
       // A hidden view must not take the user away from what they do.
-      if (view.isVisible()) openTask(message.chatId);
+      if (view.isVisible()) openTask(message);
       return;
     }
     const { requestId } = message;

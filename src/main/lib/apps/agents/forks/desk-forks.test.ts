@@ -6,10 +6,10 @@ import { appId, openDesk } from '../sessions/desk/test/open-desk.ts';
 import { DeskTaskForks } from './desk-forks.ts';
 
 /** Opens a task for an application, which has got an answer there. */
-async function openAnsweredTask() {
+async function openAnsweredTask(isInstalled = () => true) {
   const desk = await openDesk();
   const { chat, chatForks, turns, caller, session } = desk;
-  const forks = new DeskTaskForks(() => ({ ...desk, chats: chatForks }));
+  const forks = new DeskTaskForks(() => ({ ...desk, chats: chatForks }), isInstalled);
   chatForks.registerDeskForks(forks);
   chat.account.backend.models.arrange([{ text: 'Take the train' }]);
   const request = { sessionId: session.id, clientRequestId: 'plan', mode: 'followup' } as const;
@@ -50,7 +50,10 @@ test('an application copies a task from an answer once, with its state and its h
 });
 
 test('a copy that the user makes belongs to the application too, unless that is gone', async () => {
-  const { chat, databases, chatForks, sessions, caller, target } = await openAnsweredTask();
+  let isInstalled = true;
+  const { chat, databases, chatForks, sessions, caller, target } = await openAnsweredTask(
+    () => isInstalled,
+  );
   const { chatId, subChatId } = target;
   const [, answer] = chat.asUser(() => getAllMessagesBySubChat(subChatId));
   const fork = () =>
@@ -60,8 +63,15 @@ test('a copy that the user makes belongs to the application too, unless that is 
   expect(findSession(copy.subChats[0]!.id)).toMatchObject({ createdBy: { appId } });
   expect(chat.asUser(() => sessions.list(caller)).data).toHaveLength(2);
 
+  const forkWithoutApplication = async (): Promise<void> => {
+    const plain = await fork();
+    expect(findSession(plain.subChats[0]!.id)).toBeUndefined();
+    expect(chat.asUser(() => getChatRecord(plain.id))?.deletedAt).toBeNull();
+  };
+  // The user may have kept its data.
+  isInstalled = false;
+  await forkWithoutApplication();
+  isInstalled = true;
   databases.remove(appId);
-  const plain = await fork();
-  expect(findSession(plain.subChats[0]!.id)).toBeUndefined();
-  expect(chat.asUser(() => getChatRecord(plain.id))?.deletedAt).toBeNull();
+  await forkWithoutApplication();
 });

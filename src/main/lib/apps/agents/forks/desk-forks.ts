@@ -24,10 +24,12 @@ interface Deps {
 /** Copies the tasks that applications have opened. Each copy is a session of the application too. */
 export class DeskTaskForks implements DeskForks {
   readonly #getDeps: () => Deps;
+  readonly #isInstalled: (appId: string) => boolean;
 
   /** `getDeps` is called only for the tasks of applications. */
-  constructor(getDeps: () => Deps) {
+  constructor(getDeps: () => Deps, isInstalled: (appId: string) => boolean = () => true) {
     this.#getDeps = getDeps;
+    this.#isInstalled = isInstalled;
   }
 
   getChatDeskComponentBinding(chatId: string): { readonly appId: string } | undefined {
@@ -42,8 +44,8 @@ export class DeskTaskForks implements DeskForks {
   ): Promise<ChatRecord> {
     const { sessions } = this.#getDeps();
     const record = sessions.findBySubChat(subChatId);
-    // The application may have been removed with its data. The copy is then an ordinary task.
-    if (!record) return copyTask({});
+    // Without the application, the user goes on in an ordinary task.
+    if (!record || !this.#isInstalled(record.creator.appId)) return copyTask({});
     const { id: sessionId, state } = record.session;
     const request = {
       sessionId,

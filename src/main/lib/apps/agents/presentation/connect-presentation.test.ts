@@ -37,7 +37,12 @@ test('the user starts a conversation with an application’s agent, which knows 
   });
   onTestFinished(() => presentation.dispose());
   const { extensions, asUser } = chat;
-  const disconnect = connectAgentPresentation({ extensions, forks, log }, () => presentation);
+  let isRemoved = false;
+  const isInstalled = (): boolean => !isRemoved;
+  const disconnect = connectAgentPresentation(
+    { extensions, forks, isInstalled, log },
+    () => presentation,
+  );
   const start = (requestId: string, id = appId) =>
     asUser(() => getAgentConversations().start(id, requestId));
 
@@ -64,6 +69,10 @@ test('the user starts a conversation with an application’s agent, which knows 
   const fork = await asUser(() => forks.forkChatFromMessage({ ...target, messageId: answer.id }));
   expect(fork.appId).toBe(appId);
   expect(textsOf(fork.subChats[0]!.id)).toEqual(['What did she order?', 'One.']);
+  expect(sessions.list(appId).data).toHaveLength(2);
+  isRemoved = true;
+  const own = await asUser(() => forks.forkChatFromMessage({ ...target, messageId: answer.id }));
+  expect(own.appId ?? null).toBeNull();
   expect(sessions.list(appId).data).toHaveLength(2);
 
   const { revision: expectedRevision, id: appSessionId } = session!;

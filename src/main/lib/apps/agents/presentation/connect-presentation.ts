@@ -78,10 +78,12 @@ export function connectAgentPresentation(
   {
     extensions,
     forks,
+    isInstalled,
     log,
   }: {
     readonly extensions: Pick<TurnExtensions, 'prepareHooks' | 'consumers'>;
     readonly forks: Pick<ChatForks, 'registerDeskForks'>;
+    readonly isInstalled: (appId: string) => boolean;
     readonly log: Pick<CategoryLogger, 'warn'>;
   },
   open: () => AgentPresentation,
@@ -96,7 +98,9 @@ export function connectAgentPresentation(
     }),
     forks.registerDeskForks({
       getChatDeskComponentBinding: findAgentTaskBinding,
-      fork: (target, copy) => open().forks.forkTask(target, copy),
+      // Without the application, the user goes on in an ordinary task.
+      fork: (target, copy) =>
+        isInstalled(target.appId) ? open().forks.forkTask(target, copy) : copy({}),
     }),
     provideAgentConversations(() => open().newConversations),
   ];

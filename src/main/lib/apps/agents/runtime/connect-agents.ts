@@ -9,6 +9,7 @@ import { deskComponentBinding } from '#main/lib/data/chats/managed-conversations
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import type { AppLinks } from '#main/lib/desktop/deep-links/routes.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import type { OpenedTask } from '#shared/apps/alerts.ts';
 import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors.ts';
 import { type AsyncDispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
@@ -141,6 +142,7 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
     throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message);
   };
   const tasks = connectDeskSessions({ extensions, assertContribution }, () => open().desk);
+  const isInstalled = (appId: string): boolean => host.findInstalled(appId) !== undefined;
   const access = new AppAgentAccess({ host, authorize: deps.authorize });
   const describeRevision = ({ appId, operationId }: InstalledApp) => ({
     appId,
@@ -177,20 +179,22 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
         });
       },
     }),
-    connectAgentPresentation({ extensions, forks, log }, () => open().presentation),
+    connectAgentPresentation({ extensions, forks, isInstalled, log }, () => open().presentation),
     provideAgentConversationView({
       watchInputs: (...view) => open().inputQueues.watch(...view),
       changeInputs: (...change) => open().inputQueues.change(...change),
       readMentionable: (conversation) => readMentionableCapabilities(conversation, policyDeps),
     }),
     provideSessionTasks((appId, sessionId) =>
-      runWithHostIdentityLease(lease, () => open().findTaskId(appId, sessionId)),
+      runWithHostIdentityLease(lease, () => open().findTask(appId, sessionId)),
     ),
     provideFormSessions(({ sessionId: appSessionId, ...owner }) =>
       open().runtime.assertSessionAvailableForPresentation({ ...owner, appSessionId }),
     ),
     tasks.dispose,
-    forks.registerDeskForks(new DeskTaskForks(() => ({ ...open().desk, chats: forks }))),
+    forks.registerDeskForks(
+      new DeskTaskForks(() => ({ ...open().desk, chats: forks }), isInstalled),
+    ),
     registerAgentPolicies(extensions, policyDeps),
     registerAgentHooks(extensions, createInstalledAgentHooks(host)),
     host.onWorkerEvent(({ event }) => {
@@ -223,7 +227,7 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
     links: {
       findTaskId: (appId, sessionId) =>
         host.findInstalled(appId) &&
-        runWithHostIdentityLease(lease, () => open().findTaskId(appId, sessionId)),
+        runWithHostIdentityLease(lease, () => open().findTask(appId, sessionId)?.chatId),
       async open({ appId, sessionId, ...request }) {
         const app = host.findInstalled(appId);
         if (!app) return;
@@ -482,9 +486,10 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       return (accepted as AgentSpec | undefined) ?? sessions.definitionFor(session)?.spec;
     },
     /** Returns the task in which a session of the application runs. */
-    findTaskId(appId: string, sessionId: string): string | undefined {
+    findTask(appId: string, sessionId: string): OpenedTask | undefined {
       const { reference, target } = desk.bindings.findBinding(sessionId, false) ?? {};
-      return reference?.appId === appId ? target?.chatId : undefined;
+      if (!target || reference?.appId !== appId || reference.kind === 'native') return undefined;
+      return { chatId: target.chatId, kind: reference.kind };
     },
     async endResponses(appId: string): Promise<void> {
       await desk.turns.revokeQueuedInputs(appId);

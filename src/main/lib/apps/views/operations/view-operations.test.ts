@@ -237,14 +237,32 @@ test('a view learns what the user has answered to its alert, or that nobody coul
   await expect(left).rejects.toThrow('Feedback window closed');
 });
 
+test('a view cannot keep the user from the window with one alert after another', async () => {
+  const alerts = new AppAlertService();
+  const windows = new FeedbackWindows();
+  const operations = new ViewOperations([createAlertOperation(alerts, windows)]);
+  const caller = createCaller(operations);
+  const messages = windows.watch(1, 'route', new AbortController().signal);
+  const ask = async (): Promise<void> => {
+    const next = messages.next();
+    const answered = operations.invoke('ui.alert.show', caller, { message: 'Stay!' });
+    const { value } = await Promise.race([next, answered.then(() => next)]);
+    alerts.answer(1, (value as AppAlertMessage).requestId, { ok: true, confirmed: false });
+    await answered;
+  };
+  for (let count = 0; count < 5; count += 1) await ask();
+  await expect(ask()).rejects.toMatchObject({ code: 'INVALID_REQUEST' });
+});
+
 test('a view takes the user to a conversation of its own application', async () => {
   const windows = new FeedbackWindows();
   const operations = new ViewOperations([createSessionOperation(windows)]);
   const caller = createCaller(operations);
   const open = (sessionId: string) => operations.invoke('ui.session.open', caller, { sessionId });
   await expect(open('own')).rejects.toMatchObject({ code: 'SESSION_NOT_FOUND' });
+  const task = { chatId: 'chat', kind: 'desk' } as const;
   const stop = provideSessionTasks((appId, sessionId) =>
-    appId === scope.appId && sessionId === 'own' ? 'chat' : undefined,
+    appId === scope.appId && sessionId === 'own' ? task : undefined,
   );
   onTestFinished(stop);
   await expect(open('own')).rejects.toMatchObject({ code: 'CAPABILITY_REVOKED' });
@@ -252,5 +270,5 @@ test('a view takes the user to a conversation of its own application', async () 
   const message = messages.next();
   await expect(open('other')).rejects.toMatchObject({ code: 'SESSION_NOT_FOUND' });
   await open('own');
-  expect((await message).value).toEqual({ operation: 'ui.session.open', chatId: 'chat' });
+  expect((await message).value).toEqual({ operation: 'ui.session.open', ...task });
 });
