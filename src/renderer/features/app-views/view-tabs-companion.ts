@@ -8,7 +8,7 @@ import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
-import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
+import { useInheritedViews, useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
 import {
   listViewTabs,
@@ -47,6 +47,7 @@ export default function ViewTabsCompanion({
   const setViewTabs = useSetAtom(viewTabsAtom);
   const panel = useTaskPanel(chat.id);
   const setLatestTask = useSetAtom(latestTaskAtom);
+  useInheritedViews(chat);
   const [hasLaunch, setHasLaunch] = useAtom(hasLaunchAtom);
 
   useSubscription(procedures.installedDeskComponents, undefined, {
@@ -108,7 +109,7 @@ export default function ViewTabsCompanion({
     drafts.change(draftInTask(chat.id, subChatId), (draft) => prefilled(draft, text, 'append'));
     // The message box is not there while the panel covers the conversation.
     panel.setMaximized(false);
-    if (commandRegistry.has(RENDERER_COMMANDS.COMPOSER_FOCUS)) {
+    if (!isBusyElsewhere() && commandRegistry.has(RENDERER_COMMANDS.COMPOSER_FOCUS)) {
       await commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS);
     }
     return {};
@@ -142,6 +143,15 @@ export default function ViewTabsCompanion({
   }
 
   return null;
+}
+
+/**
+ * Tells whether the user may be typing. What they type for somebody else, such as a password in the browser beside the
+ * task, must not end up in a message to the application's agent.
+ */
+function isBusyElsewhere(): boolean {
+  const { activeElement } = document;
+  return activeElement?.matches('input, textarea, iframe, [contenteditable]') === true;
 }
 
 const notOpen = 'The conversation is not open in this window';

@@ -1,6 +1,7 @@
 import { useAtomValue, useStore } from 'jotai';
-import { useMemo } from 'react';
+import { useEffect, useEffectEvent, useMemo } from 'react';
 import * as z from 'zod/mini';
+import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { usePageSession } from '../../identity/page-context.ts';
 import { ownStoredAtom, writeStored } from '../../storage/page-storage.ts';
@@ -115,6 +116,20 @@ export function useCopyViews(): (chatId: string, copyId: string) => void {
       isOpen: layout.isOpen && isShown,
     });
   };
+}
+
+/** Opens the applications' views of a task beside a copy that was made elsewhere, when the user first sees the copy. */
+export function useInheritedViews({ id, forkedFrom }: Pick<ChatRecord, 'id' | 'forkedFrom'>): void {
+  const store = useStore();
+  const layoutAtom = useLayoutAtom(id);
+  const copyViews = useCopyViews();
+  const inherit = useEffectEvent(() => {
+    if (!forkedFrom || store.get(layoutAtom) !== closedLayout) return;
+    // From now on the copy has a layout of its own.
+    store.set(layoutAtom, { ...closedLayout });
+    copyViews(forkedFrom.chatId, id);
+  });
+  useEffect(() => inherit(), [id]);
 }
 
 /** Returns the operations on a task's panel. The caller does not render again when the panel changes. */

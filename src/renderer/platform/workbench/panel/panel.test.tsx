@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { contributionRegistry } from '../contributions.ts';
-import { useCopyViews, usePanelLayout, useTaskPanel } from './panel-state.ts';
+import { useCopyViews, useInheritedViews, usePanelLayout, useTaskPanel } from './panel-state.ts';
 import type { PanelTabType } from './panel-types.ts';
 import { Panel } from './panel.tsx';
 import { toViewTab } from './view-tabs.ts';
@@ -63,11 +63,18 @@ it('opens the applications of a task beside its copy, but not the files', async 
   let panel: ReturnType<typeof useTaskPanel> | undefined;
   let copyViews: ReturnType<typeof useCopyViews> | undefined;
   let copy: ReturnType<typeof usePanelLayout> | undefined;
+  let copyOfApplication: ReturnType<typeof usePanelLayout> | undefined;
+  const ownCopyId = crypto.randomUUID();
+  const OwnCopy = () => {
+    useInheritedViews({ id: ownCopyId, forkedFrom: { chatId: id, name: null } });
+    copyOfApplication = usePanelLayout(ownCopyId);
+    return null;
+  };
   const Screen = () => {
     panel = useTaskPanel(id);
     copyViews = useCopyViews();
     copy = usePanelLayout(copyId);
-    return null;
+    return copy.isOpen && <OwnCopy />;
   };
   await renderScreen(<Screen />);
   const view = toViewTab('notes', { viewId: 'main', key: 'ann' }, 'Notes');
@@ -84,4 +91,5 @@ it('opens the applications of a task beside its copy, but not the files', async 
     copyViews!(id, copyId);
   });
   expect(copy).toMatchObject({ isOpen: true, tabs: [view], activeKey: 'app-view:notes/main/ann' });
+  expect(copyOfApplication).toEqual(copy);
 });
