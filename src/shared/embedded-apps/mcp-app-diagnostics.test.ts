@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   MCP_APP_DIAGNOSTIC_CHANNEL as type,
   readMcpAppDiagnostic,
+  redactMcpAppLogDetails,
   summarizeMcpAppDiagnosticError,
 } from './mcp-app-diagnostics.ts';
 
@@ -21,6 +22,27 @@ test.each<[unknown, object]>([
   [null, { errorKind: 'other' }],
 ])('of the failure %j, the log holds %j', (error, summary) => {
   expect(summarizeMcpAppDiagnosticError(error)).toEqual(summary);
+});
+
+test('the log holds no text and no address of an embedded app', () => {
+  const appUrl = 'http://view.localhost/app?trace=t1&name=Ann';
+  const details = {
+    error: 'Ann DENIED',
+    resourceUri: 'ui://maps/Ann',
+    appUrl,
+    serverUrl: 'Ann',
+    n: 1,
+  };
+  expect(redactMcpAppLogDetails(details)).toEqual({
+    error: { errorKind: 'access-or-lifecycle' },
+    resourceUri: 'ui://maps',
+    appUrl: 'http://view.localhost',
+    traceId: 't1',
+    serverUrl: '[redacted]',
+    n: 1,
+  });
+  expect(redactMcpAppLogDetails(new Error('Ann'))).toEqual({ errorKind: 'other' });
+  expect(redactMcpAppLogDetails('ready')).toBe('ready');
 });
 
 test('a failure that cannot be read breaks nothing', () => {

@@ -37,6 +37,35 @@ export function summarizeMcpAppDiagnosticError(error: unknown): DiagnosticError 
   }
 }
 
+/**
+ * Returns details for the log without what a connector, its view or the user has written. Errors become summaries, and
+ * addresses lose everything after the host.
+ */
+export function redactMcpAppLogDetails(details: unknown): unknown {
+  if (details instanceof Error) return summarizeMcpAppDiagnosticError(details);
+  if (!isRecord(details)) return details;
+  const redacted: Record<string, unknown> = {};
+  for (const [key, value] of Object.entries(details)) {
+    const isAddress = typeof value === 'string' && /ur[il]$/i.test(key);
+    redacted[key] = isAddress ? shortenAddress(value) : value;
+    if (key === 'error') redacted[key] = summarizeMcpAppDiagnosticError(value);
+    const traceId = isAddress && key === 'appUrl' && readTraceId(value);
+    if (traceId) redacted.traceId = traceId;
+  }
+  return redacted;
+}
+
+function shortenAddress(address: string): string {
+  if (!URL.canParse(address)) return '[redacted]';
+  const { protocol, host } = new URL(address);
+  return host ? `${protocol}//${host}` : protocol;
+}
+
+function readTraceId(address: string): string | null {
+  if (!URL.canParse(address)) return null;
+  return new URL(address).searchParams.get(MCP_APP_TRACE_QUERY_PARAM);
+}
+
 /** Reports the failures of the document in which it runs. It must not use anything from outside. */
 export function runMcpAppDiagnosticProbe(
   target: Window,

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { assertLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { serveFrameAddress } from '#main/lib/files/viewing/enclosing-page.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
-import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import {
   MCP_APP_FAILED_MESSAGE,
@@ -11,7 +10,10 @@ import {
   MCP_APP_SCHEME,
   MCP_APP_SERVER_QUERY_PARAM,
 } from '#shared/embedded-apps/mcp-app-frames.ts';
-import { MCP_APP_TRACE_QUERY_PARAM } from '#shared/embedded-apps/mcp-app-diagnostics.ts';
+import {
+  MCP_APP_TRACE_QUERY_PARAM,
+  redactMcpAppLogDetails,
+} from '#shared/embedded-apps/mcp-app-diagnostics.ts';
 import { buildLegacyMcpAppCsp } from './content-policy.ts';
 import { observeMcpAppResource } from './diagnostics.ts';
 import { injectMcpAppScripts } from './document-scripts.ts';
@@ -76,7 +78,8 @@ export class McpAppDocumentServer {
     } catch (error) {
       observation.fail(error);
       const { serverName: server } = route;
-      this.#deps.log.warn('Failed to serve an MCP App', { server, error: errorMessage(error) });
+      const details = redactMcpAppLogDetails({ server, error });
+      this.#deps.log.warn('Failed to serve an MCP App', details);
       const { status, message } = resolveMcpAppRuntimeHttpError(error);
       return answer(status, describeFailure(message), {
         'content-type': 'text/html; charset=utf-8',

@@ -10,13 +10,13 @@ import { createNonce } from '#shared/embedded-apps/protocol.ts';
 import {
   MCP_APP_TRACE_QUERY_PARAM,
   readMcpAppDiagnostic,
+  redactMcpAppLogDetails,
 } from '#shared/embedded-apps/mcp-app-diagnostics.ts';
 import {
   MCP_APP_FAILED_MESSAGE,
   MCP_APP_INTERACTIONS_METHOD,
   type McpAppFrame,
 } from '#shared/embedded-apps/mcp-app-frames.ts';
-import { errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import { forwardMcpAppMessageToChat } from './forward-message.ts';
 import type { DisplayMode } from './frame-context.ts';
@@ -78,7 +78,7 @@ export class FrameConnection {
     this.#connection = connection;
     this.#serve();
     connection.addErrorListener((error) => {
-      if (!this.#isReleased) this.#log.warn('MCP App error', { error: errorMessage(error) });
+      if (!this.#isReleased) this.#log.warn('MCP App error', redactMcpAppLogDetails({ error }));
     });
     connection.addInitialized(() => {
       onReady();
@@ -125,7 +125,7 @@ export class FrameConnection {
     try {
       await this.#connecting;
     } catch (error) {
-      const fields = { error: errorMessage(error) };
+      const fields = redactMcpAppLogDetails({ error });
       this.#log.warn('MCP App connection failed before release', fields);
     }
     const { iframe } = this.#options;
@@ -133,7 +133,7 @@ export class FrameConnection {
       try {
         await this.#connection.request('ui/resource-teardown', {}, { timeout: teardownTimeoutMs });
       } catch (error) {
-        const fields = { error: errorMessage(error) };
+        const fields = redactMcpAppLogDetails({ error });
         this.#log.warn('MCP App teardown acknowledgement unavailable', fields);
       }
     }
@@ -222,7 +222,7 @@ export class FrameConnection {
       await bridge.sendToolInput({ arguments: toolInput });
       await bridge.sendToolResult(toolResult satisfies CallToolResult);
     } catch (error) {
-      const fields = { error: errorMessage(error) };
+      const fields = redactMcpAppLogDetails({ error });
       this.#log.warn('Failed to send the tool result to the MCP App', fields);
     }
   }
