@@ -5,7 +5,6 @@ import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import {
-  getNkappDeskComposerCapabilities,
   normalizeDeskComponentConversationBinding,
   readChatWorkspace,
   resolveDeskComponentParentForSubChat,
@@ -62,7 +61,7 @@ test('a task of an application has no workbench package', () => {
 });
 
 test('what a view offers is refused once the view or the application has gone', async () => {
-  const { bound, free } = createTasks();
+  const { bound } = createTasks();
   let isInstalled = true;
   const components = {
     resolveExecution: async ({ appId }: { appId: string }) => ({
@@ -81,15 +80,6 @@ test('what a view offers is refused once the view or the application has gone', 
     );
   expect(await resolve('main')).toEqual(['skill']);
   await expect(resolve('other')).rejects.toThrow(expect.objectContaining({ code: 'NKAPP_STALE' }));
-  const read = ({ subChatId }: typeof bound) =>
-    runWithTestIdentity(() =>
-      getNkappDeskComposerCapabilities(
-        { kind: 'session', subChatId },
-        { components, readCapabilities: async (request) => request },
-      ),
-    );
-  expect(await read(free)).toBeNull();
-  expect(await read(bound)).toEqual({ appId: 'crm', execution: 'crm', subChatId: bound.subChatId });
   const uninstall = async (): Promise<string[]> => {
     isInstalled = false;
     return [];

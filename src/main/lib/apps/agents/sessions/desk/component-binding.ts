@@ -110,38 +110,6 @@ interface DeskComponents<Execution> {
   ) => Promise<{ readonly execution: Execution; readonly assertCurrent: () => void }>;
 }
 
-type CapabilityTarget =
-  | { readonly kind: 'session'; readonly subChatId: string }
-  | { readonly kind: 'binding'; readonly binding: unknown };
-
-/** Returns what the composer offers in a task of an application, or null in any other task. */
-export async function getNkappDeskComposerCapabilities<Execution, Capabilities>(
-  target: CapabilityTarget,
-  {
-    components,
-    readCapabilities,
-  }: {
-    readonly components: DeskComponents<Execution>;
-    readonly readCapabilities: (request: {
-      readonly appId: string;
-      readonly execution: Execution;
-      /** The conversation whose agent answers. Unset before the task exists. */
-      readonly subChatId?: string;
-    }) => Promise<Capabilities>;
-  },
-): Promise<Capabilities | null> {
-  const binding =
-    target.kind === 'binding'
-      ? normalizeDeskComponentConversationBinding(target.binding)
-      : readChatDeskComponentBindingForSubChat(target.subChatId)?.binding;
-  if (!binding) return null;
-  const { execution, assertCurrent } = await components.resolveExecution(binding);
-  const session = target.kind === 'session' && { subChatId: target.subChatId };
-  const capabilities = await readCapabilities({ appId: binding.appId, execution, ...session });
-  assertCurrent();
-  return capabilities;
-}
-
 interface SkillRequest {
   readonly chatId: string;
   readonly subChatId: string;
