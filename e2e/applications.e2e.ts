@@ -261,8 +261,10 @@ async function offerClock(): Promise<void> {
     };`,
     'ui/view.js': `
       await nuvikwork.ready;
-      document.body.innerHTML = '<button>float</button><button>sink</button><p>Ten to four</p>';
-      onclick = ({ target }) => nuvikwork.call(target.textContent);`,
+      document.body.innerHTML =
+        '<button>write</button><button>float</button><button>sink</button><p>Ten to four</p>';
+      onclick = ({ target: { textContent: name } }) =>
+        name === 'write' ? nuvikwork.prefill('It is ten to four') : nuvikwork.call(name);`,
   });
 }
 
@@ -284,11 +286,18 @@ it('floats a view of an application over the desktop', async () => {
       .context()
       .pages()
       .find((each) => each.url().includes('/floating-view.html'));
+  await clock.getByRole('button', { name: 'write' }).click();
+  await expect.poll(() => person.composer.inputValue()).toBe('It is ten to four');
   await clock.getByRole('button', { name: 'float' }).click();
   await expect.poll(find).toBeDefined();
   const floating = find()!;
   await floating.frameLocator('iframe').frameLocator('iframe').getByText('Ten to four').waitFor();
   await expectScreenOf(person)('application-floating', { page: floating, isPopup: true });
+  await device.control('answers', [{ text: 'Woken' }]);
+  await floating.getByRole('button', { name: 'New task' }).click();
+  await floating.getByRole('textbox', { name: 'New task' }).fill('Wake me at five');
+  await floating.keyboard.press('Enter');
+  await person.sees('Wake me at five');
   await floating.getByRole('button', { name: 'Close' }).click();
   await expect.poll(find).toBeUndefined();
   await clock.getByRole('button', { name: 'float' }).click();

@@ -10,6 +10,7 @@ import { externalAppInstallService } from './market/opened-packages.ts';
 import { getFloatingSurfaceOwner } from './surfaces/app-surfaces.ts';
 import { AppsError, withPublicErrors } from './market/public-error.ts';
 import { readLocalArchive } from './packages/management/local-archives.ts';
+import { nkappInstalledDeskComponentCatalog } from './views/app-catalogs.ts';
 
 const appId = z.string().min(1).max(255);
 const app = z.object({ appId });
@@ -116,8 +117,11 @@ export const appsProcedures = router({
   getFloatingView: identityProcedure.query(({ ctx }) => {
     const shown = getFloatingSurfaceOwner()?.readUiContext({ id: pageOf(ctx) });
     if (!shown) return null;
-    const { scope, surfaceId, viewId } = shown;
-    return { appId: scope.appId, surfaceId, viewId };
+    const { surfaceId, viewId } = shown;
+    const { appId } = shown.scope;
+    const { entries } = nkappInstalledDeskComponentCatalog.read();
+    const { name = appId, displayName } = entries.find((entry) => entry.appId === appId) ?? {};
+    return { appId, surfaceId, viewId, name, displayName };
   }),
 
   /** Applications whose files are incomplete. */

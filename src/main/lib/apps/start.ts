@@ -11,6 +11,7 @@ import { deeplinkRoutes } from '#main/lib/desktop/deep-links/deep-links.ts';
 import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getDesktopPresence } from '#main/lib/desktop-presence/desktop-presence.ts';
+import { getQuickPickTasks } from '#main/lib/desktop-presence/quick-pick/create-task.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
@@ -93,6 +94,7 @@ import { getAppViews, provideAppViewHost } from './views/app-views.ts';
 import { startFileViewers } from './views/files/file-viewer-runtime.ts';
 import { getHostOperations } from './views/operations/host-operations.ts';
 import { listUiIntrinsics } from './views/operations/view-operations.ts';
+import { observeMountedViewWindowClosed } from './views/page-requests.ts';
 import { startNkappConnectionStage } from './views/view-diagnostics.ts';
 
 const log = createCategoryLogger('Applications');
@@ -268,6 +270,10 @@ export async function openApplications(
     dataDirectory,
     windows: windowManager,
     screens: getShell().screens,
+    startTask: (prompt, userMessageId) =>
+      runWithHostIdentityLease(lease, () =>
+        getQuickPickTasks().createQuickPickTask(prompt, { userMessageId }),
+      ),
     log,
   });
   ending.add(surfaces.dispose);
@@ -332,6 +338,7 @@ function createAgentEnvironment(scope: LocalIdentityScope): AgentEnvironment {
         return subChatId && window ? { subChatId, webContentsId: window.page.id } : undefined;
       },
       onReported: (listener) => getDesktopPresence().receivers.onReady(listener),
+      onWindowClosed: observeMountedViewWindowClosed,
     },
     schedules: { getScheduledTasks: () => getScheduledTasks(), confirmSchedules },
     turnEvents: agentTurnEventStream,

@@ -2,8 +2,10 @@ import { screen, waitFor } from '@testing-library/react';
 import { Suspense } from 'react';
 import { getDefaultStore } from 'jotai';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { useOpenApp } from '#renderer/platform/app-views/window-launch.ts';
 import { draftInTask } from '#renderer/platform/composer/draft.ts';
 import { ViewDrafts } from '#renderer/platform/composer/view-references.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { useMainView } from '#renderer/platform/workbench/navigation.ts';
@@ -140,6 +142,8 @@ test('an application opens and closes its view beside the conversation that it s
 });
 
 test('an application writes into the message box of the open conversation, and of no other', async () => {
+  const focus = vi.fn<() => void>();
+  onTestFinished(commandRegistry.register(RENDERER_COMMANDS.COMPOSER_FOCUS, focus));
   const { answers, request, readDraft } = await renderTask();
   request('input-box', 'elsewhere');
   await waitFor(() => expect(answers[0]).toMatchObject({ ok: false }));
@@ -147,6 +151,26 @@ test('an application writes into the message box of the open conversation, and o
   request('input-box', 'sub');
   await waitFor(() => expect(answers[1]).toMatchObject({ ok: true }));
   expect(readDraft().text).toBe('Ask Ann');
+  expect(focus).toHaveBeenCalledOnce();
+  // The user types something that is not for the application.
+  const password = document.body.appendChild(document.createElement('input'));
+  onTestFinished(() => password.remove());
+  password.focus();
+  request('input-box', 'sub');
+  await waitFor(() => expect(answers[2]).toMatchObject({ ok: true }));
+  expect(focus).toHaveBeenCalledOnce();
+});
+
+test('an application that asks for it opens on a page of its own', async () => {
+  onTestFinished(contributionRegistry.register(appViewsContribution));
+  const OpenButton = () => {
+    const open = useOpenApp();
+    return <button onClick={() => void open({ appId: app.appId, name: '' })}>Open</button>;
+  };
+  const { user } = await renderScreen(<OpenButton />, { 'apps.open': () => 'gui' });
+  await user.click(screen.getByRole('button'));
+  const page = { type: 'nkapp', appId: app.appId };
+  await waitFor(() => expect(mainNavigation.getCurrent()).toMatchObject(page));
 });
 
 test('an application has a page of its own, beside a conversation with its agent', async () => {

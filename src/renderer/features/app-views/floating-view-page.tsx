@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
-import { AppWindow, X } from 'lucide-react';
-import { type PointerEvent, useEffect, useMemo, useRef } from 'react';
+import { AppWindow, SquarePen, X } from 'lucide-react';
+import { type PointerEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import {
@@ -11,7 +11,9 @@ import {
 } from '#renderer/platform/identity/page-context.ts';
 import { createPageSession } from '#renderer/platform/identity/page-session.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import { AppView } from './app-view.tsx';
+import { FloatingTaskInput } from './floating-surface/floating-task-input.tsx';
 
 /** Shows the view of an application in a small window that floats over the desktop. */
 export function FloatingViewPage() {
@@ -32,12 +34,23 @@ function OwnFloatingView() {
   );
 }
 
-function control(operation: 'ready' | 'move' | 'openPrimaryView', payload: object = {}): void {
+type Operation =
+  | 'ready'
+  | 'move'
+  | 'openPrimaryView'
+  | 'openTaskInput'
+  | 'closeTaskInput'
+  | 'setPointerPassthrough';
+
+/** Returns whether the window has followed. It closes with its application, and then nothing is left to control. */
+async function control(operation: Operation, payload: object = {}): Promise<boolean> {
   const request = { capability: 'ui.surface', operation, payload };
-  // The window closes with its application, and then nothing is left to control.
-  getDesktopApi()
-    .invokeFloatingSurface?.(request)
-    .catch(() => undefined);
+  try {
+    await getDesktopApi().invokeFloatingSurface?.(request);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 function FloatingView() {
@@ -49,20 +62,41 @@ function FloatingView() {
   });
   const isKnown = shown !== undefined && shown !== null;
   useEffect(() => {
-    if (isKnown) control('ready');
+    if (isKnown) void control('ready');
   }, [isKnown]);
   const drag = useDrag();
+  const [isWriting, setIsWriting] = useState(false);
+  const nameOf = useAppName();
   if (!isKnown) return null;
   const { appId, viewId, surfaceId } = shown;
+  const name = nameOf(shown);
+  const openInput = async (): Promise<void> =>
+    setIsWriting(await control('openTaskInput', { activityId: surfaceId }));
+  const endInput = (): void => {
+    setIsWriting(false);
+    // Closing the input lets clicks through, but this window is opaque.
+    void control('setPointerPassthrough', { ignore: false });
+  };
+  const closeInput = async (): Promise<void> => {
+    if (await control('closeTaskInput')) endInput();
+  };
   return (
     <main className="flex h-dvh flex-col border border-line-strong bg-raised">
       <div className="flex h-8 shrink-0 cursor-grab touch-none items-center px-1" {...drag}>
-        <div className="flex-1" />
+        {/* The window stands among those of other programs, so the user has to see whose it is. */}
+        <span className="min-w-0 flex-1 truncate px-1 text-small text-muted">{name}</span>
+        <IconButton
+          size="small"
+          icon={SquarePen}
+          label={t('quickPick.label')}
+          aria-expanded={isWriting}
+          onClick={() => void (isWriting ? closeInput() : openInput())}
+        />
         <IconButton
           size="small"
           icon={AppWindow}
           label={t('nkapps.surface.open')}
-          onClick={() => control('openPrimaryView')}
+          onClick={() => void control('openPrimaryView')}
         />
         <IconButton
           size="small"
@@ -74,16 +108,21 @@ function FloatingView() {
       <AppView
         place={`surface:${appId}/${surfaceId}`}
         opening={{ appId, viewId }}
-        title={t('panel.view')}
+        title={name}
         conversation={undefined}
         isActive
         host={{
           bindTitle: () => ({ publish() {}, dispose() {} }),
           reveal() {},
           focusComposer() {},
-          openTask: (chatId) => void getDesktopApi().openMainWindowWithChat?.({ chatId }),
+          openTask: ({ chatId }) => void getDesktopApi().openMainWindowWithChat?.({ chatId }),
         }}
       />
+      {isWriting && (
+        <div className="p-2">
+          <FloatingTaskInput onSent={endInput} />
+        </div>
+      )}
     </main>
   );
 }
@@ -94,7 +133,7 @@ function useDrag() {
   const move = ({ screenX, screenY }: PointerEvent, isFinished: boolean): void => {
     if (!start.current) return;
     const { x, y } = start.current;
-    control('move', { deltaX: screenX - x, deltaY: screenY - y, isFinished });
+    void control('move', { deltaX: screenX - x, deltaY: screenY - y, isFinished });
     if (isFinished) start.current = undefined;
   };
   return {

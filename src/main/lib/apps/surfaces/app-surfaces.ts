@@ -35,6 +35,8 @@ interface Deps {
   readonly dataDirectory: string;
   readonly windows: Pick<WindowManager, 'createWindow' | 'showMainWindow'>;
   readonly screens: Screens;
+  /** Gives the user's agent a task. A repeated request with the same id counts once. */
+  readonly startTask: (prompt: string, requestId: string) => Promise<unknown>;
   readonly log: Pick<CategoryLogger, 'warn'>;
 }
 
@@ -121,6 +123,14 @@ class AppSurfaces {
         },
       },
       readFileDrag: () => this.#fileDrag.read(),
+      tasks: {
+        // The page that asks is ours, and names its own surface.
+        validateActivity: () => undefined,
+        async submit({ prompt, clientRequestId }) {
+          await deps.startTask(prompt, clientRequestId);
+        },
+        releaseRoute: () => undefined,
+      },
       openPrimaryView: ({ appId }, viewId) => this.#showPage(appId, viewId),
       async focusMainWindow() {
         await deps.windows.showMainWindow();

@@ -7,6 +7,8 @@ export interface ViewedConversation {
   readonly read: () => { readonly subChatId: string; readonly webContentsId: number } | undefined;
   /** Calls the listener whenever the window says what it shows. That may be the same as before. */
   readonly onReported: (listener: () => void) => Dispose;
+  /** Calls the listener once the window has closed. */
+  readonly onWindowClosed: (webContentsId: number, listener: () => void) => Dispose;
 }
 
 interface OwnedSession extends SessionReference {
@@ -27,10 +29,24 @@ interface Deps {
 export function followActiveSession({ viewed, findSession, onMainStarted, notify }: Deps): Dispose {
   let viewedId: string | undefined;
   let active: OwnedSession | undefined;
+  let window: { readonly id: number; readonly stopObserving: Dispose } | undefined;
   const announce = ({ appId, kind, sessionId }: OwnedSession): void =>
     notify(appId, { kind, sessionId });
+  const observe = (id: number): void => {
+    if (window?.id === id) return;
+    window?.stopObserving();
+    const handleClosed = (): void => {
+      window = undefined;
+      show(undefined);
+    };
+    window = { id, stopObserving: viewed.onWindowClosed(id, handleClosed) };
+  };
   const update = (): void => {
-    const { subChatId } = viewed.read() ?? {};
+    const shown = viewed.read();
+    if (shown) observe(shown.webContentsId);
+    show(shown?.subChatId);
+  };
+  const show = (subChatId: string | undefined): void => {
     if (subChatId === viewedId) return;
     const previous = active;
     viewedId = subChatId;
@@ -45,5 +61,5 @@ export function followActiveSession({ viewed, findSession, onMainStarted, notify
     }),
   ];
   update();
-  return () => disposeAll(disposals);
+  return () => disposeAll([...disposals, () => window?.stopObserving()]);
 }

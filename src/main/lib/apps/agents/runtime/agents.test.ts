@@ -212,7 +212,7 @@ describe.runIf(obstacle === undefined)('the code of an application', () => {
     installIdentityStartupRoots(roots, roots);
     const user = await createTestUser();
     const { chat } = user;
-    const { install, links, view, readHeard } = await startTestAgents(user);
+    const { install, links, view, closeWindow, readHeard } = await startTestAgents(user);
     const agent = await install();
     const { id: sessionId } = await agent('createSession', { kind: 'desk', clientRequestId: 'a' });
     const ask = async (clientRequestId: string, text: string) => {
@@ -244,7 +244,7 @@ describe.runIf(obstacle === undefined)('the code of an application', () => {
     expect(workingDirectory).toContain(chat.directory);
     const chatId = links.findTaskId(sampleAppId, sessionId)!;
     view(chat.asUser(() => getChatRecord(chatId))!.subChats[0]!.id);
-    view();
+    closeWindow();
     await links.open({ appId: sampleAppId, sessionId, viewInput: 7 });
     await eventually(readHeard).toEqual(
       expect.arrayContaining([

@@ -80,6 +80,7 @@ export function createTestEnvironment({ chat, guards }: TestUser) {
   const { creation, deletion, forks, workspaces } = createTestLifecycle(chat);
   registerTurnEnvironment(chat.extensions);
   const viewed = { id: undefined as string | undefined, changed: new Emitter() };
+  const windowClosed = new Emitter();
   const environment: AgentEnvironment = {
     schedules: createTestSchedules(chat),
     chats: chat,
@@ -91,6 +92,7 @@ export function createTestEnvironment({ chat, guards }: TestUser) {
       read: () =>
         viewed.id === undefined ? undefined : { subChatId: viewed.id, webContentsId: 1 },
       onReported: viewed.changed.on,
+      onWindowClosed: (_id, listener) => windowClosed.on(listener),
     },
     turnEvents: chat.turnEvents,
     interactions: guards.interactions,
@@ -107,7 +109,7 @@ export function createTestEnvironment({ chat, guards }: TestUser) {
     viewed.id = subChatId;
     viewed.changed.emit();
   };
-  return { environment, view };
+  return { environment, view, closeWindow: () => windowClosed.emit() };
 }
 
 /** Returns the user's scheduled tasks. The user agrees to all that applications schedule. */
@@ -158,7 +160,7 @@ export async function startTestAgents(user: TestUser, dataDirectory = temporaryD
     log: silentLogger,
   });
   onTestFinished(() => host.stop());
-  const { environment, view } = createTestEnvironment(user);
+  const { environment, view, closeWindow } = createTestEnvironment(user);
   const agents = connectAgents({
     host: host.service,
     lease,
@@ -222,6 +224,7 @@ export async function startTestAgents(user: TestUser, dataDirectory = temporaryD
     startSchedules: agents.startSchedules,
     links: agents.links,
     view,
+    closeWindow,
     dataDirectory,
     install,
     /** Returns what the code of the sample has heard of its conversations. */

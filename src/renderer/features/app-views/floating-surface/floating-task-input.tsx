@@ -12,6 +12,8 @@ interface FloatingTaskInputProps {
   materialIds?: FloatingTask['materialIds'];
   /** Set while something else, such as an upload, has to finish first. */
   isBlocked?: boolean;
+  /** Called once the agent has the task. */
+  onSent: () => void;
 }
 
 const submission = new FloatingTaskSubmission({
@@ -21,7 +23,7 @@ const submission = new FloatingTaskSubmission({
 
 /** The small composer of a floating surface. After a failure it keeps the text, so that the user can send it again. */
 export function FloatingTaskInput(props: FloatingTaskInputProps) {
-  const { attachments = [], materialIds = [], isBlocked = false } = props;
+  const { attachments = [], materialIds = [], isBlocked = false, onSent } = props;
   const root = useRef<HTMLFormElement>(null);
   const [prompt, setPrompt] = useState('');
   const [isSending, setIsSending] = useState(false);
@@ -35,6 +37,7 @@ export function FloatingTaskInput(props: FloatingTaskInputProps) {
     const isSent = await submission.submit({ prompt, attachments, materialIds });
     setHasFailed(!isSent);
     setIsSending(false);
+    if (isSent) onSent();
   };
   const onKeyDown = (event: KeyboardEvent): void => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
