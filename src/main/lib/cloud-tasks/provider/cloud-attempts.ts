@@ -51,6 +51,8 @@ export interface CloudAttempt {
   sequence: number;
   state: CloudDelivery['state'];
   errorCode?: string;
+  /** The user has stopped the task before the message was sent. It waits for `resume`. */
+  isHeld?: boolean;
   /** The service has the message. */
   sent: boolean;
   /** The service has refused the message. */
@@ -70,6 +72,18 @@ type Submission = Pick<
   /** When the user has sent the message. The default is now. */
   registeredAt?: number;
 };
+
+/** A message that the service does not have yet. */
+export interface WaitingMessage {
+  attemptId: string;
+  text: string;
+  fileCount: number;
+  registeredAt: number;
+  /** The message waits for `resume`. */
+  isHeld: boolean;
+  /** False while nobody can tell whether the message has arrived. */
+  canWithdraw: boolean;
+}
 
 interface TaskInScope {
   scope: CloudScope;
@@ -106,6 +120,8 @@ const undecided: readonly CloudProviderErrorCode[] = [
   'STALE_CONTEXT',
   'ABORTED',
 ];
+/** Is stored in place of an error for a message that waits for `resume`. */
+const heldMark = 'HELD';
 
 /** Delivers messages to cloud tasks, each once, for one identity. Knows which tasks still wait for one. */
 export class CloudAttemptService {
@@ -133,7 +149,9 @@ export class CloudAttemptService {
         taskId: stored.taskId ?? undefined,
         draft: stored.draft ?? undefined,
         projectAssignment: stored.projectAssignment ?? undefined,
-        errorCode: stored.errorCode ?? undefined,
+        ...(stored.errorCode === heldMark
+          ? { errorCode: 'TASK_BUSY', isHeld: true }
+          : { errorCode: stored.errorCode ?? undefined }),
         state: hasFailed ? 'failed' : 'unknown',
         rejected: hasFailed,
       });
@@ -160,6 +178,7 @@ export class CloudAttemptService {
     }
     const attempt = known ?? this.#add({ ...submission, state: 'sending' });
     if (!known) {
+      this.#retries = 0;
       try {
         // After a crash, only the database can tell that the message may have arrived.
         this.#save(attempt);
@@ -181,11 +200,51 @@ export class CloudAttemptService {
     return attempt;
   }
 
-  /** Asks again about every message that may or may not have arrived. */
+  /** Asks again about every message that may or may not have arrived, and sends those whose turn has come. */
   async settle(): Promise<void> {
     clearTimeout(this.#retryTimer);
     const open = this.all().filter(({ state }) => state === 'unknown');
     await Promise.all(open.map((attempt) => this.#send(attempt)));
+  }
+
+  /** Returns the messages to a task that wait for the end of its turn or for the service, in their order. */
+  waiting(taskId: string): WaitingMessage[] {
+    return this.#open(taskId)
+      .filter(({ state }) => state === 'unknown')
+      .map((attempt) => {
+        const { attemptId, request, registeredAt, isHeld = false, draft } = attempt;
+        const [first] = request.prompt;
+        return {
+          attemptId,
+          text: draft?.text ?? (first?.type === 'text' ? first.text : ''),
+          fileCount: request.prompt.filter(({ type }) => type === 'resource_link').length,
+          registeredAt,
+          isHeld,
+          canWithdraw: hasNotLeft(attempt),
+        };
+      });
+  }
+
+  /** Keeps the waiting messages of a task, or of all, back until `resume`, also across a restart. */
+  hold(taskId?: string): void {
+    for (const attempt of this.#open(taskId)) if (hasNotLeft(attempt)) this.#setHeld(attempt, true);
+  }
+
+  resume(taskId: string): void {
+    for (const attempt of this.#open(taskId)) if (attempt.isHeld) this.#setHeld(attempt, false);
+    void this.settle();
+  }
+
+  /** Takes a waiting message back. Throws `ATTEMPT_UNRESOLVED` if it may have arrived. */
+  async withdraw(taskId: string, attemptId: string): Promise<void> {
+    // An attempt to send it may be under way.
+    await this.#sending.run(attemptId, async () => {});
+    const attempt = this.#open(taskId).find((each) => each.attemptId === attemptId);
+    if (!attempt) throw new CloudProviderError('NOT_FOUND');
+    if (!hasNotLeft(attempt)) throw new CloudProviderError('ATTEMPT_UNRESOLVED');
+    this.#options.store.remove(attemptId);
+    delete attempt.draft;
+    this.update(attempt, { state: 'failed', rejected: true, errorCode: undefined });
   }
 
   assertScope(scope: CloudScope): void {
@@ -246,7 +305,8 @@ export class CloudAttemptService {
   /** Tells whether a message to the task is on its way or being answered. */
   occupancy(task: TaskInScope): CloudOccupancy {
     const active = this.all().filter(
-      ({ taskId, ended, state }) => taskId === task.taskId && !ended && state !== 'failed',
+      ({ taskId, ended, state, isHeld }) =>
+        taskId === task.taskId && !ended && state !== 'failed' && !isHeld,
     );
     const pending = active.find(({ state }) => state !== 'accepted');
     if (pending) return { ...task, kind: 'delivery-pending', attemptId: pending.attemptId };
@@ -316,7 +376,7 @@ export class CloudAttemptService {
 
   #add(
     attempt: Omit<Submission, 'owner'> &
-      Pick<CloudAttempt, 'state' | 'owner' | 'errorCode'> &
+      Pick<CloudAttempt, 'state' | 'owner' | 'errorCode' | 'isHeld'> &
       Partial<Pick<CloudAttempt, 'registeredAt' | 'rejected'>>,
   ): CloudAttempt {
     const added: CloudAttempt = {
@@ -339,24 +399,44 @@ export class CloudAttemptService {
 
   /** Never throws. The attempt says how it went. */
   async #send(attempt: CloudAttempt): Promise<void> {
-    if (attempt.state === 'accepted' || attempt.state === 'failed') return;
+    if (attempt.state === 'accepted' || attempt.state === 'failed' || attempt.isHeld) return;
     await this.#sending.run(attempt.attemptId, async () => {
-      const patch = await this.#ask(attempt).then(
-        (receipt) => accepted(attempt, receipt),
-        (error: unknown) => this.#explain(attempt, error),
-      );
+      const patch = this.#isBehind(attempt)
+        ? undecidedPatch('TASK_BUSY')
+        : await this.#ask(attempt).then(
+            (receipt) => accepted(attempt, receipt),
+            (error: unknown) => this.#explain(attempt, error),
+          );
       if (this.#stopped.signal.aborted) return;
       this.update(attempt, patch);
       if (attempt.operation === 'continue' && attempt.state === 'accepted') delete attempt.draft;
-      try {
-        this.#save(attempt);
-      } catch (error) {
-        // At the next start the message is sent again, without a further effect.
-        this.#options.log.warn('Failed to store a delivery', { error: errorMessage(error) });
-      }
+      this.#trySave(attempt);
       if (attempt.state === 'unknown') this.#retryLater();
       else this.#retries = 0;
     });
+  }
+
+  /** Returns the messages to a task, or to all, that are neither accepted nor refused, in their order. */
+  #open(taskId?: string): CloudAttempt[] {
+    return this.all().filter(
+      ({ operation, state, ...attempt }) =>
+        operation === 'continue' &&
+        (taskId === undefined || attempt.taskId === taskId) &&
+        (state === 'sending' || state === 'unknown'),
+    );
+  }
+
+  /** Tells whether an earlier message to the same task has to be sent first. */
+  #isBehind(attempt: CloudAttempt): boolean {
+    const { taskId = '', sequence, state } = attempt;
+    // One that may have arrived must not be taken for one that waits.
+    if (state !== 'sending' && !hasNotLeft(attempt)) return false;
+    return this.#open(taskId).some((other) => other.sequence < sequence && !other.isHeld);
+  }
+
+  #setHeld(attempt: CloudAttempt, isHeld: boolean): void {
+    this.update(attempt, { isHeld });
+    this.#trySave(attempt);
   }
 
   #ask({ attemptId: key, operation, request, taskId = '' }: CloudAttempt): Promise<PromptReceipt> {
@@ -369,6 +449,7 @@ export class CloudAttemptService {
 
   #explain({ operation }: CloudAttempt, error: unknown): Partial<CloudAttempt> {
     const errorCode = classifyCloudProviderError(error);
+    if (errorCode === 'TASK_BUSY') return undecidedPatch(errorCode);
     this.#options.log.warn('Failed to deliver a message to a cloud task', { code: errorCode });
     if (undecided.includes(errorCode)) return undecidedPatch(errorCode);
     const refused = { state: 'failed', rejected: true } as const;
@@ -383,8 +464,21 @@ export class CloudAttemptService {
     if (this.#stopped.signal.aborted) return;
     clearTimeout(this.#retryTimer);
     const { firstRetryMs: firstMs = 2000 } = this.#options;
-    const delay = backoffDelay(this.#retries++, { firstMs, maxMs: 60_000 });
-    this.#retryTimer = setTimeout(() => void this.settle(), delay).unref();
+    const delay = backoffDelay(this.#retries, { firstMs, maxMs: 60_000 });
+    const retry = (): void => {
+      this.#retries += 1;
+      void this.settle();
+    };
+    this.#retryTimer = setTimeout(retry, delay).unref();
+  }
+
+  /** Never throws. What is not stored is sent again at the next start, without a further effect. */
+  #trySave(attempt: CloudAttempt): void {
+    try {
+      this.#save(attempt);
+    } catch (error) {
+      this.#options.log.warn('Failed to store a delivery', { error: errorMessage(error) });
+    }
   }
 
   #save(attempt: CloudAttempt): void {
@@ -402,7 +496,7 @@ export class CloudAttemptService {
       taskId: attempt.taskId ?? null,
       draft: attempt.draft ?? null,
       projectAssignment: attempt.projectAssignment ?? null,
-      errorCode: attempt.errorCode ?? null,
+      errorCode: (attempt.isHeld ? heldMark : attempt.errorCode) ?? null,
     });
   }
 
@@ -415,12 +509,23 @@ export class CloudAttemptService {
   }
 }
 
+/** Tells whether a message is still here for certain. */
+function hasNotLeft({ state, errorCode }: CloudAttempt): boolean {
+  return state === 'unknown' && errorCode === 'TASK_BUSY';
+}
+
 function isOwnedBy({ owner }: CloudAttempt, window: string): boolean {
   return owner === undefined || owner === window;
 }
 
 function undecidedPatch(errorCode: CloudProviderErrorCode): Partial<CloudAttempt> {
-  return { state: 'unknown', errorCode, resourceState: 'unknown' };
+  return {
+    state: 'unknown',
+    errorCode,
+    resourceState: 'unknown',
+    // One that may have arrived cannot be kept back.
+    ...(errorCode !== 'TASK_BUSY' && { isHeld: false }),
+  };
 }
 
 const refusedPromptSchema = z.object({ detail: z.object({ session_id: z.string().min(1) }) });
@@ -438,6 +543,7 @@ function accepted(
   return {
     state: 'accepted',
     errorCode: undefined,
+    isHeld: false,
     sent: true,
     taskId,
     turnId,

@@ -8,7 +8,7 @@ import type * as z from 'zod';
 import type { CloudEvent } from '../records/decode-records.ts';
 import type { OpenInteraction } from '../records/project-records.ts';
 import { AgentEventFeed, type AgentEventListener } from './agent-events.ts';
-import type { CloudOccupancy } from './cloud-attempts.ts';
+import type { CloudOccupancy, WaitingMessage } from './cloud-attempts.ts';
 import {
   classifyCloudProviderError,
   CloudProviderError,
@@ -57,6 +57,8 @@ export interface ProviderOptions {
     subscribeContext(listener: (snapshot: ContextSnapshot) => void): Dispose;
   };
   occupancy: (binding: CloudBinding) => CloudOccupancy;
+  /** Returns the messages that the task does not have yet. */
+  waiting: (binding: CloudBinding) => WaitingMessage[];
   log: CategoryLogger;
   /** The pauses before a session that failed to open is opened again. */
   retryDelays?: readonly number[];
@@ -69,6 +71,8 @@ export interface CloudSessionSnapshot {
   state: 'idle' | 'loading' | 'ready' | 'auth-required' | 'disconnected' | 'disposed';
   errorCode?: CloudProviderErrorCode;
   view: CloudViewSnapshot;
+  /** What the user has sent and the task does not have yet. */
+  waiting: WaitingMessage[];
 }
 
 export type ConfirmationDecision = 'approve' | 'reject';
@@ -303,7 +307,7 @@ export class CloudSessionProvider {
   }
 
   #compute(): CloudSessionSnapshot {
-    const { context, occupancy } = this.#options;
+    const { context, occupancy, waiting } = this.#options;
     const state = this.#state;
     const phase = this.#session?.sessionPhase;
     const isOpen = state === 'ready';
@@ -326,7 +330,8 @@ export class CloudSessionProvider {
       if (isAsked && part.state === 'pending' && submitting.includes(part.partId))
         part.state = 'submitting';
     }
-    return { state, ...(this.#errorCode && { errorCode: this.#errorCode }), view };
+    const errorCode = this.#errorCode;
+    return { state, ...(errorCode && { errorCode }), view, waiting: waiting(this.binding) };
   }
 
   /** Returns what was last read while the session is opened again. */

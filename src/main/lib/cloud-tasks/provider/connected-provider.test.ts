@@ -55,6 +55,7 @@ async function setUp() {
         createSession,
         context,
         occupancy: (task) => ({ ...task, kind: 'none' }),
+        waiting: () => [],
         log,
         publishMs: 1,
       },

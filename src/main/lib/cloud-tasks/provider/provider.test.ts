@@ -206,6 +206,7 @@ async function setUp() {
         },
         context: { getScopeSnapshot: () => current, subscribeContext: changed.on },
         occupancy: (task) => attempts.occupancy(task),
+        waiting: ({ taskId }) => attempts.waiting(taskId),
         log,
         retryDelays: [1, 1],
         publishMs: 1,
@@ -255,14 +256,13 @@ test('a message whose answer is lost makes one task, also across a restart', asy
 test('a refused message keeps its draft until the user dismisses it', async () => {
   const { backend } = await startScriptedBackend();
   const attempts = createAttempts(backend);
-  const { taskId } = await attempts.submit(create('k1', 'wait'));
   const next = {
     ...create('k2', 'more'),
     operation: 'continue' as const,
-    taskId,
+    taskId: 'deleted',
     draft: undefined,
   };
-  expect(await attempts.submit(next)).toMatchObject({ state: 'failed', errorCode: 'TASK_BUSY' });
+  expect(await attempts.submit(next)).toMatchObject({ state: 'failed', errorCode: 'NOT_FOUND' });
   await expect(attempts.submit({ ...next, request: prompt('other') })).rejects.toMatchObject({
     code: 'ATTEMPT_CONFLICT',
   });
@@ -281,6 +281,46 @@ test('a refused message keeps its draft until the user dismisses it', async () =
   expect(restored.list('other window', { scope }).items).toEqual([]);
 });
 
+test('messages to a working task wait for their turn in order, unless they are taken back', async () => {
+  const { attempts, backend, open, runner } = await setUp();
+  const { taskId, read } = await open('wait');
+  const send = (attemptId: string) =>
+    attempts.submit({ ...create(attemptId, attemptId), operation: 'continue', taskId });
+  const sent = await Promise.all(['k2', 'k3', 'k4'].map(send));
+  expect(sent.map(({ state }) => state)).toEqual(['unknown', 'unknown', 'unknown']);
+  const waiting = () => read().waiting.map(({ attemptId }) => attemptId);
+  expect(waiting()).toEqual(['k2', 'k3', 'k4']);
+  await attempts.withdraw(taskId, 'k3');
+  await eventually(waiting).toEqual(['k2', 'k4']);
+
+  // After a restart, they still wait.
+  attempts.clear();
+  const next = createAttempts(backend);
+  await next.restore();
+  expect(next.waiting(taskId)).toMatchObject([{ text: 'k2' }, { text: 'k4' }]);
+  await runner.cancel();
+  await eventually(() => runner.prompts).toEqual(['k-wait', 'k2', 'k4']);
+  await eventually(() => next.waiting(taskId)).toEqual([]);
+  await expect(next.withdraw(taskId, 'k4')).rejects.toThrow('NOT_FOUND');
+});
+
+test('messages that wait stay back after the user has stopped the task', async () => {
+  const { attempts, backend, open, registry, runner } = await setUp();
+  const { taskId } = await open('wait');
+  const send = (attemptId: string) =>
+    attempts.submit({ ...create(attemptId, attemptId), operation: 'continue', taskId });
+  await send('k2');
+  await registry.stopForIdentitySwitch();
+  const next = createAttempts(backend);
+  await next.restore();
+  expect(next.waiting(taskId)).toMatchObject([{ attemptId: 'k2', isHeld: true }]);
+  // A new message does not wait for those.
+  expect(await send('k3')).toMatchObject({ state: 'accepted' });
+  expect(runner.prompts).toEqual(['k-wait', 'k3']);
+  attempts.resume(taskId);
+  await eventually(() => runner.prompts).toEqual(['k-wait', 'k3', 'k2']);
+});
+
 test('a message without an answer in time may still arrive', async () => {
   const { backend, runner } = await startScriptedBackend();
   const release = backend.faultInjector.hold({ path: SESSIONS_PATH });
@@ -296,8 +336,11 @@ test('a message to a task that is refused late can be restored', async () => {
   const { backend } = await startScriptedBackend();
   let isCut = false;
   const attempts = createAttempts(backend, { lose: () => isCut });
-  const { taskId } = await attempts.submit(create('k1', 'wait'));
-  const next = { ...create('k2', 'more'), operation: 'continue' as const, taskId };
+  const next = {
+    ...create('k2', 'more'),
+    operation: 'continue' as const,
+    taskId: 'deleted',
+  };
   await attempts.submit(next);
   const listed = () =>
     attempts

@@ -170,6 +170,8 @@ export class CloudSessionRegistry {
 
   /** Stops the running tasks before the user changes the account. Throws the first failure when all have ended. */
   async stopForIdentitySwitch(): Promise<void> {
+    // The end of a turn must not begin the next one.
+    this.#options.attempts.hold();
     const running = [...this.#entries.values()].filter((entry) => !this.#isIdle(entry));
     const results = await Promise.allSettled(running.map((entry) => this.#stop(entry)));
     const failure = results.find((result) => result.status === 'rejected');

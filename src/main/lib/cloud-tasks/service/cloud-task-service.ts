@@ -1,5 +1,5 @@
 import type * as z from 'zod';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type {
   CloudCreateResult,
@@ -7,7 +7,7 @@ import type {
   cloudWindowCreateAttemptsInputSchema,
   dismissWindowCreateAttemptInputSchema,
 } from '#shared/cloud-tasks/attempts.ts';
-import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
+import { type CloudScope, sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import type {
   CloudSidebarAction,
   CloudSidebarActionResult,
@@ -27,6 +27,7 @@ import { CLOUD_TASK_EVENTS } from '#shared/tracking-events/cloud-tasks.ts';
 import type { CloudContext, CloudScopeSnapshot } from '../connection/cloud-context.ts';
 import { CloudTaskError } from '../connection/cloud-task-error.ts';
 import type { EventsPage } from '../connection/session-source.ts';
+import type { CloudNotificationService } from '../directory/cloud-notification-service.ts';
 import type { CloudTaskFileService } from '../files/cloud-task-file-service.ts';
 import type { CloudTaskOutputService, SidebarFile } from '../files/cloud-task-output-service.ts';
 import type { AgentEventListener } from '../provider/agent-events.ts';
@@ -52,6 +53,7 @@ export interface TaskDirectory {
     observe: (taskId: string, hint: 'active' | 'idle' | 'unknown', connected: boolean) => void;
     invalidate: (taskId: string) => void;
   };
+  readonly notifications: Pick<CloudNotificationService, 'on'>;
 }
 
 export interface CloudTaskServiceDeps<Directory extends TaskDirectory = TaskDirectory> extends Omit<
@@ -84,7 +86,8 @@ export class CloudTaskService<Directory extends TaskDirectory = TaskDirectory> {
   readonly #windows: CloudTaskWindows;
   readonly #submissions: CloudSubmissions;
   readonly #current: CurrentScope;
-  readonly #unfollowContext: Dispose;
+  readonly #disposals: Dispose[];
+  #scope: CloudScope;
   /** Is replaced with each change of the configuration. */
   #configuration = {};
   #isDisposed = false;
@@ -102,7 +105,16 @@ export class CloudTaskService<Directory extends TaskDirectory = TaskDirectory> {
       observe: (...activity) => this.directory.refresh.observe(...activity),
     });
     this.#current.taskCreated.on((created) => this.#rememberCreatedTask(created));
-    this.#unfollowContext = deps.context.subscribeContext(() => this.#followContext());
+    this.#scope = this.getContext().scope;
+    const { notifications } = deps.directory;
+    const sendWaiting = (): void => void this.#current.services?.attempts.settle();
+    this.#disposals = [
+      deps.context.subscribeContext(() => this.#followContext()),
+      notifications.on('connected', sendWaiting),
+      notifications.on('session_status', ({ sessionStatus }) => {
+        if (sessionStatus === 'idle') sendWaiting();
+      }),
+    ];
   }
 
   getContext(): CloudScopeSnapshot {
@@ -146,7 +158,7 @@ export class CloudTaskService<Directory extends TaskDirectory = TaskDirectory> {
   dispose(): void {
     if (this.#isDisposed) return;
     this.#isDisposed = true;
-    this.#unfollowContext();
+    disposeAll(this.#disposals);
     this.#submissions.abort(new CloudTaskError('STALE_CONTEXT'));
     this.outputs.reset();
     this.attachments.dispose();
@@ -293,8 +305,28 @@ export class CloudTaskService<Directory extends TaskDirectory = TaskDirectory> {
     });
   }
 
+  /** Stops the running turn. The messages that wait for its end stay back until `resumeMessages`. */
   stopTask(owner: string, task: TaskRef): Promise<void> {
-    return this.#callProvider(owner, task, (provider) => provider.stop());
+    return this.#callProvider(owner, task, (provider) => {
+      this.#requireServices().attempts.hold(task.taskId);
+      return provider.stop();
+    });
+  }
+
+  resumeMessages(owner: string, task: TaskRef): void {
+    const { attempts } = this.#begin(owner, task.scope);
+    this.assertTask(owner, task);
+    attempts.resume(task.taskId);
+  }
+
+  /** Takes a message back that waits for its turn. */
+  async withdrawMessage(
+    owner: string,
+    { attemptId, ...task }: TaskRef & { attemptId: string },
+  ): Promise<void> {
+    const { attempts } = this.#begin(owner, task.scope);
+    this.assertTask(owner, task);
+    await this.#run(owner, task.scope, () => attempts.withdraw(task.taskId, attemptId));
   }
 
   answerQuestion(
@@ -420,7 +452,10 @@ export class CloudTaskService<Directory extends TaskDirectory = TaskDirectory> {
 
   /** Hides everything of an identity that has left. */
   #followContext(): void {
-    if (this.#current.endOutdated()) {
+    const { scope } = this.getContext();
+    if (!sameCloudScope(scope, this.#scope)) {
+      this.#scope = scope;
+      this.#current.endOutdated();
       this.#submissions.abort(new CloudTaskError('STALE_CONTEXT'));
       this.#windows.reset();
       this.outputs.reset();

@@ -77,12 +77,10 @@ export class CurrentScope {
     return period;
   }
 
-  /** Ends what belongs to a scope that has left. Returns false if there was nothing. */
-  endOutdated(): boolean {
+  /** Ends what belongs to a scope that has left. */
+  endOutdated(): void {
     const { scope } = this.#deps.getContext();
-    if (!this.#period || sameCloudScope(this.#period.scope, scope)) return false;
-    this.end();
-    return true;
+    if (!sameCloudScope(this.#period?.scope, scope)) this.end();
   }
 
   end(): void {

@@ -118,6 +118,13 @@ export const taskProcedures = {
   stopTask: windowProcedure
     .input(cloudStopTaskInputSchema)
     .mutation(({ ctx, input }) => getCloudTasks().stopTask(ctx.owner, input)),
+  /** Sends the messages that have stayed back since the user has stopped the task. */
+  resumeMessages: windowProcedure
+    .input(cloudStopTaskInputSchema)
+    .mutation(({ ctx, input }) => getCloudTasks().resumeMessages(ctx.owner, input)),
+  withdrawMessage: windowProcedure
+    .input(cloudStopTaskInputSchema.extend({ attemptId: cloudIdSchema }))
+    .mutation(({ ctx, input }) => getCloudTasks().withdrawMessage(ctx.owner, input)),
   answerQuestion: windowProcedure
     .input(cloudAnswerQuestionInputSchema)
     .mutation(({ ctx, input }) => getCloudTasks().answerQuestion(ctx.owner, input)),

@@ -120,6 +120,7 @@ async function setUp({ writeMs }: { writeMs?: number } = {}) {
             createSession: createManager,
             context,
             occupancy: (task) => attempts.occupancy(task),
+            waiting: ({ taskId }) => attempts.waiting(taskId),
             log,
             publishMs: 1,
           }),
@@ -310,6 +311,47 @@ test('an operation ends with the identity that started it, and its tasks are hid
   expect(await service.sidebarAction(owner, action)).toEqual({ scope, delivery: 'rejected' });
   const next = { ...task, scope: { ...scope, generation: 2 } };
   expect(() => service.captureTaskSource(owner, next)).toThrow('FORBIDDEN');
+});
+
+test('the files of an identity that has left are dropped before its first message too', async () => {
+  const { service, switchIdentity } = await setUp();
+  const file = path.join(temporaryDirectory(), 'a.txt');
+  writeFileSync(file, 'a');
+  const reported: string[] = [];
+  service.attachments.onChanged(({ attachment }) => reported.push(attachment.status));
+  const context = { kind: 'create' as const, draftId: 'draft' };
+  await service.attachments.selectSource(1, scope, context, { files: [file] });
+  service.admitScheduledTasks(owner, scope, ['run']);
+  switchIdentity();
+  expect(reported.at(-1)).toBe('removed');
+  const next = { scope: { ...scope, generation: 2 }, taskId: 'run' };
+  expect(() => service.captureTaskSource(owner, next)).toThrow('FORBIDDEN');
+});
+
+test('a message that was sent to a working task is delivered when its turn ends', async () => {
+  const { open, runner, service } = await setUp();
+  const { task } = await open('wait');
+  const send = (attemptId: string) =>
+    service.continueTask(owner, {
+      ...task,
+      attemptId,
+      text: attemptId,
+      attachmentIds: [],
+      connectorIds: [],
+      skillIds: [],
+    });
+  expect(await send('second')).toMatchObject({ state: 'unknown', errorCode: 'TASK_BUSY' });
+  await service.stopTask(owner, task);
+  const view = { ...task, subscriptionId: 'wait' };
+  const read = () => service.getTaskSnapshot(owner, view);
+  await eventually(() => read().view.facts.turnState).toBe('completed');
+  expect(read().waiting).toMatchObject([{ text: 'second', isHeld: true }]);
+  expect(runner.prompts).toHaveLength(1);
+  service.resumeMessages(owner, task);
+  await eventually(() => runner.prompts).toEqual(['attempt-wait', 'second']);
+  await expect(
+    service.withdrawMessage(owner, { ...task, attemptId: 'second' }),
+  ).rejects.toMatchObject({ code: 'NOT_FOUND' });
 });
 
 test('a deleted task is gone for every window', async () => {

@@ -138,6 +138,7 @@ function createScopeServices(scope: CloudScope): ScopeServices {
         },
         context,
         occupancy: (task) => attempts.occupancy(task),
+        waiting: ({ taskId }) => attempts.waiting(taskId),
         log,
       }),
   });
