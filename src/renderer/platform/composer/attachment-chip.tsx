@@ -24,10 +24,8 @@ export function AttachmentChip({ attachment, subChatId, onRemove, onOpen }: Atta
   const open = onOpen ?? (text === undefined ? undefined : () => setIsRead(true));
   const label = name || t('composer.pastedText');
   // A pasted text can have megabytes, and the chip is drawn with every key.
-  const details = useMemo(
-    () => (text === undefined ? formatSize(size) : countLines(text)),
-    [text, size],
-  );
+  const lines = useMemo(() => text !== undefined && countLines(text), [text]);
+  const details = lines || (size !== undefined && formatSize(size));
   return (
     <div className="relative flex h-12 max-w-60 items-center gap-2.5 rounded-control border border-line bg-raised py-1 pr-3 pl-1.5">
       <Preview attachment={attachment} subChatId={subChatId} />

@@ -26,7 +26,8 @@ const attachmentSchema = z.object({
   id: z.string(),
   name: z.string(),
   mediaType: z.string(),
-  size: z.number(),
+  /** Missing if the file lies elsewhere. */
+  size: z.optional(z.number()),
   /** Missing for pasted text. */
   path: z.optional(z.string()),
   /** True for the user's original file, false for an uploaded copy. */

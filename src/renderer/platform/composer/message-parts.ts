@@ -153,7 +153,7 @@ function toAttachment(part: MessagePart): Attachment[] {
       id: id ?? path,
       name: filename ?? path,
       mediaType: mediaType ?? (part.type === 'data-image' ? 'image/*' : ''),
-      size: size ?? 0,
+      size,
       path,
       isOwnFile: source !== undefined,
     },

@@ -97,15 +97,18 @@ function confirmRepeat(): Promise<boolean> {
 
 /** Returns a function that copies a sent message into the composer. */
 export function useEditMessage(): (message: ShownMessage) => Promise<void> {
-  const { draftName, composer } = useConversationContext();
+  const { draftName, composer, source } = useConversationContext();
   const draft = useDraftAccess(draftName);
   return async (message) => {
+    const { attachments, ...written } = draftOfMessage(message.parts);
     const question = { title: t('chat.replaceDraft'), action: t('chat.replace') };
     if (!isEmptyDraft(draft.read()) && !(await confirm(question))) return;
     // The messages that are still being sent stay in the draft.
     draft.change((now) => ({
       ...now,
-      ...draftOfMessage(message.parts),
+      ...written,
+      // A task elsewhere still has the files, which this computer may not have.
+      attachments: attachments.filter(({ path }) => source.isLocal || path === undefined),
       outgoing: now.outgoing,
       userMessageId: undefined,
     }));

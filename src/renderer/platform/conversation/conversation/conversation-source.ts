@@ -39,6 +39,8 @@ export interface ConversationSource {
   getSnapshot: () => Promise<StreamingSnapshot | null>;
   listMessages: (page: PageRequest) => Promise<MessagePage>;
   getMessage: (messageId: string) => Promise<StoredMessage | null>;
+  /** Returns the ids of the messages that contain the text, oldest first. */
+  findMessages: (text: string) => Promise<string[]>;
   /** Passes on the events until it is disposed. */
   follow: (receive: (event: ConversationEvent) => void) => Dispose;
   /** Resolves once the message is stored. Without it, the conversation can only be read. */
@@ -67,10 +69,10 @@ interface InteractionSource {
 interface QueueSource {
   get: () => Promise<TurnInputQueueSnapshot>;
   resume: () => Promise<unknown>;
-  sendNow: (id: string) => Promise<unknown>;
-  /** Hands the message to the running turn. Returns false if that no longer takes it. */
-  steer: (id: string) => Promise<boolean>;
   remove: (id: string) => Promise<unknown>;
-  reorder: (order: { ids: string[]; queueVersion: number }) => Promise<unknown>;
-  setFollowUpMode: (mode: FollowUpMode) => Promise<unknown>;
+  sendNow?: (id: string) => Promise<unknown>;
+  /** Hands the message to the running turn. Returns false if that no longer takes it. */
+  steer?: (id: string) => Promise<boolean>;
+  reorder?: (order: { ids: string[]; queueVersion: number }) => Promise<unknown>;
+  setFollowUpMode?: (mode: FollowUpMode) => Promise<unknown>;
 }

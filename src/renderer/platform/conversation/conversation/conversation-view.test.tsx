@@ -48,6 +48,7 @@ function createSource(offers: Partial<ConversationSource> = {}) {
     getSnapshot: async () => null,
     listMessages: async () => ({ messages, hasMoreBefore: false, oldestSequence: 1 }),
     getMessage: async (id) => messages.find((message) => message.id === id) ?? null,
+    findMessages: async () => [],
     follow: events.on,
     ...offers,
   };

@@ -2,12 +2,11 @@ import { keepPreviousData, useQuery } from '@tanstack/react-query';
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
 import { useEffect, useState, type KeyboardEvent, type RefObject } from 'react';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
-import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useConversationContext } from './use-conversation.ts';
 import type { SearchTarget } from './use-search-match.ts';
 
 interface FindBarProps {
-  subChatId: string;
   field: RefObject<HTMLInputElement | null>;
   /** Receives the message to show. The target is empty while there is none. */
   onFind: (target: SearchTarget) => void;
@@ -15,13 +14,15 @@ interface FindBarProps {
 }
 
 /** Finds text in the whole conversation, also in messages that are not loaded yet. Begins with the newest match. */
-export function FindBar({ subChatId, field, onFind, onClose }: FindBarProps) {
+export function FindBar({ field, onFind, onClose }: FindBarProps) {
+  const { source } = useConversationContext();
   const [query, setQuery] = useState('');
   /** The number of matches between the shown one and the newest. */
   const [offset, setOffset] = useState(0);
   const text = query.trim();
   const { data: found, isPlaceholderData } = useQuery({
-    ...useRpc().chats.listMatches.queryOptions({ subChatId, query: text }),
+    queryKey: ['conversation-matches', source.subChatId, text],
+    queryFn: () => source.findMessages(text),
     enabled: text !== '',
     placeholderData: keepPreviousData,
   });

@@ -29,6 +29,7 @@ function createLocalSource(session: PageSession, place: Place): ConversationSour
     getSnapshot: () => agent.getSnapshot.query({ subChatId }),
     listMessages: (page) => chats.listMessages.query({ subChatId, ...page }),
     getMessage: (messageId) => chats.getMessage.query({ subChatId, messageId }),
+    findMessages: (query) => chats.listMatches.query({ subChatId, query }),
     follow(receive) {
       const members = Object.entries(chatWindowEventMembers) as [
         keyof typeof chatWindowEventMembers,

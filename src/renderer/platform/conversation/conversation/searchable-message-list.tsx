@@ -8,8 +8,7 @@ import type { SearchTarget } from './use-search-match.ts';
 
 /** Shows the messages, and the search within them once the user asks for it. */
 export function SearchableMessageList({ messageId, match }: SearchTarget) {
-  const { subChat, composer, source } = useConversationContext();
-  const { isLocal } = source;
+  const { composer } = useConversationContext();
   const field = useRef<HTMLInputElement>(null);
   const [isFinding, setIsFinding] = useState(false);
   const [found, setFound] = useState<SearchTarget>();
@@ -27,7 +26,6 @@ export function SearchableMessageList({ messageId, match }: SearchTarget) {
   });
   useEffect(() => mainNavigation.onRevisited(() => showAgain()), []);
   useEffect(() => {
-    if (!isLocal) return undefined;
     const find = (): void => {
       setIsFinding(true);
       field.current?.focus();
@@ -35,7 +33,7 @@ export function SearchableMessageList({ messageId, match }: SearchTarget) {
     };
     const details = { title: 'chat.find', shortcut: 'mod+f' } as const;
     return commandRegistry.register(RENDERER_COMMANDS.CONVERSATION_FIND, find, details);
-  }, [isLocal]);
+  }, []);
   const close = (): void => {
     setIsFinding(false);
     // The list stays where it is.
@@ -44,9 +42,7 @@ export function SearchableMessageList({ messageId, match }: SearchTarget) {
   };
   return (
     <>
-      {isFinding && (
-        <FindBar subChatId={subChat.id} field={field} onFind={setFound} onClose={close} />
-      )}
+      {isFinding && <FindBar field={field} onFind={setFound} onClose={close} />}
       <MessageList {...(found ?? { messageId, match, visit })} />
     </>
   );

@@ -10,10 +10,10 @@ export function FollowUpMenu() {
   const { source } = useConversationContext();
   const mode = useConversationState(({ queue }) => queue?.followUpMode ?? 'queue');
   const change = useMutation({
-    mutationFn: async (next: FollowUpMode) => source.queue?.setFollowUpMode(next),
+    mutationFn: async (next: FollowUpMode) => source.queue?.setFollowUpMode?.(next),
   });
   const canSteer = useFeatureFlag('agentMessageSteeringEnabled');
-  if (!canSteer || !source.queue) return null;
+  if (!canSteer || !source.queue?.setFollowUpMode) return null;
   return (
     <QuietMenu
       align="end"

@@ -23,17 +23,18 @@ export function QueuedMessage({ item, before }: QueuedMessageProps) {
   const isWorking = useConversationState(({ turn }) => turn !== undefined);
   const canSteer = useFeatureFlag('agentMessageSteeringEnabled');
   const queue = useConversationState((state) => state.queue);
+  const canSend = isWorking ? canSteer && source.queue?.steer : source.queue?.sendNow;
   const [edit] = useQueuedEdit(item);
   const [isEditing, setIsEditing] = useState(edit !== undefined);
-  const sendNow = useMutation({ mutationFn: async () => source.queue?.sendNow(id) });
+  const sendNow = useMutation({ mutationFn: async () => source.queue?.sendNow?.(id) });
   const steer = useMutation({
-    mutationFn: async () => source.queue?.steer(id),
+    mutationFn: async () => source.queue?.steer?.(id),
     onSuccess: (isTaken) => isTaken || toast(t('queue.notSteered')),
   });
   const remove = useMutation({ mutationFn: async () => source.queue?.remove(id) });
   const reorder = useMutation({
     mutationFn: async (order: { ids: string[]; queueVersion: number }) =>
-      source.queue?.reorder(order),
+      source.queue?.reorder?.(order),
   });
 
   const moveUp = (): void => {
@@ -71,10 +72,10 @@ export function QueuedMessage({ item, before }: QueuedMessageProps) {
       )}
       {!isSteering && (
         <div className="flex opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
-          {before && (
+          {before && source.queue?.reorder && (
             <IconButton size="small" icon={ArrowUp} label={t('queue.moveUp')} onClick={moveUp} />
           )}
-          {(canSteer || !isWorking) && (
+          {canSend && (
             <IconButton
               size="small"
               icon={SendHorizontal}
