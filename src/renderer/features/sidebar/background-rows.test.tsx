@@ -33,6 +33,7 @@ it('opens, renames, pins and deletes a task in the background', async () => {
     },
   ];
   const actions: object[] = [];
+  let isReachable = true;
   const { user } = await renderScreen(<SidebarList />, {
     'chats.listSidebar': async function* () {
       yield { tasks: [], projects: [], layout: testContent([]).layout };
@@ -49,6 +50,7 @@ it('opens, renames, pins and deletes a task in the background', async () => {
       hasMore: false,
     }),
     'cloudTasks.sidebarAction': (action) => {
+      if (!isReachable) return { scope, delivery: 'unknown' };
       actions.push(action);
       if (action.kind === 'rename') tasks = [{ ...tasks[0]!, title: action.title }];
       if (action.kind === 'pin') tasks = [{ ...tasks[0]!, isPinned: action.isPinned }];
@@ -65,9 +67,17 @@ it('opens, renames, pins and deletes a task in the background', async () => {
   await user.click(await screen.findByRole('menuitem', { name: 'Pin' }));
   await screen.findByRole('button', { name: 'Pinned' });
 
-  (await row(/^Summary/)).focus();
-  await user.keyboard('{Delete}');
-  await user.click(await screen.findByRole('button', { name: 'Delete' }));
+  const remove = async (): Promise<void> => {
+    (await row(/^Summary/)).focus();
+    await user.keyboard('{Delete}');
+    await user.click(await screen.findByRole('button', { name: 'Delete' }));
+  };
+  isReachable = false;
+  await remove();
+  await screen.findByText(/^The task cannot be reached/);
+  expect(mainNavigation.getCurrent().type).toBe('background-task');
+  isReachable = true;
+  await remove();
   await waitFor(() => expect(screen.queryByRole('button', { name: /Summary/ })).toBeNull());
   expect(mainNavigation.getCurrent().type).toBe('new-chat');
   expect(actions).toEqual([

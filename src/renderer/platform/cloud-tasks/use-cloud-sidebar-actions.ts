@@ -34,6 +34,8 @@ export function useCloudSidebarActions() {
     if (!sameCloudScope(store.getCapabilities()?.scope, scope)) return;
     if (delivery === 'rejected') throw new Error(delivery);
     await store.refresh();
+    // The list shows whether it has worked, but nothing that depends on it may follow.
+    if (delivery === 'unknown') throw new Error('NETWORK_UNAVAILABLE');
   };
   const remove = async (
     question: { title: string },
