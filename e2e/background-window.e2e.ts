@@ -74,6 +74,21 @@ it.skipIf(await findConfinementObstacle())(
     await person.sees('Come on Friday, Ann');
     await check('background-result');
 
+    answers.push(
+      { calls: [{ name: 'Bash', input: { command: 'sleep 5' } }] },
+      { text: 'It is shorter.' },
+      { text: 'Venez vendredi.' },
+    );
+    await person.say('Make it shorter');
+    await person.button('Stop').waitFor();
+    await person.say('Translate it into French');
+    const queue = person.page.getByRole('region', { name: 'Queued messages' });
+    await queue.getByText('Translate it into French').waitFor();
+    await check('background-queue');
+    await person.sees('It is shorter.');
+    await person.sees('Venez vendredi.');
+    await queue.waitFor({ state: 'hidden' });
+
     await device.quit();
     await device.startApplication();
     // The file is still open beside the conversation.

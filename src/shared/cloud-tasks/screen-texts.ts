@@ -75,8 +75,8 @@ export const pageTexts = {
     zh: '操作未成功，请稍后重试。',
   },
   'cloudConversation.busy': {
-    en: 'The task is still working. Send the message when it has finished, or stop it first.',
-    zh: '任务仍在进行。请在完成后发送消息，或先停止任务。',
+    en: 'The task is still busy with this. Try again in a moment.',
+    zh: '任务仍在处理中，请稍后重试。',
   },
   'cloudConversation.noModel': {
     en: 'No model can work on this at the moment. Check the models in the settings.',

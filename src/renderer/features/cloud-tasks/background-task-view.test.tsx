@@ -1,7 +1,10 @@
-import { screen, waitFor } from '@testing-library/react';
+import { screen, waitFor, within } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
+import { Emitter } from '#shared/async/emitter.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { CodedError } from '#shared/errors.ts';
 import BackgroundTaskView from './background-task-view.tsx';
 import { testScope as scope, testSnapshot, testTaskId as taskId } from './test-task.ts';
@@ -26,6 +29,7 @@ async function open(procedures: TestProcedures) {
     },
     'cloudTasks.task': () => task,
     'cloudTasks.closeTask': () => {},
+    'cloudTasks.createAttempts': () => ({ scope, items: [], nextCursor: null }),
     ...procedures,
   });
 }
@@ -46,6 +50,10 @@ it('shows a task with its files, and continues it', async () => {
   });
   await screen.findByRole('heading', { name: 'Report' });
   await screen.findByText('The report is ready.');
+  await commandRegistry.execute(RENDERER_COMMANDS.CONVERSATION_FIND);
+  await user.type(await screen.findByRole('textbox', { name: 'Find in this task' }), 'report');
+  await screen.findByText('2 of 2');
+  await user.keyboard('{Escape}');
   screen.getByText('In the background on this computer');
   await waitFor(() => expect(markRead).toHaveBeenCalledOnce());
 
@@ -59,6 +67,23 @@ it('shows a task with its files, and continues it', async () => {
   await waitFor(() => expect(openOutput.mock.lastCall?.[0]).toEqual({ scope, taskId, ...named }));
 });
 
+it('lets the user write a message again whose files the task already has', async () => {
+  const snapshot = testSnapshot([{ id: 'one', question: 'Write a report', state: 'completed' }]);
+  snapshot.view.projection.messages[0]!.parts.push({
+    type: 'resource',
+    partId: 'f',
+    resourceId: '/Uploads/guests.txt',
+    name: 'guests.txt',
+  });
+  const { user } = await open({ 'cloudTasks.openTask': () => snapshot });
+  await screen.findByText('guests.txt');
+  expect(screen.queryByText('0 bytes')).toBeNull();
+  await user.click(screen.getByRole('button', { name: 'Edit as a new message' }));
+  const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+  await waitFor(() => expect(box.value).toBe('Write a report'));
+  expect(screen.queryByRole('button', { name: 'Remove guests.txt' })).toBeNull();
+});
+
 it('says why a task cannot be shown, and tries again', async () => {
   let isThere = false;
   const load = () => {
@@ -70,4 +95,51 @@ it('says why a task cannot be shown, and tries again', async () => {
   isThere = true;
   await user.click(screen.getByRole('button', { name: 'Try again' }));
   expect(await screen.findByText('Write a report')).toBeDefined();
+});
+
+it('says that a task was deleted elsewhere in place of connecting for ever', async () => {
+  const snapshot = testSnapshot([{ id: 'one', question: 'Write a report', state: 'completed' }]);
+  const gone = { ...snapshot, state: 'disconnected' as const, errorCode: 'NOT_FOUND' as const };
+  await open({ 'cloudTasks.openTask': () => gone });
+  await screen.findByText('Write a report');
+  screen.getByText('This task no longer exists.');
+  expect(screen.queryByText(/Connecting again/)).toBeNull();
+});
+
+it('lists the messages that wait, and gives one back that is refused in the end', async () => {
+  const snapshot = testSnapshot([{ id: 'one', question: 'Write a report', state: 'running' }]);
+  const message = { fileCount: 0, registeredAt: 0, isHeld: false, canWithdraw: true };
+  const waiting = [
+    { ...message, attemptId: 'a', text: 'Shorter' },
+    { ...message, attemptId: 'b', text: 'In French' },
+  ];
+  const withdraw = vi.fn<(input: object) => void>();
+  const refused = new Emitter();
+  let items: object[] = [];
+  const { user } = await open({
+    'cloudTasks.openTask': () => ({ ...snapshot, waiting }),
+    'cloudTasks.withdrawMessage': withdraw,
+    'cloudTasks.createAttempts': () => ({ scope, items }),
+    'cloudTasks.deliveryChanges': async function* () {
+      for await (const _refusal of eventStream(refused.on)) yield { state: 'failed', taskId };
+    },
+  });
+  const queue = within(await screen.findByRole('region', { name: 'Queued messages' }));
+  const names = queue.getAllByRole('button').map((button) => button.getAttribute('aria-label'));
+  expect(names).toEqual(['Remove', 'Remove']);
+  await user.click(queue.getAllByRole('button')[1]!);
+  await waitFor(() =>
+    expect(withdraw.mock.lastCall?.[0]).toEqual({ scope, taskId, attemptId: 'b' }),
+  );
+  const delivery = { state: 'failed', operation: 'continue' };
+  const draft = { text: 'Shorter', draftRevision: 0 };
+  items = [
+    { attemptId: 'x', draft, delivery: { ...delivery, taskId: 'another' } },
+    { attemptId: 'a', draft, delivery: { ...delivery, taskId } },
+  ];
+  refused.emit();
+  await user.click(await screen.findByRole('button', { name: 'Edit the message' }));
+  expect(screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' }).value).toBe(
+    'Shorter',
+  );
 });

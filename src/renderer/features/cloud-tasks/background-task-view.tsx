@@ -4,6 +4,7 @@ import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { toBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
 import { mapCloudConversationError } from '#renderer/platform/cloud-tasks/cloud-errors.ts';
 import { continueCloudTask } from '#renderer/platform/cloud-tasks/send-message.ts';
+import { UndeliveredMessages } from '#renderer/platform/cloud-tasks/undelivered-messages.tsx';
 import {
   backgroundTaskMenu,
   useCloudSidebarActions,
@@ -16,6 +17,7 @@ import { ConversationView } from '#renderer/platform/conversation/conversation/c
 import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
+import { Notice } from '#renderer/platform/design/notice.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
@@ -98,7 +100,7 @@ function OpenTask({ taskId, capabilities }: OpenTaskProps) {
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- the same
     [cache, rpc, taskId, panel],
   );
-  const isReconnecting = snapshot !== undefined && snapshot.state !== 'ready';
+  const { state = 'ready', errorCode } = snapshot ?? {};
   return (
     <PanelLayout
       chat={{ id: taskId, hasPrivateWorkspace: false, isBackground: true }}
@@ -112,11 +114,19 @@ function OpenTask({ taskId, capabilities }: OpenTaskProps) {
         />
         <PanelToggle chatId={taskId} isBackground />
       </TaskHeader>
-      {isReconnecting && (
+      {(state === 'idle' || state === 'loading') && (
         <p role="status" className="px-4 pb-2 text-center text-small text-muted">
           {t('cloudConversation.reconnecting')}
         </p>
       )}
+      <div className="mx-auto w-full max-w-[46rem] px-4">
+        {(state === 'disconnected' || state === 'auth-required') && (
+          <Notice tone="warning" action={<RetryButton onClick={() => void cache.refresh()} />}>
+            {t(mapCloudConversationError(new Error(errorCode)))}
+          </Notice>
+        )}
+        <UndeliveredMessages scope={scope} taskId={taskId} />
+      </div>
       {snapshot ? (
         <ConversationView
           source={source}

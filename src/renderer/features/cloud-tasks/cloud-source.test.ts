@@ -31,7 +31,7 @@ const done: TestTurn = {
   answer: [text('Done.')],
 };
 
-async function openConversation(first: CloudSessionSnapshot, send = async () => {}) {
+async function openConversation(first: CloudSessionSnapshot, send = async () => true) {
   const changes = new Emitter<CloudSessionSnapshot>();
   let subscriptionId = '';
   const answerQuestion = vi.fn<(input: object) => void>();
@@ -108,8 +108,8 @@ it('says why a turn has failed that had no answer', async () => {
 it('shows a message while it is delivered, and takes it back if it is refused', async () => {
   let settle = (_isSent: boolean): void => {};
   const send = () =>
-    new Promise<void>((resolve, reject) => {
-      settle = (isSent) => (isSent ? resolve() : reject(new Error('TASK_BUSY')));
+    new Promise<boolean>((resolve, reject) => {
+      settle = (isSent) => (isSent ? resolve(true) : reject(new Error('NOT_FOUND')));
     });
   const { source, conversation, show, rowsOf } = await openConversation(testSnapshot([done]), send);
   const message = (userMessageId: string) => ({
@@ -122,7 +122,7 @@ it('shows a message while it is delivered, and takes it back if it is refused', 
   const refused = source.send!(message('two'));
   expect(questions()).toBe(2);
   settle(false);
-  await expect(refused).rejects.toThrow('TASK_BUSY');
+  await expect(refused).rejects.toThrow('NOT_FOUND');
   await vi.waitFor(() => expect(questions()).toBe(1));
 
   const sent = source.send!(message('three'));
@@ -132,6 +132,29 @@ it('shows a message while it is delivered, and takes it back if it is refused', 
   await sent;
   expect(questions()).toBe(2);
   expect(conversation.getState().rows.at(-2)).toMatchObject({ kind: 'text', text: 'Yes' });
+});
+
+it('moves a message that waits from the conversation to the queue', async () => {
+  const { source, conversation, show, rowsOf } = await openConversation(
+    testSnapshot([done]),
+    async () => false,
+  );
+  const questions = () => rowsOf().filter(({ kind }) => kind === 'question').length;
+  const userMessageParts = [{ type: 'text' as const, text: 'More' }];
+  await source.send!({ userMessageId: 'two', prompt: 'More', userMessageParts, mode: 'agent' });
+  await vi.waitFor(() => expect(questions()).toBe(1));
+  expect(conversation.getState().turn).toBeUndefined();
+  const message = { attemptId: 'two', text: 'More', fileCount: 0, registeredAt: 0 };
+  const waiting = [{ ...message, isHeld: true, canWithdraw: true }];
+  await show({ ...testSnapshot([done]), waiting });
+  expect(conversation.getState().queue).toMatchObject({
+    paused: true,
+    items: [{ id: 'two', promptPreview: 'More', state: 'queued' }],
+  });
+  const turn: TestTurn = { id: 'two', question: 'More', state: 'running' };
+  await show(testSnapshot([done, turn]));
+  expect(conversation.getState().queue).toMatchObject({ paused: false, items: [] });
+  expect(questions()).toBe(2);
 });
 
 it('passes on the answers to a question, and shows them when the task goes on', async () => {

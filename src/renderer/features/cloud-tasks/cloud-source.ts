@@ -1,4 +1,6 @@
+import { replaceEqualDeep } from '@tanstack/react-query';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
+import type { CloudSessionSnapshot } from '#main/lib/cloud-tasks/provider/cloud-session-provider.ts';
 import type {
   ConversationEvent,
   ConversationSource,
@@ -8,17 +10,27 @@ import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { InteractionResponse } from '#shared/chat-session/interactions.ts';
+import type {
+  TurnInputQueueItem,
+  TurnInputQueueSnapshot,
+} from '#shared/chat-session/turn-queue.ts';
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
+import { createPhraseTest } from '#shared/messages/search-snippet.ts';
+import { extractSearchableTextFromParts } from '#shared/messages/searchable-text.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { CloudTaskCache } from './cloud-task-cache.ts';
 import { answerIdOf, questionIdOf, type Transcript, TranscriptReader } from './transcript.ts';
 
 interface Deps {
   cache: CloudTaskCache;
-  rpc: Pick<RpcApi['cloudTasks'], 'stopTask' | 'answerQuestion' | 'respondConfirmation'>;
+  rpc: Pick<
+    RpcApi['cloudTasks'],
+    'stopTask' | 'answerQuestion' | 'respondConfirmation' | 'resumeMessages' | 'withdrawMessage'
+  >;
   scope: CloudScope;
   taskId: string;
-  send: (message: OutgoingMessage) => Promise<void>;
+  /** Returns false if the message waits. */
+  send: (message: OutgoingMessage) => Promise<boolean>;
 }
 
 const nothing: Transcript = { messages: [], interactions: [] };
@@ -36,6 +48,8 @@ export function createCloudSource({ cache, rpc, scope, taskId, send }: Deps): Co
   let sequence = 0;
   /** The turn of a message that is shown, but of which the task has not told yet. */
   let pendingTurnId: string | undefined;
+  let waiting: CloudSessionSnapshot['waiting'] = [];
+  let queueVersion = 0;
   const events = new Emitter<ConversationEvent>();
 
   const read = async (): Promise<Transcript> => {
@@ -115,6 +129,21 @@ export function createCloudSource({ cache, rpc, scope, taskId, send }: Deps): Co
     return { channel: 'chat:stream-chunk', event: { ...inTask, turnId, sequence, chunk } };
   };
 
+  const readQueue = (snapshot: CloudSessionSnapshot): TurnInputQueueSnapshot => {
+    const now = replaceEqualDeep(waiting, snapshot.waiting);
+    if (now !== waiting) queueVersion += 1;
+    waiting = now;
+    const paused = waiting.some(({ isHeld }) => isHeld);
+    return {
+      subChatId: taskId,
+      queueVersion,
+      followUpMode: 'queue',
+      paused,
+      ...(paused && { pauseReason: 'user_stop' }),
+      items: waiting.map(toQueueItem),
+    };
+  };
+
   const respond = async (response: InteractionResponse): Promise<boolean> => {
     if (response.kind !== 'approval') return false;
     const { toolUseId: key, approved, updatedInput, message } = response;
@@ -156,15 +185,25 @@ export function createCloudSource({ cache, rpc, scope, taskId, send }: Deps): Co
       const hasMoreBefore = messages.length < older.length;
       return { messages, hasMoreBefore, oldestSequence: messages[0]?.sequence ?? null };
     },
+    async findMessages(text) {
+      const isFound = createPhraseTest(text);
+      const all = await listAll();
+      return all.flatMap(({ id, parts }) =>
+        isFound(extractSearchableTextFromParts(parts)) ? [id] : [],
+      );
+    },
     getMessage: async (id) => (await listAll()).find((message) => message.id === id) ?? null,
     follow(receive): Dispose {
       const stopEvents = events.on(receive);
       const stop = cache.subscribe(() => {
         const snapshot = cache.getLoaded();
         if (!snapshot || shown === nothing) return;
+        const knownVersion = queueVersion;
+        const queue = readQueue(snapshot);
         const before = shown;
         shown = reader.read(snapshot);
         for (const change of describeChange(before, shown)) receive(change);
+        if (knownVersion !== queueVersion) receive({ channel: 'chat:queue-changed', event: queue });
         if (before.messages.length < shown.messages.length) pendingTurnId = undefined;
         if (before.interactions === shown.interactions) return;
         const pendingInteractions = [...shown.interactions];
@@ -185,21 +224,54 @@ export function createCloudSource({ cache, rpc, scope, taskId, send }: Deps): Co
         const question = { id: questionIdOf(turnId), parts, createdAt: new Date() };
         events.emit(startAnswer(turnId, question));
       }
+      let isAccepted = false;
       try {
-        await send(message);
-      } catch (error) {
-        if (pendingTurnId === turnId) events.emit(invalidated);
-        pendingTurnId = undefined;
-        throw error;
+        isAccepted = await send(message);
+      } finally {
+        // One that waits stands in the queue.
+        if (!isAccepted && pendingTurnId === turnId) {
+          pendingTurnId = undefined;
+          events.emit(invalidated);
+        }
       }
     },
     hasOneMode: true,
     stop: () => rpc.stopTask.mutate({ scope, taskId }),
+    queue: {
+      get: async () => readQueue(await cache.whenLoaded()),
+      resume: () => rpc.resumeMessages.mutate({ scope, taskId }),
+      remove: (attemptId) => rpc.withdrawMessage.mutate({ scope, taskId, attemptId }),
+    },
     interactions: {
       list: async () => (await read()).interactions,
       respond,
       // The task waits for as long as it takes.
       stopCountdown: async () => {},
     },
+  };
+}
+
+function toQueueItem({
+  attemptId: id,
+  text,
+  fileCount: attachmentCount,
+  registeredAt,
+  isHeld,
+  canWithdraw,
+}: CloudSessionSnapshot['waiting'][number]): TurnInputQueueItem {
+  return {
+    id,
+    messageId: questionIdOf(id),
+    prompt: text,
+    promptPreview: text,
+    attachmentCount,
+    queuedAt: new Date(registeredAt).toISOString(),
+    // Nothing can be done with a message that may have left.
+    state: canWithdraw ? 'queued' : 'steering',
+    version: 0,
+    source: 'desktop',
+    deliveryPolicy: 'session-default',
+    blockedByPause: isHeld,
+    editing: false,
   };
 }

@@ -46,5 +46,6 @@ export function testSnapshot(
       projection: { messages, turns: states },
       sendAvailability: { canSend: true },
     },
+    waiting: [],
   });
 }

@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useRef, useSyncExternalStore } from 'react';
+import { UndeliveredMessages } from '#renderer/platform/cloud-tasks/undelivered-messages.tsx';
 import { useLateCloudCapabilities } from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
 import { Composer } from '#renderer/platform/composer/composer.tsx';
 import { newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
@@ -16,7 +17,6 @@ import { useFirstMessage } from './first-message.ts';
 import { BackgroundModelMenu, PlaceMenu } from './place-menu.tsx';
 import { Starters } from './starters.tsx';
 import { useSuggestedText } from './suggested-text.ts';
-import { UndeliveredTasks } from './undelivered-tasks.tsx';
 import { useStartBackgroundTask } from './use-start-background-task.ts';
 import { useStartTask } from './use-start-task.ts';
 import { useWorkFolders } from './use-work-folders.ts';
@@ -65,7 +65,9 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
           <h1 className="mb-6 text-center text-[26px]/9 font-semibold text-balance">
             {editionTexts?.prompt ?? <Greeting />}
           </h1>
-          {background?.ready && <UndeliveredTasks scope={background.scope} onRestore={suggest} />}
+          {background?.ready && (
+            <UndeliveredMessages scope={background.scope} onRestore={suggest} />
+          )}
           <Composer
             ref={composer}
             isLarge

@@ -27,13 +27,13 @@ const uploadToast = 'background-task-upload';
  * Starts a task in the background and returns its id, or undefined if the service has not answered yet. Throws an
  * `AbortError` if it could not be started, after telling the user why.
  */
-export function createCloudTask(
+export async function createCloudTask(
   cloudTasks: CloudTasksRpc,
   { scope, message, modeId }: { scope: CloudScope; message: OutgoingMessage; modeId?: string },
 ): Promise<string | undefined> {
   const { userMessageId: attemptId } = message;
   const context = { kind: 'create' as const, draftId: attemptId };
-  return deliver(cloudTasks, { scope, context }, message, async (fields) => {
+  const { taskId } = await deliver(cloudTasks, { scope, context }, message, async (fields) => {
     const draft = { ...fields, draftId: attemptId, draftRevision: 0, ...(modeId && { modeId }) };
     const result = await cloudTasks.createTask.mutate({ scope, attemptId, ...draft });
     // The draft goes back into the message box, so it need not be kept for later too.
@@ -42,18 +42,23 @@ export function createCloudTask(
     }
     return result;
   });
+  return taskId;
 }
 
-/** Sends a message to a task. Throws an `AbortError` if it was refused, after telling the user why. */
+/**
+ * Sends a message to a task. Returns false if it waits for the end of the running turn or for the service. Throws an
+ * `AbortError` if it was refused, after telling the user why.
+ */
 export async function continueCloudTask(
   cloudTasks: CloudTasksRpc,
   { scope, taskId, message }: { scope: CloudScope; taskId: string; message: OutgoingMessage },
-): Promise<void> {
+): Promise<boolean> {
   const { userMessageId: attemptId } = message;
   const context = { kind: 'task' as const, taskId };
-  await deliver(cloudTasks, { scope, context }, message, async (fields) => ({
+  const { state } = await deliver(cloudTasks, { scope, context }, message, async (fields) => ({
     delivery: await cloudTasks.continueTask.mutate({ scope, taskId, attemptId, ...fields }),
   }));
+  return state === 'accepted';
 }
 
 async function deliver(
@@ -63,7 +68,7 @@ async function deliver(
   send: (
     fields: CloudMessageFields,
   ) => Promise<Partial<CloudCreateResult> & { delivery: CloudDelivery }>,
-): Promise<string | undefined> {
+): Promise<Pick<CloudDelivery, 'state' | 'taskId'>> {
   let attached: CloudAttachment[] = [];
   try {
     const parts = message.userMessageParts;
@@ -74,9 +79,11 @@ async function deliver(
       connectorIds: [],
       skillIds: [],
     });
-    if (delivery.state === 'failed') throw new Error(delivery.errorCode);
-    if (delivery.state !== 'accepted') toast.info(t('cloudConversation.waiting'));
-    return taskId;
+    const { state, errorCode } = delivery;
+    if (state === 'failed') throw new Error(errorCode);
+    if (state !== 'accepted' && errorCode !== 'TASK_BUSY')
+      toast.info(t('cloudConversation.waiting'));
+    return { state, taskId };
   } catch (error) {
     // The message may have arrived, so it must be sent again under the same id.
     if (isConnectionLost(error)) throw error;

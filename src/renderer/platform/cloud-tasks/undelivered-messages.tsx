@@ -4,27 +4,43 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { CloudDelivery } from '#shared/cloud-tasks/attempts.ts';
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 
-interface UndeliveredTasksProps {
+interface UndeliveredMessagesProps {
   scope: CloudScope;
-  /** Puts a text into the message box. */
-  onRestore: (text: string) => void;
+  /** The task whose messages are wanted. The default is all tasks, also those that could not be started. */
+  taskId?: string;
+  /** Puts the text of a new task into the message box. */
+  onRestore?: (text: string) => void;
 }
 
 /** Offers the messages back that the service has refused after the user had left them to it. */
-export function UndeliveredTasks({ scope, onRestore }: UndeliveredTasksProps) {
-  const { createAttempts, dismissCreateAttempt } = useRpc().cloudTasks;
+export function UndeliveredMessages({
+  scope,
+  taskId: wantedId,
+  onRestore,
+}: UndeliveredMessagesProps) {
+  const { createAttempts, deliveryChanges, dismissCreateAttempt } = useRpc().cloudTasks;
   const { data, refetch } = useQuery({
     ...createAttempts.queryOptions({ scope }),
     refetchOnMount: 'always',
+  });
+  useSubscription(deliveryChanges, undefined, {
+    onData({ state }: CloudDelivery) {
+      if (state === 'failed') void refetch();
+    },
   });
   const dismiss = useMutation({
     ...dismissCreateAttempt.mutationOptions(),
     onSettled: () => refetch(),
   });
-  const failed = data?.items.find(({ delivery }) => delivery.state === 'failed');
+  const failed = data?.items.find(
+    ({ delivery }) =>
+      delivery.state === 'failed' && (wantedId === undefined || delivery.taskId === wantedId),
+  );
   const taskId = failed?.delivery.operation === 'continue' ? failed.delivery.taskId : undefined;
   const taskDraft = useDraftAccess(draftInTask(taskId ?? '', taskId ?? '', false));
   if (!failed) return null;
@@ -42,7 +58,7 @@ export function UndeliveredTasks({ scope, onRestore }: UndeliveredTasksProps) {
           <Button
             onClick={() => {
               forget();
-              if (taskId === undefined) return onRestore(draft.text);
+              if (taskId === undefined) return onRestore?.(draft.text);
               taskDraft.change((now) => ({
                 ...now,
                 text: [draft.text, now.text].filter(Boolean).join('\n\n'),
