@@ -1,6 +1,14 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer as createSecureServer } from 'node:https';
 import { connect, type Socket } from 'node:net';
 import path from 'node:path';
@@ -11,9 +19,9 @@ import { serviceOrigins } from '#shared/profile/origins.ts';
 import { eventually } from '#test/eventually.ts';
 import { refuseNextPort } from '#test/reserved-port.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { readAddressMap, startBackend } from './backend.ts';
+import { agentFolders, readAddressMap, startBackend } from './backend.ts';
 import { loadCertificates } from './core/certificates.ts';
-import { moveFile } from './core/private-file.ts';
+import { moveFile, removeUnfinishedWrites } from './core/private-file.ts';
 import { createMappedFetch, startTestBackend, type TestBackend } from './test-backend.ts';
 
 async function open(folder = temporaryDirectory()): Promise<TestBackend> {
@@ -37,6 +45,20 @@ test('a restart keeps the address, the certificates and the sessions, but no unf
   expect(second.addressMap).toEqual(first.addressMap);
   expect((await readUser(second, accessToken)).status).toBe(200);
   await eventually(() => readdirSync(folder).filter((name) => name.endsWith('.tmp'))).toEqual([]);
+});
+
+test('unfinished writes are removed only where no agent can write or lead to', async () => {
+  const [folder, outside] = [temporaryDirectory(), temporaryDirectory()];
+  const work = path.join(folder, 'tasks/1/work');
+  mkdirSync(work, { recursive: true });
+  symlinkSync(outside, path.join(folder, 'tasks/1/link'));
+  const file = 'report.2026.tmp';
+  for (const place of [outside, work, path.dirname(work), folder])
+    writeFileSync(path.join(place, file), '');
+  await removeUnfinishedWrites(folder, agentFolders);
+  expect([outside, work].map((place) => readdirSync(place))).toEqual([[file], [file]]);
+  expect(readdirSync(folder, { recursive: true }).filter((name) => name === file)).toEqual([]);
+  expect(readdirSync(path.dirname(work)).sort()).toEqual(['link', 'work']);
 });
 
 test('another port replaces one that the system has reserved', async () => {

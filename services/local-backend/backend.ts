@@ -31,6 +31,9 @@ const hosts = origins
   .concat(featureOrigins.appUpdates, featureOrigins.contentNetwork, featureOrigins.mcp)
   .map((origin) => new URL(origin).host);
 
+/** The agents of background tasks can change these, and put links there. */
+export const agentFolders = /[\\/]tasks[\\/][^\\/]+[\\/](?:work|home|user)$/;
+
 export function addressMapFile(folder: string): string {
   return path.join(folder, 'address-map.json');
 }
@@ -88,6 +91,6 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
     clientIdentity: certificates.clientIdentity,
   };
   writePrivateFile(addressMapFile(folder), JSON.stringify(addressMap, null, 2));
-  removeUnfinishedWrites(folder).catch(() => {});
+  removeUnfinishedWrites(folder, agentFolders).catch(() => {});
   return { addressMap, services, close };
 }

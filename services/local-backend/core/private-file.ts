@@ -31,12 +31,17 @@ export function moveFile(
   rename(source, target);
 }
 
-/** Removes what earlier processes have left in the folder because they were killed during a write. */
-export async function removeUnfinishedWrites(folder: string): Promise<void> {
-  for (const file of await readdir(folder, { recursive: true })) {
-    const [, writer] = /\.(\d+)\.tmp$/.exec(file) ?? [];
-    if (writer && Number(writer) !== process.pid)
-      await rm(path.join(folder, file), { force: true });
+/**
+ * Removes what earlier processes have left in the folder because they were killed during a write. Follows no links, and
+ * leaves out the folders that match `foreign`.
+ */
+export async function removeUnfinishedWrites(folder: string, foreign: RegExp): Promise<void> {
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    const file = path.join(folder, entry.name);
+    const [, writer] = /\.(\d+)\.tmp$/.exec(entry.name) ?? [];
+    if (entry.isDirectory()) {
+      if (!foreign.test(file)) await removeUnfinishedWrites(file, foreign);
+    } else if (writer && Number(writer) !== process.pid) await rm(file, { force: true });
   }
 }
 
