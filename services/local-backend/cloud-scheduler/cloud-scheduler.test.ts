@@ -1,4 +1,4 @@
-import { appendFileSync, cpSync } from 'node:fs';
+import { appendFileSync, cpSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -26,6 +26,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.useRealTimers();
+  vi.restoreAllMocks();
 });
 
 /** Starts the scheduler as a new process does, signed in unless told otherwise. */
@@ -175,6 +176,31 @@ test('a paused schedule and one that is over keep nothing awake', async () => {
   expect(runner.prompts).toHaveLength(1);
   expect(scheduler.hasActiveSchedules()).toBe(false);
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test('a change while a run is due does not lose it', async () => {
+  const { scheduler, runsOf, runner } = start();
+  const schedule = scheduler.create('local', define(everyHour), false);
+  // The computer wakes up, and the change comes before the timer.
+  vi.setSystemTime(Date.parse('2027-01-01T09:01:00Z'));
+  scheduler.update(schedule, { ...define(everyHour, 'write more'), name: 'Other' });
+  expect(runsOf(schedule)).toMatchObject([{ scheduledAt: Date.parse('2027-01-01T09:00:00Z') }]);
+  expect(runner.prompts).toHaveLength(1);
+});
+
+test('a run that cannot be recorded is tried again each minute until it is', async () => {
+  const report = vi.spyOn(console, 'error').mockReturnValue();
+  const { folder, scheduler, runsOf, runner } = start();
+  const schedule = scheduler.create('local', define(everyHour), false);
+  const schedules = path.join(folder, 'schedules');
+  renameSync(schedules, `${schedules}.away`);
+  writeFileSync(schedules, '');
+  await vi.advanceTimersByTimeAsync(32 * minuteMs);
+  expect(report.mock.calls.length).toBeLessThan(5);
+  expect(runner.prompts).toEqual([]);
+  rmSync(schedules);
+  await vi.advanceTimersByTimeAsync(minuteMs);
+  expect(runsOf(schedule)).toMatchObject([{ status: 'completed' }]);
 });
 
 test('a damaged file hides only its own schedule', () => {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { toExactJson } from '#shared/cloud-schedules/exact-json.ts';
 import type { SchedulerRunError } from '#shared/cloud-schedules/records.ts';
 import { readWireTrigger, toSchedule } from '#shared/cloud-schedules/trigger.ts';
 import type { SessionEvent } from '#shared/cloud-sessions/protocol.ts';
@@ -24,8 +25,6 @@ import {
 const maxLatenessMs = 5 * 60_000;
 /** Timers stand still while the computer sleeps and do not notice a changed clock. */
 const maxDelayMs = 60_000;
-/** A run that could not be recorded stays due. */
-const minDelayMs = 100;
 const dayMs = 24 * 60 * 60_000;
 
 interface Options {
@@ -68,9 +67,9 @@ export class CloudScheduler {
       : null;
   }
 
-  /** Returns the id of the run's session, unless the user has deleted it. */
-  sessionOf({ identityId }: StoredSchedule, run: Execution): string | undefined {
-    return this.#findSession(identityId, run)?.record.id;
+  /** Returns the run's session, unless the user has deleted it. */
+  sessionOf({ identityId }: StoredSchedule, run: Execution): Session | undefined {
+    return run.status === 'missed' ? undefined : this.#findSession(identityId, run);
   }
 
   create(identityId: string, definition: Definition, isPaused: boolean): StoredSchedule {
@@ -87,13 +86,17 @@ export class CloudScheduler {
     });
   }
 
-  /** Runs that were due before the change are neither made up for nor recorded as missed. */
+  /** With other times or another status, runs that were due before are neither made up for nor recorded as missed. */
   update(
     schedule: StoredSchedule,
     change: Partial<Definition> & Pick<Partial<StoredSchedule>, 'status'>,
   ): StoredSchedule {
     const now = Date.now();
-    return this.#change({ ...schedule, ...change, updatedAt: now, handledThrough: now });
+    const changed = { ...schedule, ...change, updatedAt: now };
+    const isSameTime =
+      changed.status === schedule.status &&
+      toExactJson(changed.trigger) === toExactJson(schedule.trigger);
+    return this.#change(isSameTime ? changed : { ...changed, handledThrough: now });
   }
 
   delete({ id }: StoredSchedule): void {
@@ -113,10 +116,12 @@ export class CloudScheduler {
     if (this.#isDisposed) return;
     this.#settleRuns(({ sessionId }) => sessionId === undefined);
     const now = Date.now();
+    let hasFailed = false;
     for (const schedule of this.store.list()) {
       try {
         this.#advance(schedule, now);
       } catch (error) {
+        hasFailed = true;
         // The disk may be full. Nothing has been started, so the next check tries again.
         console.error('Local services: Failed to start a scheduled task.', error);
       }
@@ -127,7 +132,7 @@ export class CloudScheduler {
       return this.#isSignedIn(schedule) ? next - Date.now() : maxDelayMs;
     });
     if (delays.length === 0) return;
-    const delayMs = Math.min(Math.max(Math.min(...delays), minDelayMs), maxDelayMs);
+    const delayMs = hasFailed ? maxDelayMs : Math.min(...delays, maxDelayMs);
     this.#timer = setTimeout(() => this.check(), delayMs);
   }
 
@@ -138,9 +143,9 @@ export class CloudScheduler {
   }
 
   #change(schedule: StoredSchedule): StoredSchedule {
-    const saved = this.store.save(schedule);
+    this.store.save(schedule);
     this.check();
-    return saved;
+    return this.store.get(schedule.id)!;
   }
 
   #advance(schedule: StoredSchedule, now: number): void {

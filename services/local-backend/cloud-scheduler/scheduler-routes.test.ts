@@ -23,12 +23,12 @@ async function open() {
     };
   };
   const call = callAs();
-  const create = (trigger: object = hourly) =>
+  const create = (trigger: object = hourly, prompt = 'write') =>
     call('POST', '/tasks', {
       owner: { user_id: local.userId },
       name: 'Report',
       trigger,
-      target: { kind: 'cloud_session', payload: { delivery_mode: 'isolated', prompt: 'write' } },
+      target: { kind: 'cloud_session', payload: { delivery_mode: 'isolated', prompt } },
       schedule_by: 'cloud',
     });
   return { call, callAsRobin: callAs(robin), create, user: { user_id: local.userId } };
@@ -56,6 +56,14 @@ test.each([
 ])('the trigger %j is refused', async (trigger) => {
   const { create } = await open();
   expect(await create(trigger)).toMatchObject({ status: 400, body: { code: 'INVALID_TRIGGER' } });
+});
+
+test('a run says that it waits for its user', async () => {
+  const { call, create, user } = await open();
+  const task = `/tasks/${String((await create(hourly, 'Which?')).body.id)}`;
+  await call('POST', `${task}/run-once`, user);
+  const { body } = await call('GET', `${task}/executions`);
+  expect(body).toMatchObject({ items: [{ status: 'action_required' }] });
 });
 
 test('the pages of the runs hold each run once', async () => {

@@ -80,18 +80,22 @@ export function createSchedulerRoutes(
       latest_execution: latest ? toExecution({ schedule, run: latest }) : null,
     };
   };
-  const toExecution = ({ schedule, run }: Run): object => ({
-    id: run.id,
-    task_id: schedule.id,
-    task_name: schedule.name,
-    scheduled_at: new Date(run.scheduledAt),
-    scheduled_time_ns: toNanoseconds(run.scheduledAt),
-    duration_ms: durationOf(run),
-    status: run.status,
-    error_code: run.error,
-    missed_count: run.missedCount,
-    session_id: run.status === 'missed' ? undefined : scheduler.sessionOf(schedule, run),
-  });
+  const toExecution = ({ schedule, run }: Run): object => {
+    const session = scheduler.sessionOf(schedule, run);
+    const isWaiting = run.status === 'running' && session?.status === 'action_required';
+    return {
+      id: run.id,
+      task_id: schedule.id,
+      task_name: schedule.name,
+      scheduled_at: new Date(run.scheduledAt),
+      scheduled_time_ns: toNanoseconds(run.scheduledAt),
+      duration_ms: durationOf(run),
+      status: isWaiting ? session.status : run.status,
+      error_code: run.error,
+      missed_count: run.missedCount,
+      session_id: session?.record.id,
+    };
+  };
   const listExecutions = (schedules: StoredSchedule[], call: Call): object => {
     const { from, to, limit, cursor, statuses } = readQuery(call, executionsSchema);
     const wanted = statuses?.split(',');
@@ -172,7 +176,7 @@ export function createSchedulerRoutes(
       const { offset, limit } = readQuery(call, rangeSchema);
       const schedule = find(access, call);
       const all = schedule.executions.toReversed().flatMap((run) => {
-        const id = run.status === 'missed' ? undefined : scheduler.sessionOf(schedule, run);
+        const id = scheduler.sessionOf(schedule, run)?.record.id;
         const at = new Date(run.scheduledAt);
         return id === undefined
           ? []

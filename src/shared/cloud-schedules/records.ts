@@ -31,7 +31,7 @@ export interface CloudExecution {
   scheduledTimeNs: string;
   /** Decimal text of a 64-bit integer. */
   durationMs?: string;
-  /** "running", "completed", "failed", "missed", or another state of the server. */
+  /** "running", "action_required", "completed", "failed", "missed", or another state of the server. */
   status: string;
   /** A `SchedulerRunError` or the text of the failed turn. */
   errorCode?: string;

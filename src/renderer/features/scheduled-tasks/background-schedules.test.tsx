@@ -89,6 +89,7 @@ test('the runs of such a task stand in the log, with the reason of a failure', a
             errorCode: 'offline',
             missedCount: 3,
           },
+          { ...run, id: 'c', scheduledAt: '2027-01-01T00:00:00Z', status: 'action_required' },
         ],
         hasMore: false,
       }),
@@ -100,6 +101,7 @@ test('the runs of such a task stand in the log, with the reason of a failure', a
     expect.stringContaining('no model'),
     expect.stringMatching(/off or asleep.*3/),
   ]);
+  screen.getByText('Waiting for you');
   await user.click(screen.getByRole('button', { name: 'Run again' }));
   await screen.findByText(/still running/);
 });

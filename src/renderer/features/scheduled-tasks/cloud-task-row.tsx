@@ -106,7 +106,9 @@ function CloudTaskState({ task }: { task: CloudScheduledTask }) {
           ? idleText
           : t('cron.nextRun', { time: formatRunTime(Date.parse(nextFire)) })}
       </Status>
-      {latestExecution?.status === 'running' && <RunStatus status="running" chatId={null} />}
+      {['running', 'action_required'].includes(latestExecution?.status ?? '') && (
+        <RunStatus status={latestExecution!.status} chatId={null} />
+      )}
       {latestExecution?.status === 'missed' && (
         <Status tone="warning">{t('cron.lastMissed')}</Status>
       )}

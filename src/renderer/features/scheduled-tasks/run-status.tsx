@@ -8,7 +8,9 @@ export function RunStatus({ status, chatId }: { status: string; chatId: string |
   if (status === 'ok') return <Status tone="ok">{t('cron.status.ok')}</Status>;
   if (status === 'error') return <Status tone="error">{t('cron.status.error')}</Status>;
   if (status === 'missed') return <Status tone="warning">{t('cron.status.missed')}</Status>;
+  // Runs in the background have no chat and say it themselves.
+  if (status === 'action_required' || (status === 'running' && chat?.state === 'waiting'))
+    return <Status tone="warning">{t('cron.status.waiting')}</Status>;
   if (status !== 'running') return <Status tone="off">{status}</Status>;
-  if (chat?.state === 'waiting') return <Status tone="warning">{t('cron.status.waiting')}</Status>;
   return <Status tone="busy">{t('cron.status.running')}</Status>;
 }
