@@ -82,6 +82,7 @@ export class SessionService {
       files: sessionFiles,
       onChange: (before, session) => this.#announce(before, session),
     });
+    for (const record of this.#store.deleted) void this.#finishDeletion(record);
     for (const session of this.#store.list()) {
       if (!['running', 'action_required'].includes(session.record.status)) continue;
       try {
@@ -114,6 +115,7 @@ export class SessionService {
       // Nobody would know what an empty task is for.
       if (errorCode(error) === 'ENOSPC') {
         this.#store.delete(session);
+        this.#store.removeDeleted(session.record);
         this.#announceFeed(session, 'deleted');
       }
       throw error;
@@ -199,7 +201,17 @@ export class SessionService {
     if (session.turn.turnId !== undefined) await this.#runner?.cancel(record.id);
     this.#store.delete(session);
     this.#announceFeed(session, 'deleted');
-    await this.#runner?.remove?.(record);
+    await this.#finishDeletion(record);
+  }
+
+  /** Deletes the files of a deleted session. The next start goes on with what fails. */
+  async #finishDeletion(record: SessionRecord): Promise<void> {
+    try {
+      await this.#runner?.remove?.(record);
+      this.#store.removeDeleted(record);
+    } catch (error) {
+      console.error('Local services: Failed to delete the files of a task.', error);
+    }
   }
 
   #announce(before: SessionRecord, session: Session): void {

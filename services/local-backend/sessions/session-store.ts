@@ -7,11 +7,15 @@ import {
   type SessionStatus,
 } from '#shared/cloud-sessions/protocol.ts';
 import { isRecord } from '#shared/json.ts';
-import { readJsonFile, writePrivateFile } from '../core/private-file.ts';
+import { moveFile, readJsonFile, writePrivateFile } from '../core/private-file.ts';
 import { EventLog } from './event-log.ts';
 import type { SessionLog } from './runner.ts';
 import { type SessionRecord, sessionRecordSchema } from './session-record.ts';
 import { isTurnEvent, TurnState } from '#shared/cloud-sessions/turn-state.ts';
+
+const recordFile = 'record.json';
+/** Says which session was in the folder, as long as something of it may be left. */
+const deletedRecordFile = 'deleted.json';
 
 /** The writes of the store. Tests end them at any point, as a killed process does. */
 export interface SessionFiles {
@@ -116,16 +120,15 @@ export class Session implements SessionLog {
   update(change: Partial<SessionRecord>): void {
     const before = this.#record;
     const changed = { ...before, ...change };
-    this.#files.replace(path.join(this.#folder, 'record.json'), JSON.stringify(changed, null, 2));
+    this.#files.replace(path.join(this.#folder, recordFile), JSON.stringify(changed, null, 2));
     this.#record = changed;
     this.#onChange(before, this);
   }
 
   delete(): void {
     this.#deletion.abort();
-    // Without its record, the session is gone, even if the rest remains until the next start.
-    rmSync(path.join(this.#folder, 'record.json'), { force: true });
-    rmSync(this.#folder, { recursive: true, force: true });
+    // Renaming works on a full disk too.
+    moveFile(path.join(this.#folder, recordFile), path.join(this.#folder, deletedRecordFile));
   }
 }
 
@@ -141,20 +144,31 @@ export class SessionStore {
   readonly #options: Options;
   readonly #folder: string;
   readonly #sessions = new Map<string, Session>();
+  /** The sessions that an earlier process has begun to delete. */
+  readonly deleted: readonly SessionRecord[] = [];
 
   constructor(options: Options) {
     this.#options = options;
     this.#folder = path.join(options.folder, 'sessions');
     if (!existsSync(this.#folder)) return;
+    const deleted: SessionRecord[] = [];
     for (const name of readdirSync(this.#folder)) {
       const folder = path.join(this.#folder, name);
-      const file = path.join(folder, 'record.json');
-      const record = sessionRecordSchema.safeParse(readJsonFile(file)).data;
-      if (record?.id === name) this.#open(folder, record);
-      // A killed process has left a session that nobody knows yet, or one that was being deleted.
-      else if (!existsSync(file)) rmSync(folder, { recursive: true, force: true });
-      else console.error(`Local services: ${file} is damaged; repair or delete it.`);
+      const read = (file: string): SessionRecord | undefined => {
+        const record = sessionRecordSchema.safeParse(readJsonFile(path.join(folder, file))).data;
+        return record?.id === name ? record : undefined;
+      };
+      const file = path.join(folder, recordFile);
+      const record = read(recordFile);
+      const deletedRecord = record ? undefined : read(deletedRecordFile);
+      if (record) this.#open(folder, record);
+      else if (existsSync(file))
+        console.error(`Local services: ${file} is damaged; repair or delete it.`);
+      else if (deletedRecord) deleted.push(deletedRecord);
+      // A killed process has left a session that nobody knows yet.
+      else rmSync(folder, { recursive: true, force: true });
     }
+    this.deleted = deleted;
   }
 
   /** Returns all sessions, or those of one identity. */
@@ -196,9 +210,14 @@ export class SessionStore {
     return session;
   }
 
+  /** Hides the session for good. Its log remains until `removeDeleted` is called. */
   delete(session: Session): void {
     this.#sessions.delete(session.record.id);
     session.delete();
+  }
+
+  removeDeleted({ id }: SessionRecord): void {
+    rmSync(path.join(this.#folder, id), { recursive: true, force: true });
   }
 
   #open(folder: string, record: SessionRecord): Session {
