@@ -1,4 +1,4 @@
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir, readdir, rm, stat, utimes } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
@@ -17,6 +17,9 @@ type Tasks = Pick<
   CloudTaskService,
   'captureSidebarFile' | 'captureTaskSource' | 'restoreSidebarFile'
 > & { outputs: Pick<CloudTaskService['outputs'], 'copyTo' | 'list'> };
+
+/** Copies that nobody has looked at for this long are removed. */
+const maxUnusedMs = 30 * 24 * 60 * 60_000;
 
 /** What a tab stores of its file. The page keeps the tabs of all tasks, for each identity. */
 export const sidebarFileSchema = z.strictObject({
@@ -45,7 +48,7 @@ export async function restoreCloudSidebarArtifact(
   owner: string,
   { file, ...task }: TaskRequest & { file: SidebarFile },
   // Pages may load files from the identity's workspace.
-  root = path.join(getChatWorkspacePath(), '.remote-files'),
+  root = path.join(getChatWorkspacePath(), '.remote-files', 'background-tasks'),
 ): Promise<{ resourceId: string; filePath: string }> {
   const source = tasks.captureTaskSource(owner, task);
   source.assertCurrent();
@@ -56,6 +59,9 @@ export async function restoreCloudSidebarArtifact(
   if (!output) throw new CloudTaskError('NOT_FOUND');
   const folder = path.join(root, jsonDigest([task.taskId, file.path, output.version]));
   await mkdir(folder, { recursive: true, mode: 0o700 });
+  const now = new Date();
+  await utimes(folder, now, now);
+  await removeUnusedCopies(root);
   // A file gets its name only when it is complete.
   const [known] = (await readdir(folder)).filter(
     (name) => !name.startsWith('.nuvikwork-download-'),
@@ -66,4 +72,13 @@ export async function restoreCloudSidebarArtifact(
       : path.join(folder, known);
   source.assertCurrent();
   return { resourceId, filePath };
+}
+
+async function removeUnusedCopies(root: string): Promise<void> {
+  for (const name of await readdir(root)) {
+    const folder = path.join(root, name);
+    // Another window may have removed it.
+    const { mtimeMs } = await stat(folder).catch(() => ({ mtimeMs: Infinity }));
+    if (mtimeMs < Date.now() - maxUnusedMs) await rm(folder, { recursive: true, force: true });
+  }
 }
