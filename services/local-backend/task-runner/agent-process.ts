@@ -58,6 +58,8 @@ interface Options {
   model: TaskModel;
   resources: TaskResources;
   systemPrompt: string;
+  /** Ends the agent if it is still starting. */
+  signal: AbortSignal;
   onUpdate: (update: AgentUpdate) => void;
   /** Returns the response to a request for permission. */
   onPermission: (toolCall: ToolCall, options: AnswerOption[]) => Promise<object>;
@@ -97,17 +99,22 @@ export class AgentProcess {
 
   /** Resolves once the agent can take a prompt. Leaves no process behind if that fails. */
   static async start(options: Options): Promise<AgentProcess> {
-    const { folders, resources } = options;
+    const { folders, resources, signal } = options;
+    signal.throwIfAborted();
     const folder = path.join(folders.setup, 'packages');
     const packages = toVisiblePath(folders, folder);
     const connectors = installPackages(folder, packages, resources);
     const agent = new AgentProcess(options, packages);
+    const stop = (): void => agent.kill();
+    signal.addEventListener('abort', stop);
     try {
       await agent.#open(folders, connectors.map(toMcpServer));
       return agent;
     } catch (error) {
       agent.kill();
       throw error;
+    } finally {
+      signal.removeEventListener('abort', stop);
     }
   }
 
@@ -190,7 +197,7 @@ function writeSettings(
     extensions: [],
     extensionFolders: [packages],
   };
-  for (const folder of [folders.work, folders.home, folders.setup])
+  for (const folder of [folders.work, folders.home, folders.commandHome, folders.setup])
     mkdirSync(folder, { recursive: true, mode: 0o700 });
   const write = (name: string, text: string): string => {
     const file = path.join(folders.setup, name);

@@ -146,7 +146,7 @@ export class BackgroundTask {
     const { folders, check, openCatalogue } = this.#options;
     const { signal } = turn.cancellation;
     const agentFolder = await check();
-    const { process: agent, proxy } = await this.#open(session, agentFolder, text);
+    const { process: agent, proxy } = await this.#open(session, agentFolder, text, signal);
     this.#hostVerdicts.clear();
     proxy.forgetVerdicts();
     const catalogue = openCatalogue(session.identityId);
@@ -168,7 +168,7 @@ export class BackgroundTask {
       signal.removeEventListener('abort', stop);
       clearTimeout(killTimer);
       // What a failed or stopped turn has finished is useful too.
-      await publishFiles(catalogue, session.id, folders.work);
+      await publishFiles(catalogue, session.id, folders);
     }
   }
 
@@ -209,7 +209,12 @@ export class BackgroundTask {
     await this.#agent?.process.exited;
   }
 
-  async #open(session: SessionRecord, agentFolder: string, text: string): Promise<RunningAgent> {
+  async #open(
+    session: SessionRecord,
+    agentFolder: string,
+    text: string,
+    signal: AbortSignal,
+  ): Promise<RunningAgent> {
     const { folders, selectModel, findResources, answerRequest } = this.#options;
     const { openConnection = createCheckedOpener() } = this.#options;
     const model = selectModel(session);
@@ -236,6 +241,7 @@ export class BackgroundTask {
         model,
         resources,
         socketPath: await listenBriefly(session.id, proxy),
+        signal,
         systemPrompt: createSystemPrompt(toVisiblePath(folders, folders.work)),
         onUpdate: (update) => this.#logUpdate(toHostUpdate(update)),
         onPermission: (toolCall, options) => this.#permit(toolCall, options),
@@ -322,7 +328,16 @@ export class BackgroundTask {
   }
 
   #closeQuestions(turn: Turn): void {
-    for (const id of turn.questions.keys()) this.#close(turn, id, cancelled);
+    for (const [id, { settle }] of turn.questions) {
+      try {
+        this.#close(turn, id, cancelled);
+      } catch (error) {
+        // On a full disk, the agent must still end. The end of the turn closes its questions too.
+        console.error('Local services: Failed to log the end of a question.', error);
+        turn.questions.delete(id);
+        settle(cancelled);
+      }
+    }
   }
 
   #close(turn: Turn, confirmationId: string, answer: QuestionAnswer): void {

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { constants, rmSync } from 'node:fs';
-import { copyFile, readdir, rm, stat } from 'node:fs/promises';
+import { copyFile, readdir, rename, rm, stat, statfs } from 'node:fs/promises';
 import path from 'node:path';
 import mimeTypes from 'mime-types';
+import * as z from 'zod';
 import {
   assertUnmoved,
   type JudgedPath,
@@ -11,15 +12,20 @@ import {
 } from '#platform/system/judged-path.ts';
 import { errorCode } from '#shared/errors.ts';
 import { duxoFilePathSchema } from '#shared/artifact-space/records.ts';
+import { readJsonFile, writePrivateFile } from '../core/private-file.ts';
 import { digestFile, type FileCatalogue, type StoredFile } from '../file-store/file-catalogue.ts';
 import { agentId } from '../sessions/runner.ts';
+import type { TaskFolders } from './task-sandbox.ts';
 
 /** Results lie here, in the working folder and in the file store. */
 export const outputFolder = 'output';
 
-/** Other files of the working folder are only for looking at, so a task's many small ones are left out. */
+/** Other files of the working folder are only for looking at, so very many and very large ones are left out. */
 const maxWorkspaceFiles = 500;
+const maxWorkspaceFileBytes = 64 * 1024 * 1024;
 const skippedFolders = new Set(['node_modules', '__pycache__', 'venv']);
+/** The versions of the files that were last copied into the store. */
+const versionsSchema = z.record(z.string(), z.string()).catch({});
 const unreadableCodes = ['ENOENT', 'EACCES', 'PATH_HAS_MOVED'];
 
 /** Copies a file from the store into the working folder, where it replaces nothing, and returns its path. */
@@ -58,27 +64,34 @@ async function hasSameContent(source: string, target: string): Promise<boolean> 
 }
 
 /**
- * Makes the store's folder agree with the working folder. Results stay in the store after the agent has deleted them.
- * The agent may still be running, so each file is read only where it really lies in that folder.
+ * Makes the store's folder agree with the working folder. Results stay in the store after the agent has deleted them,
+ * and what the user has deleted there stays away until the agent changes it. The agent may still be running, so each file
+ * is read only where it really lies in that folder.
  */
 export async function publishFiles(
   catalogue: FileCatalogue,
   taskId: string,
-  workFolder: string,
+  folders: Pick<TaskFolders, 'root' | 'work'>,
 ): Promise<void> {
   const storeFolder = storeFolderOf(taskId);
-  const root = await resolveJudgedPath(workFolder);
+  const root = await resolveJudgedPath(folders.work);
   const results = await listFiles(root, outputFolder);
   const others = (await listFiles(root, '')).filter((file) => !isResult(file));
   const files = new Set([...results, ...others.slice(0, maxWorkspaceFiles)]);
-  const published = new Map(catalogue.list().map((stored) => [stored.path, stored]));
+  const versionsFile = path.join(folders.root, 'published.json');
+  const published = versionsSchema.parse(readJsonFile(versionsFile));
+  const versions: typeof published = {};
   for (const file of files) {
     const storePath = path.posix.join(storeFolder, file);
     if (!duxoFilePathSchema.safeParse(storePath).success) continue;
     const metadata: StoredFile['metadata'] = isResult(file) ? {} : { workspace_of: taskId };
-    const copy = await copyIfChanged(catalogue, path.join(root, file), published.get(storePath));
+    const maxBytes = isResult(file) ? Infinity : maxWorkspaceFileBytes;
+    const copy = await copyIfChanged(catalogue, path.join(root, file), published[file], maxBytes);
     if (copy) save(catalogue, storePath, { ...copy, metadata });
+    const version = copy ? versionOf(copy) : published[file];
+    if (version !== undefined) versions[file] = version;
   }
+  writePrivateFile(versionsFile, JSON.stringify(versions));
   await removeWorkspaceFiles(catalogue, taskId, files);
 }
 
@@ -121,25 +134,38 @@ async function listFiles(root: JudgedPath, folder: string): Promise<string[]> {
 
 type FileCopy = Pick<StoredFile, 'blob' | 'size' | 'updated_at'>;
 
+/** Differs after a file was changed. */
+function versionOf(file: Pick<StoredFile, 'size' | 'updated_at'>): string {
+  return `${file.size} ${file.updated_at}`;
+}
+
 async function copyIfChanged(
   catalogue: FileCatalogue,
   file: string,
-  published: StoredFile | undefined,
+  published: string | undefined,
+  maxBytes: number,
 ): Promise<FileCopy | undefined> {
   const blob = randomUUID();
   const target = catalogue.pathOfBlob(blob);
+  // The next start removes a file of this name if the process ends during the copy.
+  const partial = `${target}.${process.pid}.tmp`;
   try {
     return await withPinnedPath(file as JudgedPath, async (pinned) => {
       const state = await stat(pinned);
       const updatedAt = state.mtime.toISOString();
-      const isUnchanged = published?.size === state.size && published.updated_at === updatedAt;
+      const isUnchanged = published === versionOf({ size: state.size, updated_at: updatedAt });
       // Reading a pipe would wait for its writer.
-      if (isUnchanged || !state.isFile()) return undefined;
-      await copyFile(pinned, target, constants.COPYFILE_FICLONE);
+      if (isUnchanged || !state.isFile() || state.size > maxBytes) return undefined;
+      const { bavail, bsize } = await statfs(catalogue.folder);
+      // The copy of a sparse file can be much larger than the file, and would fill the disk first.
+      if (state.size > bavail * bsize)
+        throw Object.assign(new Error(`${path.basename(file)} is too large`), { code: 'ENOSPC' });
+      await copyFile(pinned, partial, constants.COPYFILE_FICLONE);
+      await rename(partial, target);
       return { blob, size: (await stat(target)).size, updated_at: updatedAt };
     });
   } catch (error) {
-    await rm(target, { force: true });
+    await rm(partial, { force: true });
     // The agent has moved, deleted or locked the file meanwhile.
     if (unreadableCodes.includes(errorCode(error) ?? '')) return undefined;
     throw error;

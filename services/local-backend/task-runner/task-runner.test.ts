@@ -1,7 +1,14 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -270,6 +277,21 @@ describe.skipIf(obstacle)('in a sandbox', () => {
     expect(next.output()).toContain('started');
   });
 
+  test('a stop does not wait for a connector that does not answer', async () => {
+    let isAsked = false;
+    const port = await startServer(() => (isAsked = true));
+    const folder = temporaryDirectory();
+    const connectors = [{ id: 'silent', upstream: `http://127.0.0.1:${port}/`, headers: {} }];
+    writeFileSync(path.join(folder, 'connector-gateway.json'), JSON.stringify(connectors));
+    const { prompt, sessions } = await open({ folder });
+    const { id, ended } = prompt('Use @[mcp-server:silent:Silent]');
+    await eventually(() => isAsked).toBe(true);
+    await sessions.cancel('local', id);
+    expect(await ended()).toMatchObject({ result: { stopReason: 'cancelled' } });
+    // An agent that has started stays for the next prompt.
+    expect(processesOf(id)).toEqual([]);
+  });
+
   test('a killed back end leaves nothing behind, and its task goes on', async () => {
     const folder = temporaryDirectory();
     const agentFolder = await installAgent(folder);
@@ -296,6 +318,77 @@ describe.skipIf(obstacle)('in a sandbox', () => {
     expect(new Set(prompts.map((event) => event.id)).size).toBe(prompts.length);
     expect(ends.map((event) => event.id)).toEqual(prompts.map((event) => event.id));
     expect(ends[0]).toMatchObject({ error: { message: 'interrupted' } });
+  });
+
+  test('a task goes on after its agent has emptied the home folder', async () => {
+    const { prompt, models } = await open();
+    models.arrange([command('rm -rf "$HOME"/* "$HOME"/.[!.]*'), { text: 'Done' }]);
+    const first = prompt('Clean up');
+    await first.ended();
+    const next = prompt('Go on with @[skill:weekly-report]');
+    expect(await next.ended()).toMatchObject({ result: { stopReason: 'end_turn' } });
+  });
+
+  test('a result that the user has deleted comes back only after a change', async () => {
+    const { prompt, models, catalogue, call } = await open();
+    models.arrange([command('mkdir output; echo a > output/a.txt'), { text: 'Done' }]);
+    const { id, ended } = prompt('Write');
+    await ended();
+    const results = () => catalogue.list().map((file) => file.path);
+    const storePath = `/nuvik-code/${id}/output/a.txt`;
+    const { id: fileId } = catalogue.require('path', storePath);
+    await call('DELETE', `/duxo/v1/artifacts/duxo_file/${fileId}`);
+    await prompt('Go on').ended();
+    expect(results()).toEqual([]);
+    models.arrange([command('echo b >> output/a.txt'), { text: 'Done' }]);
+    await prompt('Change it').ended();
+    expect(results()).toEqual([storePath]);
+  });
+
+  test('a result that is larger than the free space does not fill the disk', async () => {
+    const { prompt, models, catalogue } = await open();
+    models.arrange([
+      command('mkdir output; truncate -s 8T draft.img output/disk.img'),
+      { text: 'Done' },
+    ]);
+    const end = await prompt('Make a disk').ended();
+    expect(end).toMatchObject({ error: { data: { code: 'STORAGE_FULL' } } });
+    expect(readdirSync(catalogue.folder)).toEqual([]);
+  });
+
+  test('a task that waits for its user can be deleted on a full disk', async () => {
+    let isFull = false;
+    const write = (file: string, text: string, flag: 'a' | 'w'): void => {
+      if (isFull) throw Object.assign(new Error('No space left'), { code: 'ENOSPC' });
+      writeFileSync(file, text, { flag });
+    };
+    const { prompt, call, folder } = await open({
+      sessionFiles: {
+        append: (file, text) => write(file, text, 'a'),
+        replace: (file, text) => write(file, text, 'w'),
+      },
+    });
+    const { id, asked } = prompt('ask me');
+    await asked();
+    isFull = true;
+    expect(await call('DELETE', `${SESSIONS_PATH}/${id}`)).toEqual({});
+    expect(processesOf(id)).toEqual([]);
+    expect(readdirSync(path.join(folder, 'sessions'))).toEqual([]);
+  });
+
+  test('the files of a deleted task are gone after the next start, if the first process was killed', async () => {
+    const { prompt, models, catalogue, folder, close } = await open();
+    models.arrange([command('echo draft > draft.txt'), { text: 'Done' }]);
+    const { id, ended } = prompt('Write');
+    await ended();
+    await close();
+    // This is how far the first process came.
+    const session = path.join(folder, 'sessions', id);
+    renameSync(path.join(session, 'record.json'), path.join(session, 'deleted.json'));
+    await open({ folder, agentFolder: path.join(folder, 'dist/nuvik-code') });
+    await eventually(() => existsSync(session)).toBe(false);
+    expect(readdirSync(path.join(folder, 'tasks'))).toEqual([]);
+    expect(catalogue.list()).toEqual([]);
   });
 
   test('when the back end closes, a running turn ends as interrupted', async () => {

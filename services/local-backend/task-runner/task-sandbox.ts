@@ -18,8 +18,10 @@ export interface TaskFolders {
   root: string;
   /** Holds the files of the task. */
   work: string;
-  /** Holds the agent's transcripts. */
+  /** Holds the agent's transcripts, without which the task cannot go on. */
   home: string;
+  /** The home folder of the agent's commands, which may clean it up. */
+  commandHome: string;
   /** Holds the agent's settings, which it cannot change. */
   setup: string;
 }
@@ -27,7 +29,13 @@ export interface TaskFolders {
 export function foldersOf(tasksFolder: string, taskId: string): TaskFolders {
   const root = path.join(tasksFolder, taskId);
   const folder = (name: string): string => path.join(root, name);
-  return { root, work: folder('work'), home: folder('home'), setup: folder('setup') };
+  return {
+    root,
+    work: folder('work'),
+    home: folder('home'),
+    commandHome: folder('user'),
+    setup: folder('setup'),
+  };
 }
 
 /** Returns a path below a task's root folder as its agent sees it. */
@@ -59,7 +67,7 @@ export function startSandboxedAgent({
       PATH: '/usr/local/bin:/usr/bin:/bin',
       LANG: 'C.UTF-8',
       TZ: Intl.DateTimeFormat().resolvedOptions().timeZone,
-      HOME: toVisiblePath(folders, folders.home),
+      HOME: toVisiblePath(folders, folders.commandHome),
       ...variables,
     },
     { port: proxyPort },
@@ -88,7 +96,7 @@ export function startSandboxedAgent({
     ...bind(realpathSync(path.join(agentFolder, '../../node_modules')), '/program/node_modules'),
     ...bind(socketPath, proxySocket),
     ...bind(folders.setup, toVisiblePath(folders, folders.setup)),
-    ...[folders.home, folders.work].flatMap((folder) => [
+    ...[folders.home, folders.commandHome, folders.work].flatMap((folder) => [
       '--bind',
       folder,
       toVisiblePath(folders, folder),

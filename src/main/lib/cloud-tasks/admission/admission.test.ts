@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { authorizeConversationFile } from '#main/lib/data/chats/conversation-files.ts';
@@ -98,7 +106,7 @@ test('a damaged record counts as none and is replaced', async () => {
 
 test("a tab's file comes back after a restart, as a copy that viewers may show", async () => {
   const state = temporaryDirectory();
-  const work = temporaryDirectory();
+  const work = path.join(temporaryDirectory(), 'work');
   const workspaces = temporaryDirectory();
   const backend = await startTestBackend({ folder: state });
   onTestFinished(() => backend.close());
@@ -107,7 +115,7 @@ test("a tab's file comes back after a restart, as a copy that viewers may show",
   const write = async (content: string): Promise<void> => {
     mkdirSync(path.join(work, 'output'), { recursive: true });
     writeFileSync(path.join(work, 'output', 'a.txt'), content);
-    await publishFiles(catalogue, 'task', work);
+    await publishFiles(catalogue, 'task', { root: path.dirname(work), work });
   };
   let isShown = true;
   const start = () => {
@@ -152,7 +160,7 @@ test("a tab's file comes back after a restart, as a copy that viewers may show",
   expect(() => captureCloudSidebarArtifact(tasks, '1', { ...task, resourceId })).toThrow(
     'NOT_FOUND',
   );
-  const root = path.join(workspaces, '.remote-files');
+  const root = path.join(workspaces, '.remote-files/background-tasks');
   const restore = () => restoreCloudSidebarArtifact(tasks, '1', { ...task, file }, root);
   const { filePath } = await restore();
   expect(path.basename(filePath)).toBe('a.txt');
@@ -162,7 +170,10 @@ test("a tab's file comes back after a restart, as a copy that viewers may show",
   expect(readdirSync(path.dirname(filePath))).toEqual(['a.txt']);
 
   await write('second');
+  utimesSync(path.dirname(filePath), 0, 0);
   expect(readFileSync((await restore()).filePath, 'utf8')).toBe('second');
+  // Nobody has looked at the first version for a long time.
+  expect(readdirSync(root)).toHaveLength(1);
   isShown = false;
   await expect(restore()).rejects.toThrow('STALE_CONTEXT');
 });

@@ -301,12 +301,13 @@ describe('attachments', () => {
 describe('outputs', () => {
   async function setUpOutputs() {
     const parts = await setUp();
-    const work = temporaryDirectory();
+    const root = temporaryDirectory();
+    const work = path.join(root, 'work');
     mkdirSync(path.join(work, 'output', 'charts'), { recursive: true });
     const publish = async (files: Record<string, string | Buffer>): Promise<void> => {
       for (const [name, content] of Object.entries(files))
         writeFileSync(path.join(work, name), content);
-      await publishFiles(parts.catalogue, 'task', work);
+      await publishFiles(parts.catalogue, 'task', { root, work });
     };
     const target = path.join(parts.folder, 'saved.txt');
     const outputs = new CloudTaskOutputService({
