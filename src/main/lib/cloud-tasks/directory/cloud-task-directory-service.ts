@@ -31,7 +31,7 @@ import {
 } from './directory-provider.ts';
 import { CloudDirectoryRefreshCoordinator } from './directory-refresh-coordinator.ts';
 import { createRemoteTaskDirectoryProvider } from './remote-directory-provider.ts';
-import { type TaskNotice, TaskNotices } from './task-notices.ts';
+import { type TaskNoticeOptions, TaskNotices } from './task-notices.ts';
 
 interface DirectoryConfiguration {
   apiBaseUrl: string;
@@ -43,11 +43,10 @@ interface DirectoryConfiguration {
 interface Options
   extends
     Omit<NotificationServiceOptions, 'configuration'>,
-    Pick<DirectoryCallOptions, 'createSession' | 'runRequest'> {
+    Pick<DirectoryCallOptions, 'createSession' | 'runRequest'>,
+    Pick<TaskNoticeOptions, 'hasSchedules' | 'notify'> {
   /** Returns undefined while there is no service for background tasks. */
   configuration: () => DirectoryConfiguration | undefined;
-  /** Tells the user about a task. */
-  notify: (notice: TaskNotice) => void;
   power?: Pick<Power, 'onSuspending' | 'onResumed'>;
 }
 
@@ -77,14 +76,13 @@ export class CloudTaskDirectoryService {
 
   constructor(options: Options) {
     this.#options = options;
-    const { context, configuration, notify, power, log } = options;
+    const { context, configuration, power, log } = options;
     this.#scope = context.getScopeSnapshot().scope;
     this.notifications = new CloudNotificationService(options);
     this.#notices = new TaskNotices({
+      ...options,
       notifications: this.notifications,
       get: (taskId) => this.#requireProvider().get(this.#createRequest(), taskId),
-      notify,
-      log,
     });
     this.refresh = new CloudDirectoryRefreshCoordinator({
       deviceId: () => configuration()?.deviceId,
@@ -336,8 +334,8 @@ export class CloudTaskDirectoryService {
   /** Receives notifications only while somebody looks at the list. */
   #followWatchers(): void {
     if (this.refresh.isWatched) this.#stopWatching ??= this.notifications.watch();
-    else {
-      this.#stopWatching?.();
+    else if (this.#stopWatching) {
+      void this.#notices.expectRuns().then(this.#stopWatching);
       this.#stopWatching = undefined;
     }
   }

@@ -52,6 +52,7 @@ async function setUp() {
         },
         resolveAuthManager: () => accounts,
       }),
+    hasSchedules: async () => backend.schedules.hasActiveSchedules(),
     notify: ({ title, reason }) => notices.push(`${title}: ${reason}`),
     power: { onSuspending: power.suspending.on, onResumed: power.resumed.on },
     log,
@@ -174,6 +175,29 @@ test('tells once of each task that ends or asks, also after a lost connection an
   create('Which?');
   create('fail');
   await eventually(() => [...notices].sort()).toEqual(['Which?: waiting', 'fail: failed']);
+});
+
+test('tells of the first run of a schedule, although it begins when no window is open', async () => {
+  const { backend, directory, notices } = await setUp();
+  const window = follow(directory, 'a');
+  await eventually(() => rowsOf(window)).toEqual([]);
+  const payload = { delivery_mode: 'isolated', prompt: 'report' } as const;
+  const schedule = backend.schedules.create(
+    'local',
+    {
+      name: 'Report',
+      description: '',
+      trigger: { kind: 'cron', spec: { expr: '0 0 1 1 *', tz: 'UTC' } },
+      target: { kind: 'cloud_session', payload },
+    },
+    false,
+  );
+  window.close();
+  directory.releaseWindow('a');
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(directory.notifications.isConnected).toBe(true);
+  backend.schedules.runNow(schedule);
+  await eventually(() => notices).toEqual(['Report: finished']);
 });
 
 test('nothing of an identity remains when another one takes its place', async () => {

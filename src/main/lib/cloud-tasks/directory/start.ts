@@ -1,4 +1,5 @@
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { getBackgroundTasks } from '#main/lib/agent-engines/engines.ts';
 import { getDesktopPresence } from '#main/lib/desktop-presence/desktop-presence.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
@@ -16,6 +17,7 @@ export function createCloudDirectory(): CloudTaskDirectoryService {
     },
     // A notification can arrive in the context of an identity that has left.
     runRequest: (send) => runWithChatIdentityScope(captureLocalIdentityScope(), send),
+    hasSchedules: async () => (await getBackgroundTasks().getStatus()).hasSchedules,
     notify: (notice) => getDesktopPresence().notifyOfBackgroundTask(notice),
     power: getShell().power,
     log: createCategoryLogger('CloudTaskDirectory'),

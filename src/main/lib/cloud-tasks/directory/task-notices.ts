@@ -12,9 +12,12 @@ export interface TaskNotice {
   reason: 'finished' | 'failed' | 'waiting';
 }
 
-interface Options {
+export interface TaskNoticeOptions {
   notifications: Pick<CloudNotificationService, 'on' | 'watch'>;
   get: (taskId: string) => Promise<CloudTaskItem>;
+  /** Says whether schedules will start tasks. Absent if the service has none. */
+  hasSchedules?: () => Promise<boolean>;
+  /** Tells the user about a task. */
   notify: (notice: TaskNotice) => void;
   log: CategoryLogger;
 }
@@ -36,14 +39,14 @@ const reasons: Partial<Record<SessionStatus, TaskNotice['reason']>> = {
  * moment. The connection stays open as long as there is something to expect.
  */
 export class TaskNotices {
-  readonly #options: Options;
+  readonly #options: TaskNoticeOptions;
   readonly #disposals: Dispose[];
   readonly #tasks = new Map<string, KnownTask>();
   /** The runs of a schedule begin without the user. */
   #hasSchedule = false;
   #stopWatching: Dispose | undefined;
 
-  constructor(options: Options) {
+  constructor(options: TaskNoticeOptions) {
     this.#options = options;
     const { on } = options.notifications;
     this.#disposals = [
@@ -72,6 +75,17 @@ export class TaskNotices {
   /** Notes that a task runs. */
   expect(taskId: string): void {
     this.#settle(taskId, { status: 'running' });
+  }
+
+  /** Call it before the last window closes. The first run of a schedule may begin when no window is open. */
+  async expectRuns(): Promise<void> {
+    const { hasSchedules, log } = this.#options;
+    try {
+      this.#hasSchedule ||= (await hasSchedules?.()) ?? false;
+      this.#follow();
+    } catch (error) {
+      log.warn('Failed to ask for schedules', { error: errorMessage(error) });
+    }
   }
 
   clear(): void {
