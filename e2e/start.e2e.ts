@@ -4,6 +4,7 @@ import { isBuiltin } from 'node:module';
 import path from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, it, onTestFinished } from 'vitest';
+import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { delay } from '#shared/async/abort.ts';
 import type { DesktopApi } from '../src/page-bridge/desktop-api.ts';
 import { Device, exitCode } from './device.ts';
@@ -181,6 +182,28 @@ it('leaves no process behind, however its command ends', async () => {
     await expect.poll(() => device.processes()).toEqual([]);
   }
 });
+
+it.skipIf(await findConfinementObstacle())(
+  'says in the terminal that background tasks go on after Ctrl+C',
+  async () => {
+    const device = new Device();
+    onTestFinished(() => device.dispose());
+    await device.startServices();
+    await device.startApplication();
+    await device.signIn();
+    const { cloudTasks } = device.rpc;
+    const { scope } = await cloudTasks.cloudCapabilities.query();
+    await device.control('answers', [{ text: 'Sorting', end: 'hang' }]);
+    const draft = { draftId: 'd', draftRevision: 0, text: 'Sort the photos' };
+    const nothing = { attachmentIds: [], connectorIds: [], skillIds: [] };
+    await cloudTasks.createTask.mutate({ scope, attemptId: 'a', ...draft, ...nothing });
+    let output = '';
+    device.application.stdout!.on('data', (text: Buffer) => (output += text.toString()));
+    device.application.kill('SIGINT');
+    expect(await exitCode(device.application)).toBe(0);
+    expect(output).toContain('Tasks in the background go on');
+  },
+);
 
 it('comes back in the chosen deployment, with the same services and under the same command', async () => {
   const device = new Device();

@@ -46,7 +46,7 @@ import type { RpcCall } from '#shared/rpc/channel.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { CoreServices } from './core-services.ts';
 import { initPostWindowServices } from './post-window.ts';
-import { createQuitSequence, quitWithLastWindow } from './quit.ts';
+import { announceBackgroundTasks, createQuitSequence, quitWithLastWindow } from './quit.ts';
 import { answerLaterLaunches, describeMainWindow } from './second-instance.ts';
 import { startupTasks } from './tasks.ts';
 
@@ -62,7 +62,13 @@ export async function startMain(): Promise<void> {
   allocateHiddenConsoleOnWindows(log);
   const quit = createQuitSequence(log);
   let isReady = false;
-  registerShutdownSignals({ process, quit, isReady: () => isReady, log });
+  registerShutdownSignals({
+    process,
+    quit,
+    isReady: () => isReady,
+    announce: announceBackgroundTasks,
+    log,
+  });
   const core = new CoreServices();
   servePages(core);
 

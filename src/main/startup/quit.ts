@@ -8,6 +8,7 @@ import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { registerQuitSequence } from '#main/lib/desktop/relaunch.ts';
 import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
+import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { restorePreventSleep } from '#main/lib/desktop/sleep/prevent-sleep.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
@@ -15,12 +16,15 @@ import { flushLogs } from '#main/lib/logging/logger.ts';
 import { QuitSequence } from '#main/lib/system/lifecycle/quit-sequence.ts';
 import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts';
 import { WINDOW_CLOSE_REASON_IPC } from '#shared/desktop-api/channels.ts';
-import { waitAtMost } from '#shared/async/deadline.ts';
+import type { BackgroundTaskStatus } from '#shared/background-tasks.ts';
+import { waitAtMost, withDeadline } from '#shared/async/deadline.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
 /** A browser that still runs then ends with this process. */
 const longestShellEndMs = 20_000;
+/** A system that shuts down does not wait long. */
+const longestAnnouncementMs = 2000;
 
 /** Creates the application's quit sequence, which asks before it ends running tasks. */
 export function createQuitSequence(log: CategoryLogger): QuitSequence {
@@ -85,12 +89,22 @@ const schedulesMentionedSetting = defineSetting({
   scope: 'device',
 });
 
-async function findBackgroundWork(): Promise<'tasks' | 'schedules' | undefined> {
+/** Prints that tasks go on, if there are any. A signal closes the windows without a question. */
+export async function announceBackgroundTasks(): Promise<void> {
+  const status = await withDeadline(longestAnnouncementMs, () => readBackgroundStatus());
+  if (status?.runningTasks) process.stdout.write(`${t('quit.goesOn.tasks')}\n`);
+}
+
+/** Returns undefined if nobody is signed in, or if the deployment does not have the service. */
+async function readBackgroundStatus(): Promise<BackgroundTaskStatus | undefined> {
   const { getBackgroundTasks } = await import('#main/lib/agent-engines/engines.ts');
-  // Nobody may be signed in, and other deployments do not have the service.
-  const status = await getBackgroundTasks()
+  return getBackgroundTasks()
     .getStatus()
     .catch(() => undefined);
+}
+
+async function findBackgroundWork(): Promise<'tasks' | 'schedules' | undefined> {
+  const status = await readBackgroundStatus();
   if (status?.runningTasks) return 'tasks';
   if (!status?.hasSchedules || getSetting(schedulesMentionedSetting)) return undefined;
   setSetting(schedulesMentionedSetting, true);

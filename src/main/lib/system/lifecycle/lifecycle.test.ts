@@ -265,7 +265,13 @@ describe('quitting', () => {
   it('survives the first signal while a service is still stopping', async () => {
     const { services, exit, quit } = prepare(async () => true);
     const process = Object.assign(new EventEmitter(), { exit: vi.fn<() => void>() });
-    registerShutdownSignals({ process: process as never, quit, isReady: () => true, log });
+    registerShutdownSignals({
+      process: process as never,
+      quit,
+      isReady: () => true,
+      announce: async () => {},
+      log,
+    });
     services.register('slow', { dispose: () => void process.emit('SIGTERM', 'SIGTERM') });
     await quit.requestAppQuit('all-windows-closed');
     expect(process.exit).not.toHaveBeenCalled();
@@ -279,7 +285,7 @@ describe('quitting', () => {
     expect(exit).toHaveBeenCalledOnce();
   });
 
-  it('by signal is orderly once and immediate the second time', () => {
+  it('by signal is orderly once and immediate the second time', async () => {
     let isReady = false;
     const exits: unknown[] = [];
     const process = Object.assign(new EventEmitter(), {
@@ -289,15 +295,21 @@ describe('quitting', () => {
       },
     });
     const requestAppQuit = vi.fn<() => Promise<void>>(async () => {});
+    let announce = (): void => {};
+    const announced = new Promise<void>((resolve) => (announce = resolve));
     registerShutdownSignals({
       process: process as never,
       quit: { requestAppQuit },
       isReady: () => isReady,
+      announce: () => announced,
       log,
     });
     expect(() => process.emit('SIGTERM')).toThrow('exit');
     isReady = true;
     process.emit('SIGINT', 'SIGINT');
+    expect(requestAppQuit).not.toHaveBeenCalled();
+    announce();
+    await announced;
     expect(requestAppQuit).toHaveBeenCalledExactlyOnceWith('SIGINT', { force: true });
     process.emit('disconnect');
     expect(() => process.emit('SIGTERM')).toThrow('exit');

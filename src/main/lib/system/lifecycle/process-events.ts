@@ -56,9 +56,11 @@ export function registerShutdownSignals(deps: {
   quit: Pick<QuitSequence, 'requestAppQuit'>;
   /** Returns whether anything has been opened that needs closing. */
   isReady: () => boolean;
+  /** Tells the user in the terminal what a window would have asked. */
+  announce: () => Promise<void>;
   log: CategoryLogger;
 }): void {
-  const { process, quit, isReady, log } = deps;
+  const { process, quit, isReady, announce, log } = deps;
   let isShuttingDown = false;
   const quitInOrder = (reason: string): void => {
     if (!isReady()) process.exit(0);
@@ -70,7 +72,12 @@ export function registerShutdownSignals(deps: {
       process.exit(1);
     }
     log.info(`Received ${signal}, initiating graceful shutdown...`);
-    quitInOrder(signal);
+    if (!isReady()) process.exit(0);
+    void announce()
+      .catch((error: unknown) =>
+        log.warn('Failed to announce what goes on', { error: errorMessage(error) }),
+      )
+      .then(() => quitInOrder(signal));
     isShuttingDown = true;
   };
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP', 'SIGUSR2'] as const) {
