@@ -1,7 +1,6 @@
 import { useAtomValue, useStore } from 'jotai';
 import { useEffect, useEffectEvent, useMemo } from 'react';
 import * as z from 'zod/mini';
-import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { usePageSession } from '../../identity/page-context.ts';
 import { ownStoredAtom, writeStored } from '../../storage/page-storage.ts';
@@ -119,7 +118,7 @@ export function useCopyViews(): (chatId: string, copyId: string) => void {
 }
 
 /** Opens the applications' views of a task beside a copy that was made elsewhere, when the user first sees the copy. */
-export function useInheritedViews({ id, forkedFrom }: Pick<ChatRecord, 'id' | 'forkedFrom'>): void {
+export function useInheritedViews({ id, forkedFrom }: PanelChat): void {
   const store = useStore();
   const layoutAtom = useLayoutAtom(id);
   const copyViews = useCopyViews();

@@ -66,7 +66,11 @@ it('opens the applications of a task beside its copy, but not the files', async 
   let copyOfApplication: ReturnType<typeof usePanelLayout> | undefined;
   const ownCopyId = crypto.randomUUID();
   const OwnCopy = () => {
-    useInheritedViews({ id: ownCopyId, forkedFrom: { chatId: id, name: null } });
+    useInheritedViews({
+      id: ownCopyId,
+      hasPrivateWorkspace: false,
+      forkedFrom: { chatId: id, name: null },
+    });
     copyOfApplication = usePanelLayout(ownCopyId);
     return null;
   };
