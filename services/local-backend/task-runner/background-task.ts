@@ -27,12 +27,13 @@ import {
 } from './agent-process.ts';
 import { createSystemPrompt } from './system-prompt.ts';
 import { collectMentions } from './task-resources.ts';
-import { publishFiles, receiveFile } from './task-files.ts';
+import { listResults, publishFiles, receiveFile } from './task-files.ts';
 import type { TaskRunnerOptions } from './task-runner.ts';
 import { type TaskFolders, toVisiblePath } from './task-sandbox.ts';
 
 const engineId = 'vudivadaz';
 const questionTool = 'AskUserQuestion';
+const fileTools: unknown[] = ['Write', 'Edit'];
 /** Readers of the log need both fields. */
 const questionDefaults = { multiSelect: false, allowCustomInput: true };
 
@@ -58,6 +59,8 @@ interface Turn {
   promptId: string;
   questions: Map<string, Question>;
   cancellation: AbortController;
+  /** The files that tools have written, whose calls show them to the user. */
+  writtenFiles: Set<string>;
   /** Set if the log could not take an event. */
   failure?: unknown;
 }
@@ -116,11 +119,17 @@ export class BackgroundTask {
   async #run(session: SessionRecord, prompt: Prompt): Promise<void> {
     const { promptId } = prompt;
     const questions = new Map<string, Question>();
-    const turn: Turn = { promptId, questions, cancellation: new AbortController() };
+    const turn: Turn = {
+      promptId,
+      questions,
+      cancellation: new AbortController(),
+      writtenFiles: new Set(),
+    };
     this.#turn = turn;
     clearTimeout(this.#idleTimer);
     try {
-      const outcome = await this.#work(session, turn, prompt).then(
+      const work = this.#logResults(session, turn, () => this.#work(session, turn, prompt));
+      const outcome = await work.then(
         (result) => ({ result }),
         (error: unknown) => ({ error: toRpcError(turn.failure ?? error) }),
       );
@@ -135,6 +144,27 @@ export class BackgroundTask {
       this.#turn = undefined;
       const { idleMs = defaultIdleMs } = this.#options;
       this.#idleTimer = setTimeout(() => void this.#end(), idleMs).unref();
+    }
+  }
+
+  /** Does the work, and then names the results that commands have made or changed in it. */
+  async #logResults(
+    { id, identityId }: SessionRecord,
+    turn: Turn,
+    work: () => Promise<PromptResult>,
+  ): Promise<PromptResult> {
+    const { folders, openCatalogue } = this.#options;
+    const catalogue = openCatalogue(identityId);
+    const earlier = listResults(catalogue, id);
+    try {
+      return await work();
+    } finally {
+      for (const [file, revision] of listResults(catalogue, id)) {
+        const uri = toVisiblePath(folders, path.join(folders.work, file));
+        if (earlier.get(file) === revision || turn.writtenFiles.has(uri)) continue;
+        const content = { type: 'resource_link', name: path.posix.basename(file), uri };
+        this.#logUpdate({ sessionUpdate: 'agent_message_chunk', content });
+      }
     }
   }
 
@@ -263,6 +293,12 @@ export class BackgroundTask {
   }
 
   #logUpdate(update: AgentUpdate): void {
+    const { title, rawInput } = update;
+    if (fileTools.includes(title) && isRecord(rawInput)) {
+      const workFolder = toVisiblePath(this.#options.folders, this.#options.folders.work);
+      const file = path.posix.resolve(workFolder, String(rawInput.file_path));
+      this.#turn?.writtenFiles.add(file);
+    }
     try {
       this.#options.log.append({ method: SESSION_METHOD.update, params: { update } });
     } catch (error) {

@@ -109,6 +109,16 @@ export async function removeWorkspaceFiles(
   }
 }
 
+/** Returns the revisions of the task's results, by their paths in the working folder. */
+export function listResults(catalogue: FileCatalogue, taskId: string): Map<string, number> {
+  const results = new Map<string, number>();
+  for (const { path: storePath, revision } of catalogue.list()) {
+    const file = path.posix.relative(storeFolderOf(taskId), storePath);
+    if (isResult(file)) results.set(file, revision);
+  }
+  return results;
+}
+
 function storeFolderOf(taskId: string): string {
   return `/${agentId}/${taskId}`;
 }

@@ -155,13 +155,22 @@ describe.skipIf(obstacle)('in a sandbox', () => {
     const secret = path.join(folder, 'secret.txt');
     writeFileSync(secret, 'secret');
     const copy = 'mkdir output; cp notes.txt output/copy.txt; echo draft > draft.txt';
-    const links = `ln -s ${secret} output/link.txt; ln -s / output/root; mkfifo output/pipe`;
-    models.arrange([command(`${copy}; ${links}`), { text: 'Done' }]);
+    const traps = `ln -s ${secret} output/link.txt; ln -s / output/root; mkfifo output/pipe`;
+    const report = { file_path: 'output/report.txt', content: 'Copied' };
+    models.arrange([
+      command(`${copy}; ${traps}`),
+      { toolCalls: [{ name: 'Write', input: report }] },
+      { text: 'Done' },
+    ]);
     const { id, ended, events } = prompt('Copy this', ['/uploads/notes.txt']);
     expect(await ended()).toMatchObject({ result: { stopReason: 'end_turn' } });
     const published = () =>
       catalogue.list().flatMap(({ path: file }) => file.split(`/nuvik-code/${id}/`)[1] ?? []);
-    expect(published().sort()).toEqual(['draft.txt', 'notes.txt', 'output/copy.txt']);
+    const results = ['output/copy.txt', 'output/report.txt'];
+    expect(published().sort()).toEqual(['draft.txt', 'notes.txt', ...results]);
+    // The call shows which file it has written.
+    const links = JSON.stringify(updatesOf(events())).match(/"resource_link","name":"[^"]+/g);
+    expect(links).toEqual(['"resource_link","name":"copy.txt']);
     const { blob } = catalogue.require('path', `/nuvik-code/${id}/output/copy.txt`);
     expect(readFileSync(catalogue.pathOfBlob(blob), 'utf8')).toBe(content);
     expect(updatesOf(events())).toContainEqual(
@@ -174,9 +183,9 @@ describe.skipIf(obstacle)('in a sandbox', () => {
     const second = prompt('And this', ['/uploads/notes.txt', '/uploads/more/notes.txt']);
     await second.ended();
     expect(second.output()).toContain('endother');
-    expect(published().sort()).toEqual(['notes (2).txt', 'notes.txt', 'output/copy.txt']);
+    expect(published().sort()).toEqual(['notes (2).txt', 'notes.txt', ...results]);
     await call('DELETE', `${SESSIONS_PATH}/${id}`);
-    expect(published()).toEqual(['output/copy.txt']);
+    expect(published().sort()).toEqual(results);
     expect(readdirSync(path.join(folder, 'tasks'))).toEqual([]);
     expect(processesOf(id)).toEqual([]);
   });

@@ -124,7 +124,9 @@ export async function findProducedFile(
   { scope, taskId, path }: ProducedFile,
 ): Promise<BackgroundFile | undefined> {
   try {
-    const files = await listOutputs.query({ scope, taskId, kind: 'workspace' });
+    // An attachment often has the same name as the result that was made from it.
+    const kind = path.split('/').includes('output') ? 'artifact' : 'workspace';
+    const files = await listOutputs.query({ scope, taskId, kind });
     const [file, ...others] = files.filter(({ name }) => name === fileNameOf(path));
     if (!file || others.length > 0) return undefined;
     return await captureSideArtifact.query({ scope, taskId, resourceId: file.resourceId });

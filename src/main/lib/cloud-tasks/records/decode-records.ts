@@ -54,6 +54,7 @@ export type TurnError = NonNullable<CloudEvent['error']>;
 type Content =
   | { kind: 'prompt'; prompt: readonly PromptBlock[] }
   | { kind: 'text' | 'reasoning'; text: string; messageId?: string }
+  | { kind: 'file'; file: PromptBlock }
   | { kind: 'tool'; call: ToolCallRecord }
   | { kind: 'plan'; entries: Extract<TurnViewPart, { type: 'plan' }>['entries'] }
   | { kind: 'request'; interaction: InteractionRecord }
@@ -118,8 +119,10 @@ function decodeUpdate(update: Record<string, unknown>): Content | undefined {
     case 'agent_message_chunk':
     case 'agent_thought_chunk': {
       const { type, text } = fieldsOf(content);
-      if (type !== 'text' || typeof text !== 'string') return { kind: 'unsupported' };
       const kind = sessionUpdate === 'agent_message_chunk' ? 'text' : 'reasoning';
+      const [file] = promptSchema.safeParse([content]).data ?? [];
+      if (kind === 'text' && file?.type === 'resource_link') return { kind: 'file', file };
+      if (type !== 'text' || typeof text !== 'string') return { kind: 'unsupported' };
       return { kind, text, messageId: textOf(messageId) };
     }
     case 'tool_call':

@@ -105,6 +105,9 @@ class Projection {
       case 'reasoning':
         this.#addText(record, record);
         return;
+      case 'file':
+        this.#answerOf(record).parts.push(...readPrompt([record.file], eventId));
+        return;
       case 'tool':
         this.#addCall(record, record.call);
         return;

@@ -181,6 +181,7 @@ test('an interrupted turn leaves no open question and no running tool, and says 
     });
   const childRun = { childRunId: 'c' };
   const chunk = { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'hidden' } };
+  const link = { type: 'resource_link', name: 'a.txt', uri: '/output/a.txt' };
   const error = { code: -32603, message: 'interrupted' };
   const events = [
     event({
@@ -193,6 +194,7 @@ test('an interrupted turn leaves no open question and no running tool, and says 
     update({ sessionUpdate: 'tool_call', toolCallId: 'c', title: 'Bash', status: 'in_progress' }),
     todo('completed'),
     update({ sessionUpdate: 'hologram' }),
+    update({ sessionUpdate: 'agent_message_chunk', content: link }),
     event({ id: 'r', method: 'session/request_permission', params: {} }),
   ];
   expect(projectCloudRecords(decodeCloudRecords(events)).activeInteractions).toHaveLength(1);
@@ -204,6 +206,7 @@ test('an interrupted turn leaves no open question and no running tool, and says 
     { type: 'plan', entries: [{ text: 'one', state: 'completed' }] },
     { type: 'tool-invocation', toolName: 'Bash', state: 'unknown' },
     { type: 'notice', code: 'UNSUPPORTED_CONTENT' },
+    { type: 'resource', name: 'a.txt', resourceId: '/output/a.txt' },
     { type: 'notice', code: 'UNSUPPORTED_INTERACTION' },
   ]);
 });
