@@ -111,6 +111,23 @@ it('says why no task can run in the background', async () => {
   await screen.findByRole('menuitem', { name: 'Add a model…' });
 });
 
+it('lets a model of the user work in the background, and chooses that', async () => {
+  const allow = vi.fn<(input: object) => object>(() => ({}));
+  const { user, choosePlace } = await open(
+    {
+      'customModels.list': () => [{ key: 'own', model: 'Own model' }],
+      'customModels.setForBackgroundTasks': allow,
+    },
+    { obstacle: 'no-model' },
+  );
+  await choosePlace();
+  await screen.findByRole('menuitemcheckbox', { name: /None of your models may be used/ });
+  await user.click(screen.getByRole('menuitem', { name: 'Allow Own model…' }));
+  await user.click(await screen.findByRole('button', { name: 'Allow' }));
+  await screen.findByRole('button', { name: 'Where the task runs: In the background' });
+  expect(allow).toHaveBeenCalledWith({ key: 'own', isUsed: true }, expect.anything());
+});
+
 it('gives a message back to the task that it was for', async () => {
   const draft = { text: 'Shorter, please', draftRevision: 0 };
   const delivery = { state: 'failed' as const, operation: 'continue' as const, taskId: 't' };

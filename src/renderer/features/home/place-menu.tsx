@@ -1,4 +1,4 @@
-import { useMutation, useQuery } from '@tanstack/react-query';
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { Monitor, MonitorCog, Server } from 'lucide-react';
 import { useEffect, useEffectEvent } from 'react';
 import type { Workplace } from '#renderer/platform/composer/draft.ts';
@@ -9,6 +9,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import type { CloudCapabilities } from '#shared/cloud-tasks/task-list.ts';
+import type { SavedCustomModel } from '#shared/models/custom-models.ts';
 
 interface PlaceMenuProps {
   capabilities: CloudCapabilities;
@@ -40,18 +41,18 @@ export function PlaceMenu({ capabilities, isInBackground, onChange }: PlaceMenuP
     if (isRefused) runHere();
   }, [isRefused]);
 
-  const name =
-    place.kind === 'server'
-      ? t('taskEnvironment.server', { name: place.name })
-      : t('taskEnvironment.background');
-  const addModel: MenuEntry = {
-    label: t('taskEnvironment.addModel'),
-    onSelect: () => void commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD),
-  };
+  const modelEntries = useModelEntries(obstacle === 'no-model', () =>
+    onChange({ isInBackground: true }),
+  );
+  const isServer = place.kind === 'server';
+  const name = isServer
+    ? t('taskEnvironment.server', { name: place.name })
+    : t('taskEnvironment.background');
+  const shortName = isServer ? name : t('taskEnvironment.background.short');
   return (
     <QuietMenu
       label={t('taskEnvironment.place')}
-      value={isInBackground ? name : t('taskEnvironment.local')}
+      value={isInBackground ? shortName : t('taskEnvironment.local')}
       icon={isInBackground ? MonitorCog : Monitor}
       entries={[
         {
@@ -62,19 +63,58 @@ export function PlaceMenu({ capabilities, isInBackground, onChange }: PlaceMenuP
           onSelect: () => onChange({}),
         },
         {
-          icon: place.kind === 'server' ? Server : MonitorCog,
+          icon: isServer ? Server : MonitorCog,
           label: name,
           description: t(
-            obstacle ? `taskEnvironment.obstacle.${obstacle}` : 'taskEnvironment.background.text',
+            modelEntries.length > 1
+              ? 'taskEnvironment.obstacle.no-allowed-model'
+              : obstacle
+                ? `taskEnvironment.obstacle.${obstacle}`
+                : 'taskEnvironment.background.text',
           ),
           isDisabled: obstacle !== undefined,
           isChecked: isInBackground,
           onSelect: () => choose.mutate(),
         },
-        ...(obstacle === 'no-model' ? [addModel] : []),
+        ...modelEntries,
       ]}
     />
   );
+}
+
+/** Returns ways to a model for tasks in the background. The user's own models come first. */
+function useModelEntries(isNeeded: boolean, onAllowed: () => void): MenuEntry[] {
+  const { customModels } = useRpc();
+  const queryClient = useQueryClient();
+  const { data: ownModels = [] } = useQuery({
+    ...customModels.list.queryOptions(),
+    enabled: isNeeded,
+  });
+  const allow = useMutation({
+    meta: { showsFailure: true },
+    mutationFn: async ({ key, model: modelName }: SavedCustomModel) => {
+      const isWanted = await confirm({
+        title: t('taskEnvironment.allowModel.title', { modelName }),
+        text: t('customModels.form.background.hint'),
+        action: t('taskEnvironment.allowModel.action'),
+      });
+      if (!isWanted) return;
+      await customModels.setForBackgroundTasks.mutate({ key, isUsed: true });
+      onAllowed();
+      await queryClient.invalidateQueries(customModels.listForBackgroundTasks.queryFilter());
+    },
+  });
+  if (!isNeeded) return [];
+  return [
+    ...ownModels.map((saved): MenuEntry => ({
+      label: t('taskEnvironment.allowModel', { modelName: saved.model }),
+      onSelect: () => allow.mutate(saved),
+    })),
+    {
+      label: t('taskEnvironment.addModel'),
+      onSelect: () => void commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD),
+    },
+  ];
 }
 
 interface BackgroundModelMenuProps {
