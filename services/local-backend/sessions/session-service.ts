@@ -23,6 +23,8 @@ import { agentId, type TaskRunner } from './runner.ts';
 import type { SessionRecord } from './session-record.ts';
 import { type Session, type SessionFiles, SessionStore } from './session-store.ts';
 
+const maxNameLength = 60;
+
 const statusOfError: Record<SessionErrorCode, number> = {
   INVALID_REQUEST: 400,
   SESSION_NOT_FOUND: 404,
@@ -367,7 +369,8 @@ function nameOf(prompt: readonly PromptBlock[]): string {
   const lines = prompt.map((block) =>
     block.type === 'text' ? block.text.trim().split('\n', 1)[0]! : block.name,
   );
-  return cutText(lines.find(Boolean) ?? '…', 60);
+  const line = lines.find(Boolean) ?? '…';
+  return line.length > maxNameLength ? `${cutText(line, maxNameLength - 1).trimEnd()}…` : line;
 }
 
 function keyOf({ headers }: Call): string {
