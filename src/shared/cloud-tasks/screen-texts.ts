@@ -22,6 +22,10 @@ export const pageTexts = {
     en: 'Add a model first, and allow it for tasks in the background.',
     zh: '请先添加模型，并允许其用于后台任务。',
   },
+  'taskEnvironment.obstacle.no-allowed-model': {
+    en: 'None of your models may be used for tasks in the background yet.',
+    zh: '你的模型尚未允许用于后台任务。',
+  },
   'taskEnvironment.obstacle.no-sandbox': {
     en: 'This computer has no sandbox in which a task could run on its own.',
     zh: '此电脑没有可供任务独立运行的沙盒。',
@@ -31,6 +35,12 @@ export const pageTexts = {
     zh: '此类任务的服务目前没有响应。',
   },
   'taskEnvironment.addModel': { en: 'Add a model…', zh: '添加模型…' },
+  'taskEnvironment.allowModel': { en: 'Allow {modelName}…', zh: '允许使用 {modelName}…' },
+  'taskEnvironment.allowModel.title': {
+    en: 'Allow {modelName} for tasks in the background?',
+    zh: '允许将 {modelName} 用于后台任务？',
+  },
+  'taskEnvironment.allowModel.action': { en: 'Allow', zh: '允许' },
   'taskEnvironment.admission.title': {
     en: 'Your organisation has not admitted you to tasks in the background',
     zh: '你的组织尚未允许你使用后台任务',
@@ -73,6 +83,10 @@ export const pageTexts = {
   'cloudConversation.unavailable': {
     en: 'That did not work. Try again in a moment.',
     zh: '操作未成功，请稍后重试。',
+  },
+  'cloudConversation.interrupted': {
+    en: 'The task was interrupted, for example by a restart of the computer. Send a message to go on.',
+    zh: '任务已中断，可能是因为电脑重新启动。发送消息即可继续。',
   },
   'cloudConversation.busy': {
     en: 'The task is still busy with this. Try again in a moment.',

@@ -54,7 +54,7 @@ it('shows a task with its files, and continues it', async () => {
   await user.type(await screen.findByRole('textbox', { name: 'Find in this task' }), 'report');
   await screen.findByText('2 of 2');
   await user.keyboard('{Escape}');
-  screen.getByText('In the background on this computer');
+  screen.getByText('In the background');
   await waitFor(() => expect(markRead).toHaveBeenCalledOnce());
 
   await user.type(screen.getByRole('textbox', { name: 'Message' }), 'Shorter{Enter}');

@@ -25,6 +25,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { PanelLayout, PanelToggle } from '#renderer/platform/tasks/panel-layout.tsx';
 import { RenameField } from '#renderer/platform/tasks/rename-field.tsx';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { CloudCapabilities, CloudTaskItem } from '#shared/cloud-tasks/task-list.ts';
@@ -36,6 +37,7 @@ import { useSeenTask } from './use-seen-task.ts';
 
 /** Shows a task that runs in the background. */
 export default function BackgroundTaskView({ view }: { view: MainView<'background-task'> }) {
+  useReturnHomeWithIdentity();
   const { value: capabilities, error, refresh } = useCloudCapabilities();
   if (capabilities?.ready) {
     const { runtimeId, generation } = capabilities.scope;
@@ -54,6 +56,17 @@ export default function BackgroundTaskView({ view }: { view: MainView<'backgroun
         <Loading />
       )}
     </>
+  );
+}
+
+/** Opens a new task when the user switches to another identity, which does not have this one. */
+function useReturnHomeWithIdentity(): void {
+  const session = usePageSession();
+  useEffect(
+    () => () => {
+      if (!session.isCurrent()) mainNavigation.navigate({ type: 'new-chat' }, { replace: true });
+    },
+    [session],
   );
 }
 
@@ -201,7 +214,7 @@ function TaskHeader({ item, place, children }: TaskHeaderProps) {
             <span className="truncate">
               {place.kind === 'server'
                 ? t('taskEnvironment.server', { name: place.name })
-                : t('taskEnvironment.background')}
+                : t('taskEnvironment.background.short')}
             </span>
           </span>
         </>

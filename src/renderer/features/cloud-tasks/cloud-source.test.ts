@@ -92,15 +92,18 @@ it('draws only the end of a growing answer again', async () => {
   ]);
 });
 
-it('says why a turn has failed that had no answer', async () => {
+it.each([
+  [{ message: 'No model', data: { code: 'MODEL_REQUIRED' } }, /^Add a model first/],
+  [{ message: 'interrupted' }, /^The task was interrupted/],
+])('says why a turn has failed that had no answer: %j', async (fields, errorText) => {
   const turn: TestTurn = { id: 'two', question: 'More', state: 'running' };
   const { show, rowsOf } = await openConversation(testSnapshot([done, turn]));
-  const error = { code: -32603, message: 'No model', data: { code: 'MODEL_REQUIRED' } };
+  const error = { code: -32603, ...fields };
   await show(testSnapshot([done, { ...turn, state: 'failed', error }]));
   await vi.waitFor(() =>
     expect(rowsOf().at(-2)).toMatchObject({
       kind: 'failure',
-      parts: [{ errorText: expect.stringMatching(/^Add a model first/) as string }],
+      parts: [{ errorText: expect.stringMatching(errorText) as string }],
     }),
   );
 });

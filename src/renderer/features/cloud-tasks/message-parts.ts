@@ -1,6 +1,7 @@
 import type { TurnError } from '#main/lib/cloud-tasks/records/decode-records.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { TurnViewPart } from '#shared/cloud-tasks/turn-view-parts.ts';
+import { fileNameOf } from '#shared/files/file-name.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
@@ -73,7 +74,9 @@ function convert(part: TurnViewPart): MessagePart[] {
       return [notice(part.code)];
     case 'resource': {
       const { resourceId: artifactId, name: fileName } = part;
-      return [{ ...product, artifactId, fileName, path: fileName }];
+      // Other services name their files by ids.
+      const path = fileNameOf(artifactId) === fileName ? artifactId : fileName;
+      return [{ ...product, artifactId, fileName, path }];
     }
     case 'artifact-link': {
       const { partId: artifactId, eventData, createdAt } = part;
@@ -143,10 +146,12 @@ const failureTexts: Partial<Record<string, LabelKey>> = {
   MODEL_REQUIRED: 'taskEnvironment.obstacle.no-model',
   SIGNED_OUT: 'cloudConversation.taskIdentityUnavailable',
   STORAGE_FULL: 'cloudConversation.storageFull',
+  // The service ended in the middle of the turn.
+  interrupted: 'cloudConversation.interrupted',
 };
 
 /** Says why a turn has failed. The service's own words are in English. */
 export function toFailurePart({ message, data }: TurnError): MessagePart {
-  const key = isRecord(data) ? failureTexts[String(data.code)] : undefined;
+  const key = failureTexts[isRecord(data) ? String(data.code) : message];
   return { type: 'error', errorText: key ? t(key) : message };
 }

@@ -122,9 +122,9 @@ export function PanelToggle({ chatId, isBackground }: { chatId: string; isBackgr
   const { toggle } = useTaskPanel(chatId, isBackground);
   const { isOpen, tabs } = usePanelLayout(chatId);
   if (isOpen || (isBackground && tabs.length === 0)) return null;
-  return (
-    <IconButton icon={PanelRight} label={t('panel.show')} shortcut={shortcut} onClick={toggle} />
-  );
+  // Tasks in the background have a list of their files.
+  const label = t(isBackground ? 'panel.toggle' : 'panel.show');
+  return <IconButton icon={PanelRight} label={label} shortcut={shortcut} onClick={toggle} />;
 }
 
 function fitsBesideIn(width: number): boolean {
