@@ -1,10 +1,12 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { randomBytes } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import type { Answer } from '#platform/agent-sdk/test/scripted-answer.ts';
 import { expectAccessible } from './accessibility.ts';
+import { exitCode } from './device.ts';
 import { meetPerson } from './meet-person.ts';
 
 const person = meetPerson();
@@ -15,7 +17,26 @@ async function check(name: string): Promise<void> {
   await expectAccessible(person.page, name);
 }
 
-it.skipIf(await findConfinementObstacle())(
+/** Gives the answers in their order, to tasks in the background too. */
+async function connectModel(answers: Answer[]): Promise<void> {
+  const { device } = person;
+  const answer = ({ body }: { body: Record<string, unknown> }): Answer =>
+    (body.tools ? answers.shift() : undefined) ?? { text: 'Invitation' };
+  const server = await startModelServer(Array.from({ length: 30 }, () => answer));
+  mkdirSync(path.join(device.home, '.zevudazevud'), { recursive: true });
+  writeFileSync(
+    path.join(device.home, '.zevudazevud', '.env'),
+    `NUVIKWORK_MODEL_URL=${server.baseUrl}\nNUVIKWORK_MODEL_NAME=served\n`,
+  );
+  await device.rpc.settings.refreshModels.mutate();
+  await person.page.reload();
+}
+
+const run = (command: string): Answer => ({ calls: [{ name: 'Bash', input: { command } }] });
+
+const obstacle = await findConfinementObstacle();
+
+it.skipIf(obstacle)(
   'hands a task over, closes the application, and answers and reads the result later',
   async () => {
     const { device } = person;
@@ -26,51 +47,47 @@ it.skipIf(await findConfinementObstacle())(
       multiSelect: false,
     };
     const answers: Answer[] = [
+      run('until [ -e closed ]; do sleep 0.1; done'),
       { calls: [{ name: 'AskUserQuestion', input: { questions: [question] } }] },
-      {
-        calls: [
-          {
-            name: 'Bash',
-            input: {
-              command:
-                'mkdir -p output && printf "Come on %s, %s" Friday "$(cat guest.txt)" > output/invitation.txt',
-            },
-          },
-        ],
-      },
+      run(
+        'mkdir output && cp map.bin output && printf "Come on Friday, %s" "$(cat invitation.txt)" > output/invitation.txt',
+      ),
       { text: 'The invitation is ready.' },
     ];
-    const answer = ({ body }: { body: Record<string, unknown> }): Answer =>
-      (body.tools ? answers.shift() : undefined) ?? { text: 'Invitation' };
-    const server = await startModelServer(Array.from({ length: 30 }, () => answer));
-    mkdirSync(path.join(device.home, '.zevudazevud'), { recursive: true });
-    writeFileSync(
-      path.join(device.home, '.zevudazevud', '.env'),
-      `NUVIKWORK_MODEL_URL=${server.baseUrl}\nNUVIKWORK_MODEL_NAME=served\n`,
-    );
-    await device.rpc.settings.refreshModels.mutate();
-    await person.page.reload();
+    await connectModel(answers);
 
     await person.button(/^Where the task runs/).click();
     await check('background-choice');
     await person.page.getByRole('menuitemcheckbox', { name: /^In the background/ }).click();
-    const guest = { name: 'guest.txt', mimeType: 'text/plain', buffer: Buffer.from('Ann') };
-    await person.page.locator('form input[type="file"]').setInputFiles(guest);
-    await person.button('Remove guest.txt').waitFor();
+    const map = randomBytes(100_000);
+    await person.page.locator('form input[type="file"]').setInputFiles([
+      { name: 'invitation.txt', mimeType: 'text/plain', buffer: Buffer.from('Ann') },
+      { name: 'map.bin', mimeType: 'application/octet-stream', buffer: map },
+    ]);
+    await person.button('Remove map.bin').waitFor();
     await person.say('Write the invitation to my party');
-    await person.sees('On which day is the party?');
-    await check('background-question');
+    await person.sees('Running a command');
 
     await device.quit();
+    const tasks = path.join(device.servicesFolder, 'tasks');
+    writeFileSync(path.join(tasks, readdirSync(tasks)[0]!, 'work/closed'), '');
+    await expect.poll(() => answers.length).toBe(2);
     await device.startApplication();
     const sidebar = person.page.getByRole('navigation', { name: 'Sidebar' });
     await sidebar.getByRole('button', { name: /In the background.*needs your input/ }).click();
+    await person.sees('On which day is the party?');
+    await check('background-question');
     await person.page.getByRole('radio', { name: 'Friday' }).check();
     await person.button('Answer').click();
     await person.sees('The invitation is ready.');
     await person.button('Files of this task').click();
     await check('background-files');
-    await person.page.getByRole('button', { name: /^invitation\.txt/ }).click();
+    await person.button('Save map.bin as…').click();
+    await person.button('Save').click();
+    const saved = path.join(device.home, 'map.bin');
+    await expect.poll(() => existsSync(saved) && readFileSync(saved).equals(map)).toBe(true);
+    await person.page.keyboard.press('Escape');
+    await person.button('Show invitation.txt').click();
     await person.sees('Come on Friday, Ann');
     await check('background-result');
 
@@ -100,3 +117,65 @@ it.skipIf(await findConfinementObstacle())(
   },
   240_000,
 );
+
+it.skipIf(obstacle)(
+  'another identity stops the tasks of the first one, and does not see them',
+  async () => {
+    await connectModel([run('sleep 600')]);
+    const sidebar = person.page.getByRole('navigation', { name: 'Sidebar' });
+    const task = sidebar.getByRole('button', { name: /^Count the guests/ });
+    const switchTo = async (name: string): Promise<void> => {
+      await person.button(/^Account/).click();
+      await person.page.getByRole('menuitemcheckbox', { name }).click();
+    };
+    await person.button('New task').click();
+    await person.button(/^Where the task runs/).click();
+    await person.page.getByRole('menuitemcheckbox', { name: /^In the background/ }).click();
+    await person.say('Count the guests');
+    await person.sees('Running a command');
+
+    await switchTo('Harbour Studio');
+    await person.button('Stop and switch').click();
+    await person.sees('Your tasks will appear here.');
+    await person.sees(/^What can I do for you/);
+    expect(await task.count()).toBe(0);
+
+    await switchTo('Personal');
+    await task.click();
+    await person.page
+      .getByRole('list', { name: 'Messages' })
+      .getByText('Stopped')
+      .first()
+      .waitFor();
+  },
+);
+
+it.skipIf(obstacle)('shows which runs were missed while the computer was off', async () => {
+  const { device } = person;
+  await connectModel([]);
+  await person.button('Scheduled tasks').click();
+  await person.button('New scheduled task').click();
+  await person.page.getByLabel('Name', { exact: true }).fill('Morning news');
+  await person.page.getByLabel('Instructions', { exact: true }).fill('Sum up the news');
+  await person.page.getByRole('combobox', { name: 'Runs' }).click();
+  await person.page.getByRole('option', { name: 'Also while the application is closed' }).click();
+  await person.button('Save').click();
+  await person.sees(/Every day at 9:00/);
+
+  await device.quit();
+  device.services.kill('SIGKILL');
+  await exitCode(device.services);
+  const schedules = path.join(device.servicesFolder, 'schedules');
+  const file = path.join(schedules, readdirSync(schedules)[0]!);
+  const schedule = JSON.parse(readFileSync(file, 'utf8')) as { handledThrough: number };
+  const threeDaysMs = 3 * 24 * 3600_000;
+  schedule.handledThrough -= threeDaysMs;
+  writeFileSync(file, JSON.stringify(schedule));
+  await device.startServices();
+  await device.startApplication();
+  await person.button('Scheduled tasks').click();
+  await person.page.getByRole('tab', { name: 'Runs' }).click();
+  const runs = person.page.getByRole('tabpanel', { name: 'Runs' });
+  await expect.poll(() => runs.innerText()).toMatch(/Missed[^]*3 runs were missed/);
+  await check('background-missed');
+});
