@@ -1,9 +1,8 @@
 import { useMutation } from '@tanstack/react-query';
 import { ArrowUp, CirclePause, Pencil, SendHorizontal, Trash } from 'lucide-react';
-import { type KeyboardEvent, useState } from 'react';
+import { useState } from 'react';
+import { QueuedTextField } from '#renderer/platform/conversation/queue/queued-text-field.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
-import { TextArea } from '#renderer/platform/design/field.tsx';
-import { focusAtEnd } from '#renderer/platform/design/focus-at-end.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -153,32 +152,14 @@ function InputEditor({ item, onChange, onClose }: InputEditorProps) {
     onClose();
     void onChange({ action: 'cancelEdit', inputId }).catch(() => undefined);
   };
-  const handleKey = (event: KeyboardEvent): void => {
-    if (event.nativeEvent.isComposing) return;
-    if (event.key !== 'Escape' && (event.key !== 'Enter' || event.shiftKey)) return;
-    event.preventDefault();
-    if (event.key === 'Escape') cancel();
-    else void save().catch(() => undefined);
-  };
   return (
-    <li className="flex flex-col gap-1.5 p-1">
-      <TextArea
-        ref={focusAtEnd}
-        isLabelHidden
-        label={t('queue.edit')}
-        rows={2}
-        value={text}
-        onChange={(event) => setText(event.target.value)}
-        onKeyDown={handleKey}
+    <li>
+      <QueuedTextField
+        text={text}
+        onChange={setText}
+        onSave={() => void save().catch(() => undefined)}
+        onCancel={cancel}
       />
-      <div className="flex justify-end gap-1">
-        <Button size="small" kind="quiet" onClick={cancel}>
-          {t('common.cancel')}
-        </Button>
-        <Button size="small" onClick={() => void save().catch(() => undefined)}>
-          {t('queue.save')}
-        </Button>
-      </div>
     </li>
   );
 }

@@ -1,21 +1,17 @@
 import { useMutation } from '@tanstack/react-query';
-import type { KeyboardEvent } from 'react';
 import * as z from 'zod';
 import {
   draftOfMessage,
   isComposedText,
   withText,
 } from '#renderer/platform/composer/message-parts.ts';
-import { Button } from '#renderer/platform/design/button.tsx';
-import { TextArea } from '#renderer/platform/design/field.tsx';
-import { focusAtEnd } from '#renderer/platform/design/focus-at-end.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { useKeptText } from '#renderer/platform/storage/use-kept-text.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
 import { nameOfQueuedEdit } from '#shared/chats/kept-texts.ts';
 import { useConversation, useKeptTextOwner } from '../conversation/use-conversation.ts';
+import { QueuedTextField } from './queued-text-field.tsx';
 
 const editSchema = z.string();
 
@@ -56,36 +52,13 @@ export function QueuedMessageEditor(props: { item: TurnInputQueueItem; onClose: 
       ...(isComposed && { userMessageParts: withText(parts, prompt) }),
     });
   };
-  const handleKey = (event: KeyboardEvent): void => {
-    if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Escape') {
-      event.preventDefault();
-      finish();
-    }
-    if (event.key === 'Enter' && !event.shiftKey) {
-      event.preventDefault();
-      save();
-    }
-  };
   return (
-    <div className="flex flex-col gap-1.5 p-1">
-      <TextArea
-        ref={focusAtEnd}
-        isLabelHidden
-        label={t('queue.edit')}
-        rows={2}
-        value={prompt}
-        onChange={(event) => setEdit(event.target.value)}
-        onKeyDown={handleKey}
-      />
-      <div className="flex justify-end gap-1">
-        <Button size="small" kind="quiet" onClick={finish}>
-          {t('common.cancel')}
-        </Button>
-        <Button size="small" isBusy={update.isPending} onClick={save}>
-          {t('queue.save')}
-        </Button>
-      </div>
-    </div>
+    <QueuedTextField
+      text={prompt}
+      isSaving={update.isPending}
+      onChange={setEdit}
+      onSave={save}
+      onCancel={finish}
+    />
   );
 }
