@@ -65,6 +65,8 @@ export async function startConfinedWorker(options: ConfinedWorkerOptions): Promi
       Intl.DateTimeFormat().resolvedOptions().timeZone,
       '/node',
       `--max-old-space-size=${Math.round(memoryMb / 2)}`,
+      // A worker does little at a time, and many may run.
+      ...words('--max-semi-space-size=1 --v8-pool-size=1'),
       // The second wall. Alone it would not do: it leaves the network and other processes open.
       ...permissionArguments,
       `/program/${file}`,
