@@ -1,0 +1,161 @@
+import { homedir } from 'node:os';
+import { builtinRuleDocument } from '#main/lib/security/detector/builtin-rules.ts';
+import { buildSensitiveRuleCandidate } from '#main/lib/security/detector/rule-candidate.ts';
+import type { RuleFile } from '#main/lib/security/detector/scan-protocol.ts';
+import { Scanner } from '#main/lib/security/detector/scanner.ts';
+import { escapePattern } from '#main/lib/security/vault/replace-strings.ts';
+import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
+import {
+  getArtifactRelativePath,
+  resolveArtifactPath,
+  toComparableArtifactPath,
+} from '#shared/artifacts/artifact-paths.ts';
+import type { RequestId } from '#shared/embedded-apps/json-rpc.ts';
+import { surrogatePattern } from '#shared/security/sensitive-checks.ts';
+import { DesktopSessionSdkError } from '../../session-sdk/errors.ts';
+
+/** What the frames of a session are made with. */
+export interface ProjectionContext {
+  sessionId: string;
+  subChatId: string;
+  redact: {
+    workspaceRoot: string;
+    /** Names the workspace in the URIs of its files. */
+    workspaceId: string;
+    /** Removes secrets and the places of folders from a text. */
+    clean: (text: string) => string;
+  };
+  /** Returns undefined for a path outside the workspace. */
+  toWorkspaceRelative: (path: string) => string | undefined;
+  /** The id of the phone's request that has started the turn, if a phone has. */
+  promptRequestId?: RequestId;
+  promptUserMessageId?: string;
+}
+
+interface Directories {
+  workspaceRoot: string;
+  homeDirectory?: string;
+  /** Holds the agent's memory. */
+  memoryDirectory: string;
+}
+
+type ContextOptions = Directories & { workspaceId: string } & Pick<
+    ProjectionContext,
+    'sessionId' | 'subChatId' | 'promptRequestId' | 'promptUserMessageId'
+  >;
+
+export function createProjectionContext({
+  workspaceRoot,
+  workspaceId,
+  homeDirectory = homedir(),
+  memoryDirectory,
+  ...context
+}: ContextOptions): ProjectionContext {
+  const hidePaths = createPathReplacer({ workspaceRoot, homeDirectory, memoryDirectory });
+  return {
+    ...context,
+    redact: { workspaceRoot, workspaceId, clean: (text) => hidePaths(redactSecrets(text)) },
+    toWorkspaceRelative(path) {
+      const file = resolveArtifactPath(workspaceRoot, path);
+      const isFolderItself =
+        toComparableArtifactPath(file) === toComparableArtifactPath(workspaceRoot);
+      if (workspaceRoot === '' || isFolderItself) return undefined;
+      return getArtifactRelativePath(file, workspaceRoot) ?? undefined;
+    },
+  };
+}
+
+/** Returns the text of a message, a command or a result as another device may see it. */
+export function cleanMessageBody(text: string, { redact }: ProjectionContext): string {
+  return redact.clean(text);
+}
+
+/** Returns the name of a task or project as another device may see it. */
+export function cleanName(name: string): string {
+  const folders = { workspaceRoot: '', homeDirectory: homedir(), memoryDirectory: '' };
+  return createPathReplacer(folders)(redactSecrets(name));
+}
+
+/** Returns whether the text holds secrets that another device does not get to see. */
+export function hidesSecrets(text: string, context: ProjectionContext): boolean {
+  const count = (shown: string): number => shown.split(redacted).length;
+  // The window shows a placeholder for a protected secret too.
+  return (
+    count(cleanMessageBody(text, context)) !== count(text.replaceAll(surrogatePattern, redacted))
+  );
+}
+
+/** Cleans what a session reports. Throws while it is not known which workspace the session has. */
+export function sanitizeSessionOutput(
+  text: string,
+  context: ProjectionContext | undefined,
+): string {
+  if (context) return cleanMessageBody(text, context);
+  throw new DesktopSessionSdkError(
+    'UNAVAILABLE',
+    'RUNTIME_NOT_READY',
+    'Session output context unavailable',
+  );
+}
+
+const redacted = '[REDACTED]';
+let scanner: Scanner | undefined;
+
+function redactSecrets(text: string): string {
+  scanner ??= new Scanner(
+    JSON.parse(buildSensitiveRuleCandidate(builtinRuleDocument, 'builtin').text) as RuleFile,
+  );
+  let clean = redactProtectedSecrets(text).replaceAll(surrogatePattern, redacted);
+  for (let isComplete = false; !isComplete;) {
+    const { findings, complete } = scanner.scan([
+      { id: '', text: clean, attributes: { path: '' } },
+    ]);
+    if (findings.length === 0) return clean;
+    const bytes = Buffer.from(clean);
+    let result = '';
+    let position = 0;
+    for (const { startByte, endByte } of findings.toSorted((a, b) => a.startByte - b.startByte)) {
+      if (startByte >= position) result += bytes.toString('utf8', position, startByte) + redacted;
+      position = Math.max(position, endByte);
+    }
+    clean = result + bytes.toString('utf8', position);
+    isComplete = complete;
+  }
+  return clean;
+}
+
+/** Paths may stand in JSON, where backslashes are doubled, and in URIs. */
+const separator = String.raw`(?:[\\/]{1,4}|%2F|%5C)`;
+
+/**
+ * Writes paths relative to the workspace or, failing that, to the home directory. The agent's memory files keep only
+ * their names, by which they are known.
+ */
+function createPathReplacer({
+  workspaceRoot,
+  homeDirectory,
+  memoryDirectory,
+}: Required<Directories>): (text: string) => string {
+  const replacements = [
+    { pattern: directoryPattern(workspaceRoot, String.raw`(?![\p{L}\p{N}_-])`), name: '.' },
+    { pattern: directoryPattern(memoryDirectory, separator), name: '' },
+    { pattern: directoryPattern(homeDirectory, String.raw`(?![\p{L}\p{N}_])`), name: '~' },
+  ];
+  return (text) =>
+    replacements.reduce(
+      (result, { pattern, name }) => (pattern ? result.replaceAll(pattern, name) : result),
+      text,
+    );
+}
+
+function directoryPattern(directory: string, end: string): RegExp | undefined {
+  const names = directory.split(/[\\/]+/).filter(Boolean);
+  if (names.length === 0) return undefined;
+  const path = names
+    .map((name) => `(?:${escapePattern(name)}|${escapePattern(encodeURIComponent(name))})`)
+    .join(separator);
+  const start = /^[\\/]/.test(directory) ? separator : '';
+  // A single name, such as "/root", is also the end of other paths.
+  const before = names.length === 1 ? String.raw`(?<![\p{L}\p{N}_.-])` : '';
+  return new RegExp(before + start + path + end, 'giu');
+}
