@@ -191,8 +191,8 @@ export class DefaultRuntimeInteractionCoordinator {
     if (!entry) return false;
     const { kind, subChatId, toolName, registeredAt, interactionKey } = entry.interaction;
     const { approved, resolutionSource = 'user', decisionSurface = 'desktop' } = resolution;
-    // The window can always answer, and an agent answers for tasks that it has started.
-    const isOutside = decisionSurface !== 'desktop' && decisionSurface !== 'agent';
+    // The window and the user's paired phone can always answer, and an agent answers for tasks that it has started.
+    const isOutside = !['desktop', 'phone', 'agent'].includes(decisionSurface);
     if (isOutside && entry.interaction.answeredBy !== 'source') {
       const fields = { subChat: subChatId.slice(-8), kind, toolName, decisionSurface };
       this.#deps.log.warn('Refused an answer from outside the window', fields);
