@@ -7,6 +7,7 @@ import {
 import { type PromptBlock, promptSchema, SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import type { TurnViewPart } from '#shared/cloud-tasks/turn-view-parts.ts';
 import type { AgentEvent } from '#shared/embedded-apps/agent-event-records.ts';
+import { remoteArtifactUri } from './artifact-uris.ts';
 import {
   type CloudConfirmation,
   type CloudPermission,
@@ -16,6 +17,7 @@ import {
   decodeCloudPermission,
   decodeCloudQuestion,
   decodeConfirmationClose,
+  dovriMetadataOf,
   toolCallIdOf,
 } from './interactions.ts';
 import { cloudToolIdentity, planStateOf } from './tool-calls.ts';
@@ -53,6 +55,8 @@ export type TurnError = NonNullable<CloudEvent['error']>;
 
 type Content =
   | { kind: 'prompt'; prompt: readonly PromptBlock[] }
+  /** What the user has sent into the running turn. */
+  | { kind: 'addition'; prompt: readonly PromptBlock[] }
   | { kind: 'text' | 'reasoning'; text: string; messageId?: string }
   | { kind: 'file'; file: PromptBlock }
   | { kind: 'tool'; call: ToolCallRecord }
@@ -98,7 +102,15 @@ export function decodeCloudRecords(events: readonly CloudEvent[]): CloudRecord[]
 
 function decode({ method, update, result, error, raw }: CloudEvent): Content | undefined {
   const requestId = typeof raw.id === 'string' || typeof raw.id === 'number' ? String(raw.id) : '';
-  if (method === SESSION_METHOD.update) return decodeUpdate(fieldsOf(update));
+  if (method === SESSION_METHOD.update) {
+    const { sessionUpdate, content } = fieldsOf(update);
+    // An engine repeats the prompt in such updates, which then name no message.
+    const isAddition = dovriMetadataOf(raw.params).userMessageId !== undefined;
+    if (sessionUpdate !== 'user_message_chunk' || !isAddition)
+      return decodeUpdate(fieldsOf(update));
+    const prompt = promptSchema.safeParse([content]).data;
+    return prompt && { kind: 'addition', prompt };
+  }
   if (method === SESSION_METHOD.ask)
     return { kind: 'request', interaction: decodeRequest(requestId, raw.params) };
   if (method === SESSION_METHOD.prompt) {
@@ -107,6 +119,11 @@ function decode({ method, update, result, error, raw }: CloudEvent): Content | u
   }
   if (method !== null || requestId === '') return undefined;
   return { kind: 'response', requestId, result: fieldsOf(result), ...(error && { error }) };
+}
+
+/** A file lies in the file store, which has paths, or on another computer. */
+function isFileUri(uri: unknown): boolean {
+  return !String(uri).includes('://') || remoteArtifactUri(uri) !== undefined;
 }
 
 function decodeUpdate(update: Record<string, unknown>): Content | undefined {
@@ -121,7 +138,8 @@ function decodeUpdate(update: Record<string, unknown>): Content | undefined {
       const { type, text } = fieldsOf(content);
       const kind = sessionUpdate === 'agent_message_chunk' ? 'text' : 'reasoning';
       const [file] = promptSchema.safeParse([content]).data ?? [];
-      if (kind === 'text' && file?.type === 'resource_link') return { kind: 'file', file };
+      if (kind === 'text' && file?.type === 'resource_link' && isFileUri(file.uri))
+        return { kind: 'file', file };
       if (type !== 'text' || typeof text !== 'string') return { kind: 'unsupported' };
       return { kind, text, messageId: textOf(messageId) };
     }

@@ -5,6 +5,7 @@ import {
   readEach,
   textOf,
 } from '#main/lib/agent-engines/events/wire-values.ts';
+import { holdsTruncationMarker } from '#main/lib/device-sync/mobile-remote/frames/outbound-text.ts';
 import {
   cloudConfirmationSchema,
   cloudConfirmationStateSchema,
@@ -80,6 +81,8 @@ export function decodeCloudConfirmation(
   confirmationId: string,
 ): CloudConfirmation | undefined {
   const { toolCall, options } = fieldsOf(request);
+  // The computer that asks shows more than this one can.
+  if (dovriMetadataOf(request).answerSupported === false) return undefined;
   const { title, rawInput, content } = fieldsOf(toolCall);
   const optionOf = (...kinds: string[]): string | undefined => {
     const offered = readEach(options, (option) => (isRecord(option) ? option : undefined));
@@ -139,7 +142,8 @@ export function permissionDescription(content: unknown): string | undefined {
     return text;
   });
   const description = texts.join('\n');
-  if (description.length > maxDescriptionLength) throw new Error('Permission content limit');
+  if (description.length > maxDescriptionLength || holdsTruncationMarker(description))
+    throw new Error('Permission content limit');
   return description || undefined;
 }
 

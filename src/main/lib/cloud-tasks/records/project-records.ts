@@ -101,6 +101,11 @@ class Projection {
         this.#turns.set(turnId, { state: 'running' });
         this.#addMessage(record, 'user', readPrompt(record.prompt, eventId));
         return;
+      case 'addition': {
+        const question = this.#messages.findLast((message) => message.role === 'user');
+        question?.parts.push(...readPrompt(record.prompt, eventId));
+        return;
+      }
       case 'text':
       case 'reasoning':
         this.#addText(record, record);
