@@ -1,0 +1,175 @@
+import { t } from '#main/lib/desktop/language.ts';
+import { isShellTool } from '#main/lib/permissions/policy/shell-verdict.ts';
+import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
+import type { JsonRpcRequest } from '#shared/embedded-apps/json-rpc.ts';
+import { pagesConfirmationPresentation } from '#shared/pages/access.ts';
+import { cleanJson } from '../clean-values.ts';
+import { buildFrameMeta } from '../frame-records.ts';
+import { truncateForOutbound } from '../outbound-text.ts';
+import { cleanMessageBody, hidesSecrets, type ProjectionContext } from '../projection-context.ts';
+import { projectToolPreview } from '../tool-preview.ts';
+
+type UnsupportedReason =
+  | 'RESPONSE_IN_PROGRESS'
+  | 'UNSUPPORTED_RESPONSE'
+  /** The window has a form for it. */
+  | 'REQUIRES_FORM'
+  /** The user would decide on something that is not shown whole. */
+  | 'INSUFFICIENT_DISPLAY';
+
+export interface Answerability {
+  answerSupported: boolean;
+  unsupportedReason: UnsupportedReason | null;
+}
+
+/** How the parts of a request are named where other devices read them. */
+export type RemoteKind = 'ask' | 'permission' | 'confirmation' | 'budget';
+
+export const remoteKinds = {
+  question: 'ask',
+  permission: 'permission',
+  'repeated-tool': 'permission',
+  confirmation: 'confirmation',
+  budget: 'budget',
+} as const satisfies Record<PendingInteraction['kind'], RemoteKind>;
+
+/** The ids of the options that a request offers. */
+export const answerOptions = { allow: 'allow', allowTask: 'allow-task', deny: 'deny' } as const;
+
+/** A request as other devices see it. */
+export interface RequestToolCall {
+  toolCallId: string;
+  title: string;
+  rawInput?: unknown;
+  content?: { type: 'content'; content: { type: 'text'; text: string } }[];
+  _meta: Record<string, unknown>;
+}
+
+export interface RequestFrame extends JsonRpcRequest {
+  params: Record<string, unknown> & { sessionId: string; toolCall: RequestToolCall };
+}
+
+/** The longest description that the window for tasks on other computers accepts. */
+const maxContentLength = 32_000;
+const questionTool = 'AskUserQuestion';
+
+interface Shown {
+  toolCall: RequestToolCall;
+  /** Whether everything is shown that the user has to know. */
+  isWhole: boolean;
+}
+
+/** Makes the request with which a question or an approval is put to the user on other devices. */
+export function buildRequestFrame(
+  interaction: PendingInteraction,
+  context: ProjectionContext,
+  { canExplain }: { canExplain: boolean },
+): { frame: RequestFrame; unsupportedReason: UnsupportedReason | null } {
+  const { interactionKey: id, kind, payload, surfaceDetails } = interaction;
+  const { toolCall, isWhole } =
+    kind === 'question'
+      ? describeQuestions(interaction, context)
+      : describeApproval(interaction, context, canExplain);
+  const unsupportedReason =
+    payload?.presentation === pagesConfirmationPresentation
+      ? 'REQUIRES_FORM'
+      : isWhole
+        ? null
+        : 'INSUFFICIENT_DISPLAY';
+  const meta = buildFrameMeta(context)?.dovri;
+  const answerability: Answerability = {
+    answerSupported: unsupportedReason === null,
+    unsupportedReason,
+  };
+  const coverage = surfaceDetails?.taskCoverage;
+  const options = [
+    {
+      optionId: answerOptions.allow,
+      kind: 'allow_once',
+      name: t('channels.permission.actionAllow'),
+    },
+    ...(coverage === undefined
+      ? []
+      : [
+          {
+            optionId: answerOptions.allowTask,
+            kind: 'allow_always',
+            name: cleanMessageBody(coverage, context),
+          },
+        ]),
+    {
+      optionId: answerOptions.deny,
+      kind: 'reject_once',
+      name: t('channels.permission.actionDeny'),
+    },
+  ];
+  const { sessionId } = context;
+  const _meta = { dovri: { ...meta, ...answerability } };
+  const params = { sessionId, toolCall, options, _meta };
+  return {
+    frame: { jsonrpc: '2.0', id, method: SESSION_METHOD.ask, params },
+    unsupportedReason,
+  };
+}
+
+function describeQuestions(
+  { interactionId: toolCallId, questions = [] }: PendingInteraction,
+  context: ProjectionContext,
+): Shown {
+  const clean = (text: string): string => cleanMessageBody(text, context);
+  const shown = questions.map(({ question, header, options, multiSelect }) => ({
+    question: clean(question),
+    header: clean(header),
+    options: options.map(({ label, description }) => ({
+      label: clean(label),
+      description: clean(description),
+    })),
+    multiSelect,
+    allowCustomInput: true,
+  }));
+  const isWhole = JSON.stringify(shown).length <= maxContentLength;
+  const rawInput = isWhole
+    ? { questions: shown }
+    : projectToolPreview(shown, context, questionTool);
+  const _meta = { toolName: questionTool, dovri: { permissionKind: 'ask' } };
+  return { toolCall: { toolCallId, title: questionTool, rawInput, _meta }, isWhole };
+}
+
+function describeApproval(
+  interaction: PendingInteraction,
+  context: ProjectionContext,
+  canExplain: boolean,
+): Shown {
+  const { interactionId: toolCallId, kind, toolName, toolInput, surfaceDetails } = interaction;
+  const { title, warning, summary, subject, directory, newText, newDocument } = surfaceDetails ?? {
+    title: t(titles[kind === 'budget' ? 'budget' : 'permission']),
+  };
+  const texts = [warning, summary, subject, directory, newDocument ?? newText].filter(Boolean);
+  const text = texts.join('\n\n');
+  const shown = truncateForOutbound(cleanMessageBody(text, context), maxContentLength);
+  // Without a description, other devices show the input.
+  const decided = text === '' ? JSON.stringify(toolInput) : text;
+  // What is hidden as a secret could be a part of the command.
+  const isWhole = decided.length <= maxContentLength && !hidesSecrets(decided, context);
+  const isDocument = (newText ?? newDocument) !== undefined;
+  const isExplained = canExplain && kind === 'permission' && isShellTool(toolName) && !isDocument;
+  const input = cleanJson(toolInput, context);
+  return {
+    toolCall: {
+      toolCallId,
+      title: cleanMessageBody(title, context),
+      rawInput: isExplained ? { ...(input as object), intentState: 'pending' } : input,
+      ...(shown !== '' && {
+        content: [{ type: 'content', content: { type: 'text', text: shown } }],
+      }),
+      _meta: { toolName, dovri: { permissionKind: remoteKinds[kind] } },
+    },
+    isWhole,
+  };
+}
+
+const titles = {
+  budget: 'channels.permission.budgetTitle',
+  permission: 'channels.permission.title',
+} as const;
