@@ -1,9 +1,9 @@
 import { CircleAlert, CircleCheck, RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { QrCode } from '#renderer/platform/design/qr-code.tsx';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
-import { QrCode } from './qr-code.tsx';
 
 /** What the panel shows in each state that a platform reports. */
 const pictures = {
