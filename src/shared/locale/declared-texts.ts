@@ -4,4 +4,7 @@ export * as embeddedApps from '#shared/embedded-apps/texts.ts';
 export * as openPlatform from '#shared/apps/open-platform-texts.ts';
 export * as pages from '#shared/pages/texts.ts';
 export * as appWindow from '#shared/apps/window-texts.ts';
+export * as notificationCenter from '#shared/notification-center/texts.ts';
+export * as phone from '#shared/phone/texts.ts';
 export * as backgroundTasks from '#shared/cloud-tasks/screen-texts.ts';
+export * as remoteControl from '#shared/device-sync/remote-control-texts.ts';

@@ -1,0 +1,582 @@
+import type { SessionEvent } from '#shared/cloud-sessions/protocol.ts';
+import { renderMarkdown } from './markdown.ts';
+import type { EventBatch, PhoneMessage, PhoneTask } from './phone-tasks.ts';
+
+/** What the agent does, is doing and has done with a tool. */
+export type StepTexts = Record<'request' | 'now' | 'done', string>;
+
+export interface PageTexts {
+  tasks: string;
+  noTasks: string;
+  untitled: string;
+  states: Record<string, string>;
+  interrupted: string;
+  computerOff: string;
+  background: string;
+  you: string;
+  file: string;
+  form: string;
+  fetchingFile: string;
+  approval: string;
+  question: string;
+  /** By the kind of the option. Others have names that say what they cover. */
+  options: Record<string, string>;
+  answer: string;
+  ownAnswer: string;
+  onComputer: string;
+  useTool: string;
+  /** By the name of the tool. */
+  steps: Record<string, StepTexts>;
+  pair: string;
+  allowOnComputer: string;
+  codeExpired: string;
+  reconnecting: string;
+  unreachable: string;
+  queued: string;
+  /** By the code of the refusal. */
+  failures: Record<string, string>;
+  failed: string;
+}
+
+/** What a phone learns about its access. */
+export interface AccessAnswer {
+  state: 'allowed' | 'waiting' | 'none';
+  title?: string;
+}
+
+/** Runs on the phone. It is sent as text, so it may reference nothing outside itself. */
+function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
+  interface Block {
+    type?: string;
+    text?: string;
+    name?: string;
+    uri?: string;
+  }
+  interface Question {
+    question: string;
+    options?: { label: string; description?: string }[];
+    multiSelect?: boolean;
+    allowCustomInput?: boolean;
+  }
+  interface QueuedMessage {
+    state?: string;
+    summary?: string;
+    externalTurnId?: string | null;
+  }
+  interface Meta {
+    dovri?: {
+      signal?: string;
+      confirmationId?: string;
+      /** What the command does that waits for approval. */
+      permissionIntent?: { toolCallId?: string; text?: string };
+      answerSupported?: boolean;
+      queue?: { items?: QueuedMessage[] };
+    };
+  }
+  interface AskedOutput {
+    questions?: Question[];
+    /** By the position or the text of the question. */
+    answers?: Record<string, string | string[]>;
+  }
+  interface ToolInput {
+    questions?: Question[];
+    host?: string;
+    command?: string;
+    [name: string]: unknown;
+  }
+  interface ToolCall {
+    toolCallId?: string;
+    title?: string;
+    status?: string;
+    rawInput?: ToolInput;
+    rawOutput?: unknown;
+    content?: { content?: Block }[];
+  }
+  interface Update extends Omit<ToolCall, 'content'> {
+    sessionUpdate?: string;
+    messageId?: string;
+    content?: Block | { content?: Block }[];
+    _meta?: Meta;
+  }
+  interface Step {
+    element: HTMLElement;
+    title: string;
+    subject: string;
+    isDone: boolean;
+  }
+  interface Params {
+    prompt?: Block[];
+    update?: Update;
+    toolCall?: ToolCall;
+    options?: { optionId: string; name: string; kind: string }[];
+    _meta?: Meta;
+  }
+
+  const find = (id: string) => document.getElementById(id)!;
+  const prompt = find('prompt') as HTMLTextAreaElement;
+  const conversation = find('conversation');
+  const state = find('state');
+
+  /** The open task. Undefined while the list is shown. */
+  let task: string | undefined;
+  let stream: EventSource | undefined;
+  let retry: ReturnType<typeof setTimeout> | undefined;
+  /** The id of the last event that arrived, from which the stream continues. */
+  let position = '';
+  let log = '';
+  /** The prompt that has no response yet. */
+  let turn: string | undefined;
+  let outcome = '';
+  /** What the agent is writing. The paragraphs before the draft are complete. */
+  let answer: { messageId: string; draft: HTMLElement; source: string } | undefined;
+  const questions = new Map<string, HTMLElement>();
+  const steps = new Map<string, Step>();
+  let queue: QueuedMessage[] = [];
+  /** The prompts that no longer wait, although the last report of the queue may say so. */
+  const begun = new Set<string>();
+
+  function make<Tag extends keyof HTMLElementTagNameMap>(
+    tag: Tag,
+    fields: Partial<HTMLElementTagNameMap[Tag]> = {},
+    ...children: (Node | string)[]
+  ): HTMLElementTagNameMap[Tag] {
+    const element = Object.assign(document.createElement(tag), fields);
+    element.append(...children);
+    return element;
+  }
+
+  function say(text: string): void {
+    if (find('notice').textContent !== text) find('notice').textContent = text;
+  }
+
+  function post(path: string, body: object): Promise<Response> {
+    const headers = { 'content-type': 'application/json' };
+    return fetch(path, { method: 'POST', headers, body: JSON.stringify(body) });
+  }
+
+  /** Shows the view that the address names, or connects the phone with the code that it holds. */
+  function open(): void {
+    const [, id] = /^#task\/(.+)$/.exec(location.hash) ?? [];
+    const code = id === undefined ? location.hash.slice(1) : '';
+    if (code) {
+      history.replaceState(null, '', location.pathname);
+      post('api/pair', { code }).then(
+        ({ ok }) => (ok ? open() : say(texts.codeExpired)),
+        () => say(texts.failed),
+      );
+      return;
+    }
+    task = id && decodeURIComponent(id);
+    const isList = task === undefined;
+    find('tasks').hidden = !isList;
+    for (const part of [find('back'), find('composer'), conversation]) part.hidden = isList;
+    find('title').textContent = texts.tasks;
+    clear('');
+    void connect();
+  }
+
+  function clear(nextLog: string): void {
+    log = nextLog;
+    position = '';
+    turn = undefined;
+    answer = undefined;
+    outcome = '';
+    questions.clear();
+    steps.clear();
+    begun.clear();
+    queue = [];
+    conversation.replaceChildren();
+    find('tasks').replaceChildren();
+    showState();
+  }
+
+  async function connect(): Promise<void> {
+    clearTimeout(retry);
+    stream?.close();
+    const opened = task;
+    const target = task === undefined ? '' : `?task=${encodeURIComponent(task)}`;
+    let access: AccessAnswer;
+    try {
+      access = (await (await fetch(`api/access${target}`)).json()) as AccessAnswer;
+    } catch {
+      if (opened === task) tryAgain(texts.reconnecting);
+      return;
+    }
+    if (opened !== task) return;
+    if (access.state === 'waiting') return tryAgain(texts.allowOnComputer);
+    if (access.state === 'none') {
+      find('composer').hidden = true;
+      clear('');
+      return say(texts.pair);
+    }
+    if (task === undefined) return follow('api/tasks', showTasks);
+    // A computer that has just connected may not have reported its tasks yet.
+    if (access.title === undefined) return tryAgain(texts.unreachable);
+    find('title').textContent = access.title || texts.untitled;
+    find('composer').hidden = false;
+    follow(`api/events${target}&after=${encodeURIComponent(position)}`, showEvents);
+  }
+
+  function tryAgain(reason: string): void {
+    say(reason);
+    clearTimeout(retry);
+    retry = setTimeout(() => void connect(), 1000);
+  }
+
+  function follow<Data>(address: string, receive: (data: Data) => void): void {
+    // An earlier call may have waited for the same answer.
+    stream?.close();
+    const source = new EventSource(address);
+    stream = source;
+    source.addEventListener('open', () => say(''));
+    source.addEventListener('message', ({ data, lastEventId }) => {
+      receive(JSON.parse(data as string) as Data);
+      position = lastEventId;
+    });
+    source.addEventListener('error', () => {
+      if (stream !== source) return;
+      say(texts.reconnecting);
+      // The browser does not try again after a refusal.
+      if (source.readyState === EventSource.CLOSED) tryAgain(texts.reconnecting);
+    });
+  }
+
+  function showTasks(list: PhoneTask[]): void {
+    say(list.length > 0 ? '' : texts.noTasks);
+    const focused = document.activeElement;
+    const known = new Map(
+      Array.from(find('tasks').children, (row) => [(row as HTMLElement).dataset.task, row]),
+    );
+    const rows = list.map(({ id, title, status, computer, isOnline }) => {
+      const row = known.get(id) ?? make('li', {}, make('a'));
+      (row as HTMLElement).dataset.task = id;
+      const link = row.firstElementChild as HTMLAnchorElement;
+      const waits = isOnline && status === 'action_required';
+      link.href = `#task/${encodeURIComponent(id)}`;
+      link.replaceChildren(
+        title || texts.untitled,
+        make(
+          'small',
+          {},
+          make(
+            'span',
+            { className: waits ? 'waiting' : '' },
+            isOnline ? (texts.states[status] ?? status) : texts.computerOff,
+          ),
+          ` · ${computer ?? texts.background}`,
+        ),
+      );
+      return row;
+    });
+    find('tasks').replaceChildren(...rows);
+    if (focused instanceof HTMLElement && focused.isConnected) focused.focus();
+  }
+
+  function showEvents({ eventStreamId, events }: EventBatch): void {
+    if (eventStreamId !== log) clear(eventStreamId);
+    const isAtEnd = scrollY + innerHeight > document.documentElement.scrollHeight - 80;
+    for (const event of events) show(event);
+    showState();
+    if (isAtEnd) scrollTo(0, document.documentElement.scrollHeight);
+  }
+
+  function show({ id, method, params = {}, result, error }: SessionEvent): void {
+    const { prompt: blocks = [], update = {} } = params as Params;
+    if (method === 'session/prompt') {
+      [turn, answer, outcome] = [String(id), undefined, ''];
+      begun.add(turn);
+      const text = blocks.map((block) => block.text ?? block.name ?? '').join('\n');
+      conversation.append(mine(text));
+    } else if (method === 'session/request_permission') {
+      const card = ask(String(id), params as Params);
+      questions.set(String(id), card);
+      answer = undefined;
+      conversation.append(card);
+    } else if (method === 'session/update') showUpdate(update);
+    else if (method === undefined && String(id) === turn) {
+      turn = undefined;
+      for (const question of questions.keys()) close(question);
+      for (const step of steps.values()) if (!step.isDone) nameStep(step, 'request');
+      steps.clear();
+      const { stopReason } = (result ?? {}) as { stopReason?: string };
+      outcome = (stopReason === 'cancelled' && texts.states.stopped) || '';
+      if (error) outcome = error.message === 'interrupted' ? texts.interrupted : error.message;
+      state.className = error ? 'failure' : '';
+    } else if (method === undefined) close(String(id));
+  }
+
+  function showUpdate(update: Update): void {
+    const { sessionUpdate, messageId = '', content, _meta: { dovri } = {} } = update;
+    if (sessionUpdate === 'user_message_chunk') {
+      const { text = '', name = text } = content as Block;
+      answer = undefined;
+      conversation.append(mine(name));
+    } else if (sessionUpdate === 'agent_message_chunk') {
+      const { type, text = '' } = content as Block;
+      if (type !== 'text') return conversation.append(showFile(content as Block));
+      if (answer?.messageId !== messageId) {
+        answer = { messageId, draft: make('div', { className: 'text' }), source: '' };
+        conversation.append(answer.draft);
+      }
+      write(text);
+    } else if (sessionUpdate === 'tool_call' || sessionUpdate === 'tool_call_update')
+      showStep(update);
+    else if (dovri?.signal === 'form_available') {
+      answer = undefined;
+      conversation.append(make('p', { className: 'ask' }, texts.form));
+    } else if (dovri?.permissionIntent?.text) {
+      const { toolCallId: call, text } = dovri.permissionIntent;
+      for (const card of questions.values())
+        if (card.dataset.call === call) card.querySelector('pre')?.before(make('p', {}, text));
+    } else if (dovri?.confirmationId) close(dovri.confirmationId);
+    else if (dovri?.queue) queue = dovri.queue.items ?? [];
+  }
+
+  function write(text: string): void {
+    if (!answer) return;
+    answer.source += text;
+    const { source } = answer;
+    const end = source.lastIndexOf('\n\n') + 2;
+    const isInCode = (source.slice(0, end).match(/^\s*(?:```|~~~)/gm)?.length ?? 0) % 2 === 1;
+    if (end > 1 && !isInCode) {
+      answer.draft.replaceChildren(...render(source.slice(0, end)));
+      answer.source = source.slice(end);
+      const draft = make('div', { className: 'text' });
+      answer.draft.after(draft);
+      answer.draft = draft;
+    }
+    answer.draft.replaceChildren(...render(answer.source));
+  }
+
+  function showStep({
+    toolCallId = '',
+    title,
+    status,
+    rawInput,
+    rawOutput,
+    content,
+  }: Update): void {
+    let step = steps.get(toolCallId);
+    if (!step) {
+      if (title === undefined) return;
+      step = { element: note(''), title, subject: '', isDone: false };
+      steps.set(toolCallId, step);
+      answer = undefined;
+      conversation.append(step.element);
+    }
+    step.title = title ?? step.title;
+    if (rawInput) {
+      const { description, command, file_path: path, pattern, url, query } = rawInput;
+      const file = typeof path === 'string' ? path.split(/[\\/]/).pop() : undefined;
+      const subject = description ?? command ?? file ?? pattern ?? url ?? query;
+      step.subject = typeof subject === 'string' ? subject : '';
+    }
+    step.isDone ||= status === 'completed' || status === 'failed';
+    nameStep(step, step.isDone ? 'done' : 'now');
+    // The answers of the user belong to the conversation.
+    if (!step.isDone || step.title !== 'AskUserQuestion') return;
+    const blocks = Array.isArray(content) ? content : [];
+    const text = blocks.map(({ content: block }) => block?.text ?? '').join('\n');
+    const { questions: asked = [], answers = {} } = (rawOutput ?? {}) as AskedOutput;
+    const lines = asked.map(({ question }, index) =>
+      [question, answers[index] ?? answers[question] ?? ''].flat().join('\n'),
+    );
+    if (text || lines.length > 0) step.element.textContent = text || lines.join('\n\n');
+    step.element.classList.add('answers');
+  }
+
+  function nameStep({ element, title, subject }: Step, tense: keyof StepTexts): void {
+    element.textContent = [texts.steps[title]?.[tense] ?? (title || texts.useTool), subject]
+      .filter(Boolean)
+      .join(': ');
+  }
+
+  function mine(text: string): HTMLElement {
+    const speaker = make('span', { className: 'unseen' }, `${texts.you}: `);
+    return make('div', { className: 'mine' }, speaker, text);
+  }
+
+  function note(text: string): HTMLElement {
+    return make('p', { className: 'step' }, text);
+  }
+
+  function showFile({ name = '', uri = '' }: Block): HTMLElement {
+    const label = `${texts.file}: ${name}`;
+    if (!uri.startsWith('dovri-artifact://')) return note(label);
+    const path = uri.split('/').slice(3).map(decodeURIComponent).join('/');
+    const button = make('button', { type: 'button' }, label);
+    button.addEventListener('click', () => {
+      button.disabled = true;
+      void download(path).finally(() => (button.disabled = false));
+    });
+    return make('p', { className: 'step' }, button);
+  }
+
+  /** The computer sends the file first, so that the phone can say why there is none. */
+  async function download(path: string): Promise<void> {
+    say(texts.fetchingFile);
+    const response = await post('api/files', { sessionId: task, path }).catch(() => undefined);
+    const answer = (await response?.json().catch(() => {})) as { id?: string; code?: string };
+    const { id, code = '' } = answer ?? {};
+    if (response?.ok) {
+      say('');
+      make('a', { href: `api/files/${id}`, download: path.split('/').pop()! }).click();
+    } else
+      say(code === 'DEVICE_OFFLINE' ? texts.computerOff : (texts.failures[code] ?? texts.failed));
+  }
+
+  function close(question: string): void {
+    questions.get(question)?.remove();
+    questions.delete(question);
+  }
+
+  function showState(): void {
+    const isRunning = turn !== undefined;
+    const running = texts.states[questions.size > 0 ? 'action_required' : 'running'];
+    const text = (isRunning ? running : outcome) ?? '';
+    if (isRunning) state.className = '';
+    // Screen readers announce each change.
+    if (state.textContent !== text) state.textContent = text;
+    find('stop').hidden = !isRunning;
+    const waiting = queue.filter(
+      (message) => message.state === 'queued' && !begun.has(message.externalTurnId ?? ''),
+    );
+    const notes = waiting.map(({ summary = '' }) => note(`${texts.queued}: ${summary}`));
+    find('queue').replaceChildren(...notes);
+  }
+
+  function ask(id: string, { toolCall = {}, options = [], _meta }: Params): HTMLElement {
+    const { title = '', rawInput = {}, content = [] } = toolCall;
+    const isQuestion = Array.isArray(rawInput.questions);
+    const what = texts.steps[title]?.request ?? title;
+    const heading = isQuestion ? texts.question : texts.approval;
+    const card = make('form', { className: 'ask' }, make('h2', {}, heading));
+    card.ariaLabel = heading;
+    card.dataset.call = toolCall.toolCallId;
+    const respond = async (fields: object): Promise<void> => {
+      const controls = card.querySelectorAll<HTMLInputElement>('button, input');
+      for (const control of controls) control.disabled = true;
+      const given = { permissionRequestId: id, ...fields };
+      if (await send('session/question_response', given)) return;
+      for (const control of controls) control.disabled = false;
+    };
+    card.addEventListener('submit', (event) => event.preventDefault());
+    if (_meta?.dovri?.answerSupported === false) {
+      card.append(make('p', {}, what), make('p', {}, texts.onComputer));
+      return card;
+    }
+    if (!isQuestion) {
+      const described = content.map(({ content: block }) => block?.text ?? '').join('\n');
+      const { command, host } = rawInput;
+      const details = described || command || host || JSON.stringify(rawInput, null, 1);
+      const buttons = options.map(({ optionId, name, kind }) => {
+        const isOnly = options.filter((other) => other.kind === kind).length === 1;
+        const label = (isOnly && texts.options[kind]) || name;
+        const choose = (): void => void respond({ outcome: 'selected', optionId });
+        const className = kind === 'allow_once' ? 'main' : '';
+        return make('button', { type: 'button', className, onclick: choose }, label);
+      });
+      card.append(
+        make('p', {}, what),
+        make('pre', { tabIndex: 0 }, details),
+        make('div', { className: 'buttons' }, ...buttons),
+      );
+      return card;
+    }
+    const fields = rawInput.questions!.map((question, index) => askOne(question, `${id}-${index}`));
+    card.append(...fields, make('button', { className: 'main' }, texts.answer));
+    card.addEventListener('submit', () => {
+      const answerTexts = fields.map((field) =>
+        Array.from(field.querySelectorAll('input'), (input) =>
+          input.type === 'text' || input.checked ? input.value.trim() : '',
+        )
+          .filter(Boolean)
+          .join(', '),
+      );
+      const missing = answerTexts.indexOf('');
+      if (missing !== -1) return fields[missing]?.querySelector('input')?.focus();
+      const option = options.find(({ kind }) => kind.startsWith('allow')) ?? options[0];
+      void respond({ outcome: 'selected', optionId: option?.optionId, answerTexts });
+    });
+    return card;
+  }
+
+  function askOne(
+    { question, options = [], multiSelect, allowCustomInput }: Question,
+    name: string,
+  ): HTMLFieldSetElement {
+    const type = multiSelect ? 'checkbox' : 'radio';
+    const choices = options.map(({ label, description }) => {
+      const input = make('input', { type, name, value: label });
+      const text = make(
+        'span',
+        {},
+        label,
+        ...(description ? [make('small', {}, description)] : []),
+      );
+      return make('label', {}, input, text);
+    });
+    const field = make('fieldset', {}, make('legend', {}, question), ...choices);
+    if (options.length > 0 && !allowCustomInput) return field;
+    const own = make('input', { type: 'text', maxLength: 4000, placeholder: texts.ownAnswer });
+    own.ariaLabel = `${question} ${texts.ownAnswer}`;
+    // One answer replaces the other.
+    if (!multiSelect) {
+      own.addEventListener('input', () => {
+        for (const input of field.querySelectorAll('input')) input.checked = false;
+      });
+      field.addEventListener('change', ({ target }) => {
+        if (target !== own) own.value = '';
+      });
+    }
+    field.append(own);
+    return field;
+  }
+
+  /** A message may have arrived although its answer was lost. It is repeated with the same id, which the computer knows. */
+  async function send(method: PhoneMessage['method'], params: object): Promise<boolean> {
+    const id = crypto.randomUUID();
+    const message = { jsonrpc: '2.0', id, method, params: { sessionId: task, ...params } };
+    for (let attempt = 0; ; attempt++) {
+      const response = await post('api/messages', message).catch(() => undefined);
+      if (response?.ok) {
+        say('');
+        return true;
+      }
+      const { code = '' } = (await response?.json().catch(() => {})) ?? { code: 'DEVICE_OFFLINE' };
+      say(texts.failures[code as string] ?? texts.failed);
+      if (response?.status === 401) void connect();
+      if ((response && response.status < 500) || attempt === 20) return false;
+      await new Promise((resolve) => setTimeout(resolve, 1000));
+    }
+  }
+
+  find('stop').addEventListener('click', () => void send('session/cancel', {}));
+  find('composer').addEventListener('submit', (event) => {
+    event.preventDefault();
+    const { value: text } = prompt;
+    const button = find('send') as HTMLButtonElement;
+    if (!text.trim() || button.disabled) return;
+    button.disabled = true;
+    void send('session/prompt', { prompt: [{ type: 'text', text }] }).then((isSent) => {
+      button.disabled = false;
+      if (isSent && prompt.value === text) prompt.value = '';
+    });
+  });
+  addEventListener('hashchange', () => {
+    open();
+    find('title').focus();
+  });
+  // A phone that was asleep may not notice that its connection is gone.
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden) void connect();
+  });
+
+  open();
+}
+
+export function createPageScript(): string {
+  const texts = `JSON.parse(document.getElementById('texts').textContent)`;
+  // Some compilers leave calls to `__name` in the source of a function.
+  return `((__name) => (${runPhonePage.toString()})(${texts}, ${renderMarkdown.toString()}))((value) => value)`;
+}

@@ -1,0 +1,384 @@
+import { once } from 'node:events';
+import * as z from 'zod';
+import { parseJson } from '#shared/json.ts';
+import { createTranslator } from '#shared/locale/translate.ts';
+import { toTextLanguage } from '#shared/locale/texts.ts';
+import { type Call, HttpError, json, languageOf, type Reply, type Route } from '../core/call.ts';
+import { DeviceRequestError } from '../devices/device-connection.ts';
+import type { DeviceService } from '../devices/device-service.ts';
+import { sendFile } from '../devices/file-transfers.ts';
+import { SessionError, toSessionError } from '../sessions/session-service.ts';
+import { type AccessAnswer, createPageScript, type PageTexts } from './page-script.ts';
+import { pageStyle } from './page-style.ts';
+import {
+  fileRequestSchema,
+  type LogPosition,
+  phoneMessageSchema,
+  type PhoneTasks,
+} from './phone-tasks.ts';
+
+export interface Phone {
+  identityId: string;
+  deviceId: string;
+  name: string;
+  platform: string;
+  /** The origin under which it reaches the page. */
+  address: string | undefined;
+  /** Aborts when the phone loses its access. */
+  signal: AbortSignal;
+}
+
+interface Deps {
+  tasks: PhoneTasks;
+  devices: Pick<DeviceService, 'noteOnline'>;
+  /** Returns the origin under which the phone that the code is for reaches the page. */
+  findPairingAddress: (code: string) => string | undefined;
+  /** Returns the phone that the user has allowed under this token. */
+  findPhone: (token: string) => Phone | undefined;
+  isWaiting: (token: string) => boolean;
+  /** Exchanges a code for the token of a phone that the user has yet to allow. A phone keeps the token that it has. */
+  claim: (
+    code: string,
+    phone: Pick<Phone, 'name' | 'platform'>,
+    knownToken: string,
+  ) => string | undefined;
+}
+
+/** The prefix has browsers refuse the cookie from other hosts and from insecure pages. */
+const cookieName = '__Host-phone';
+const cookieSeconds = 400 * 24 * 60 * 60;
+const heartbeatMs = 15_000;
+/** A phone that changes from one task to another stays online. */
+const farewellMs = 5000;
+
+const policy = [
+  "default-src 'none'",
+  "script-src 'self'",
+  "style-src 'self'",
+  "connect-src 'self'",
+  "form-action 'none'",
+  "frame-ancestors 'none'",
+  "base-uri 'none'",
+].join('; ');
+
+const steps = {
+  Bash: 'run',
+  Read: 'read',
+  Write: 'write',
+  Edit: 'edit',
+  Glob: 'findFiles',
+  Grep: 'search',
+  WebFetch: 'openPage',
+  SandboxNetworkAccess: 'openPage',
+  Skill: 'useSkill',
+  Agent: 'delegate',
+  AskUserQuestion: 'ask',
+} as const;
+
+/** Serves the phone's page, and what it asks for. */
+export class PhonePage {
+  readonly #deps: Deps;
+  /** The number of open connections of each phone. */
+  readonly #connections = new Map<string, number>();
+  #isDisposed = false;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+  }
+
+  get routes(): Route[] {
+    const { tasks } = this.#deps;
+    const page = (method: 'GET' | 'POST', path: string, handle: Route['handle']): Route => ({
+      method,
+      path,
+      isPage: true,
+      handle,
+    });
+    const file = (path: string, type: string, body: string): Route =>
+      page('GET', path, () => ({
+        headers: { 'content-type': `${type}; charset=utf-8`, 'cache-control': 'no-cache' },
+        body,
+      }));
+    return [
+      page('GET', '/', (call) => renderPage(languageOf(call))),
+      file('/phone.js', 'text/javascript', createPageScript()),
+      file('/phone.css', 'text/css', pageStyle),
+      page('GET', '/api/access', (call) => {
+        const token = tokenOf(call);
+        const phone = this.#deps.findPhone(token);
+        const state = this.#deps.isWaiting(token) ? 'waiting' : 'none';
+        if (!phone) return json({ state } satisfies AccessAnswer);
+        const id = call.url.searchParams.get('task') ?? '';
+        const { title } = tasks.find(phone.identityId, id) ?? {};
+        return json({ state: 'allowed', title } satisfies AccessAnswer);
+      }),
+      page('POST', '/api/pair', (call) => this.#pair(call)),
+      page('GET', '/api/tasks', async (call) => {
+        const phone = this.#requirePhone(call);
+        const lists = (signal: AbortSignal) => tasks.followList(phone.identityId, signal);
+        await this.#stream(call, phone, lists, (list) => ({ data: list }));
+        return undefined;
+      }),
+      page('GET', '/api/events', async (call) => {
+        const phone = this.#requirePhone(call);
+        const id = call.url.searchParams.get('task') ?? '';
+        if (!tasks.find(phone.identityId, id)) return refuse(404, 'SESSION_NOT_FOUND');
+        const position = readPosition(call);
+        const batches = (signal: AbortSignal) =>
+          tasks.follow(phone.identityId, id, position, signal);
+        await this.#stream(call, phone, batches, ({ eventStreamId, events }) => {
+          const { seq_id: first, seq_ids: joined = [first] } = events.at(-1)?._meta ?? {};
+          return { id: `${joined.at(-1) ?? 0} ${eventStreamId}`, data: { eventStreamId, events } };
+        });
+        return undefined;
+      }),
+      page('POST', '/api/messages', async (call) => {
+        const phone = this.#requirePhone(call);
+        requireOwnPage(call, phone.address);
+        const message = phoneMessageSchema.safeParse(parseJson(call.body.toString()));
+        if (!message.success) return refuse(400, 'INVALID_REQUEST');
+        if (!tasks.find(phone.identityId, message.data.params.sessionId))
+          return refuse(404, 'SESSION_NOT_FOUND');
+        try {
+          await tasks.send(phone.identityId, message.data);
+          return json({});
+        } catch (error) {
+          return replyTo(error);
+        }
+      }),
+      page('POST', '/api/files', async (call) => {
+        const phone = this.#requirePhone(call);
+        requireOwnPage(call, phone.address);
+        const request = fileRequestSchema.safeParse(parseJson(call.body.toString()));
+        if (!request.success) return refuse(400, 'INVALID_REQUEST');
+        const signal = AbortSignal.any([call.signal, phone.signal]);
+        try {
+          const { id } = await tasks.fetchFile(phone.identityId, request.data, signal);
+          return json({ id });
+        } catch (error) {
+          return replyTo(error);
+        }
+      }),
+      page('GET', '/api/files/:id', async (call) => {
+        const phone = this.#requirePhone(call);
+        const found = tasks.findFile(phone.identityId, call.params.id ?? '');
+        if (!found) return refuse(404, 'FILE_NOT_FOUND');
+        await sendFile(found, call, phone.signal);
+        return undefined;
+      }),
+    ];
+  }
+
+  #pair(call: Call): Reply {
+    const { claim, findPairingAddress } = this.#deps;
+    const { data } = z
+      .object({ code: z.string().min(1).max(256) })
+      .safeParse(parseJson(call.body.toString()));
+    const address = data && findPairingAddress(data.code);
+    if (address === undefined) return refuse(410, 'CODE_EXPIRED');
+    requireOwnPage(call, address);
+    const token = claim(data!.code, describePhone(call), tokenOf(call));
+    if (!token) return refuse(410, 'CODE_EXPIRED');
+    const attributes = `Path=/; Max-Age=${cookieSeconds}; Secure; HttpOnly; SameSite=Strict`;
+    return json({}, 200, { 'set-cookie': `${cookieName}=${token}; ${attributes}` });
+  }
+
+  #requirePhone(call: Call): Phone {
+    const phone = this.#deps.findPhone(tokenOf(call));
+    if (phone) return phone;
+    throw new HttpError('UNAUTHORIZED', refuse(401, 'UNAUTHORIZED'));
+  }
+
+  /** Sends server-sent events until the phone disconnects or loses its access. */
+  async #stream<Item>(
+    { response, signal: closed }: Call,
+    phone: Phone,
+    follow: (signal: AbortSignal) => AsyncIterable<Item>,
+    present: (item: Item) => { id?: string; data: unknown },
+  ): Promise<void> {
+    const signal = AbortSignal.any([closed, phone.signal]);
+    const end = (): void => void response.destroy();
+    // What is still on its way must not reach a phone that was removed.
+    phone.signal.addEventListener('abort', end);
+    response.writeHead(200, {
+      'content-type': 'text/event-stream',
+      'cache-control': 'no-store',
+      // Proxies would otherwise collect the events.
+      'x-accel-buffering': 'no',
+    });
+    response.write('retry: 1000\n\n');
+    const heartbeat = setInterval(() => response.write(':\n\n'), heartbeatMs);
+    this.#noteConnections(phone, 1);
+    try {
+      for await (const item of follow(signal)) {
+        if (signal.aborted) return;
+        const { id, data } = present(item);
+        const text = `${id === undefined ? '' : `id: ${id}\n`}data: ${JSON.stringify(data)}\n\n`;
+        if (!response.write(text)) await once(response, 'drain', { signal });
+      }
+    } catch (error) {
+      // The phone asks again, and learns the reason then.
+      if (!signal.aborted) console.error('Local services: Failed to follow a task.', error);
+    } finally {
+      clearInterval(heartbeat);
+      phone.signal.removeEventListener('abort', end);
+      this.#noteConnections(phone, -1);
+      response.end();
+    }
+  }
+
+  #noteConnections({ identityId, deviceId }: Phone, change: number): void {
+    const { devices } = this.#deps;
+    const count = (this.#connections.get(deviceId) ?? 0) + change;
+    if (count > 0) this.#connections.set(deviceId, count);
+    else this.#connections.delete(deviceId);
+    if (count > 0) return devices.noteOnline(identityId, deviceId, true);
+    const leave = (): void => {
+      if (this.#isDisposed || this.#connections.has(deviceId)) return;
+      devices.noteOnline(identityId, deviceId, false);
+    };
+    setTimeout(leave, farewellMs).unref();
+  }
+}
+
+function refuse(status: number, code: string): Reply {
+  return json({ code }, status);
+}
+
+/** Refuses requests that the page of another site has sent. */
+function requireOwnPage({ headers }: Call, address: string | undefined): void {
+  if (address !== undefined && headers.origin === address) return;
+  throw new HttpError('FOREIGN_PAGE', refuse(403, 'FOREIGN_PAGE'));
+}
+
+/** Tells the phone why a task or its computer has refused. */
+function replyTo(reason: unknown): Reply {
+  const error = toSessionError(reason);
+  if (error instanceof SessionError) return error.reply;
+  if (!(error instanceof DeviceRequestError)) throw error;
+  return refuse(error.code === 'UNAVAILABLE' ? 503 : 409, error.reason);
+}
+
+function tokenOf({ headers }: Call): string {
+  const pattern = new RegExp(`(?:^|;\\s*)${cookieName}=([^;]+)`);
+  return pattern.exec(headers.cookie ?? '')?.[1] ?? '';
+}
+
+/** Reads where the phone has stopped. Browsers repeat the id of the last event when they reconnect by themselves. */
+function readPosition({ headers, url }: Call): LogPosition {
+  const last = headers['last-event-id']?.toString() ?? url.searchParams.get('after') ?? '';
+  const [, seq, eventStreamId] = /^(\d{1,15}) (.+)$/.exec(last) ?? [];
+  return eventStreamId ? { afterSeq: Number(seq), eventStreamId } : { afterSeq: 0 };
+}
+
+const phones = [
+  ['iPhone', 'ios'],
+  ['iPad', 'ios'],
+  ['Android', 'android'],
+] as const;
+
+function describePhone({ headers }: Call): Pick<Phone, 'name' | 'platform'> {
+  const [name, platform] = phones.find(([mark]) => headers['user-agent']?.includes(mark)) ?? [
+    'Browser',
+    'web',
+  ];
+  return { name, platform };
+}
+
+function renderPage(language: string): Reply {
+  const t = createTranslator(language);
+  const texts: PageTexts = {
+    tasks: t('phonePage.tasks'),
+    noTasks: t('phonePage.noTasks'),
+    untitled: t('phonePage.untitled'),
+    states: {
+      idle: t('phonePage.idle'),
+      dormant: t('phonePage.idle'),
+      starting: t('phonePage.running'),
+      running: t('phonePage.running'),
+      action_required: t('phonePage.action_required'),
+      stopped: t('phonePage.stopped'),
+      error: t('phonePage.error'),
+    },
+    interrupted: t('phonePage.interrupted'),
+    computerOff: t('phonePage.computerOff'),
+    background: t('phonePage.background'),
+    you: t('phonePage.you'),
+    file: t('phonePage.file'),
+    form: t('phonePage.form'),
+    fetchingFile: t('phonePage.fetchingFile'),
+    approval: t('phonePage.approval'),
+    question: t('phonePage.question'),
+    options: {
+      allow_once: t('phonePage.allow'),
+      reject_once: t('phonePage.refuse'),
+    },
+    answer: t('phonePage.answer'),
+    ownAnswer: t('phonePage.ownAnswer'),
+    onComputer: t('phonePage.onComputer'),
+    useTool: t('phonePage.useTool'),
+    steps: Object.fromEntries(
+      Object.entries(steps).map(([tool, step]) => [
+        tool,
+        {
+          request: t(`chat.step.${step}.request`),
+          now: t(`chat.step.${step}.now`),
+          done: t(`chat.step.${step}`),
+        },
+      ]),
+    ),
+    pair: t('phonePage.pair'),
+    allowOnComputer: t('phonePage.allowOnComputer'),
+    codeExpired: t('phonePage.codeExpired'),
+    reconnecting: t('phonePage.reconnecting'),
+    unreachable: t('phonePage.unreachable'),
+    queued: t('phonePage.queued'),
+    failures: {
+      DEVICE_OFFLINE: t('phonePage.offline'),
+      SESSION_BUSY: t('phonePage.busy'),
+      QUESTION_CLOSED: t('phonePage.closed'),
+      FILE_NOT_FOUND: t('phonePage.fileGone'),
+      ARTIFACT_TOO_LARGE: t('phonePage.fileTooLarge'),
+    },
+    failed: t('phonePage.failed'),
+  };
+  const title = texts.tasks;
+  // "<" would let a text end the script element.
+  const data = JSON.stringify(texts).replaceAll('<', String.raw`\u003c`);
+  const html = `<!doctype html>
+<html lang="${toTextLanguage(language) === 'zh' ? 'zh-CN' : 'en'}">
+<meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1">
+<title>${title}</title><link rel="stylesheet" href="phone.css">
+<header>
+  <a id="back" href="#" aria-label="${t('phonePage.allTasks')}" hidden>‹</a>
+  <h1 id="title" tabindex="-1">${title}</h1>
+  <button id="stop" hidden>${t('phonePage.stop')}</button>
+</header>
+<p id="notice" role="status"></p>
+<main>
+  <ul id="tasks" hidden></ul>
+  <div id="conversation" aria-label="${t('phonePage.conversation')}" role="region" hidden></div>
+  <p id="state" role="status"></p>
+  <div id="queue"></div>
+</main>
+<form id="composer" hidden>
+  <textarea id="prompt" rows="1" maxlength="15000" required
+    aria-label="${t('phonePage.message')}" placeholder="${t('phonePage.message')}"></textarea>
+  <button id="send" class="main">${t('phonePage.send')}</button>
+</form>
+<script type="application/json" id="texts">${data}</script>
+<script type="module" src="phone.js"></script>
+</html>`;
+  const headers = {
+    'content-type': 'text/html; charset=utf-8',
+    'cache-control': 'no-store',
+    // The Origin header of the page's own requests depends on it.
+    'referrer-policy': 'same-origin',
+    'content-security-policy': policy,
+  };
+  return { headers, body: html };
+}
