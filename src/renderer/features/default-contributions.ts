@@ -20,8 +20,10 @@ import { mediaContribution } from './media/contribution.ts';
 import { modelsContribution } from './models/contribution.ts';
 import { memoryContribution } from './memory/contribution.ts';
 import { networkContribution } from './network/contribution.ts';
+import { notificationCenterContribution } from './notification-center/contribution.ts';
 import { onboardingContribution } from './onboarding/contribution.ts';
 import { pagesContribution } from './pages/contribution.ts';
+import { phoneContribution } from './phone/contribution.ts';
 import { pluginsContribution } from './plugins/contribution.ts';
 import { projectsContribution } from './projects/contribution.ts';
 import { cloudTasksContribution } from './cloud-tasks/contribution.ts';
@@ -65,6 +67,7 @@ const contributions = [
   systemConnectorsContribution,
   selfControlContribution,
   imChannelsContribution,
+  phoneContribution,
   artifactSpaceContribution,
   knowledgeBasesContribution,
   modelsContribution,
@@ -81,6 +84,7 @@ const contributions = [
   securityContribution,
   virtualMachineContribution,
   pagesContribution,
+  notificationCenterContribution,
   webSearchContribution,
   appModesContribution,
   authContribution,

@@ -1,6 +1,5 @@
 import { screen, waitFor, within } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { t } from '#renderer/platform/locale/t.ts';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -8,7 +7,6 @@ import { defaultFeatureFlags } from '#shared/feature-flags.ts';
 import { IM_ENTRY_PLATFORMS } from '#shared/im-channels/hidden-platforms.ts';
 import type { PairingEntry, PairingRequestEntry } from '#shared/im-channels/pairing.ts';
 import ChannelsPage from './channels-page.tsx';
-import { formatDeviceLastSeen } from './device-last-seen.ts';
 
 const request: PairingRequestEntry = {
   channelId: 'slack',
@@ -360,13 +358,4 @@ it('passes on the digits that WeChat asks for', async () => {
   await waitFor(() => expect(field.value).toBe(''));
   await user.type(await screen.findByLabelText('Digits on your phone'), '42{Enter}');
   await screen.findByText('WeChat is connected.');
-});
-
-it.each([
-  [0.9, 'Just now'],
-  [59, '59 minutes ago'],
-  [60, '1 hour ago'],
-  [47 * 60, '1 day ago'],
-])('a device seen %d minutes ago was seen %j', (minutes, text) => {
-  expect(formatDeviceLastSeen(Date.now() - minutes * 60_000, t)).toBe(text);
 });
