@@ -1,0 +1,176 @@
+import { readFileSync } from 'node:fs';
+import { expect, onTestFinished, test } from 'vitest';
+import { SESSIONS_PATH } from '#shared/cloud-sessions/protocol.ts';
+import { serviceOrigins } from '#shared/profile/origins.ts';
+import type { PhoneAccess, PhonePairing } from '#shared/phone/access.ts';
+import { ScriptedRunner } from '#services/local-backend/sessions/test-runner.ts';
+import { startTestBackend } from '#services/local-backend/test-backend.ts';
+import { eventually } from '#test/eventually.ts';
+import { expectAccessible } from './accessibility.ts';
+import { Person } from './person.ts';
+import { openPhone, Tunnel } from './phone.ts';
+
+const pictures = process.env.SCREENSHOTS;
+
+test('a phone runs a task in the background', async () => {
+  const backend = await startTestBackend({ taskRunner: new ScriptedRunner() });
+  onTestFinished(() => backend.close());
+  const own = backend.signIn().accessToken;
+  const call = async <Answer>(
+    method: string,
+    path: string,
+    body?: object,
+    accessToken = own,
+  ): Promise<Answer> => {
+    const response = await backend.fetch(serviceOrigins.api + path, {
+      method,
+      headers: { authorization: `Bearer ${accessToken}`, 'idempotency-key': path },
+      body: body && JSON.stringify(body),
+    });
+    expect(response.status).toBe(200);
+    return (await response.json()) as Answer;
+  };
+  const prompt = [{ type: 'text', text: 'Compare the offers for the summer party' }];
+  await call('POST', SESSIONS_PATH, { prompt });
+  const tunnel = await new Tunnel().open();
+  const access = { isOpen: true, address: tunnel.address };
+  const { localAddress } = await call<PhoneAccess>('PATCH', '/phone/v1/access', access);
+  tunnel.target = localAddress!;
+
+  const { id, link } = await call<PhonePairing>('POST', '/phone/v1/pairings');
+  const page = await openPhone('dark');
+  const show = async (name: string) => {
+    if (pictures) await page.screenshot({ path: `${pictures}/phone-${name}.png` });
+    await expectAccessible(page, name);
+  };
+  await page.goto(tunnel.address);
+  await page.getByText(/^This phone is not connected/).waitFor();
+  // The link opens in the same tab.
+  await page.goto(link);
+  await page.getByText('Allow this phone on your computer.').waitFor();
+  await show('waiting');
+  await call('POST', `/phone/v1/pairings/${id}/decision`, { isAllowed: true });
+
+  await page.getByRole('link', { name: /^Compare the offers/ }).waitFor();
+  await show('tasks');
+  await page.getByRole('link', { name: /^Compare the offers/ }).tap();
+  const write = async (text: string) => {
+    await page.getByRole('textbox', { name: 'Message' }).fill(text);
+    await page.getByRole('button', { name: 'Send' }).tap();
+  };
+  await write('run host I have found three offers.');
+  await page.getByText('The agent asks for your approval').waitFor();
+  await show('approval');
+  await page.getByRole('button', { name: 'Approve', exact: true }).tap();
+  await page.getByText('Ihavefoundthreeoffers.').waitFor();
+  await write('**Good**');
+  await page.locator('strong', { hasText: /^Good$/ }).waitFor();
+  await write('ask');
+  await page.getByRole('checkbox', { name: 'Red' }).tap();
+  await show('question');
+  await page.getByRole('button', { name: 'Answer' }).tap();
+  await page.getByRole('textbox', { name: /^Why/ }).fill('It is warm');
+  await page.getByRole('button', { name: 'Answer' }).tap();
+  await eventually(() => page.getByRole('button', { name: 'Stop' }).isVisible()).toBe(false);
+  await write('wait');
+  await page.getByRole('button', { name: 'Stop' }).tap();
+  await eventually(() => page.getByRole('button', { name: 'Stop' }).isVisible()).toBe(false);
+  await show('conversation');
+
+  // The port stays open for somebody else.
+  const others = backend.signIn(backend.accounts.identities[1]).accessToken;
+  await call('PATCH', '/phone/v1/access', { isOpen: true }, others);
+  await call('PATCH', '/phone/v1/access', { isOpen: false });
+  await page.getByText(/^This phone is not connected/).waitFor();
+  await call('PATCH', '/phone/v1/access', { isOpen: true });
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await page.locator('strong', { hasText: /^Good$/ }).waitFor();
+});
+
+const person = new Person();
+const { device } = person;
+
+test('a phone follows and continues the tasks of a computer, whatever happens to the connection', async () => {
+  onTestFinished(() => device.dispose());
+  await device.startServices();
+  await device.startApplication();
+  await device.signIn();
+  const tunnel = await new Tunnel().open();
+  await person.openSettings('Phone');
+  await person.page.getByRole('switch', { name: 'Remote access' }).click();
+  const address = person.page.getByRole('textbox', { name: 'Address for your phone' });
+  await address.fill(tunnel.address);
+  tunnel.target = /http:\/\/127\.0\.0\.1:\d+/.exec(await person.page.innerText('body'))![0];
+  await person.button('Save').click();
+  await person.button('Connect a phone').click();
+  const link = await person.page.getByRole('dialog').locator('code').innerText();
+  const page = await openPhone();
+  await expectAccessible(person.page, 'phone-pairing');
+  await page.goto(link);
+  await person.sees(/has scanned the code/);
+  await person.button('Allow').click();
+
+  const words = Array.from({ length: 200 }, (_, index) => `word${index}`).join(' ');
+  const command = {
+    name: 'Bash',
+    input: { command: 'touch approved', description: 'Make a file' },
+  };
+  await device.control('answers', [
+    { toolCalls: [command] },
+    { text: words, pause: 50 },
+    { toolCalls: [{ name: 'Write', input: { file_path: 'report.txt', content: 'Done' } }] },
+    { text: 'Goodbye' },
+    { text: ['Half', ' an answer'], end: 'hang' },
+  ]);
+  await person.startTask('Make a file');
+  await page.getByRole('link', { name: /^Make a file/ }).tap();
+  await page.getByText('Make a file').last().waitFor();
+  await page.getByRole('button', { name: 'Approve', exact: true }).tap();
+  for (let cut = 1; cut <= 10; cut++) {
+    await page.getByText(`word${cut * 12}`).waitFor();
+    if (cut % 2 === 0) await device.control('cut-connections', {});
+    else tunnel.cut();
+  }
+  const write = async (text: string) => {
+    await page.getByRole('textbox', { name: 'Message' }).fill(text);
+    tunnel.cut();
+    await page.getByRole('button', { name: 'Send' }).tap();
+  };
+  await page.getByText('word199').waitFor();
+  await write('Thank you');
+  await page.getByRole('button', { name: 'Approve', exact: true }).tap();
+  await page.getByText('Goodbye').waitFor();
+  await person.sees('Goodbye');
+  const conversation = await page.getByRole('region', { name: 'Conversation' }).innerText();
+  expect(conversation.match(/word\d+/g)).toEqual(words.split(' '));
+  expect(conversation.match(/Thank you/g)).toHaveLength(1);
+  expect((await person.reads()).match(/Thank you/g)).toHaveLength(1);
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'File: report.txt' }).tap();
+  expect(readFileSync(await (await download).path(), 'utf8')).toBe('Done');
+  await person.button('Unread notifications: 1').click();
+  await person.page.getByRole('heading', { name: /^A phone is connected/ }).waitFor();
+  await expectAccessible(person.page, 'notifications');
+
+  await write('And now?');
+  await page.getByText('Half an').waitFor();
+  device.application.kill('SIGKILL');
+  await device.startApplication();
+  await page.getByText(/^Interrupted/).waitFor();
+  expect(await page.getByText('And now?').count()).toBe(1);
+
+  await person.openSettings('Phone');
+  await expectAccessible(person.page, 'phone-settings');
+  const setPolicy = (policy: object) => {
+    const value = { agent: { policy } };
+    return device.control('configuration', { namespace: 'client-config', key: 'profile', value });
+  };
+  await setPolicy({ remoteControlDisabled: true });
+  await person.sees('Your organisation does not allow remote access.');
+  await page.getByText('Reconnecting…').waitFor();
+  await setPolicy({});
+  await page.getByText('Reconnecting…').waitFor({ state: 'detached' });
+  await person.button(/^Remove/).click();
+  await person.button('Remove').click();
+  await page.getByText(/^This phone is not connected/).waitFor();
+});

@@ -1,0 +1,58 @@
+import { connect, type Socket } from 'node:net';
+import type { AddressInfo } from 'node:net';
+import { createServer } from 'node:tls';
+import { chromium, devices, type Page } from 'playwright-core';
+import { onTestFinished } from 'vitest';
+import { findBrowser } from '#platform/shell/browser/find.ts';
+import { loadCertificates } from '#services/local-backend/core/certificates.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+
+/** Leads an https address to a local one, as a user's reverse proxy does. */
+export class Tunnel {
+  /** Where the tunnel leads, such as "http://127.0.0.1:8080". */
+  target = '';
+  address = '';
+  readonly #sockets = new Set<Socket>();
+
+  async open(): Promise<this> {
+    const { certificate: cert, key } = await loadCertificates(temporaryDirectory(), ['localhost']);
+    const server = createServer({ cert, key }, (socket) => {
+      const inner = connect(Number(new URL(this.target).port), '127.0.0.1');
+      for (const [end, other] of [
+        [socket, inner],
+        [inner, socket],
+      ] as const) {
+        this.#sockets.add(end);
+        end.on('error', () => other.destroy());
+        end.on('close', () => {
+          this.#sockets.delete(end);
+          other.destroy();
+        });
+        end.pipe(other);
+      }
+    });
+    await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+    onTestFinished(() => {
+      server.close();
+      this.cut();
+    });
+    this.address = `https://localhost:${(server.address() as AddressInfo).port}`;
+    return this;
+  }
+
+  /** Ends every connection without a farewell, as a phone in a tunnel does. */
+  cut(): void {
+    for (const socket of this.#sockets) socket.destroy();
+  }
+}
+
+/** Opens a browser that behaves like a phone. */
+export async function openPhone(colorScheme: 'light' | 'dark' = 'light'): Promise<Page> {
+  const browser = await chromium.launch({ executablePath: findBrowser(process.env) });
+  onTestFinished(() => browser.close());
+  const { defaultBrowserType: _, ...phone } = devices['Pixel 7']!;
+  const context = await browser.newContext({ ...phone, colorScheme, ignoreHTTPSErrors: true });
+  const page = await context.newPage();
+  page.setDefaultTimeout(60_000);
+  return page;
+}
