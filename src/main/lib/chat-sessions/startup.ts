@@ -5,7 +5,7 @@ export const startupTasks: StartupTask[] = [
     name: 'chatSessions',
     phase: 'core',
     wokenBy: 'row: an unfinished answer or an unread mark',
-    after: ['accounts'],
+    after: ['accounts', 'interruptedTurns'],
     start: async () => (await import('./start.ts')).startChatSessions(),
   },
   {

@@ -89,7 +89,7 @@ async function runPrepareHooks(
   { session, policy, isRepeated, signal, followDelivery }: PromptContext,
 ): Promise<TurnPreparation[]> {
   const { chatId, subChatId, userMessageId: messageId, turnInputSource } = params;
-  const hasUserInput = ['desktop', 'im', 'nkapp'].includes(turnInputSource ?? '');
+  const hasUserInput = ['desktop', 'im', 'mobile-remote', 'nkapp'].includes(turnInputSource ?? '');
   const context: TurnPrepareContext = {
     chatId,
     subChatId,

@@ -34,6 +34,8 @@ export interface ChatCreationInput {
   mode?: 'agent' | 'plan';
   /** The key of the model. Defaults to the user's preferred model. */
   modelLevel?: string;
+  /** How long the chosen model thinks. Without `modelLevel`, the user's default applies. */
+  thinkingLevel?: string;
   localProjectId?: string;
   /** The working directory. Defaults to the project's first folder, or else to a new private one. */
   cwd?: string;
@@ -134,7 +136,8 @@ export class ChatCreation {
     input: ChatCreationInput,
     options: Omit<ChatCreationOptions, 'sessionDraft'>,
   ): Promise<SessionDraftTarget> {
-    const { chatType, name, mode = 'agent', modelLevel, localProjectId, legacyWecom } = input;
+    const { chatType, name, mode = 'agent', localProjectId, legacyWecom } = input;
+    const { modelLevel, thinkingLevel } = input;
     const { checkBeforeInsert, checkBeforeCommit } = options;
     const target = options.resourceIdentity ?? {
       chatId: createRecordId(),
@@ -147,7 +150,10 @@ export class ChatCreation {
     const rootPaths = project?.rootPaths ?? [];
     const cwd = input.cwd || rootPaths[0];
     const otherPaths = rootPaths.filter((folder) => folder !== cwd);
-    const route = await this.#deps.routes.resolveNewSubChatModelExecutionFields({ modelLevel });
+    const route = await this.#deps.routes.resolveNewSubChatModelExecutionFields({
+      modelLevel,
+      thinkingLevel,
+    });
     // This comes late, because a new directory is left behind if a later step fails.
     const directories = await this.#prepareDirectories({ ...input, cwd });
     await waitForChatIdentityScope(getChatIdentityScope());

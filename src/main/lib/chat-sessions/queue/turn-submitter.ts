@@ -62,6 +62,9 @@ interface Deps {
   outcomes: Pick<TurnOutcomes, 'expect' | 'settle'>;
 }
 
+/** Nobody is at the computer to decide about secrets in the message, so they are protected. */
+const awaySources: readonly TurnInputSource[] = ['cron', 'im', 'mobile-remote'];
+
 export function createTurnSubmitter({ sessions, queue, inputs, outcomes }: Deps): TurnSubmitter {
   function findTurn({ subChatId, userMessageId }: TurnInputParams) {
     const turn = sessions.getRunningTurn(subChatId);
@@ -107,7 +110,7 @@ export function createTurnSubmitter({ sessions, queue, inputs, outcomes }: Deps)
       try {
         const sender = {
           origin: request.source,
-          isUnattended: request.source === 'cron' || request.source === 'im',
+          isUnattended: awaySources.includes(request.source),
         };
         const queued = await submitWithSensitiveCheck(params, sender, async (checked) => {
           if (request.whenBusy !== 'reject') return enqueue(checked, request);

@@ -6,8 +6,9 @@ import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
-import { chatIdentityCondition } from '#main/lib/data/ownership.ts';
+import { chatIdentityCondition, identityTransaction } from '#main/lib/data/ownership.ts';
 import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
+import { taskEventBus } from '../task-event-bus.ts';
 import { hasPassedPromptChecks } from './prompt-approval.ts';
 import { readSessionRecord, updateSessionRecord } from './session-record.ts';
 
@@ -56,8 +57,11 @@ export function settleInterruptedTurn(subChatId: string): boolean {
       },
     });
   }
-  updateSessionRecord(subChatId, { streamId: null });
-  updateChatTaskStatus(chatId, 'interrupted');
+  identityTransaction(() => {
+    updateSessionRecord(subChatId, { streamId: null });
+    updateChatTaskStatus(chatId, 'interrupted');
+    taskEventBus.emit('task:interrupted', { chatId, subChatId });
+  });
   return true;
 }
 

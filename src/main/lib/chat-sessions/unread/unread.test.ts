@@ -105,7 +105,8 @@ it('finds the accounts of shared data, whichever tables exist', () => {
   const database = openTestDatabase();
   expect(listRegisteredSharedChatOwners('standard', database)).toEqual([]);
   const columns = '(user_id TEXT, org_id TEXT, isolated INTEGER, namespace TEXT)';
-  database.$client.exec(`CREATE TABLE desktop_metadata_v2_sync_bootstrap ${columns};
+  database.$client.exec(`DROP TABLE IF EXISTS desktop_metadata_v2_sync_bootstrap;
+    CREATE TABLE desktop_metadata_v2_sync_bootstrap ${columns};
     INSERT INTO desktop_metadata_v2_sync_bootstrap VALUES
       ('ann', NULL, 0, 'standard'), ('bob', NULL, 1, 'standard'), ('eve', NULL, 0, 'other')`);
   expect(listRegisteredSharedChatOwners('standard', database)).toEqual([
