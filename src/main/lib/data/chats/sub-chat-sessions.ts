@@ -85,7 +85,16 @@ export function setWorkspaceModeId(change: {
   });
 }
 
-/** Stores the handle with which an ACP engine resumes the conversation. It fails if the conversation is gone. */
+export function readBackendHandle(subChatId: string): string | undefined {
+  const row = getDatabase()
+    .select({ ext: subChats.ext })
+    .from(subChats)
+    .where(eq(subChats.id, subChatId))
+    .get();
+  return acpBackendHandle.read(row);
+}
+
+/** Stores the handle by which phones know the conversation's agent. It fails if the conversation is gone. */
 export function setSubChatAcpBackendHandle(change: { id: string; backendHandle: string }): {
   success: boolean;
 } {
