@@ -1,0 +1,226 @@
+import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
+import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
+import {
+  authorizeExistingPath,
+  resolveWorkspaceMemberPath,
+} from '#main/lib/data/workspaces/authorize-path.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import { longestTimerMs } from '#shared/async/deadline.ts';
+import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
+import type { JsonRpcMessage } from '#shared/embedded-apps/json-rpc.ts';
+import { fileNameOf } from '#shared/files/file-name.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import type { UserMessagePart } from '#shared/messages/parts.ts';
+import type {
+  AcpDispatcher,
+  CreateSessionRequest,
+  DispatchAcpRequest,
+} from '../session-sdk/api.ts';
+import { DesktopSessionSdkError, invalidRequest } from '../session-sdk/errors.ts';
+import { sessionNotFound } from './activate-session.ts';
+import {
+  type AttachmentLink,
+  parseRemoteAttachmentBlocks,
+  splitRemotePrompt,
+} from './prompt-blocks.ts';
+import { assertQueueHasRoom, toResumeError } from './queue-projection.ts';
+import type { LocalSessionHost } from './session-host.ts';
+import { findLatestSubChatId, type SessionLogs } from './session-logs.ts';
+import { readWorkspaceRoot } from './session-rows.ts';
+import { findWorkspace } from './workspace-ids.ts';
+
+interface Deps {
+  submitter: ChatSessions['submitter'];
+  sessions: Pick<ChatSessions['sessions'], 'hasPendingExecution' | 'stopByUser'>;
+  queue: Pick<ChatSessions['queue'], 'removeQueuedMessage' | 'resumeQueue'>;
+  inputs: Pick<TurnInputRepository, 'getSnapshot'>;
+  host: Pick<LocalSessionHost, 'activateSession' | 'reclaimIdle'>;
+  logs: Pick<SessionLogs, 'open' | 'append'>;
+  /** Applies a phone's answer to a question. Returns false if nobody waits for it any more. */
+  answer: (sessionId: string, message: JsonRpcMessage) => boolean | Promise<boolean>;
+  publishQueue: (sessionId: string) => void;
+  log: CategoryLogger;
+}
+
+interface Prompt {
+  /** The turn's id in the log. */
+  operationId: string;
+  params: Record<string, unknown>;
+}
+
+export interface PromptReceipt {
+  turnId: string;
+  /** Whether the message waits for another turn. */
+  queued: boolean;
+}
+
+/** Carries out what a phone asks of a session, with the rights of its user. */
+export class PromptDispatcher implements AcpDispatcher {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  dispatchAcp(request: DispatchAcpRequest): Promise<unknown> {
+    const { context, sessionId } = request;
+    const remaining = context.deadlineAt ? Date.parse(context.deadlineAt) - Date.now() : undefined;
+    const signal =
+      remaining === undefined
+        ? undefined
+        : AbortSignal.timeout(Math.min(Math.max(0, remaining), longestTimerMs));
+    return withDeadline(this.#dispatch(request), { sessionId, signal, log: this.#deps.log });
+  }
+
+  /** Submits a prompt. The same operation never runs twice. */
+  async prompt(sessionId: string, { operationId, params }: Prompt): Promise<PromptReceipt> {
+    const { submitter, sessions, inputs, host, logs, publishQueue } = this.#deps;
+    const { prompt, promptReminders } = splitRemotePrompt(params);
+    const links = parseRemoteAttachmentBlocks(params);
+    if (prompt === '' && links.length === 0) throw invalidRequest('the prompt is empty', 'prompt');
+    const subChatId = requireSubChatId(sessionId);
+    const files = await Promise.all(links.map((link) => toFilePart(sessionId, link)));
+    const text: UserMessagePart = { type: 'text', text: prompt, literal: true };
+    const isWaiting = sessions.hasPendingExecution(subChatId);
+    if (isWaiting) assertQueueHasRoom(inputs.getSnapshot(subChatId));
+    await host.activateSession({ sessionId });
+    // The turn waits for nobody. Its events are kept until the log is open.
+    logs.open(sessionId).catch(() => {});
+    const { queued, outcome } = await submitter.submit({
+      chatId: sessionId,
+      subChatId,
+      source: 'mobile-remote',
+      userMessageId: toInputId(sessionId, operationId),
+      prompt,
+      userMessageParts: prompt === '' ? files : [text, ...files],
+      ...(promptReminders && { runtimeReminders: promptReminders }),
+      callerContext: { promptRequestId: operationId, externalTurnId: operationId },
+    });
+    void outcome.then((end) => {
+      if (end.type === 'input.discarded') {
+        // The message was removed at the computer, so no turn will answer it.
+        const result = { stopReason: 'cancelled' };
+        logs.append(sessionId, { jsonrpc: '2.0', id: operationId, result }, operationId);
+      }
+      return host.reclaimIdle(sessionId);
+    });
+    if (queued) publishQueue(sessionId);
+    return { turnId: operationId, queued };
+  }
+
+  startFirstTurn(
+    sessionId: string,
+    { operationId, prompt }: NonNullable<CreateSessionRequest['initialTurn']>,
+  ): Promise<PromptReceipt> {
+    return this.prompt(sessionId, { operationId, params: { prompt } });
+  }
+
+  async #dispatch({
+    sessionId,
+    operationId,
+    jsonRpcMessage,
+  }: DispatchAcpRequest): Promise<unknown> {
+    const { sessions, queue, publishQueue } = this.#deps;
+    if (!('method' in jsonRpcMessage)) return this.#answer(sessionId, jsonRpcMessage);
+    const { method, params = {} } = jsonRpcMessage;
+    switch (method) {
+      case SESSION_METHOD.prompt:
+        return this.prompt(sessionId, { operationId, params });
+      case SESSION_METHOD.cancel:
+        return { stopped: await sessions.stopByUser(requireSubChatId(sessionId)) };
+      case SESSION_METHOD.answer:
+        return this.#answer(sessionId, jsonRpcMessage);
+      case 'session/queue_resume':
+        try {
+          await queue.resumeQueue(requireSubChatId(sessionId));
+        } catch (error) {
+          throw toResumeError(error);
+        }
+        publishQueue(sessionId);
+        return {};
+      case 'session/queue_remove': {
+        if (typeof params.inputId !== 'string') {
+          throw invalidRequest('inputId must be a string', 'inputId');
+        }
+        const subChatId = requireSubChatId(sessionId);
+        const removed = await queue.removeQueuedMessage(subChatId, params.inputId);
+        publishQueue(sessionId);
+        return { removed };
+      }
+      default:
+        throw new DesktopSessionSdkError(
+          'UNIMPLEMENTED',
+          'UNSUPPORTED_OPERATION',
+          'the message is not supported by this host',
+        );
+    }
+  }
+
+  async #answer(sessionId: string, message: JsonRpcMessage): Promise<{ accepted: true }> {
+    if (await this.#deps.answer(sessionId, message)) return { accepted: true };
+    throw new DesktopSessionSdkError(
+      'FAILED_PRECONDITION',
+      'SESSION_BUSY',
+      'the question is no longer open',
+    );
+  }
+}
+
+/**
+ * Returns the promise, or fails with "DEADLINE_EXCEEDED" when the signal aborts first. The work itself goes on.
+ */
+export async function withDeadline<Result>(
+  work: Promise<Result>,
+  options: {
+    sessionId: string;
+    signal: AbortSignal | undefined;
+    log: Pick<CategoryLogger, 'warn'>;
+  },
+): Promise<Result> {
+  const { sessionId, signal, log } = options;
+  if (!signal) return work;
+  let stop = (): void => {};
+  const exceeded = new Promise<never>((_resolve, reject) => {
+    const expire = (): void => {
+      log.warn('Request deadline exceeded, the local turn keeps running', { sessionId });
+      const message = 'request deadline exceeded';
+      reject(new DesktopSessionSdkError('DEADLINE_EXCEEDED', 'DEADLINE_EXCEEDED', message));
+    };
+    if (signal.aborted) expire();
+    else signal.addEventListener('abort', expire, { once: true });
+    stop = () => signal.removeEventListener('abort', expire);
+  });
+  try {
+    return await Promise.race([work, exceeded]);
+  } finally {
+    stop();
+  }
+}
+
+function requireSubChatId(sessionId: string): string {
+  const subChatId = findLatestSubChatId(sessionId);
+  if (subChatId === undefined) throw sessionNotFound(sessionId, 'no sub chat for this session');
+  return subChatId;
+}
+
+/** Returns the same id for a repeated operation, also after a restart. */
+export function toInputId(sessionId: string, operationId: string): string {
+  const digits = sha256Hex(JSON.stringify([sessionId, operationId]));
+  return digits.replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*$/, '$1-$2-8$3-8$4-$5');
+}
+
+/** Resolves a link to a file of the session's workspace. Phones name no other files of this computer. */
+async function toFilePart(sessionId: string, link: AttachmentLink): Promise<UserMessagePart> {
+  const refuse = (): Error =>
+    invalidRequest(`resource_link attachment uri is unusable: ${link.name}`);
+  const [, workspaceId, encoded] = /^dovri-artifact:\/\/([\w-]+)\/([^?#]+)$/.exec(link.uri) ?? [];
+  const workspace = workspaceId === undefined ? undefined : findWorkspace(workspaceId);
+  const root = readWorkspaceRoot(sessionId);
+  if (workspace?.sessionId !== sessionId || workspace.root !== root) throw refuse();
+  const member = resolveWorkspaceMemberPath(root, decodeURIComponent(encoded!));
+  if (!member.ok) throw refuse();
+  const filePath = await authorizeExistingPath(member.path, [root]).catch(() => undefined);
+  if (filePath === undefined) throw refuse();
+  const filename = fileNameOf(filePath);
+  return { type: 'data-file', data: { filename, filePath, mediaType: link.mimeType } };
+}
