@@ -13,6 +13,8 @@ export { startupTasks as media } from '#main/lib/media/startup.ts';
 export { startupTasks as inAppBrowser } from '#main/lib/in-app-browser/startup.ts';
 export { startupTasks as artifactSpace } from '#main/lib/artifact-space/startup.ts';
 export { startupTasks as scheduledTasks } from '#main/lib/scheduled-tasks/startup.ts';
+export { startupTasks as deviceSync } from '#main/lib/device-sync/startup.ts';
+export { startupTasks as notificationCenter } from '#main/lib/notification-center/startup.ts';
 export { startupTasks as imChannels } from '#main/lib/im-channels/startup.ts';
 export { startupTasks as desktopPresence } from '#main/lib/desktop-presence/startup.ts';
 export { startupTasks as embedded } from '#main/lib/embedded/startup.ts';

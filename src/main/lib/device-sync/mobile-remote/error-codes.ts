@@ -1,0 +1,7 @@
+export {};
+
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    mobileRemote: 'ARTIFACT_TRANSFER_FAILED' | 'REMOTE_ACCESS_FORBIDDEN';
+  }
+}
