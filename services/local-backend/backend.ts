@@ -10,6 +10,7 @@ import {
 import { loadCertificates } from './core/certificates.ts';
 import { readJsonFile, removeUnfinishedWrites, writePrivateFile } from './core/private-file.ts';
 import { listen } from './core/server.ts';
+import { DiscoverySigner } from './devices/discovery.ts';
 import type { Services, ServicesOptions } from './services.ts';
 
 export interface BackendOptions extends Omit<ServicesOptions, 'localName'> {
@@ -89,6 +90,7 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
     hosts: Object.fromEntries(hosts.map((host) => [host, server.port])),
     certificateAuthority: certificates.authority,
     clientIdentity: certificates.clientIdentity,
+    gatewayDiscovery: new DiscoverySigner(folder).configuration,
   };
   writePrivateFile(addressMapFile(folder), JSON.stringify(addressMap, null, 2));
   removeUnfinishedWrites(folder, agentFolders).catch(() => {});

@@ -20,6 +20,10 @@ export const addressMapSchema = z.object({
    * this file.
    */
   clientIdentity: z.string(),
+  /** Where the local device gateway is found, and the key that verifies its answers. */
+  gatewayDiscovery: z
+    .object({ url: z.string(), publicKeyB64: z.string(), keyId: z.int() })
+    .optional(),
 });
 
 export type AddressMap = z.infer<typeof addressMapSchema>;
