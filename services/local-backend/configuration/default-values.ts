@@ -23,11 +23,13 @@ const featureGates: Record<string, unknown> = {
   'knowledge-base': { enabled: true },
   'model-activities.enabled': true,
   'mcp.tool-registry-dedup.enabled': true,
+  'notification-center.enabled': true,
   'nkapp:enabled-v2': {
     enabled: true,
     userApps: true,
     autoUpdate: { enabled: true, allowedAppIds: ['*'] },
   },
+  'remote-access.enabled': true,
   'sandbox.auto-enable.linux': true,
   'sandbox.execution.enabled': true,
   'sandbox.network-control.enabled': true,

@@ -1,0 +1,159 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import { getGateRegistry } from '#main/lib/config/gates/gate-registry.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { installTestIdentity, runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { createGatewayNetworkPolicy, readCredential } from './connection-values.ts';
+import {
+  devicePolicyFile,
+  isDisabledOnDevice,
+  parseDevicePolicies,
+} from './managed-device-policy.ts';
+import {
+  isAcpHostEnabled,
+  onRemoteAccessChanged,
+  resolveConnectablePublication,
+  setAcpHostConnectionScope,
+  setAcpHostPolicyAdmission,
+  writeAcpHostEnabledSetting,
+} from './remote-access.ts';
+import { isRemoteAccessOffered, persistVisibleSnapshot } from './remote-rollout.ts';
+
+beforeAll(() => AppProfile.bootstrap(profileDefinition));
+
+/** Plays the service that offers remote access to users. */
+function openRollout() {
+  const registry = getGateRegistry();
+  onTestFinished(() => registry.unsealRegistry());
+  const answer = { isConfirmed: false, value: undefined as unknown };
+  const restart = (): void => {
+    registry.unsealRegistry();
+    answer.isConfirmed = false;
+    registry.open({
+      userId: 'ann',
+      clientVersion: '1',
+      sourceKey: 'test',
+      getAuthToken: async () => '',
+      isCurrent: () => true,
+    });
+    registry.seal({
+      isConfirmed: () => answer.isConfirmed,
+      getValue: (_namespace, key) => (key === 'remote-access.enabled' ? answer.value : undefined),
+      watch: () => {},
+    });
+  };
+  restart();
+  const receive = (value: unknown): void => {
+    Object.assign(answer, { isConfirmed: true, value });
+    registry.dispatch();
+  };
+  return { receive, restart };
+}
+
+test('the gateway learns whether other devices may connect, and which fact decides', () => {
+  openTestDatabase();
+  onTestFinished(installTestIdentity());
+  const { receive } = openRollout();
+  onTestFinished(() => {
+    setAcpHostConnectionScope(undefined);
+    setAcpHostPolicyAdmission(false);
+    AppProfile.resetRuntimeOverride();
+  });
+  let changes = 0;
+  onTestFinished(onRemoteAccessChanged(() => (changes += 1)));
+  const expectFact = (fact: string, value?: boolean): void =>
+    expect(resolveConnectablePublication()).toEqual(
+      value === undefined ? { fact } : { value, fact },
+    );
+
+  expectFact('user-switch-unreadable');
+  setAcpHostConnectionScope(testIdentityScope());
+  expectFact('user-switch-off', false);
+  expect([writeAcpHostEnabledSetting(true), writeAcpHostEnabledSetting(true)]).toEqual([
+    true,
+    false,
+  ]);
+  // Each user has a switch of their own.
+  expect([isAcpHostEnabled(), runWithTestIdentity(isAcpHostEnabled, 'other')]).toEqual([
+    true,
+    false,
+  ]);
+  expectFact('runtime-not-accepting');
+  setAcpHostPolicyAdmission(true);
+  expectFact('user-switch-on-and-accepting', true);
+  receive(false);
+  expectFact('rollout-confirmed-denied', false);
+  receive(true);
+  const before = changes;
+  AppProfile.applyRemoteOverride({ agent: { policy: { remoteControlDisabled: true } } });
+  expect(changes).toBe(before + 1);
+  expectFact('org-policy-disabled', false);
+});
+
+test('the last answer of the service counts until the next one', () => {
+  openTestDatabase();
+  const { receive, restart } = openRollout();
+  expect(isRemoteAccessOffered('ann')).toBe(false);
+  persistVisibleSnapshot('ann');
+  receive(true);
+  persistVisibleSnapshot('ann');
+  restart();
+  expect([isRemoteAccessOffered('ann'), isRemoteAccessOffered('bob')]).toEqual([true, false]);
+  receive(undefined);
+  persistVisibleSnapshot('ann');
+  restart();
+  expect(isRemoteAccessOffered('ann')).toBe(false);
+});
+
+test('an administrator can forbid remote access on a computer, and a policy that cannot be read does', () => {
+  const names = ['a', 'b', 'c', 'd', 'e'];
+  const policy = { schemaVersion: 1, a: {}, b: { disable: true }, c: { disable: 'yes' }, d: true };
+  const states = ['released', 'disabled', 'invalid', 'invalid', 'released'];
+  expect([...parseDevicePolicies(policy, names).values()]).toEqual(states);
+  const later = parseDevicePolicies({ ...policy, schemaVersion: 2 }, names);
+  expect(new Set(later.values())).toEqual(new Set(['unsupported-version']));
+  expect([...parseDevicePolicies([], ['a']).values()]).toEqual(['invalid']);
+
+  const file = path.join(temporaryDirectory(), 'policy.json');
+  expect(isDisabledOnDevice('a', file)).toBe(false);
+  for (const [text, expected] of [
+    [JSON.stringify(policy), false],
+    ['{', true],
+  ] as const) {
+    writeFileSync(file, text);
+    expect(isDisabledOnDevice('a', file)).toBe(expected);
+  }
+  expect(isDisabledOnDevice('a', path.dirname(file))).toBe(true);
+  expect(devicePolicyFile('win32', { ProgramData: 'D:\\Data' })).toBe(
+    'D:\\Data\\NuvikWork\\device-policy.json',
+  );
+});
+
+test('a client with connections of its own gets the proxy and the claims of its token', () => {
+  const modes = [undefined, 'SOCKS5H://a:1', 'socks5://a:1', 'https://a:1', 'a:1'].map(
+    (proxyUrl) => createGatewayNetworkPolicy({ proxyUrl }, 1).proxyMode,
+  );
+  expect(modes).toEqual(['direct', 'socks5h', 'socks5', 'http_connect', 'http_connect']);
+
+  const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url');
+  const tokenOf = (claims: object, alg = 'HS256') => `${encode({ alg })}.${encode(claims)}.x`;
+  expect(readCredential(tokenOf({ sub: 'ann', biz_org_id: '', exp: 2 }))).toMatchObject({
+    subject: 'ann',
+    orgId: null,
+    expiresAtMs: 2000,
+  });
+  expect(readCredential(tokenOf({ sub: 'ann' }))?.expiresAtMs).toBeNull();
+  const invalid = [
+    tokenOf({ sub: 'ann' }, 'none'),
+    tokenOf({ sub: '' }),
+    tokenOf({ sub: 'ann', exp: '2' }),
+    tokenOf({ sub: 'ann' }).slice(0, -1),
+    'a.b',
+    'a.b.c',
+  ];
+  expect(invalid.map(readCredential)).toEqual(invalid.map(() => null));
+});
