@@ -19,6 +19,11 @@ import type { InstanceLifetime } from './core/instance-lifetime.ts';
 import { Router } from './core/router.ts';
 import { SocketRouter } from './core/sockets.ts';
 import { isSameSecret } from '#platform/system/same-secret.ts';
+import { ComputerTasks } from './devices/computer-tasks.ts';
+import { DeviceService } from './devices/device-service.ts';
+import { FileTransfers } from './devices/file-transfers.ts';
+import { DirectoryService } from './directory/directory-service.ts';
+import { createSidebarOrderRoutes } from './directory/sidebar-order.ts';
 import { ConnectorGateway } from './connector-gateway/connector-gateway.ts';
 import { ExtensionMarket } from './extension-market/extension-market.ts';
 import { FileStoreService } from './file-store/file-store-service.ts';
@@ -30,6 +35,7 @@ import { modelAnswerSchema } from './models/model-answer.ts';
 import { imGatewayRoutes } from './im-gateway/im-gateway-routes.ts';
 import { ModelGateway } from './models/model-gateway.ts';
 import type { ModelSettings } from './models/model-server.ts';
+import { Inbox, newMessageSchema } from './notifications/inbox.ts';
 import { NotificationService, pushedEventSchema } from './notifications/notification-service.ts';
 import { OpenPlatform } from './open-platform/open-platform.ts';
 import { NotebookService } from './notebooks/notebook-service.ts';
@@ -37,6 +43,7 @@ import { UsageService } from './usage/usage-service.ts';
 import { MediaService } from './media/media-service.ts';
 import { OrganisationMarket } from './organisation-market/organisation-market.ts';
 import { PagesService } from './pages/pages-service.ts';
+import { PhoneService } from './phone/phone-service.ts';
 import type { TaskRunner } from './sessions/runner.ts';
 import { SessionService } from './sessions/session-service.ts';
 import { type SessionHeartbeat, SessionSockets } from './sessions/session-sockets.ts';
@@ -71,6 +78,9 @@ export interface Services {
   router: Router;
   sockets: SocketRouter;
   sessions: SessionService;
+  devices: DeviceService;
+  phones: PhoneService;
+  inbox: Inbox;
   accounts: Accounts;
   accountSettings: AccountSettings;
   notifications: NotificationService;
@@ -128,18 +138,26 @@ export function createServices(options: ServicesOptions): Services {
         .list()
         .some((one) => one.identityId === identityId && schedules.nextRunOf(one) !== null),
   });
+  const devices = new DeviceService({ ...options, accounts });
+  const computerTasks = new ComputerTasks(devices);
   const sessions = new SessionService({
     taskRunner: options.agentFolder === undefined ? undefined : backgroundTasks.runner,
     ...options,
     accounts,
+    computerTasks,
   });
   const schedules = new CloudScheduler({ ...options, accounts, sessions });
   const sessionSockets = new SessionSockets({
     accounts,
     sessions,
+    computerTasks,
     ...options.sessionHeartbeat,
   });
-  const sockets = new SocketRouter(sessionSockets.routes, {
+  const directory = new DirectoryService({ ...options, accounts, devices, sessions });
+  const transfers = new FileTransfers({ ...options, accounts, devices });
+  const inbox = new Inbox({ ...options, accounts, devices });
+  const phones = new PhoneService({ ...options, accounts, devices, sessions, transfers, inbox });
+  const sockets = new SocketRouter([...sessionSockets.routes, ...devices.socketRoutes], {
     maxFrameBytes: MAX_FRAME_BYTES,
     closeCode: CLOSE_CODE.SERVER_RESTART,
   });
@@ -156,10 +174,16 @@ export function createServices(options: ServicesOptions): Services {
     faultInjector,
     sockets,
     sessions,
+    devices,
+    inbox,
+    phones,
     schedules,
     listTurns: () => backgroundTasks.runner.turns,
     close: async () => {
       schedules.dispose();
+      directory.close();
+      await phones.close();
+      transfers.close();
       await sockets.close();
       await sessions.dispose();
     },
@@ -184,6 +208,12 @@ export function createServices(options: ServicesOptions): Services {
     ...new MemoryService({ ...options, accounts }).routes,
     ...new SlotService({ accounts }).routes,
     ...sessions.routes,
+    ...devices.routes,
+    ...directory.routes,
+    ...createSidebarOrderRoutes({ ...options, accounts, devices }),
+    ...transfers.routes,
+    ...inbox.routes,
+    ...phones.routes,
     ...createSchedulerRoutes(schedules, accounts),
     ...new AgentServices({ ...options, accounts }).routes,
     ...connectorGateway.routes,
@@ -216,6 +246,8 @@ const configurationValueSchema = z.strictObject({
 });
 
 const settingsChangeSchema = z.strictObject({ identity: z.string(), change: z.looseObject({}) });
+
+const inboxRequestSchema = z.strictObject({ identity: z.string(), message: newMessageSchema });
 
 const deviceReviewSchema = z.strictObject({
   identity: z.string(),
@@ -260,6 +292,9 @@ function controlRoutes(services: Omit<Services, 'router'>, token: string): Route
       z.strictObject({ userId: z.string(), event: pushedEventSchema }),
       ({ userId, event }) => services.notifications.push(userId, event),
     ),
+    control('inbox', inboxRequestSchema, ({ identity, message }) =>
+      services.inbox.send(identity, message),
+    ),
     control('account-settings', settingsChangeSchema, ({ identity, change }) =>
       services.accountSettings.update(identity, change),
     ),
@@ -270,6 +305,7 @@ function controlRoutes(services: Omit<Services, 'router'>, token: string): Route
       services.organisationMarket.states.update(organisation, () => ({ required })),
     ),
     control('revoke-app-signing-key', z.strictObject({}), () => services.appMarket.keys.revoke()),
+    control('cut-connections', z.strictObject({}), () => services.sockets.cut()),
     control('expire-tokens', z.strictObject({}), () => services.accounts.expireTokens()),
     control('configuration', configurationValueSchema, ({ namespace, key, value }) =>
       services.configuration.set(namespace, key, value),

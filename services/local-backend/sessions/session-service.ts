@@ -17,6 +17,7 @@ import { cutText } from '#shared/cut-text.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { type Call, HttpError, json, type Route } from '../core/call.ts';
+import type { ComputerTasks } from '../devices/computer-tasks.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import { readHistory } from './history.ts';
 import { agentId, type TaskRunner } from './runner.ts';
@@ -61,6 +62,8 @@ interface Options {
   /** Without one, sessions can be read but no task starts. */
   taskRunner?: TaskRunner;
   sessionFiles?: SessionFiles;
+  /** Lists and reads the tasks on the user's computers in the same way. */
+  computerTasks?: ComputerTasks;
 }
 
 const sessionIdsSchema = z.object({ session_ids: z.array(z.string()).max(100) });
@@ -69,6 +72,7 @@ const sessionIdsSchema = z.object({ session_ids: z.array(z.string()).max(100) })
 export class SessionService {
   readonly notified = new Emitter<SessionNotification>();
   readonly #accounts: Accounts;
+  readonly #computerTasks: ComputerTasks | undefined;
   readonly #runner: TaskRunner | undefined;
   readonly #store: SessionStore;
   /** The turns that this process has started. Others that have no end were interrupted. */
@@ -76,8 +80,9 @@ export class SessionService {
   /** Rises with every change of an unread count, also across restarts. */
   #unreadVersion = Date.now();
 
-  constructor({ accounts, folder, taskRunner, sessionFiles }: Options) {
+  constructor({ accounts, folder, taskRunner, sessionFiles, computerTasks }: Options) {
     this.#accounts = accounts;
+    this.#computerTasks = computerTasks;
     this.#runner = taskRunner;
     this.#store = new SessionStore({
       folder,
@@ -178,6 +183,13 @@ export class SessionService {
     if (session.turn.turnId !== undefined) await this.#runner?.cancel(sessionId);
   }
 
+  /** Returns the sessions of an identity, newest first. */
+  list(identityId: string): Session[] {
+    return this.#store
+      .list(identityId)
+      .sort((a, b) => b.record.updatedAt.localeCompare(a.record.updatedAt));
+  }
+
   require(identityId: string, sessionId: string | undefined): Session {
     const session = this.#store.find(identityId, sessionId);
     if (!session) throw new SessionError('SESSION_NOT_FOUND');
@@ -186,6 +198,11 @@ export class SessionService {
 
   async dispose(): Promise<void> {
     await this.#runner?.dispose();
+  }
+
+  /** Returns what serves a session if it runs on one of the user's computers. */
+  #findComputerTasks(identityId: string, id: string | undefined): ComputerTasks | undefined {
+    return this.#computerTasks?.has(identityId, id) ? this.#computerTasks : undefined;
   }
 
   /** Ends a turn that an earlier process has left open. */
@@ -261,32 +278,45 @@ export class SessionService {
       route('POST', SESSIONS_PATH, (identityId, call) =>
         this.create(identityId, keyOf(call), readBody(call, createSessionSchema)),
       ),
-      route('POST', `${item}/prompts`, (identityId, call) => {
+      route('POST', `${item}/prompts`, async (identityId, call) => {
         const { prompt } = readBody(call, z.object({ prompt: promptSchema }));
-        return this.prompt(identityId, call.params.id ?? '', keyOf(call), prompt);
+        const { id = '' } = call.params;
+        const key = keyOf(call);
+        const computerTasks = this.#findComputerTasks(identityId, id);
+        if (!computerTasks) return this.prompt(identityId, id, key, prompt);
+        await computerTasks.prompt(identityId, id, key, prompt);
+        return { session_id: id, turn_id: key };
       }),
       route('GET', SESSIONS_PATH, (identityId, call) => {
         const { offset, limit } = readPageRange(call);
-        const all = this.#newest(identityId);
-        const items = all.slice(offset, offset + limit).map(toItem);
-        return { items, total: all.length, offset, limit };
+        const { searchParams } = call.url;
+        const background = searchParams.get('view_cloud') === 'false' ? [] : this.list(identityId);
+        const deviceIds = searchParams.getAll('view_desktop_device_id');
+        const others = this.#computerTasks?.list(identityId, deviceIds) ?? [];
+        const all = [...background.map(toItem), ...others].sort((a, b) =>
+          b.updated_at.localeCompare(a.updated_at),
+        );
+        return { items: all.slice(offset, offset + limit), total: all.length, offset, limit };
       }),
       route('GET', `${SESSIONS_PATH}/feed`, (identityId, call) => {
         const { offset, limit } = readPageRange(call);
         const wantsPinned = call.url.searchParams.get('section') === 'pinned';
-        const all = this.#newest(identityId).filter(
-          ({ record }) => record.isPinned === wantsPinned,
-        );
+        const all = this.list(identityId).filter(({ record }) => record.isPinned === wantsPinned);
         const items = all.slice(offset, offset + limit).map(toItem);
         return { items, has_more: offset + limit < all.length };
       }),
-      route('GET', item, (identityId, { params }) => toItem(this.require(identityId, params.id))),
-      route('GET', `${item}/events`, (identityId, { params, url }) => {
-        const { log } = this.require(identityId, params.id);
+      route('GET', item, (identityId, { params: { id } }) => {
+        const computerTasks = this.#findComputerTasks(identityId, id);
+        return computerTasks?.get(identityId, id) ?? toItem(this.require(identityId, id));
+      }),
+      route('GET', `${item}/events`, (identityId, { params: { id = '' }, url }) => {
         const range = {
           cursor: readNumber(url, 'cursor', 0),
           limit: readNumber(url, 'limit', 2000),
         };
+        const computerTasks = this.#findComputerTasks(identityId, id);
+        if (computerTasks) return computerTasks.readEvents(identityId, id, range.cursor);
+        const { log } = this.require(identityId, id);
         return readHistory(log, range.cursor, Math.max(1, range.limit));
       }),
       route('POST', `${SESSIONS_PATH}/batch/names`, (identityId, call) => {
@@ -320,6 +350,8 @@ export class SessionService {
         }));
         return { version: this.#unreadVersion, items };
       }),
+      // Nobody counts what is unread on another computer.
+      route('GET', '/api/sessions/remote-unread', () => ({ version: 0, items: [] })),
       route('POST', '/api/sessions/read-batch', (identityId, call) => {
         for (const id of readBody(call, sessionIdsSchema).session_ids) {
           const session = this.#store.find(identityId, id);
@@ -328,12 +360,6 @@ export class SessionService {
         return { status: 'ok', version: this.#unreadVersion };
       }),
     ];
-  }
-
-  #newest(identityId: string): Session[] {
-    return this.#store
-      .list(identityId)
-      .sort((a, b) => b.record.updatedAt.localeCompare(a.record.updatedAt));
   }
 }
 

@@ -12,10 +12,12 @@ import {
   PING_INTERVAL_MS,
   PONG_TIMEOUT_MS,
   SESSION_METHOD,
+  SESSION_NOTIFICATION,
   sessionRequestSchemas,
 } from '#shared/cloud-sessions/protocol.ts';
 import { parseJson } from '#shared/json.ts';
 import type { SocketRoute } from '../core/sockets.ts';
+import type { ComputerTasks } from '../devices/computer-tasks.ts';
 import type { Access, Accounts } from '../sign-in/accounts.ts';
 import { SessionError, type SessionService, toSessionError } from './session-service.ts';
 
@@ -27,6 +29,8 @@ export interface SessionHeartbeat {
 interface Options extends SessionHeartbeat {
   accounts: Accounts;
   sessions: SessionService;
+  /** Serves the tasks on the user's computers in the same way. */
+  computerTasks?: ComputerTasks;
 }
 
 type Handler = (params: unknown) => unknown;
@@ -43,16 +47,29 @@ export class SessionSockets {
   }
 
   get routes(): SocketRoute[] {
-    const { sessions } = this.#options;
+    const { sessions, computerTasks } = this.#options;
     return [
-      this.#route(CHAT_SOCKET_PATH, ({ identity }, socket) =>
-        serveRequests(socket, new SessionReader(socket, sessions, identity.id).handlers),
-      ),
+      this.#route(CHAT_SOCKET_PATH, ({ identity }, socket) => {
+        const reader = new SessionReader({
+          socket,
+          sessions,
+          computerTasks,
+          identityId: identity.id,
+        });
+        serveRequests(socket, reader.handlers);
+      }),
       this.#route(NOTIFY_SOCKET_PATH, ({ identity }, socket) => {
         const stop = sessions.notified.on(({ identityId, method, params }) => {
           if (identityId === identity.id) send(socket, CHANNEL.data, { method, params });
         });
-        socket.on('close', stop);
+        const stopOthers = computerTasks?.onListChanged(identity.id, (sessionId) => {
+          const params = { reason: 'computer', sessionId };
+          send(socket, CHANNEL.data, { method: SESSION_NOTIFICATION.feedChanged, params });
+        });
+        socket.on('close', () => {
+          stop();
+          stopOthers?.();
+        });
       }),
     ];
   }
@@ -98,16 +115,23 @@ export class SessionSockets {
   }
 }
 
+interface ReaderOptions extends Pick<Options, 'sessions' | 'computerTasks'> {
+  socket: WebSocket;
+  identityId: string;
+}
+
 /** Follows the sessions that one client has joined, and passes its messages on. */
 class SessionReader {
   readonly #socket: WebSocket;
   readonly #sessions: SessionService;
+  readonly #computerTasks: ComputerTasks | undefined;
   readonly #identityId: string;
   readonly #joined = new Map<string, AbortController>();
 
-  constructor(socket: WebSocket, sessions: SessionService, identityId: string) {
+  constructor({ socket, sessions, computerTasks, identityId }: ReaderOptions) {
     this.#socket = socket;
     this.#sessions = sessions;
+    this.#computerTasks = computerTasks;
     this.#identityId = identityId;
     socket.on('close', () => {
       for (const following of this.#joined.values()) following.abort();
@@ -117,23 +141,25 @@ class SessionReader {
   get handlers(): Record<string, Handler> {
     const { join, leave, prompt, cancel, answer } = sessionRequestSchemas;
     const [sessions, identityId] = [this.#sessions, this.#identityId];
+    const findComputerTasks = (sessionId: string) => this.#findComputerTasks(sessionId);
     return {
       [SESSION_METHOD.join]: handler(join, (params) => this.#join(params)),
       [SESSION_METHOD.leave]: handler(leave, ({ sessionId }) => this.#leave(sessionId)),
-      [SESSION_METHOD.prompt]: handler(prompt, (params) =>
-        sessions.prompt(identityId, params.sessionId, params.promptId, params.prompt),
+      [SESSION_METHOD.prompt]: handler(prompt, ({ sessionId, promptId, prompt: blocks }) =>
+        (findComputerTasks(sessionId) ?? sessions).prompt(identityId, sessionId, promptId, blocks),
       ),
       [SESSION_METHOD.cancel]: handler(cancel, ({ sessionId }) =>
-        sessions.cancel(identityId, sessionId),
+        (findComputerTasks(sessionId) ?? sessions).cancel(identityId, sessionId),
       ),
       [SESSION_METHOD.answer]: handler(
         answer,
         ({ sessionId, permissionRequestId, outcome, optionId, answerTexts }) =>
-          sessions.answer(identityId, sessionId, permissionRequestId, {
-            outcome,
-            optionId,
-            answerTexts,
-          }),
+          (findComputerTasks(sessionId) ?? sessions).answer(
+            identityId,
+            sessionId,
+            permissionRequestId,
+            { outcome, optionId, answerTexts },
+          ),
       ),
     };
   }
@@ -143,11 +169,18 @@ class SessionReader {
     afterSeqId,
     eventStreamId: knownStreamId,
   }: z.infer<typeof sessionRequestSchemas.join>): JoinAnswer {
+    const computerTasks = this.#findComputerTasks(sessionId);
+    if (computerTasks) {
+      const position = { afterSeqId, eventStreamId: knownStreamId };
+      const answer = computerTasks.describe(this.#identityId, sessionId, position);
+      const { signal } = this.#enter(sessionId);
+      const events = computerTasks.follow(this.#identityId, sessionId, position, signal);
+      setImmediate(() => void this.#deliver(events));
+      return answer;
+    }
     const session = this.#sessions.require(this.#identityId, sessionId);
     const { eventStreamId } = session.record;
-    this.#leave(sessionId);
-    const following = new AbortController();
-    this.#joined.set(sessionId, following);
+    const following = this.#enter(sessionId);
     const isSameLog = (knownStreamId ?? eventStreamId) === eventStreamId;
     // A log that was restored from a backup can be shorter than what the client knows.
     const start = isSameLog && afterSeqId <= session.lastSeqId ? afterSeqId : 0;
@@ -155,6 +188,18 @@ class SessionReader {
     // The answer goes first.
     setImmediate(() => void this.#deliver(session.log.follow(start, signal)));
     return { sessionStatus: session.status, eventStreamId, lastSeqId: session.lastSeqId };
+  }
+
+  #findComputerTasks(sessionId: string): ComputerTasks | undefined {
+    return this.#computerTasks?.has(this.#identityId, sessionId) ? this.#computerTasks : undefined;
+  }
+
+  /** Joining again replaces the earlier position. */
+  #enter(sessionId: string): AbortController {
+    this.#leave(sessionId);
+    const following = new AbortController();
+    this.#joined.set(sessionId, following);
+    return following;
   }
 
   #leave(sessionId: string): void {
