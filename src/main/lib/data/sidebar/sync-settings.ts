@@ -1,5 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { CodedError } from '#shared/errors.ts';
+import { parseJson } from '#shared/json.ts';
+import { prepared } from '../db/database.ts';
 import { projectSettingPrefix } from '../db/metadata-write.ts';
 import { identitySettingKey } from '../settings/setting-keys.ts';
 import { readStoredSetting, writeStoredSetting } from '../settings/settings.ts';
@@ -36,11 +38,19 @@ export function writeSidebarSyncSetting(owner: Owner, key: SidebarSetting, value
   notifySidebarChanged('layout');
 }
 
+/** Device sync asks after each change of a task, and it takes long to check the layout of many tasks. */
+let lastLayout = { text: '', pinned: new Set<string>() };
+
 /** Returns those of the ids that are pinned. */
 export function readSidebarPinnedSessionIds(owner: Owner, ids: readonly string[]): Set<string> {
-  const stored = readStoredSetting(sidebarSyncSettingKey(owner, 'sidebarTaskLayout'));
-  const pinned = getAllPinnedTaskIds(normalizeSidebarTaskLayout(stored));
-  return new Set(ids.filter((id) => pinned.has(id)));
+  const { value: text } = prepared<{ value: string }>(
+    'SELECT value FROM app_settings WHERE key = $key',
+  ).get({ key: sidebarSyncSettingKey(owner, 'sidebarTaskLayout') }) ?? { value: '' };
+  if (text !== lastLayout.text) {
+    const pinned = getAllPinnedTaskIds(normalizeSidebarTaskLayout(parseJson(text)));
+    lastLayout = { text, pinned };
+  }
+  return new Set(ids.filter((id) => lastLayout.pinned.has(id)));
 }
 
 /**

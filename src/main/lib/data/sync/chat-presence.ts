@@ -1,11 +1,21 @@
-import { and, asc, eq, gt, notExists } from 'drizzle-orm';
+import { and, asc, eq, gt, notExists, sql } from 'drizzle-orm';
 import { agentExecutionOwner, automationExecutionOrigin } from '../chats/core/chat-fields.ts';
 import { chats } from '../chats/schema.ts';
-import { getDatabase } from '../db/database.ts';
+import { type AppDatabase, getDatabase, prepared } from '../db/database.ts';
 import { taskRunLogs } from '../scheduled-tasks/schema.ts';
-import { isAmong, type Presence, type SyncScope, toPresences } from './presence.ts';
+import { type Presence, type SyncScope, toPresences } from './presence.ts';
 
 type Chat = typeof chats.$inferSelect;
+
+/** Device sync reads chats after each write to them, and building a query takes longer than running it. */
+const chatQueries = new WeakMap<AppDatabase['$client'], ReturnType<typeof prepareChatQuery>>();
+
+const prepareChatQuery = (database: AppDatabase) =>
+  database
+    .select()
+    .from(chats)
+    .where(sql`${chats.id} IN (SELECT value FROM json_each(${sql.placeholder('chatIds')}))`)
+    .prepare();
 
 export function readChatPresence(scope: SyncScope, chatId: string): Presence<Chat> {
   return readChatPresences(scope, [chatId]).get(chatId)!;
@@ -15,13 +25,16 @@ export function readChatPresences(
   scope: SyncScope,
   chatIds: readonly string[],
 ): Map<string, Presence<Chat>> {
-  const rows = getDatabase().select().from(chats).where(isAmong(chats.id, chatIds)).all();
+  const database = getDatabase();
+  const query = chatQueries.get(database.$client) ?? prepareChatQuery(database);
+  chatQueries.set(database.$client, query);
+  const rows = query.all({ chatIds: JSON.stringify(chatIds) });
   const runs = new Set(
-    getDatabase()
-      .selectDistinct({ chatId: taskRunLogs.chatId })
-      .from(taskRunLogs)
-      .where(isAmong(taskRunLogs.chatId, chatIds))
-      .all()
+    prepared<{ chatId: string }>(
+      `SELECT DISTINCT chat_id AS chatId FROM task_run_logs
+       WHERE chat_id IN (SELECT value FROM json_each($chatIds))`,
+    )
+      .all({ chatIds: JSON.stringify(chatIds) })
       .map(({ chatId }) => chatId),
   );
   return toPresences(chatIds, rows, (chat) => !runs.has(chat.id) && isReportable(chat, scope));

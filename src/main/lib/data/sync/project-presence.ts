@@ -7,8 +7,19 @@ type LocalProject = typeof localProjects.$inferSelect;
 
 /** Returns a project's presence. A deleted project is still visible, so that its deletion can sync. */
 export function readLocalProjectPresence(scope: SyncScope, id: string): Presence<LocalProject> {
-  const rows = getDatabase().select().from(localProjects).where(eq(localProjects.id, id)).all();
-  return toPresences([id], rows, (project) => isVisible(project, scope)).get(id)!;
+  return readLocalProjectPresences(scope, [id]).get(id)!;
+}
+
+export function readLocalProjectPresences(
+  scope: SyncScope,
+  ids: readonly string[],
+): Map<string, Presence<LocalProject>> {
+  const rows = getDatabase()
+    .select()
+    .from(localProjects)
+    .where(isAmong(localProjects.id, ids))
+    .all();
+  return toPresences(ids, rows, (project) => isVisible(project, scope));
 }
 
 /** Returns the names of the given projects that are visible and not deleted. */
