@@ -21,6 +21,7 @@ const parts = [
   'prompt-cache',
   'store',
   'sidebar',
+  'metadata-sync',
   'viewers',
   'guests',
   'artifact-space',
