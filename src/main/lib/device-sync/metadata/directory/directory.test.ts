@@ -1,0 +1,96 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { METADATA_STREAM, type ReportItem } from '#shared/device-sync/metadata-api.ts';
+import { silentLogger as log } from '#shared/logger.ts';
+import { eventually } from '#test/eventually.ts';
+import { DeviceManagement } from '../../gateway/device-management.ts';
+import { onGatewaySyncEvent } from '../../gateway/push-dispatch.ts';
+import { connectComputer, createGateway, setUpGateway } from '../../gateway/test/test-gateway.ts';
+import { MetadataClient } from '../metadata-client.ts';
+import { DesktopMetadataDirectoryService } from './directory-service.ts';
+
+const time = '2026-01-01T00:00:00.000000Z';
+
+/** Signs in on a laptop whose user has left a task and a project on the desk's computer. */
+async function setUp() {
+  const account = await setUpGateway();
+  const createSession = () => account.api;
+  const client = new MetadataClient({ createSession });
+  const desk = createGateway(account, 'desk');
+  const disconnect = desk.requestConnection();
+  onTestFinished(disconnect);
+  await eventually(() => desk.isGatewayConnected()).toBe(true);
+  const common = {
+    action: 'upsert' as const,
+    user_id: account.manager.getUser()!.id,
+    device_id: 'desk',
+    created_at: time,
+    metadata: { session_namespace: 'standard' },
+  };
+  let title = 'Taxes';
+  let version = 0;
+  const report = async () => {
+    version += 1;
+    const updated_at = time.replace('.000000', `.00000${version}`);
+    const entry = { ...common, updated_at, pinned: false, session_project_id: 'prj_home' };
+    const items: ReportItem[] = [
+      { type: 'session_project', ...entry, session_project_name: 'Home' },
+      {
+        type: 'session',
+        ...entry,
+        session_id: 'task',
+        session_title: title,
+        archived_at: null,
+        session_type: 'super',
+      },
+    ];
+    const request = { deviceId: 'desk', sourceInstanceId: 'one', items };
+    return client.report(request, new AbortController().signal);
+  };
+  const stopServing = desk.serveRequests(async (_method, request) => {
+    const { patch } = request as { patch: { title: string } };
+    ({ title } = patch);
+    void report();
+    const entry = { sessionId: 'task', title, projectId: null, pinned: false };
+    return { session: { ...entry, createdAt: time, updatedAt: time } };
+  });
+  onTestFinished(stopServing);
+  expect((await report()).failure).toBeUndefined();
+  const laptop = await connectComputer(account, 'laptop');
+  const management = new DeviceManagement({ gateway: laptop, getUserId: () => undefined });
+  const directory = new DesktopMetadataDirectoryService({
+    client,
+    deviceId: 'laptop',
+    namespace: 'standard',
+    listDevices: () => management.list(),
+    log,
+  });
+  return { directory, disconnect, desk };
+}
+
+test('lists the tasks of another computer, and has it rename them', async () => {
+  const { directory, disconnect, desk } = await setUp();
+  const query = { offset: 0, limit: 10 };
+  const readTasks = async () => (await directory.load({ kind: 'sessions', ...query })).tasks;
+  const computer = { deviceId: 'desk', name: 'The desk', isOnline: true };
+  const task = { ref: { id: 'task' }, title: 'Taxes', projectId: 'prj_home', computer };
+  expect(await readTasks()).toMatchObject([task]);
+  expect((await directory.load({ kind: 'projects', ...query })).projects).toMatchObject([
+    { id: 'prj_home', name: 'Home', deviceId: 'desk' },
+  ]);
+  expect((await directory.load({ kind: 'sessions', pinned: true, ...query })).tasks).toEqual([]);
+
+  const listener = (): void => directory.changed('entries');
+  onTestFinished(onGatewaySyncEvent(METADATA_STREAM, { listener }));
+  const rename = (name: string) => {
+    const remote = { deviceId: 'desk', operationId: crypto.randomUUID() };
+    return directory.command({ kind: 'rename-session', id: 'task', name, remote });
+  };
+  await rename('Taxes 2025');
+  await eventually(readTasks).toMatchObject([{ title: 'Taxes 2025' }]);
+
+  disconnect();
+  await eventually(() => desk.isGatewayConnected()).toBe(false);
+  await expect(rename('Late')).rejects.toThrow('METADATA_COMPUTER_OFFLINE');
+  directory.changed();
+  expect(await readTasks()).toMatchObject([{ title: 'Taxes 2025', computer: { isOnline: false } }]);
+});
