@@ -1,4 +1,5 @@
 import type { SessionStatus } from '#shared/cloud-sessions/protocol.ts';
+import type { OtherComputer } from '../device-sync/directory.ts';
 import type { CloudScope } from './cloud-scope.ts';
 
 /** What a window needs to know before it offers tasks that run in the background. */
@@ -32,4 +33,8 @@ export interface CloudTaskItem {
   automationId?: string;
   /** The schedule that has started the task. */
   schedulerTaskId?: string;
+  /** The computer on which the task runs, if it is another one of the user. */
+  computer?: OtherComputer;
+  /** The project of that computer to which the task belongs. */
+  projectId?: string;
 }

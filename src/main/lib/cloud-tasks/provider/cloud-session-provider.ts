@@ -5,6 +5,7 @@ import type { cloudAnswersSchema } from '#shared/cloud-tasks/cloud-records.ts';
 import { type CloudScope, sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type * as z from 'zod';
+import type { DesktopTarget } from '../connection/session-target.ts';
 import type { CloudEvent } from '../records/decode-records.ts';
 import type { OpenInteraction } from '../records/project-records.ts';
 import { AgentEventFeed, type AgentEventListener } from './agent-events.ts';
@@ -34,7 +35,7 @@ export interface FollowedSession {
   readonly currentSessionId: string | null;
   /** "live" while new events arrive. */
   readonly sessionPhase: string;
-  loadSession(sessionId: string): Promise<void>;
+  loadSession(sessionId: string, target?: DesktopTarget): Promise<void>;
   cancelTurn(): Promise<void>;
   answerQuestion(answer: SessionAnswer): Promise<void>;
   on(channel: 'event', handler: (event: object) => void): Dispose;
@@ -52,6 +53,8 @@ interface ContextSnapshot {
 
 export interface ProviderOptions {
   createSession: () => FollowedSession;
+  /** Returns the computer on which the session runs, or undefined if it runs in the cloud. */
+  findTarget?: (sessionId: string) => Promise<DesktopTarget | undefined>;
   context: {
     getScopeSnapshot(): ContextSnapshot;
     subscribeContext(listener: (snapshot: ContextSnapshot) => void): Dispose;
@@ -214,7 +217,7 @@ export class CloudSessionProvider {
   }
 
   async #open(): Promise<CloudSessionSnapshot> {
-    const { createSession, context, loadMs = 30_000 } = this.#options;
+    const { createSession, findTarget, context, loadMs = 30_000 } = this.#options;
     clearTimeout(this.#retryTimer);
     this.#close();
     if (!context.getScopeSnapshot().ready) {
@@ -227,7 +230,9 @@ export class CloudSessionProvider {
     try {
       session = createSession();
       this.#follow(session);
-      await withDeadline(loadMs, () => session!.loadSession(taskId), { what: 'Opening a task' });
+      const load = async (): Promise<void> =>
+        session!.loadSession(taskId, await findTarget?.(taskId));
+      await withDeadline(loadMs, load, { what: 'Opening a task' });
       if (this.#session === session) {
         this.#retries = 0;
         this.#set('ready');

@@ -4,6 +4,7 @@ import { identitySwitchTasks } from '#main/auth/identity-switch/switch-tasks.ts'
 import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
+import { findMetadataSync } from '#main/lib/device-sync/metadata/metadata-sync.ts';
 import { followInAppBrowser } from '#main/lib/in-app-browser/start.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
@@ -24,6 +25,7 @@ import {
   createSessionApi,
   type SessionApi,
 } from '../connection/session-source.ts';
+import { parseDesktopExecutionTarget } from '../connection/session-target.ts';
 import { createCloudDirectory } from '../directory/start.ts';
 import { CloudFileAccess } from '../files/cloud-file-access.ts';
 import { CloudTaskFileService } from '../files/cloud-task-file-service.ts';
@@ -135,6 +137,13 @@ function createScopeServices(scope: CloudScope): ScopeServices {
           const wsUrl = requireAddress('wsUrl');
           const source = createCloudSessionSource({ id: sourceId, apiBaseUrl, wsUrl, scope });
           return new CloudSessionManager({ sources: [source], defaultSourceId: sourceId, log });
+        },
+        async findTarget(sessionId) {
+          // Only then do the services know tasks of other computers.
+          if (!findMetadataSync()) return undefined;
+          const session = await createReader(scope).getSession({ sourceId, sessionId });
+          const { deviceId } = parseDesktopExecutionTarget(session.extra_data) ?? {};
+          return deviceId === undefined ? undefined : { deviceId };
         },
         context,
         occupancy: (task) => attempts.occupancy(task),
