@@ -18,6 +18,27 @@ export const pageTexts = {
     zh: '关闭窗口后仍会继续，且只能看到你附加的文件。',
   },
   'taskEnvironment.server': { en: 'On {name}', zh: '在 {name} 上' },
+  'taskEnvironment.computerOff': {
+    en: 'On {name}, which is off',
+    zh: '在 {name} 上（该电脑未开机）',
+  },
+  'taskEnvironment.computerOff.read': {
+    en: '{name} is off. Turn it on to read this task.',
+    zh: '{name} 未开机，请开启后查看此任务。',
+  },
+  'taskEnvironment.computerOff.file': {
+    en: 'This file is on another computer that is off. Turn that on to open it.',
+    zh: '此文件位于另一台未开机的电脑上，请先开启该电脑再打开。',
+  },
+  'backgroundTasks.file.gone': { en: 'This file no longer exists.', zh: '此文件已不存在。' },
+  'backgroundTasks.file.tooLarge': {
+    en: 'This file is too large to fetch. Open it on its computer.',
+    zh: '此文件过大，无法获取，请在其所在的电脑上打开。',
+  },
+  'taskEnvironment.computerOff.change': {
+    en: 'This task is on another computer that is off. Turn that on to change it.',
+    zh: '此任务位于另一台未开机的电脑上，请先开启该电脑再进行更改。',
+  },
   'taskEnvironment.obstacle.no-model': {
     en: 'Add a model first, and allow it for tasks in the background.',
     zh: '请先添加模型，并允许其用于后台任务。',

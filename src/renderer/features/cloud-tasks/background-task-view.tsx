@@ -1,14 +1,16 @@
 import { useQuery } from '@tanstack/react-query';
-import { ChevronDown, CloudOff, FolderOpen, MonitorCog, RotateCw } from 'lucide-react';
-import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { ChevronDown, CloudOff, FolderOpen, Laptop, MonitorCog, RotateCw } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { toBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
 import { mapCloudConversationError } from '#renderer/platform/cloud-tasks/cloud-errors.ts';
 import { continueCloudTask } from '#renderer/platform/cloud-tasks/send-message.ts';
+import { placeOfComputer } from '#renderer/platform/cloud-tasks/remote-project.ts';
 import { UndeliveredMessages } from '#renderer/platform/cloud-tasks/undelivered-messages.tsx';
 import {
   backgroundTaskMenu,
   useCloudSidebarActions,
 } from '#renderer/platform/cloud-tasks/use-cloud-sidebar-actions.ts';
+import { useComputerTasks } from '#renderer/platform/cloud-tasks/computer-tasks.ts';
 import {
   useCloudCapabilities,
   useCloudTaskList,
@@ -20,6 +22,7 @@ import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { PanelLayout, PanelToggle } from '#renderer/platform/tasks/panel-layout.tsx';
@@ -34,6 +37,12 @@ import { CloudTaskCache } from './cloud-task-cache.ts';
 import { toBackgroundFileTab } from './file-tabs.ts';
 import { findProducedFile, TaskFiles } from './task-files.tsx';
 import { useSeenTask } from './use-seen-task.ts';
+
+const fileFailures = {
+  METADATA_COMPUTER_OFFLINE: 'taskEnvironment.computerOff.file',
+  FILE_NOT_FOUND: 'backgroundTasks.file.gone',
+  FILE_TOO_LARGE: 'backgroundTasks.file.tooLarge',
+} as const;
 
 /** Shows a task that runs in the background. */
 export default function BackgroundTaskView({ view }: { view: MainView<'background-task'> }) {
@@ -79,6 +88,8 @@ function OpenTask({ taskId, capabilities }: OpenTaskProps) {
   const { scope } = capabilities;
   const { rpc } = usePageSession();
   const item = useTaskItem({ taskId, capabilities });
+  const { computer } = item ?? {};
+  const isElsewhere = computer !== undefined;
   const panel = useTaskPanel(taskId, true);
   const [areFilesShown, setAreFilesShown] = useState(false);
   const cache = useMemo(
@@ -88,6 +99,13 @@ function OpenTask({ taskId, capabilities }: OpenTaskProps) {
     [rpc, taskId],
   );
   useEffect(() => cache.open(), [cache]);
+  const isOff = computer?.isOnline === false;
+  const wasOff = useRef(isOff);
+  useEffect(() => {
+    // The attempts to open the task have ended meanwhile.
+    if (wasOff.current && !isOff) void cache.refresh();
+    wasOff.current = isOff;
+  }, [cache, isOff]);
   const snapshot = useSyncExternalStore(cache.subscribe, cache.getLoaded);
   const error = useSyncExternalStore(cache.subscribe, cache.getError);
   useSeenTask(scope, item);
@@ -100,18 +118,25 @@ function OpenTask({ taskId, capabilities }: OpenTaskProps) {
         taskId,
         send: (message) => continueCloudTask(rpc.cloudTasks, { scope, taskId, message }),
       }),
-      async saveUpload(upload: { name: string; bytes: Uint8Array<ArrayBuffer> }) {
-        const { subChatId } = await rpc.chats.getOrCreateSessionDraft.mutate({});
-        return rpc.chats.saveUpload.mutate({ subChatId, ...upload });
-      },
+      // Another computer cannot read the files of this one.
+      saveUpload: isElsewhere
+        ? undefined
+        : async (upload: { name: string; bytes: Uint8Array<ArrayBuffer> }) => {
+            const { subChatId } = await rpc.chats.getOrCreateSessionDraft.mutate({});
+            return rpc.chats.saveUpload.mutate({ subChatId, ...upload });
+          },
       async openFile(path: string) {
+        if (isElsewhere) {
+          const fetching = rpc.desktopMetadata.openFile.mutate({ taskId, path });
+          return fetching.catch((reason: unknown) => showErrorToast(reason, fileFailures));
+        }
         const file = await findProducedFile(rpc.cloudTasks, { scope, taskId, path });
         if (file) panel.open(toBackgroundFileTab(file));
         else setAreFilesShown(true);
       },
     }),
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- the same
-    [cache, rpc, taskId, panel],
+    [cache, rpc, taskId, panel, isElsewhere],
   );
   const { state = 'ready', errorCode } = snapshot ?? {};
   return (
@@ -120,11 +145,13 @@ function OpenTask({ taskId, capabilities }: OpenTaskProps) {
       subChatId={taskId}
     >
       <TaskHeader item={item} place={capabilities.place}>
-        <IconButton
-          icon={FolderOpen}
-          label={t('backgroundTasks.files')}
-          onClick={() => setAreFilesShown(true)}
-        />
+        {!isElsewhere && (
+          <IconButton
+            icon={FolderOpen}
+            label={t('backgroundTasks.files')}
+            onClick={() => setAreFilesShown(true)}
+          />
+        )}
         <PanelToggle chatId={taskId} isBackground />
       </TaskHeader>
       {(state === 'idle' || state === 'loading') && (
@@ -146,6 +173,8 @@ function OpenTask({ taskId, capabilities }: OpenTaskProps) {
           chat={{ id: taskId, worktreePath: null, hasPrivateWorkspace: false, channel: null }}
           subChat={{ id: taskId, mode: 'agent', modelLevel: null }}
         />
+      ) : computer && isOff ? (
+        <EmptyState icon={CloudOff} title={t('taskEnvironment.computerOff.read', computer)} />
       ) : error ? (
         <EmptyState icon={CloudOff} title={t(mapCloudConversationError(error))}>
           <RetryButton onClick={() => void cache.refresh()} />
@@ -165,7 +194,8 @@ function useTaskItem({ taskId, capabilities }: OpenTaskProps): CloudTaskItem | u
   const { cloudTasks } = usePageSession().rpc;
   const { scope } = capabilities;
   const list = useCloudTaskList();
-  const listed = list?.tasks.find(({ ref }) => ref.id === taskId);
+  const computerTasks = useComputerTasks().tasks;
+  const listed = [...(list?.tasks ?? []), ...computerTasks].find(({ ref }) => ref.id === taskId);
   const { data } = useQuery({
     ...cloudTasks.task.queryOptions({ scope, taskId }),
     enabled: !listed,
@@ -198,6 +228,7 @@ function TaskHeader({ item, place, children }: TaskHeaderProps) {
     );
     return <MainHeader title={field}>{children}</MainHeader>;
   }
+  const PlaceIcon = item?.computer ? Laptop : MonitorCog;
   const entries = task ? backgroundTaskMenu(task, actions, () => setIsRenaming(true)) : [];
   return (
     <MainHeader
@@ -210,11 +241,13 @@ function TaskHeader({ item, place, children }: TaskHeaderProps) {
             </Menu>
           )}
           <span className="flex min-w-0 items-center gap-1.5 px-1 text-small text-muted">
-            <MonitorCog size={14} className="shrink-0" aria-hidden />
+            <PlaceIcon size={14} className="shrink-0" aria-hidden />
             <span className="truncate">
-              {place.kind === 'server'
-                ? t('taskEnvironment.server', { name: place.name })
-                : t('taskEnvironment.background.short')}
+              {item?.computer
+                ? placeOfComputer(item.computer)
+                : place.kind === 'server'
+                  ? t('taskEnvironment.server', { name: place.name })
+                  : t('taskEnvironment.background.short')}
             </span>
           </span>
         </>

@@ -3,6 +3,7 @@ import {
   type LucideIcon,
   MessageSquare,
   MessageSquareText,
+  Laptop,
   MonitorCog,
 } from 'lucide-react';
 import { isBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
@@ -69,14 +70,15 @@ export function recentEntries(tasks: Iterable<SidebarTask>): SearchEntry[] {
     }));
 }
 
-/** Returns the tasks in the background that were found by their titles. */
+/** Returns the tasks in the background and on other computers that were found by their titles. */
 export function backgroundEntries(rows: readonly RemoteTaskRow[]): SearchEntry[] {
-  return rows.map(({ chatId, chatName, chatUpdatedAt, remoteTarget: { sessionId: taskId } }) => ({
+  return rows.map(({ chatId, chatName, chatUpdatedAt, remoteTarget }) => ({
     key: chatId,
-    icon: MonitorCog,
+    icon: remoteTarget.deviceId === undefined ? MonitorCog : Laptop,
     title: nameOf({ name: chatName || null }),
     date: chatUpdatedAt ?? undefined,
-    choose: () => mainNavigation.navigate({ type: 'background-task', taskId }),
+    choose: () =>
+      mainNavigation.navigate({ type: 'background-task', taskId: remoteTarget.sessionId }),
   }));
 }
 

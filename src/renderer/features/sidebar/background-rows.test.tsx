@@ -3,6 +3,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
+import { CodedError } from '#shared/errors.ts';
 import { SidebarList } from './sidebar-list.tsx';
 import { testContent } from './test-content.ts';
 
@@ -85,4 +86,76 @@ it('opens, renames, pins and deletes a task in the background', async () => {
     { kind: 'pin', taskId: 'a', isPinned: true, scope },
     { kind: 'delete-session', taskId: 'a', scope },
   ]);
+});
+
+it('lists the tasks and projects of other computers, which carry out what the user changes', async () => {
+  vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(800);
+  onTestFinished(() => void vi.restoreAllMocks());
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  const createdAt = new Date().toISOString();
+  const computer = { deviceId: 'desk', name: 'Desk', isOnline: true };
+  const task = {
+    ref: { id: 'a' },
+    title: 'Taxes',
+    status: 'idle' as const,
+    isPinned: false,
+    unreadCount: 0,
+    createdAt,
+    computer,
+    projectId: 'home',
+  };
+  const project = {
+    id: 'home',
+    deviceId: 'desk',
+    isPinned: false,
+    createdAt,
+    activityAt: createdAt,
+  };
+  const commands: object[] = [];
+  let isOffline = false;
+  const { user } = await renderScreen(<SidebarList />, {
+    'chats.listSidebar': async function* () {
+      yield { tasks: [], projects: [], layout: testContent([]).layout };
+    },
+    'desktopMetadata.changes': async function* () {
+      yield { contextId: 'one', computers: [computer] };
+    },
+    'desktopMetadata.page': ({ query: { kind, pinned } }) => ({
+      tasks: kind === 'sessions' && !pinned ? [task] : [],
+      projects: kind === 'projects' ? [{ ...project, name: 'Home' }] : [],
+      hasMore: false,
+    }),
+    'desktopMetadata.command': ({ command: { remote, ...command } }) => {
+      if (isOffline) throw new CodedError('METADATA_COMPUTER_OFFLINE');
+      expect(remote).toMatchObject({ deviceId: 'desk' });
+      commands.push(command);
+    },
+  });
+  const row = (name: RegExp) => screen.findByRole('button', { name });
+  const choose = async (name: string) => user.click(await screen.findByRole('menuitem', { name }));
+  (await row(/^Home.*On Desk/)).focus();
+  await user.keyboard('{F2}{Control>}a{/Control}House{Enter}');
+  await row(/^House.*On Desk/);
+
+  await user.click(await row(/^More.*Taxes/));
+  await choose('Pin');
+  await row(/^Pinned/);
+  await user.click(await row(/^More.*Taxes/));
+  (await screen.findByRole('menuitem', { name: 'Move to' })).focus();
+  await user.keyboard('{ArrowRight}');
+  (await screen.findByRole('menuitemcheckbox', { name: 'No project' })).focus();
+  await user.keyboard('{Enter}');
+  await waitFor(() =>
+    expect(commands).toEqual([
+      { kind: 'update-project', id: 'home', name: 'House' },
+      { kind: 'pin-session', id: 'a', pinned: true },
+      { kind: 'move-session', id: 'a', projectId: null, expectedProjectId: 'home' },
+    ]),
+  );
+
+  isOffline = true;
+  (await row(/^Taxes.*On Desk/)).focus();
+  await user.keyboard('{F2}{Control>}a{/Control}Late{Enter}');
+  await screen.findByText(/on another computer that is off/);
+  await row(/^Taxes.*On Desk/);
 });

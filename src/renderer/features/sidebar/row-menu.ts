@@ -58,6 +58,21 @@ export function menuOf(row: SidebarRow, parts: MenuParts): MenuEntry[] | undefin
       return taskMenu(row, parts);
     case 'background':
       return backgroundTaskMenu(row.task, parts.backgroundActions, () => parts.edit(row));
+    case 'remote-project':
+      return [
+        {
+          icon: Pencil,
+          label: t('sidebar.rename'),
+          shortcut: 'F2',
+          onSelect: () => parts.edit(row),
+        },
+        {
+          icon: Trash2,
+          label: t('projects.delete'),
+          shortcut: 'delete',
+          onSelect: () => parts.backgroundActions.deleteProject(row.project),
+        },
+      ];
     case 'group':
       return groupMenu(row, parts);
     case 'conversation':
@@ -172,6 +187,7 @@ function groupMenu(
   { actions, backgroundActions }: MenuParts,
 ): MenuEntry[] | undefined {
   if (isBackgroundTask(task)) {
+    if (task.item.computer) return undefined;
     const label = t('backgroundTasks.deleteGroup');
     return [{ icon: Trash2, label, onSelect: () => backgroundActions.deleteGroup(task) }];
   }

@@ -1,6 +1,7 @@
 import {
   AppWindow,
   CalendarClock,
+  Laptop,
   Link2,
   type LucideIcon,
   MonitorCog,
@@ -36,6 +37,10 @@ import {
 } from './row-parts.tsx';
 import { TaskMark } from './task-mark.tsx';
 import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
+import { isBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
+import { placeOfComputer } from '#renderer/platform/cloud-tasks/remote-project.ts';
+import type { OtherComputer } from '#shared/device-sync/directory.ts';
+import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import type { SidebarSection } from './sidebar-rows.ts';
 
@@ -111,6 +116,21 @@ export const RowView = memo(function RowView(props: RowViewProps) {
         </RowFrame>
       );
     }
+    case 'remote-project': {
+      const { project, isOpen } = row;
+      return (
+        <RowFrame {...props}>
+          <RowButton {...props} isOpen={isOpen}>
+            <ProjectIcon {...project} />
+            <span className="truncate">{project.name}</span>
+            <OpenMark isOpen={isOpen} />
+            <span className="flex-1" />
+            <PlaceMark computer={project.computer} />
+          </RowButton>
+          <RowTools {...props} name={project.name} />
+        </RowFrame>
+      );
+    }
     case 'group':
       return (
         <RowFrame {...props}>
@@ -120,7 +140,7 @@ export const RowView = memo(function RowView(props: RowViewProps) {
             <OpenMark isOpen={row.isOpen} />
             {!row.isOpen && <TaskMark task={row.task} />}
           </RowButton>
-          <RowTools {...props} name={row.name} />
+          {!isOnOtherComputer(row.task) && <RowTools {...props} name={row.name} />}
         </RowFrame>
       );
     case 'task':
@@ -139,7 +159,7 @@ export const RowView = memo(function RowView(props: RowViewProps) {
             >
               {name}
             </span>
-            {row.type === 'background' && <BackgroundMark />}
+            {row.type === 'background' && <PlaceMark computer={row.task.item.computer} />}
             <TaskMark task={task} />
           </RowButton>
           <RowTools {...props} name={name} />
@@ -235,12 +255,17 @@ function nameOfRun(start: Date, today: Date): string {
   return joinNames([day, formatTime(start)]);
 }
 
-/** Says that the task goes on without the window. */
-function BackgroundMark() {
-  const text = t('taskEnvironment.background.short');
+function isOnOtherComputer(task: SidebarTask): boolean {
+  return isBackgroundTask(task) && task.item.computer !== undefined;
+}
+
+/** Says that the task goes on without the window, or on which computer it is. */
+function PlaceMark({ computer }: { computer: OtherComputer | undefined }) {
+  const text = computer ? placeOfComputer(computer) : t('taskEnvironment.background.short');
+  const Icon = computer ? Laptop : MonitorCog;
   return (
     <span title={text} className="shrink-0">
-      <MonitorCog size={14} className="text-faint" aria-hidden />
+      <Icon size={14} className="text-faint" aria-hidden />
       <span className="sr-only">{text}</span>
     </span>
   );

@@ -1,11 +1,9 @@
 import { useAtom } from 'jotai';
 import { useMemo, useState, useSyncExternalStore, type MouseEvent } from 'react';
 import * as z from 'zod/mini';
-import {
-  backgroundTaskKey,
-  toBackgroundTask,
-} from '#renderer/platform/cloud-tasks/background-task.ts';
+import { toBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
 import { useCloudSidebarActions } from '#renderer/platform/cloud-tasks/use-cloud-sidebar-actions.ts';
+import { useComputerTasks } from '#renderer/platform/cloud-tasks/computer-tasks.ts';
 import { useCloudTaskList } from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { MenuAt } from '#renderer/platform/design/menu.tsx';
@@ -66,13 +64,25 @@ function KnownList({ content }: { content: SidebarContent }) {
   const requestCount = usePendingPairings(hasChannels)?.length;
   const appTasks = useAppTasks();
   const cloudTasks = useCloudTaskList()?.tasks;
+  const computerTasks = useComputerTasks();
   const rows = useMemo(() => {
-    const backgroundTasks = cloudTasks?.map(toBackgroundTask);
+    const { tasks, projects: remoteProjects } = computerTasks;
+    const backgroundTasks = [...(cloudTasks ?? []), ...tasks].map(toBackgroundTask);
     const now = today;
-    const lists = { imChats, requestCount, appTasks, backgroundTasks };
+    const lists = { imChats, requestCount, appTasks, backgroundTasks, remoteProjects };
     return buildSidebarRows(content, { closedKeys, unfoldedIds, now, ...lists });
-  }, [content, closedKeys, unfoldedIds, today, imChats, requestCount, appTasks, cloudTasks]);
-  const activeKey = keyOfView(useMainView(mainNavigation));
+  }, [
+    content,
+    closedKeys,
+    unfoldedIds,
+    today,
+    imChats,
+    requestCount,
+    appTasks,
+    cloudTasks,
+    computerTasks,
+  ]);
+  const activeKey = findActiveKey(rows, useMainView(mainNavigation));
   const actions = useSidebarActions();
   const backgroundActions = useCloudSidebarActions();
   const [menu, setMenu] = useState<{ row: SidebarRow; place: { x: number; y: number } }>();
@@ -102,6 +112,12 @@ function KnownList({ content }: { content: SidebarContent }) {
     if (isRenamable(row)) setRenamedKey(row.key);
     if (row.type === 'project')
       void commandRegistry.execute(RENDERER_COMMANDS.PROJECT_EDIT, row.project);
+  };
+
+  const rename = (row: RenamableRow, name: string): void => {
+    if (row.type === 'background') backgroundActions.rename(row.task, name);
+    else if (row.type === 'remote-project') backgroundActions.renameProject(row.project, name);
+    else actions.rename(row.task, name);
   };
 
   const { layout } = content;
@@ -156,15 +172,16 @@ function KnownList({ content }: { content: SidebarContent }) {
                 data-key={row.key}
                 className={classNames(
                   'flex h-8 items-center px-0.5',
-                  (row.type === 'conversation' ? !row.isPinned : row.isNested) && 'pl-6',
+                  (row.type === 'conversation'
+                    ? !row.isPinned
+                    : 'isNested' in row && row.isNested) && 'pl-6',
                 )}
               >
                 <RenameField
-                  task={row.task}
+                  task={row.type === 'remote-project' ? row.project : row.task}
                   onEnd={(name, byKey) => {
                     setRenamedKey(undefined);
-                    if (name && row.type === 'background') backgroundActions.rename(row.task, name);
-                    else if (name) actions.rename(row.task, name);
+                    if (name) rename(row, name);
                     if (byKey) focus.moveTo(row.key);
                   }}
                 />
@@ -196,13 +213,22 @@ function KnownList({ content }: { content: SidebarContent }) {
   );
 }
 
-function isRenamable(row: SidebarRow): row is TaskRow | BackgroundRow | ConversationRow {
-  return row.type === 'task' || row.type === 'background' || row.type === 'conversation';
+type RenamableRow =
+  | TaskRow
+  | BackgroundRow
+  | ConversationRow
+  | Extract<SidebarRow, { type: 'remote-project' }>;
+
+function isRenamable(row: SidebarRow): row is RenamableRow {
+  return ['task', 'background', 'conversation', 'remote-project'].includes(row.type);
 }
 
 /** Returns the key of the row whose task is shown. */
-function keyOfView(view: MainView): string | undefined {
-  return view.type === 'background-task' ? backgroundTaskKey(view.taskId) : taskOf(view);
+function findActiveKey(rows: readonly SidebarRow[], view: MainView): string | undefined {
+  if (view.type !== 'background-task') return taskOf(view);
+  const isShown = (row: SidebarRow): boolean =>
+    row.type === 'background' && row.task.item.ref.id === view.taskId;
+  return rows.find(isShown)?.key;
 }
 
 const openChannels = (): void =>

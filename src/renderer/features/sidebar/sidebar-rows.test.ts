@@ -56,6 +56,50 @@ it('puts each task where it belongs', () => {
   ]);
 });
 
+it('sorts the entries of other computers among those of this one', () => {
+  const computer = { deviceId: 'desk', name: 'Desk', isOnline: true };
+  const time = new Date(2026, 4, 1);
+  const there = (id: string, more: object = {}) =>
+    toBackgroundTask({
+      ref: { id },
+      title: id,
+      status: 'idle',
+      isPinned: false,
+      unreadCount: 0,
+      createdAt: time.toISOString(),
+      computer,
+      ...more,
+    });
+  const remoteProjects = [{ ...testProject('prj_house'), computer, isPinned: false }];
+  const backgroundTasks = [
+    there('letter'),
+    there('roof', { projectId: 'prj_house' }),
+    there('garden', { projectId: 'prj_house', isPinned: true }),
+  ];
+  const content = testContent([testTask('old', 99), testTask('new', 1)], [testProject('taxes')]);
+  const { layout } = content;
+  const sort = { ...layout.sort, projects: 'manual' as const, recent: 'manual' as const };
+  const orders = {
+    ...layout.orders,
+    recent: ['old', 'letter', 'new'],
+    projects: ['prj_house', 'taxes'],
+  };
+  const arranged = { ...content, layout: { ...layout, sort, orders } };
+  const rows = buildSidebarRows(arranged, { ...view, backgroundTasks, remoteProjects });
+  expect(rows.map(({ key }) => key)).toEqual([
+    'section:pinned',
+    'garden',
+    'section:projects',
+    'prj_house',
+    'roof',
+    'taxes',
+    'section:recent',
+    'old',
+    'letter',
+    'new',
+  ]);
+});
+
 it('lists the conversations of chat apps with the tasks that they have started', () => {
   const chat = (id: string, more: object = {}) => ({
     chatId: id,

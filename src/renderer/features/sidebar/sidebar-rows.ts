@@ -16,6 +16,10 @@ import {
   type BackgroundTask,
   isBackgroundTask,
 } from '#renderer/platform/cloud-tasks/background-task.ts';
+import {
+  isRemoteProject,
+  type RemoteProject,
+} from '#renderer/platform/cloud-tasks/remote-project.ts';
 import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
 import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
@@ -26,6 +30,8 @@ export type SidebarRow =
   | { type: 'section'; key: string; section: SidebarSection; isOpen: boolean }
   | { type: 'day'; key: string; day: Day }
   | { type: 'project'; key: string; project: SidebarProject; isPinned: boolean; isOpen: boolean }
+  /** A project on another computer of the user. */
+  | { type: 'remote-project'; key: string; project: RemoteProject; isOpen: boolean }
   | { type: 'task'; key: string; task: SidebarTask; isPinned: boolean; isNested: boolean }
   | BackgroundRow
   /** Heads the runs of a scheduled task. `task` is the run whose state most needs attention. */
@@ -60,13 +66,13 @@ export type SidebarRow =
 
 export type TaskRow = Extract<SidebarRow, { type: 'task' }>;
 
-/** A task in the background. It belongs to no project, and cannot be dragged. */
+/** A task in the background or on another computer. It cannot be dragged. */
 export interface BackgroundRow {
   type: 'background';
   key: string;
   task: BackgroundTask;
   isPinned: boolean;
-  isNested: false;
+  isNested: boolean;
 }
 
 /** A conversation of a chat platform or of an application's agent, or a task that was started from the former. */
@@ -96,7 +102,9 @@ export interface SidebarView {
   requestCount?: number;
   /** The conversations of each application's agent. */
   appTasks?: readonly AppTaskGroup[];
+  /** Includes the tasks on other computers. */
   backgroundTasks?: readonly BackgroundTask[];
+  remoteProjects?: readonly RemoteProject[];
 }
 
 /** A project initially shows this many tasks, so that it does not push the others out of view. */
@@ -161,9 +169,10 @@ function fold(rows: SidebarRow[], shown: number, ownerId: string, view: SidebarV
 
 function arrangeRows(
   tasks: readonly SidebarTask[],
-  { projects, layout }: SidebarContent,
+  { projects: ownProjects, layout }: SidebarContent,
   view: SidebarView,
 ): SidebarRow[] {
+  const projects = [...ownProjects, ...(view.remoteProjects ?? [])];
   const { sort, orders } = layout;
   const pinnedTaskIds = new Set(layout.pinnedTaskIds);
   const pinnedProjectIds = new Set(layout.pinnedProjectIds);
@@ -180,10 +189,19 @@ function arrangeRows(
     else tasksByProject.set(localProjectId, [task]);
   }
 
+  const isProjectPinned = (project: SidebarProject): boolean =>
+    isRemoteProject(project) ? project.isPinned : pinnedProjectIds.has(project.id);
   const toProjectRows = (project: SidebarProject): SidebarRow[] => {
-    const isPinned = pinnedProjectIds.has(project.id);
     const isOpen = !view.closedKeys.includes(project.id);
-    const head: ProjectRow = { type: 'project', key: project.id, project, isPinned, isOpen };
+    const head: SidebarRow = isRemoteProject(project)
+      ? { type: 'remote-project', key: project.id, project, isOpen }
+      : {
+          type: 'project',
+          key: project.id,
+          project,
+          isPinned: isProjectPinned(project),
+          isOpen,
+        };
     const members = tasksByProject.get(project.id);
     if (!isOpen || !members) return [head];
     const order = orders.tasks[project.id] ?? [];
@@ -193,8 +211,8 @@ function arrangeRows(
     return [head, ...fold(rows, shownInProject, project.id, view)];
   };
 
-  const pinnedProjects = projects.filter(({ id }) => pinnedProjectIds.has(id));
-  const otherProjects = projects.filter(({ id }) => !pinnedProjectIds.has(id));
+  const pinnedProjects = projects.filter(isProjectPinned);
+  const otherProjects = projects.filter((project) => !isProjectPinned(project));
   const appTasks = view.appTasks?.flatMap((app) => app.tasks) ?? [];
   const pinnedAppTasks = new Set(appTasks.filter(({ id }) => pinnedTaskIds.has(id)));
   const allPinned = [...pinnedTasks, ...pinnedAppTasks];
@@ -270,7 +288,7 @@ function toTaskRow(
   { isPinned = false, isNested = false }: { isPinned?: boolean; isNested?: boolean } = {},
 ): TaskRow | BackgroundRow {
   if (isBackgroundTask(task)) {
-    return { type: 'background', key: task.id, task, isPinned, isNested: false };
+    return { type: 'background', key: task.id, task, isPinned, isNested };
   }
   return { type: 'task', key: task.id, task, isPinned, isNested };
 }

@@ -54,10 +54,14 @@ export function useListKeys(deps: Deps) {
       }
       case 'F2':
         edit(row);
-        return ['task', 'background', 'conversation'].includes(row.type) ? goTo(row) : true;
+        return ['task', 'background', 'conversation', 'remote-project'].includes(row.type)
+          ? goTo(row)
+          : true;
       case 'Delete':
         if (row.type === 'project') actions.deleteProject(row.project);
-        if (row.type === 'background') backgroundActions.delete(row.task);
+        if (row.type === 'remote-project') backgroundActions.deleteProject(row.project);
+        if (row.type === 'background' && !row.task.item.computer)
+          backgroundActions.delete(row.task);
         if (row.type !== 'task' && row.type !== 'conversation') return false;
         goTo([...rows.slice(index + 1), ...rows.slice(0, index).toReversed()].find(isReachable));
         actions.moveToTrash(row.task);
@@ -86,7 +90,7 @@ function isReachable({ type }: SidebarRow): boolean {
   return type !== 'day' && type !== 'hint';
 }
 
-const containers: readonly SidebarRow['type'][] = ['project', 'channel', 'app'];
+const containers: readonly SidebarRow['type'][] = ['project', 'remote-project', 'channel', 'app'];
 
 /** Returns the project, chat platform, application or section that contains the row. */
 function findParent(rows: readonly SidebarRow[], index: number): SidebarRow | undefined {
@@ -94,7 +98,7 @@ function findParent(rows: readonly SidebarRow[], index: number): SidebarRow | un
   const isNested =
     row.type === 'rest' ||
     (row.type === 'conversation' && !row.isPinned) ||
-    (row.type === 'task' && row.isNested);
+    ((row.type === 'task' || row.type === 'background') && row.isNested);
   return rows
     .slice(0, index)
     .findLast(({ type }) => type === 'section' || (isNested && containers.includes(type)));

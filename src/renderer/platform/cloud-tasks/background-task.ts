@@ -2,7 +2,7 @@ import type { SessionStatus } from '#shared/cloud-sessions/protocol.ts';
 import type { CloudTaskItem } from '#shared/cloud-tasks/task-list.ts';
 import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
 
-/** A task that runs in the background, in the form of the other tasks in lists. */
+/** A task that runs in the background or on another computer, in the form of the other tasks in lists. */
 export interface BackgroundTask extends SidebarTask {
   item: CloudTaskItem;
 }
@@ -22,9 +22,10 @@ export function toBackgroundTask(item: CloudTaskItem): BackgroundTask {
   if (known) return known;
   const { ref, title, status, createdAt, updatedAt = createdAt, schedulerTaskId, isPinned } = item;
   const task: BackgroundTask = {
-    id: backgroundTaskKey(ref.id),
+    // The manual orders name a task of another computer in the same way as those of this one.
+    id: item.computer ? ref.id : backgroundTaskKey(ref.id),
     name: title || null,
-    localProjectId: null,
+    localProjectId: item.projectId ?? null,
     createdAt: new Date(createdAt),
     activityAt: new Date(updatedAt),
     state: states[status] ?? 'idle',
@@ -38,7 +39,7 @@ export function toBackgroundTask(item: CloudTaskItem): BackgroundTask {
   return task;
 }
 
-/** Returns the key of a task's row. It differs from the ids of all other tasks. */
+/** Returns the id of a task in the background. It differs from the ids of all other tasks. */
 export function backgroundTaskKey(taskId: string): string {
   return `background:${taskId}`;
 }

@@ -24,6 +24,7 @@ const messageTexts = new Map<unknown, LabelKey>([
   ['TASK_BUSY', 'cloudConversation.busy'],
   ['CAPABILITY_UNAVAILABLE', 'cloudConversation.noModel'],
   ['STORAGE_FULL', 'cloudConversation.storageFull'],
+  ['METADATA_COMPUTER_OFFLINE', 'taskEnvironment.computerOff.change'],
 ]);
 
 const attachmentTexts: Record<

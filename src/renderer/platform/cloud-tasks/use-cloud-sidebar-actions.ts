@@ -1,7 +1,8 @@
 import { useMutation } from '@tanstack/react-query';
-import { Pencil, Pin, PinOff, Trash2 } from 'lucide-react';
+import { FolderInput, Pencil, Pin, PinOff, Trash2 } from 'lucide-react';
 import { sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import type { CloudSidebarAction } from '#shared/cloud-tasks/directory.ts';
+import type { CloudTaskItem } from '#shared/cloud-tasks/task-list.ts';
 import { confirm } from '../design/confirm.tsx';
 import type { MenuEntry } from '../design/menu.tsx';
 import { useRpc } from '../identity/page-context.ts';
@@ -9,6 +10,8 @@ import { t } from '../locale/t.ts';
 import { nameOf } from '../tasks/use-sidebar-actions.ts';
 import { mainNavigation } from '../workbench/main-navigation.ts';
 import type { BackgroundTask } from './background-task.ts';
+import { useComputerTaskStore } from './computer-tasks.ts';
+import type { RemoteProject } from './remote-project.ts';
 import { useCloudTaskStore } from './use-cloud-tasks.ts';
 
 type WithoutScope<Action> = Action extends unknown ? Omit<Action, 'scope'> : never;
@@ -17,6 +20,7 @@ type WithoutScope<Action> = Action extends unknown ? Omit<Action, 'scope'> : nev
 export function useCloudSidebarActions() {
   const { cloudTasks } = useRpc();
   const store = useCloudTaskStore();
+  const computerTasks = useComputerTaskStore();
   const { mutate: run } = useMutation({
     meta: { showsFailure: true },
     mutationFn: (work: () => Promise<void>) => work(),
@@ -55,11 +59,48 @@ export function useCloudSidebarActions() {
     if (isShown) mainNavigation.navigate({ type: 'new-chat' });
   };
 
+  const changeRemote = (
+    { ref, computer }: CloudTaskItem,
+    change: Parameters<typeof computerTasks.change>[1],
+  ): Promise<void> => computerTasks.change({ id: ref.id, computer: computer! }, change);
+
   return {
     setPinned: ({ item }: BackgroundTask, isPinned: boolean) =>
-      run(() => execute({ kind: 'pin', taskId: item.ref.id, isPinned })),
+      run(() =>
+        item.computer
+          ? changeRemote(item, { kind: 'pin-session', pinned: isPinned })
+          : execute({ kind: 'pin', taskId: item.ref.id, isPinned }),
+      ),
     rename: ({ item }: BackgroundTask, title: string) =>
-      run(() => execute({ kind: 'rename', taskId: item.ref.id, title })),
+      run(() =>
+        item.computer
+          ? changeRemote(item, { kind: 'rename-session', name: title })
+          : execute({ kind: 'rename', taskId: item.ref.id, title }),
+      ),
+    /** Returns the projects to which a task on another computer can be moved. */
+    listProjectsBeside: ({ item }: BackgroundTask): readonly RemoteProject[] =>
+      computerTasks
+        .get()
+        .projects.filter(({ computer }) => computer.deviceId === item.computer?.deviceId),
+    moveToProject: ({ item }: BackgroundTask, projectId: string | null) =>
+      run(async () => {
+        const { projectId: expectedProjectId } = item;
+        if (projectId === (expectedProjectId ?? null)) return;
+        const from = projectId === null ? { expectedProjectId } : {};
+        await changeRemote(item, { kind: 'move-session', projectId, ...from });
+      }),
+    renameProject: (project: RemoteProject, name: string) =>
+      run(() => computerTasks.change(project, { kind: 'update-project', name })),
+    deleteProject: (project: RemoteProject) =>
+      run(async () => {
+        const isAgreed = await confirm({
+          title: t('projects.delete.title', project),
+          text: t('projects.delete.text'),
+          action: t('projects.delete'),
+          isDangerous: true,
+        });
+        if (isAgreed) await computerTasks.change(project, { kind: 'delete-project' });
+      }),
     delete: (task: BackgroundTask) =>
       run(() => {
         const { id: taskId } = task.item.ref;
@@ -92,14 +133,39 @@ export function backgroundTaskMenu(
   actions: CloudSidebarActions,
   rename: () => void,
 ): MenuEntry[] {
-  const { isPinned } = task.item;
-  return [
+  const { isPinned, computer } = task.item;
+  const entries: MenuEntry[] = [
     { icon: Pencil, label: t('sidebar.rename'), shortcut: 'F2', onSelect: rename },
     {
       icon: isPinned ? PinOff : Pin,
       label: t(isPinned ? 'sidebar.unpin' : 'sidebar.pin'),
       onSelect: () => actions.setPinned(task, !isPinned),
     },
+  ];
+  if (computer) {
+    const projects = actions.listProjectsBeside(task);
+    const toEntry = (id: string | null, label: string): MenuEntry => ({
+      label,
+      isChecked: id === task.localProjectId,
+      onSelect: () => actions.moveToProject(task, id),
+    });
+    // A task is deleted where it is.
+    if (projects.length === 0) return entries;
+    return [
+      ...entries,
+      {
+        icon: FolderInput,
+        label: t('sidebar.moveTo'),
+        entries: [
+          ...projects.map(({ id, name }) => toEntry(id, name)),
+          'separator',
+          toEntry(null, t('sidebar.noProject')),
+        ],
+      },
+    ];
+  }
+  return [
+    ...entries,
     {
       icon: Trash2,
       label: t('backgroundTasks.delete'),

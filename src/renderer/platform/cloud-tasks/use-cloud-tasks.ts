@@ -1,8 +1,7 @@
-import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useMemo, useSyncExternalStore } from 'react';
 import type { CloudFeedInput, CloudFeedPage } from '#shared/cloud-tasks/directory.ts';
 import type { CloudCapabilities } from '#shared/cloud-tasks/task-list.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { afterFirstDrawing } from '../desktop/first-drawing.ts';
 import { usePageSession } from '../identity/page-context.ts';
 import type { PageSession } from '../identity/page-session.ts';
 import { createPageLogger } from '../logging/page-logger.ts';
@@ -10,6 +9,8 @@ import { readRpcErrorDetails } from '../rpc/error-classifiers.ts';
 import type { RpcApi } from '../rpc/rpc-api.ts';
 import { buildRemoteTaskRows, type RemoteTaskRow } from './cloud-rows.ts';
 import { type CloudTaskList, CloudTaskStore } from './cloud-task-store.ts';
+import { useComputerTasks } from './computer-tasks.ts';
+import { useIsDue } from './use-is-due.ts';
 
 const log = createPageLogger('CloudSidebar');
 const stores = new WeakMap<PageSession, CloudTaskStore>();
@@ -69,35 +70,28 @@ const noSubscription = () => () => {};
 /** Returns the tasks that run or have run in the background, or undefined until they are known. */
 export function useCloudTaskList(): CloudTaskList | undefined {
   const store = useCloudTaskStore();
-  const isDue = useIsDue(store);
+  const isDue = useIsDue(store.getCapabilities() !== undefined);
   return useSyncExternalStore(isDue ? store.subscribe : noSubscription, store.getList);
 }
 
 /** Works like `useCloudCapabilities`, for the screens that the window opens with. */
 export function useLateCloudCapabilities(): CloudCapabilities | undefined {
   const store = useCloudTaskStore();
-  const isDue = useIsDue(store);
+  const isDue = useIsDue(store.getCapabilities() !== undefined);
   return useSyncExternalStore(isDue ? store.subscribe : noSubscription, store.getCapabilities);
 }
 
-/** Returns true when the window has drawn everything else. */
-function useIsDue(store: CloudTaskStore): boolean {
-  const [isDue, setIsDue] = useState(() => store.getCapabilities() !== undefined);
-  useEffect(() => (isDue ? undefined : afterFirstDrawing(() => setIsDue(true))), [isDue]);
-  return isDue;
-}
-
-/** Returns the tasks in the background whose titles contain the query, for the search. */
+/** Returns the tasks in the background and on other computers whose titles contain the query, for the search. */
 export function useRemoteTaskSearchRows(query: string): readonly RemoteTaskRow[] {
   const list = useCloudTaskList();
+  const computerTasks = useComputerTasks().tasks;
   return useMemo(() => {
-    const { scope, tasks } = list ?? {};
-    return scope && tasks
-      ? buildRemoteTaskRows(
-          [],
-          query,
-          tasks.map((task) => ({ scope, task })),
-        )
-      : [];
-  }, [list, query]);
+    if (!list) return [];
+    const { scope, tasks } = list;
+    const remoteRows = computerTasks.flatMap((task) =>
+      task.computer ? { ...task.computer, row: { scope, task } } : [],
+    );
+    const cloudRows = tasks.map((task) => ({ scope, task }));
+    return buildRemoteTaskRows(remoteRows, query, cloudRows);
+  }, [list, computerTasks, query]);
 }

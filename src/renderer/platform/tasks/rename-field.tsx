@@ -6,13 +6,13 @@ import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
 import { nameOf } from './use-sidebar-actions.ts';
 
 interface RenameFieldProps {
-  task: SidebarTask;
+  task: Pick<SidebarTask, 'name'>;
   autoFocus?: boolean;
   /** Receives the new name, or undefined if the name is unchanged. */
   onEnd: (name: string | undefined, byKey: boolean) => void;
 }
 
-/** Replaces a task's name with a text field while it is being renamed. */
+/** Replaces the name of a task or project with a text field while it is being renamed. */
 export function RenameField({ task, autoFocus, onEnd }: RenameFieldProps) {
   const hasEnded = useRef(false);
   // Meanwhile the task may get its generated name. Leaving the field as it was must not undo that.
