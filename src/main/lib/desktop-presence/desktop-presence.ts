@@ -36,7 +36,8 @@ import { desktopNotificationsEnabledSetting } from './notifications/notification
 import { type TaskActivation, TaskNotifier } from './notifications/task-notifier.ts';
 import { findVisibleTask, readDesktopChats, readDesktopRecentChats } from './tray/recent-chats.ts';
 import { TrayNotificationManager } from './tray/tray-notification-manager.ts';
-import { type MetadataTraySource, TrayService } from './tray/tray-service.ts';
+import { otherDeviceTasks } from './tray/other-device-tasks.ts';
+import { TrayService } from './tray/tray-service.ts';
 
 /** What a click on a notification opens. */
 type Activation =
@@ -52,12 +53,6 @@ interface BackgroundTaskNotice {
 }
 
 type DesktopPresence = ReturnType<typeof createDesktopPresence>;
-
-const noOtherDevices: MetadataTraySource = {
-  list: () => [],
-  has: () => false,
-  subscribe: () => () => {},
-};
 
 let presence: DesktopPresence | undefined;
 
@@ -103,7 +98,7 @@ function createDesktopPresence() {
       onStatusChanged: (listener) => onIdentityChanged(getAuthManagerV2(), listener),
     },
     chats: { readRecent: readDesktopRecentChats, readByIds: readDesktopChats },
-    metadata: noOtherDevices,
+    metadata: otherDeviceTasks,
     marks: new TrayNotificationManager({
       ipc: desktopApiIpc,
       clearBadge: () => badge.clear(),

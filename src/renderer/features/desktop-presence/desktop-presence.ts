@@ -44,6 +44,8 @@ function followTray(session: PageSession): Dispose {
       if (typeof target === 'string') openChat(target);
       else if ('chatId' in target && isSameIdentityScope(target.identityScope, session.scope)) {
         openChat(target.chatId, target.subChatId);
+      } else if ('metadataToken' in target) {
+        mainNavigation.navigate({ type: 'background-task', taskId: target.metadataToken });
       }
     }),
     session.onDesktopEvent('onHostCommand', ({ id }) => {
