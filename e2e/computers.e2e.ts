@@ -1,0 +1,93 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { addressMapFile } from '#services/local-backend/backend.ts';
+import { addressMapVariable } from '#shared/address-map.ts';
+import { eventually } from '#test/eventually.ts';
+import { expectAccessible } from './accessibility.ts';
+import { Person } from './person.ts';
+
+/** Allows the user's other computers to work with this one. */
+async function shareTasks(person: Person): Promise<void> {
+  await person.openSettings('Phone');
+  await person.page.getByRole('switch', { name: 'Remote access' }).click();
+  await person.button('New task').first().click();
+}
+
+async function rename(person: Person, task: RegExp, name: string): Promise<void> {
+  await person.page.getByRole('button', { name: task }).first().focus();
+  await person.page.keyboard.press('F2');
+  await person.page.keyboard.press('Control+a');
+  await person.page.keyboard.type(name);
+  await person.page.keyboard.press('Enter');
+}
+
+test('the tasks of one computer stand in the sidebar of the other, and go on there', async () => {
+  const desk = new Person();
+  const laptop = new Person();
+  onTestFinished(() => laptop.device.dispose());
+  onTestFinished(() => desk.device.dispose());
+  await desk.device.startServices();
+  await desk.device.startApplication();
+  await desk.device.signIn();
+  await shareTasks(desk);
+  await desk.device.control('answers', [{ text: 'With a cake.' }, { text: 'Then with tea.' }]);
+  await desk.startTask('Plan the party');
+  await desk.sees('With a cake.');
+
+  laptop.device.variables = { [addressMapVariable]: addressMapFile(desk.device.servicesFolder) };
+  await laptop.device.startApplication();
+  const signInPage = await laptop.device.rpc.auth.startLogin.mutate();
+  await Promise.all([
+    laptop.device.rpc.auth.waitForLogin.mutate(),
+    desk.device.chooseIdentity(signInPage),
+  ]);
+  await shareTasks(laptop);
+  const row = (name: RegExp) => laptop.page.getByRole('button', { name }).first();
+  await row(/^Plan the party\s*On /).click();
+  await laptop.sees('With a cake.');
+  await expectAccessible(laptop.page, 'task-of-another-computer');
+  await laptop.say('And without a cake?');
+  await laptop.sees('Then with tea.');
+  await desk.sees('Then with tea.');
+
+  await rename(desk, /^Plan the party/, 'Summer party');
+  await row(/^Summer party\s*On /).waitFor();
+  await rename(laptop, /^Summer party/, 'Garden party');
+  await desk.page
+    .getByRole('button', { name: /^Garden party/ })
+    .first()
+    .waitFor();
+
+  await desk.device.control('answers', [{ text: 'It is in the kitchen.' }]);
+  await desk.startTask('Buy tea');
+  await desk.sees('It is in the kitchen.');
+  const listTasks = async ({ page }: Person) => {
+    const rows = await page
+      .getByRole('button', { name: /^(Buy tea|Garden party)/ })
+      .allInnerTexts();
+    return rows.map((text) => text.slice(0, 3));
+  };
+  for (const person of [desk, laptop]) {
+    await eventually(() => listTasks(person)).toEqual(['Buy', 'Gar']);
+    await person.button('More options for Tasks').click();
+    await person.page.getByRole('menuitemcheckbox', { name: 'Manual' }).click();
+  }
+  await desk.page
+    .getByRole('button', { name: /^Garden party/ })
+    .first()
+    .focus();
+  await desk.page.keyboard.press('Alt+ArrowUp');
+  for (const person of [desk, laptop])
+    await eventually(() => listTasks(person)).toEqual(['Gar', 'Buy']);
+
+  await desk.device.quit();
+  await row(/^Garden party\s*On .*, which is off/).waitFor();
+  await rename(laptop, /^Garden party/, 'No party');
+  await laptop.sees(/another computer that is off/);
+  await eventually(() => row(/^Garden party/).isVisible()).toBe(true);
+  expect(await row(/^No party/).isVisible()).toBe(false);
+
+  await row(/^Buy tea/).click();
+  await laptop.sees(/is off. Turn it on to read this task/);
+  await desk.device.startApplication();
+  await laptop.sees('It is in the kitchen.');
+});
