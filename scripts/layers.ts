@@ -51,6 +51,7 @@ export const mainAreas: readonly string[] = [
   'lib/apps',
   'lib/embedded',
   'lib/device-sync',
+  'lib/notification-center',
   'lib/cloud-tasks',
   'lib/spaces',
   'lib/voice',

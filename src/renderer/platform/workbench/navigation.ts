@@ -17,6 +17,8 @@ export interface MainViews {
   trash: object;
   /** Lists the scheduled tasks or, on the tab "runLogs", their runs. */
   cron: { tab?: string; taskId?: string };
+  /** Lists the messages of the service. */
+  notifications: object;
   /** Lists the published pages. */
   pages: object;
   /** Lists the user's artifacts, or shows the one that is named. */
