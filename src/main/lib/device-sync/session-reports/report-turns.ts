@@ -1,0 +1,53 @@
+import type { AgentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
+import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import {
+  type DesktopSessionReporter,
+  readDesktopSession,
+  type TurnReport,
+} from './session-reporter.ts';
+
+interface Deps {
+  reporter: DesktopSessionReporter;
+  turnEvents: Pick<AgentTurnEventStream, 'subscribe'>;
+  log: CategoryLogger;
+}
+
+const statuses = {
+  'turn.completed': 'completed',
+  'turn.failed': 'failed',
+  'turn.cancelled': 'cancelled',
+} as const;
+
+/** Reports each turn when it ends, until disposed. */
+export function reportTurns({ reporter, turnEvents, log }: Deps): Dispose {
+  const running = new Map<string, Pick<TurnReport, 'prompt' | 'startedAt'>>();
+  const report = async (subChatId: string, turn: Omit<TurnReport, 'sessionId'>): Promise<void> => {
+    const chatId = getSubChatById(subChatId)?.chatId ?? '';
+    const session = readDesktopSession({ chatId, subChatId });
+    await reporter.reportSession(session);
+    const { sessionId, appModeId } = session;
+    await reporter.reportTurn({ ...turn, sessionId, appModeId });
+  };
+  return turnEvents.subscribe((subChatId, event) => {
+    if (event.type === 'turn.started') {
+      running.set(subChatId, { prompt: '', startedAt: new Date() });
+    } else if (event.type === 'user.message') {
+      const turn = running.get(subChatId);
+      if (turn) turn.prompt ||= event.message.text;
+    } else if (event.type in statuses) {
+      const turn = running.get(subChatId);
+      running.delete(subChatId);
+      if (!turn) return;
+      const status = statuses[event.type as keyof typeof statuses];
+      const failure = event.type === 'turn.failed' ? { errorMessage: event.error.message } : {};
+      const { turnId } = event;
+      report(subChatId, { ...turn, ...failure, turnId, status, endedAt: new Date() }).catch(
+        (error: unknown) =>
+          log.warn('Failed to report a turn', { turnId, error: errorMessage(error) }),
+      );
+    }
+  });
+}

@@ -1,0 +1,173 @@
+import * as z from 'zod';
+import {
+  createServiceClient,
+  ServiceError,
+  type ServiceClientOptions,
+  type ServiceRequest,
+} from '#main/auth/api/service-client.ts';
+import { LocalIdentityError } from '#main/auth/identity/errors.ts';
+import { getTovuApiBaseUrl } from '#main/lib/config/endpoints/service-urls.ts';
+import { getNuvikWorkClientHeaders } from '#main/lib/config/product-api/api-config.ts';
+import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
+import { redactSecrets } from '#main/lib/logging/log-redaction.ts';
+import { delay } from '#shared/async/abort.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+
+/** A conversation as the service knows it. */
+export interface DesktopSession {
+  /** The id that the engine has given it. */
+  sessionId: string;
+  sessionName: string;
+  createdAt: Date;
+  updatedAt: Date;
+  appModeId?: string;
+}
+
+/** Throws if the conversation is not one of the chat, or if its engine has not named it yet. */
+export function readDesktopSession({
+  chatId,
+  subChatId,
+}: {
+  chatId: string;
+  subChatId: string;
+}): DesktopSession {
+  assertSubChatIdentityAccess(subChatId, undefined, chatId);
+  const subChat = getSubChatById(subChatId);
+  if (!subChat || subChat.chat.deletedAt) throw new LocalIdentityError('IDENTITY_OWNER_MISMATCH');
+  if (!subChat.sessionId) throw new LocalIdentityError('IDENTITY_UNVERIFIED');
+  const { sessionId, chat, name, createdAt } = subChat;
+  const mode = AppProfile.resolveModeByNamespace(chat.sessionNamespace);
+  return {
+    sessionId,
+    sessionName: chat.name ?? name ?? '',
+    createdAt: createdAt ?? new Date(),
+    updatedAt: new Date(),
+    ...(mode && { appModeId: mode.id }),
+  };
+}
+
+const maxPreviewLength = 200;
+
+const turnReportSchema = z.object({
+  sessionId: z.string().min(1),
+  turnId: z.string().min(1),
+  appModeId: z.string().optional(),
+  prompt: z.string(),
+  status: z.enum(['completed', 'failed', 'cancelled']),
+  startedAt: z.date(),
+  endedAt: z.date(),
+  errorMessage: z.string().optional(),
+});
+export type TurnReport = z.input<typeof turnReportSchema>;
+
+interface Deps {
+  isEnabled: () => boolean;
+  /** Replaces the signed-in account's session. */
+  createSession?: ServiceClientOptions['createSession'];
+  retryDelayMs?: number;
+  log: CategoryLogger;
+}
+
+interface Report extends Pick<ServiceRequest, 'method' | 'json'> {
+  kind: 'session' | 'session-name' | 'turn';
+  sessionId: string;
+  turnId?: string;
+  appModeId?: string | undefined;
+}
+
+/** Tells the session management service about conversations and their turns. No method throws. */
+export class DesktopSessionReporter {
+  readonly #deps: Deps;
+  readonly #service;
+  /** The names under which the service knows the sessions. */
+  readonly #reported = new Map<string, string>();
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+    this.#service = createServiceClient({
+      baseUrl: () => getTovuApiBaseUrl(),
+      ...(deps.createSession && { createSession: deps.createSession }),
+    });
+  }
+
+  /** Returns whether the service knows the session, under its current name. */
+  async reportSession({
+    sessionId,
+    sessionName,
+    createdAt,
+    updatedAt,
+    appModeId,
+  }: DesktopSession): Promise<boolean> {
+    const known = this.#reported.get(sessionId);
+    if (known === sessionName) return true;
+    const json =
+      known === undefined
+        ? { session_name: sessionName, created_at: createdAt, updated_at: updatedAt }
+        : { session_name: sessionName };
+    const isSent = await this.#send({
+      kind: known === undefined ? 'session' : 'session-name',
+      method: known === undefined ? 'PUT' : 'PATCH',
+      sessionId,
+      appModeId,
+      json,
+    });
+    if (isSent) this.#reported.set(sessionId, sessionName);
+    return isSent;
+  }
+
+  /** Has the session reported again, because the service does not know it any more. */
+  invalidateSessionReport(sessionId: string): void {
+    this.#reported.delete(sessionId);
+  }
+
+  async reportTurn(input: TurnReport): Promise<boolean> {
+    if (!this.#deps.isEnabled()) return false;
+    const { data } = turnReportSchema.safeParse(input);
+    if (!data) {
+      const { sessionId, turnId } = input;
+      this.#deps.log.warn('Skip invalid desktop turn report', { sessionId, turnId });
+      return false;
+    }
+    const { sessionId, turnId, appModeId } = data;
+    const json = {
+      session_id: sessionId,
+      turn_id: turnId,
+      prompt_preview: toPreview(data.prompt),
+      status: data.status,
+      started_at: data.startedAt,
+      ended_at: data.endedAt,
+      ...(data.errorMessage !== undefined && { error_message: toPreview(data.errorMessage) }),
+    };
+    return this.#send({ kind: 'turn', method: 'PUT', sessionId, turnId, appModeId, json });
+  }
+
+  async #send({ kind, sessionId, turnId, appModeId, ...request }: Report): Promise<boolean> {
+    const { isEnabled, retryDelayMs = 2000, log } = this.#deps;
+    if (!isEnabled()) return false;
+    const turn = turnId === undefined ? '' : `/turns/${encodeURIComponent(turnId)}`;
+    const path = `/api/v1/desktop-sessions/${encodeURIComponent(sessionId)}${turn}`;
+    const headers = appModeId === undefined ? {} : getNuvikWorkClientHeaders({ appModeId });
+    for (let isRepeated = false; ; isRepeated = true) {
+      try {
+        await this.#service.send({ ...request, path, headers });
+        return true;
+      } catch (error) {
+        if (isRepeated || error instanceof LocalIdentityError) {
+          const { status, requestId } = error instanceof ServiceError ? error.failure : {};
+          const details = { kind, sessionId, turnId, status, requestId };
+          const message = 'Failed to report desktop session data';
+          log.warn(message, { ...details, error: errorMessage(error) });
+          return false;
+        }
+        await delay(retryDelayMs);
+      }
+    }
+  }
+}
+
+function toPreview(text: string): string {
+  return redactSecrets(text).slice(0, maxPreviewLength);
+}

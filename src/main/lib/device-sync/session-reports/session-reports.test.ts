@@ -1,0 +1,100 @@
+import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import type { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
+import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
+import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
+import { chats, subChats } from '#main/lib/data/chats/schema.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { silentLogger as log } from '#shared/logger.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { eventually } from '#test/eventually.ts';
+import { reportTurns } from './report-turns.ts';
+import { DesktopSessionReporter, readDesktopSession } from './session-reporter.ts';
+
+beforeAll(() => AppProfile.bootstrap(profileDefinition));
+
+/** Plays the session management service, which the local back end does not have. */
+function createService() {
+  const received: [method: string, path: string, body: unknown][] = [];
+  const failures: Error[] = [];
+  const request: NuvikWorkApiSession['request'] = async ({ method, path, json }: ApiRequest) => {
+    const failure = failures.shift();
+    if (failure) throw failure;
+    received.push([method, path.replace('/api/v1/desktop-sessions/', ''), json]);
+    return { status: 200, headers: new Headers(), data: {}, requestId: undefined };
+  };
+  const state = { isEnabled: true };
+  const reporter = new DesktopSessionReporter({
+    isEnabled: () => state.isEnabled,
+    createSession: () => ({ request }),
+    retryDelayMs: 1,
+    log,
+  });
+  return { received, failures, state, reporter };
+}
+
+test('each turn is reported when it ends, and the session before its first one', async () => {
+  const chat = await createTestChat();
+  const { received, failures, reporter } = createService();
+  onTestFinished(reportTurns({ reporter, turnEvents: chat.turnEvents, log }));
+  chat.account.backend.models.arrange([{ text: 'One' }, { text: 'Two' }]);
+  failures.push(new TypeError('fetch failed'));
+  await chat.submit('Hello');
+  await chat.idle();
+  await eventually(() => received.length).toBe(2);
+  getDatabase().update(chats).set({ name: 'Greetings' }).run();
+  await chat.submit('Bye');
+  await chat.idle();
+  await eventually(() => received.length).toBe(4);
+  const { sessionId } = getDatabase().select().from(subChats).get()!;
+  const turn = (prompt_preview: string) => [
+    'PUT',
+    expect.stringContaining(`${sessionId}/turns/`),
+    expect.objectContaining({ session_id: sessionId, prompt_preview, status: 'completed' }),
+  ];
+  expect(received).toEqual([
+    ['PUT', sessionId, expect.objectContaining({ created_at: expect.any(Date) })],
+    turn('Hello'),
+    ['PATCH', sessionId, { session_name: 'Greetings' }],
+    turn('Bye'),
+  ]);
+  chat.asUser(() => {
+    const ids = { chatId: 'chat', subChatId: 'sub-chat' };
+    expect(readDesktopSession(ids)).toMatchObject({ sessionId, sessionName: 'Greetings' });
+    expect(() => readDesktopSession({ ...ids, chatId: 'other' })).toThrow(
+      expect.objectContaining({ code: 'IDENTITY_OWNER_MISMATCH' }),
+    );
+    getDatabase().update(subChats).set({ sessionId: null }).run();
+    expect(() => readDesktopSession(ids)).toThrow(
+      expect.objectContaining({ code: 'IDENTITY_UNVERIFIED' }),
+    );
+  });
+});
+
+test('nothing is sent while reports are off, and a failure is only a result', async () => {
+  const { received, failures, state, reporter } = createService();
+  const turn = {
+    sessionId: 's',
+    turnId: 't',
+    prompt: 'a'.repeat(500),
+    status: 'completed' as const,
+    startedAt: new Date(),
+    endedAt: new Date(),
+  };
+  failures.push(new Error('1'), new Error('2'));
+  expect(await reporter.reportTurn(turn)).toBe(false);
+  expect(await reporter.reportTurn({ ...turn, turnId: '' })).toBe(false);
+  expect(received).toEqual([]);
+  expect(await reporter.reportTurn(turn)).toBe(true);
+  expect(received[0]?.[2]).toEqual({
+    session_id: 's',
+    turn_id: 't',
+    prompt_preview: 'a'.repeat(200),
+    status: 'completed',
+    started_at: turn.startedAt,
+    ended_at: turn.endedAt,
+  });
+  state.isEnabled = false;
+  expect(await reporter.reportTurn(turn)).toBe(false);
+  expect(received).toHaveLength(1);
+});
