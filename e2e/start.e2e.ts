@@ -140,8 +140,18 @@ it('opens the profile of an earlier version with its tasks, settings, connectors
   await device.startApplication();
   await person.composer.waitFor();
   await person.button('Write a report about this folder').waitFor();
+  const drawing = await device.page.waitForFunction(
+    () => performance.getEntriesByName('first-drawing')[0]?.startTime,
+  );
+  const drawnAt = await drawing.evaluate((time) => performance.timeOrigin + time!);
+  const loaded = readFileSync(moduleLog, 'utf8')
+    .trim()
+    .split('\n')
+    .flatMap((line) => {
+      const [time, name = ''] = line.split(' ');
+      return Number(time) < drawnAt ? name : [];
+    });
   // Import such a module on demand, or add it to the list if the start screen needs it.
-  const loaded = readFileSync(moduleLog, 'utf8').trim().split('\n');
   expect(findNewModules(loaded)).toEqual([]);
   // The tables of all texts take several megabytes.
   expect(loaded).not.toContain('src/shared/locale/page-texts.js');

@@ -13,7 +13,7 @@ const modules = JSON.parse(readFileSync(path.join(directory, 'application.json')
 let end = 0;
 const starts = modules.map(([, length]) => (end += length) - length);
 const loaded = new Map();
-/** Names a file that receives the name of each loaded module, in order. */
+/** Names a file that receives the time and the name of each loaded module, in order. */
 const moduleLog = process.env.NUVIKWORK_MODULE_LOG;
 
 /** Returns the exports of one of our modules, given by its number, or of another module, given by its name. */
@@ -22,13 +22,13 @@ function load(name) {
   if (known) return known;
   const module = modules[name];
   if (!module) {
-    if (moduleLog) appendFileSync(moduleLog, `${name}\n`);
+    if (moduleLog) appendFileSync(moduleLog, `${Date.now()} ${name}\n`);
     const exports = loadOther(name);
     loaded.set(name, exports);
     return exports;
   }
   const [file, length] = module;
-  if (moduleLog) appendFileSync(moduleLog, `${file}\n`);
+  if (moduleLog) appendFileSync(moduleLog, `${Date.now()} ${file}\n`);
   const source = Buffer.allocUnsafe(length);
   readSync(code, source, 0, length, starts[name]);
   const script = new Script(source.latin1Slice(), {

@@ -9,7 +9,11 @@ export function afterFirstDrawing(work: () => void): Dispose {
     if (list.getEntriesByName('first-contentful-paint').length === 0) return;
     observer.disconnect();
     void startScreenReplaced.then(() => {
-      if (!isDisposed) idle = requestIdleCallback(work);
+      if (isDisposed) return;
+      idle = requestIdleCallback(() => {
+        performance.mark('first-drawing');
+        work();
+      });
     });
   });
   observer.observe({ type: 'paint', buffered: true });
