@@ -301,9 +301,12 @@ export class Device {
   }
 }
 
-/** Stores what the page stores when the user has finished or skipped the tour. */
+/** Does what another window does when the user has finished or skipped the tour there. An open one closes. */
 async function rememberTour(page: Page): Promise<void> {
-  await page.evaluate(() => localStorage.setItem('onboarding-seen', 'true'));
+  await page.evaluate(() => {
+    localStorage.setItem('onboarding-seen', 'true');
+    window.dispatchEvent(new StorageEvent('storage', { key: 'onboarding-seen' }));
+  });
 }
 
 function within<Value>(what: string, work: Promise<Value>): Promise<Value> {
