@@ -362,7 +362,9 @@ describe.skipIf(obstacle)('in a sandbox', () => {
     ]);
     const end = await prompt('Make a disk').ended();
     expect(end).toMatchObject({ error: { data: { code: 'STORAGE_FULL' } } });
-    expect(readdirSync(catalogue.folder)).toEqual([]);
+    expect(catalogue.list()).toEqual([]);
+    // Nothing lies there besides the list.
+    expect(readdirSync(catalogue.folder).join()).toMatch(/^(catalogue\.json)?$/);
   });
 
   test('a task that waits for its user can be deleted on a full disk', async () => {

@@ -296,12 +296,11 @@ describe('quitting', () => {
     });
     const requestAppQuit = vi.fn<() => Promise<void>>(async () => {});
     let announce = (): void => {};
-    const announced = new Promise<void>((resolve) => (announce = resolve));
     registerShutdownSignals({
       process: process as never,
       quit: { requestAppQuit },
       isReady: () => isReady,
-      announce: () => announced,
+      announce: () => new Promise((resolve) => (announce = resolve)),
       log,
     });
     expect(() => process.emit('SIGTERM')).toThrow('exit');
@@ -309,7 +308,7 @@ describe('quitting', () => {
     process.emit('SIGINT', 'SIGINT');
     expect(requestAppQuit).not.toHaveBeenCalled();
     announce();
-    await announced;
+    await setImmediate();
     expect(requestAppQuit).toHaveBeenCalledExactlyOnceWith('SIGINT', { force: true });
     process.emit('disconnect');
     expect(() => process.emit('SIGTERM')).toThrow('exit');
