@@ -70,6 +70,8 @@ it('shares the list of an installed application with its user, also after a rest
   await device.control('answers', [{ text: 'There is nothing to draft' }]);
   await person.button('New task in Follow-ups').click();
   await page.getByText('Room booked?', { exact: true }).waitFor({ state: 'hidden' });
+  // Only the new conversation suggests something.
+  await person.button('What is overdue?').waitFor();
   await person.say('Draft something new');
   await person.sees('There is nothing to draft');
 
