@@ -2,8 +2,8 @@ import type { Texts } from '../texts.ts';
 
 export const shellTexts = {
   'shell.refused': {
-    en: 'This link has expired or was already used. Open the newest address that the application has printed, or restart the application.',
-    zh: '此链接已过期或已被使用。请打开应用最新输出的地址，或重启应用。',
+    en: 'This link has expired or was already used. Start the application again to get a new one; you need not quit it first.',
+    zh: '此链接已过期或已被使用。请再次启动应用以获取新链接，无需先退出。',
   },
   'shell.openFile': { en: 'Open file', zh: '打开文件' },
   'shell.openFolder': { en: 'Choose a folder', zh: '选择文件夹' },
