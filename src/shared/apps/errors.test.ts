@@ -25,6 +25,11 @@ it('tells application code why a capability failed', () => {
     retryable: false,
     details: { capabilityError: { code: 'INVALID_REQUEST' } },
   });
+  const details = { oldestAvailableSequenceNumber: 3, latestSequenceNumber: 5 };
+  const expired = new AgentCapabilityError('EVENT_CURSOR_EXPIRED', 'The reason', { details });
+  expect(toHostRuntimeError(expired).details).toEqual({
+    capabilityError: { code: 'EVENT_CURSOR_EXPIRED', details },
+  });
 });
 
 it('hides from application code what else went wrong in a connector', async () => {

@@ -129,9 +129,15 @@ export function toHostRuntimeError(error: AgentCapabilityError): AppRuntimeError
   const hostCode = hostCodesOfCapabilityErrors[code];
   if (hostCode) return new AppRuntimeError(hostCode, code, { cause: error });
   return new AppRuntimeError('HANDLER_FAILED', code, {
-    details: { capabilityError: { code } },
+    details: { capabilityError: describeCapabilityError(error) },
     cause: error,
   });
+}
+
+function describeCapabilityError({ code, trpcDetails }: AgentCapabilityError): JsonObject {
+  const { kind: _kind, reason: _reason, ...details } = { ...trpcDetails };
+  const isEmpty = Object.keys(details).length === 0;
+  return { code, ...(!isEmpty && { details: details as JsonObject }) };
 }
 
 /** Calls a host connector. Throws `HANDLER_FAILED`, which names the capability error, if the call fails. */
@@ -142,9 +148,9 @@ export async function callHostConnector<Result>(
   try {
     return await call();
   } catch (error) {
-    const { code, message, param } = toCapabilityError(error, signal);
-    throw new AppRuntimeError('HANDLER_FAILED', message, {
-      details: { capabilityError: { code, ...(param !== undefined && { details: { param } }) } },
+    const failure = toCapabilityError(error, signal);
+    throw new AppRuntimeError('HANDLER_FAILED', failure.message, {
+      details: { capabilityError: describeCapabilityError(failure) },
       cause: error,
     });
   }

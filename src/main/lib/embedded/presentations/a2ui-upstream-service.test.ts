@@ -200,8 +200,9 @@ test.runIf(obstacle === undefined)(
     await expect(save(second)).rejects.toThrow('requires verification');
     await asUser(() => second.verifyActions(call));
     expect(await save(second)).toEqual({ revision: 1 });
+    // The application may have sent the request before it ended.
     await host.shutdownOnce('test');
-    expect(await lost).toMatchObject({ status: 'failed' });
+    expect(await lost).toMatchObject({ status: 'unknown' });
   },
 );
 

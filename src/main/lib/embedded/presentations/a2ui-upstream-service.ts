@@ -1,5 +1,6 @@
 import type { CallToolResult } from '@modelcontextprotocol/client';
 import type { FormOwner } from '#main/lib/apps/views/a2ui-owners.ts';
+import { callErrorCodeKey } from '#main/lib/mcp/connector-service/app-tools.ts';
 import type { McpAppPresentationFact } from '#main/lib/mcp/apps/presentation-fact.ts';
 import { type McpToolMeta, resolveMcpToolMeta } from '#main/lib/mcp/apps/tool-names.ts';
 import { toToolResult } from '#main/lib/mcp/apps/tool-result.ts';
@@ -33,6 +34,16 @@ import {
 } from './form-messages.ts';
 import { emptyState, type FormKey, readStoredForm, writeStoredForm } from './form-store.ts';
 
+/** With these codes, the application may have carried out a call that has no answer. */
+const lostAnswerCodes = [
+  'WORKER_EXITED',
+  'TRANSPORT_CLOSED',
+  'HOST_SHUTTING_DOWN',
+  'INVOCATION_CANCELLED',
+  'INVOCATION_TIMEOUT',
+  'CONNECTION_CLOSED',
+  'REQUEST_TIMEOUT',
+];
 const schemaVersion = 1;
 const readTimeoutMs = 30_000;
 const maxDraftCharacters = 256_000;
@@ -420,11 +431,13 @@ function withOperation(binding: Binding, operation: FormOperation): Binding {
 
 function applyResult(
   binding: Binding,
-  { isError, content }: CallToolResult,
+  { isError, content, _meta: meta }: CallToolResult,
 ): Pick<FormOperation, 'status' | 'error'> & { next: Binding } {
   if (isError) {
     const texts = content.flatMap((block) => (block.type === 'text' ? [block.text] : []));
-    return { next: binding, status: 'failed', error: texts.join('\n').replace(/^Error: /, '') };
+    const isLost = lostAnswerCodes.some((code) => code === meta?.[callErrorCodeKey]);
+    const status = isLost ? 'unknown' : 'failed';
+    return { next: binding, status, error: texts.join('\n').replace(/^Error: /, '') };
   }
   try {
     const messages = readA2uiContent(content);

@@ -1,5 +1,5 @@
 import type { CallToolResult, ReadResourceResult, Tool } from '@modelcontextprotocol/client';
-import { errorMessage } from '#shared/errors.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { type DisabledTools, isToolVisibleToMcpApp } from '../gateway/tool-visibility.ts';
@@ -21,6 +21,9 @@ interface AppCallOptions extends ToolCallOptions {
 export type ResourceReadResult =
   | { success: true; contents: ReadResourceResult['contents'] }
   | { success: false; contents: []; error: string };
+
+/** Names the code of a failed call in the `_meta` of its result. */
+export const callErrorCodeKey = 'nuvikwork/errorCode';
 
 /** Serves the views that connectors show in the workbench. */
 export class ConnectorAppTools {
@@ -108,8 +111,13 @@ export class ConnectorAppTools {
       return await this.#deps.pool.callTool(scope, route, args, context);
     } catch (error) {
       const message = errorMessage(error);
+      const code = errorCode(error);
       this.#deps.log.warn(failureLog, { name, toolName, error: message });
-      return { content: [{ type: 'text', text: `Error: ${message}` }], isError: true };
+      return {
+        content: [{ type: 'text', text: `Error: ${message}` }],
+        isError: true,
+        ...(code !== undefined && { _meta: { [callErrorCodeKey]: code } }),
+      };
     }
   }
 
