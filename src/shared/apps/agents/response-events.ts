@@ -63,6 +63,16 @@ export interface AgentResponseError {
   readonly param?: string;
 }
 
+/** A server whose tools the agent does not have, because it cannot be reached. */
+export type AgentConnectorFailure = {
+  readonly serverName: string;
+  /** Whether the application has brought the server, or the host. */
+  readonly type: 'nkapp' | 'host';
+  readonly stage: 'resolve' | 'connect' | 'discover';
+  readonly code: string;
+  readonly message: string;
+};
+
 export const agentResponseIncompleteReasons = [
   'max_output_limit',
   'context_limit',
