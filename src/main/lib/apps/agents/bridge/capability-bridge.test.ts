@@ -95,6 +95,18 @@ test('a worker registers agents, whose handles end with it', async () => {
   await expect(bridge.listAgents({}, next)).rejects.toMatchObject({ code: 'CAPABILITY_REVOKED' });
 });
 
+test('an agent whose instructions follow a setting can return to earlier ones', async () => {
+  const { bridge } = createBridge();
+  const register = async (tone: string, instance: string) =>
+    bridge.register({ id: 'drafter', instructions: tone }, createCaller({ instance }));
+  const { digest } = await register('Warm', '1');
+  await register('Short', '2');
+  const again = await register('Warm', '3');
+  expect(again.digest).toBe(digest);
+  const caller = createCaller({ instance: '3' });
+  expect(await bridge.requireRegistration(again.handleId, caller)).toMatchObject({ digest });
+});
+
 test('agents are listed by their ids, and the main one as the application describes it now', async () => {
   const { bridge, provided } = createBridge();
   const caller = createCaller();

@@ -58,6 +58,8 @@ export interface BridgeDeps {
     | 'retrieve'
     | 'listAppSession'
     | 'input'
+    | 'updateSentInput'
+    | 'removeSentInput'
     | 'cancel'
     | 'respond'
     | 'stream'
@@ -130,11 +132,14 @@ export class AgentCapabilityBridge {
         const definition = { appId, installationId, packageOperationId, spec, digest };
         const { definitions } = this.#deps;
         const isKnown = definitions.getCurrent({ ...definition, agentId: spec.id }) !== undefined;
-        if (definitions.mutate(definition, isKnown ? 'update' : 'create') === 'conflict') {
+        const { id, version } = spec;
+        const result = definitions.mutate(definition, isKnown ? 'update' : 'create');
+        // An agent may return to an earlier version, which is stored already.
+        const accepted = { appId, agentId: id, agentVersion: version, agentDigest: digest };
+        if (result === 'conflict' && !definitions.resolve(accepted)) {
           const message = 'Agent definition version has different content';
           throw new AgentCapabilityError('AGENT_REGISTRATION_CONFLICT', message);
         }
-        const { id, version } = spec;
         const handle = Object.freeze({ handleId: randomUUID(), id, version, digest });
         const origin = { appId, installationId, operationId: packageOperationId };
         const assembled = { origin, spec, digest, agentHooks: [], hasContext: false };
@@ -245,6 +250,26 @@ export class AgentCapabilityBridge {
       this.#askSession(sessionId, caller, (context) =>
         this.#deps.responses.input(context, request),
       ),
+    );
+  }
+
+  /** Changes what `inputSession` has sent, as long as it waits. */
+  updateInput(
+    { sessionId, ...change }: Readonly<Record<string, unknown>>,
+    caller: AgentRegistrationOrigin,
+  ): Promise<object> {
+    return this.#withSession(sessionId, caller, (context) =>
+      this.#deps.responses.updateSentInput(context, change),
+    );
+  }
+
+  /** Withdraws what `inputSession` has sent, as long as it waits. */
+  removeInput(
+    { sessionId, ...revision }: Readonly<Record<string, unknown>>,
+    caller: AgentRegistrationOrigin,
+  ): Promise<void> {
+    return this.#withSession(sessionId, caller, (context) =>
+      this.#deps.responses.removeSentInput(context, revision),
     );
   }
 
