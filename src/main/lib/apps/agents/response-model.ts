@@ -28,10 +28,10 @@ const maxContentRefs = 100;
 const maxContextBytes = 65_536;
 
 const filled = z.string().min(1);
-const reference = z
-  .string()
-  .max(maxReferenceLength)
-  .refine((text) => text.trim() !== '');
+const isFilled = (text: string): boolean => text.trim() !== '';
+const reference = z.string().max(maxReferenceLength).refine(isFilled);
+/** Has no limit, because it may be a path. */
+const resourceId = z.string().refine(isFilled);
 const date = z.string().refine((text) => !Number.isNaN(Date.parse(text)));
 const json = z.unknown().refine((value) => isGeneratedJsonValue(value));
 
@@ -71,7 +71,11 @@ export const agentInputItemSchema = z.union([
   }),
   z.strictObject({
     type: z.literal('resource'),
-    resource: z.looseObject({ providerId: reference, id: reference, kind: z.enum(resourceKinds) }),
+    resource: z.looseObject({
+      providerId: resourceId,
+      id: resourceId,
+      kind: z.enum(resourceKinds),
+    }),
   }),
 ]);
 export type AgentInputItem = z.infer<typeof agentInputItemSchema>;

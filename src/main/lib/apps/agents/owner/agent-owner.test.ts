@@ -275,10 +275,23 @@ test('a message joins the running turn, or leaves the conversation with it', asy
   expect(cancelled).toMatchObject({ disposition: 'accepted' });
   expect(await cancel()).toEqual({ ...cancelled, disposition: 'already_accepted' });
   expect(await late).toEqual({ disposition: 'not_running' });
-  expect(typesOf(await readRun(chat, next)).slice(-1)).toEqual(['run.cancelled']);
+  expect((await readRun(chat, next)).at(-1)).toMatchObject({
+    type: 'run.cancelled',
+    payload: { byUser: false },
+  });
   await chat.idle();
   expect(asUser(() => chat.queue.getQueueState('sub-chat').items)).toEqual([]);
   expect(JSON.stringify(chat.messages())).not.toContain('Too late');
+
+  const last = createCommand('Once more');
+  chat.account.backend.models.arrange([{ text: ['One', 'two'], end: 'hang' }]);
+  await asUser(() => owner.start(last));
+  await eventually(() => chat.sessions.isTaskRunning('sub-chat')).toBe(true);
+  await asUser(() => chat.sessions.stopByUser('sub-chat'));
+  expect((await readRun(chat, last)).at(-1)).toMatchObject({
+    type: 'run.cancelled',
+    payload: { byUser: true },
+  });
 });
 
 test("a run waits behind the user's message, which it can neither steer nor stop", async () => {

@@ -15,9 +15,14 @@ import {
 } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { PendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
+import type { AgentConnectorFailure } from '#shared/apps/agents/response-events.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { conversationLogger } from '#shared/bound-logger.ts';
 import { errorMessage } from '#shared/errors.ts';
+import type {
+  AgentTurnEvent,
+  TerminalAgentTurnEvent,
+} from '#shared/chat-session/agent-turn-events.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AgentInputItem } from '../response-model.ts';
@@ -48,7 +53,7 @@ interface Steer {
 
 interface Run {
   readonly ownerRunId: string;
-  /** Absent for a run that was begun before the application's last start. */
+  /** Absent for a run that was begun before the application's last start, and for what the user has asked. */
   readonly command?: OwnerCommand;
   readonly target: { readonly chatId: string; readonly subChatId: string };
   readonly identityScope: LocalIdentityScope;
@@ -61,6 +66,7 @@ interface Run {
   readonly steerController: AbortController;
   /** Everything that the agent has been told. */
   readonly input: AgentInputItem[];
+  /** Absent for what the user has asked. */
   submission?: Promise<SubmittedTurn>;
   turn?: RunningTurn;
   isFollowedFromStart: boolean;
@@ -101,6 +107,7 @@ export class AgentOwner {
         const run = this.#runsByTurn.get(event.turnId);
         if (event.type === 'user.message') this.#noteMessage(run, event.messageId);
         else run?.output.follow(event);
+        if (run && !run.submission && isTurnEnd(event)) void this.#followOutcome(run, event);
       }),
       deps.interactions.onChanged(({ subChatId, pendingInteractions }) => {
         const turnId = deps.chats.sessions.getRunningTurn(subChatId)?.hostTurnId ?? '';
@@ -127,11 +134,27 @@ export class AgentOwner {
       run.submission = this.#submit(run, command);
       const submitted = await run.submission;
       if (!run.turn) this.#joinRunningTurn(run);
-      void this.#followOutcome(run, submitted);
+      void this.#followOutcome(run, submitted.outcome);
     } catch (error) {
       this.#forget(run);
       throw error;
     }
+  }
+
+  /** Reports on a turn that the user has started, and on each message that joins it. The id of the turn names the run. */
+  follow(
+    turn: RunningTurn,
+    { messageId, input }: { messageId: string; input: readonly AgentInputItem[] },
+  ): void {
+    const { chatId, subChatId, hostTurnId: ownerRunId } = turn;
+    let run = this.#runs.get(ownerRunId);
+    if (!run) {
+      run = this.#addRun({ ownerRunId, target: { chatId, subChatId } });
+      run.isFollowedFromStart = true;
+      this.#begin(run, turn);
+    }
+    run.input.push(...input);
+    this.#append(run, 'run.input_submitted', { messageId, input: run.input });
   }
 
   /** Returns the run's events that are not acknowledged, oldest first. It may be called before the start. */
@@ -211,6 +234,12 @@ export class AgentOwner {
     const result = Promise.resolve().then(() => this.#steer(run, text));
     run.steers.set(clientRequestId, { text, result });
     return result;
+  }
+
+  /** Reports a server whose tools the agent does not have in this run. */
+  reportConnectorFailure(ownerRunId: string, failure: AgentConnectorFailure): void {
+    const run = this.#runs.get(ownerRunId);
+    if (run && !run.terminalBarrier) this.#append(run, 'run.connector.failed', failure);
   }
 
   /** Reports the failure of a run that could not start. Repeating it reports nothing again. */
@@ -324,10 +353,10 @@ export class AgentOwner {
     this.#append(run, 'run.input_submitted', { messageId, input: run.input });
   }
 
-  async #followOutcome(run: Run, submitted: SubmittedTurn): Promise<void> {
-    const outcome = await submitted.outcome;
+  async #followOutcome(run: Run, outcome: TurnOutcome | Promise<TurnOutcome>): Promise<void> {
+    const ended = await outcome;
     try {
-      await runWithChatIdentityScope(run.identityScope, () => this.#settle(run, outcome));
+      await runWithChatIdentityScope(run.identityScope, () => this.#settle(run, ended));
     } catch (error) {
       // Usually the user has signed out, so that the conversation cannot be read.
       const log = conversationLogger(this.#deps.log, run.target.subChatId);
@@ -350,7 +379,7 @@ export class AgentOwner {
         break;
       }
       case 'turn.failed': {
-        await this.#removeFromQueue(run);
+        if (run.submission) await this.#removeFromQueue(run);
         const { message } = outcome.error;
         this.#finish(run, 'run.failed', {
           completedAt,
@@ -361,7 +390,10 @@ export class AgentOwner {
       case 'turn.cancelled':
         if (wasInterrupted) {
           this.#finish(run, 'run.incomplete', { completedAt, reason: 'runtime_restart' });
-        } else this.#finish(run, 'run.cancelled', { completedAt });
+        } else {
+          const byUser = run.cancelBarrier === undefined;
+          this.#finish(run, 'run.cancelled', { completedAt, byUser });
+        }
         break;
       case 'input.discarded':
         this.#finish(run, 'run.cancelled', { completedAt });
@@ -490,6 +522,10 @@ export class AgentOwner {
   ): string {
     return this.#outbox.append(run.ownerRunId, type, payload).sourceEventId;
   }
+}
+
+function isTurnEnd(event: AgentTurnEvent): event is TerminalAgentTurnEvent {
+  return ['turn.completed', 'turn.failed', 'turn.cancelled'].includes(event.type);
 }
 
 function now(): string {

@@ -1,4 +1,7 @@
-import type { AgentResponseError } from '#shared/apps/agents/response-events.ts';
+import type {
+  AgentConnectorFailure,
+  AgentResponseError,
+} from '#shared/apps/agents/response-events.ts';
 import type { SessionReference } from '#shared/apps/errors.ts';
 import type {
   AgentAcceptanceSnapshot,
@@ -58,8 +61,10 @@ interface RunPayloads {
   'run.interaction.required': { readonly interaction: Readonly<Record<string, unknown>> };
   'run.interaction.resolved': { readonly interactionId: string };
   'run.cancel_requested': Readonly<Record<string, never>>;
+  'run.connector.failed': AgentConnectorFailure;
   'run.completed': { readonly completedAt: string; readonly forkCheckpoint?: unknown };
-  'run.cancelled': { readonly completedAt: string };
+  /** `byUser` is true if the user has stopped the running turn. */
+  'run.cancelled': { readonly completedAt: string; readonly byUser?: boolean };
   'run.incomplete': { readonly completedAt: string; readonly reason: string };
   'run.failed': { readonly completedAt: string; readonly error: AgentResponseError };
 }

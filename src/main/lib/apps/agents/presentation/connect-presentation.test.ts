@@ -2,7 +2,9 @@ import { expect, onTestFinished, test } from 'vitest';
 import { createTestLifecycle } from '#main/lib/chat-sessions/lifecycle/test/test-lifecycle.ts';
 import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { AgentExecutionConversations } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
+import { agentExecutionOwner } from '#main/lib/data/chats/core/chat-fields.ts';
 import { getChatRecord } from '#main/lib/data/chats/page-records.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -25,6 +27,7 @@ test('the user starts a conversation with an application’s agent, which knows 
   const presentation = openAgentPresentation({
     databases,
     sessions,
+    desk: { retrieve: () => null, onChanged: () => () => {} },
     forks,
     deletion,
     log,
@@ -43,6 +46,11 @@ test('the user starts a conversation with an application’s agent, which knows 
     { extensions, forks, isInstalled, log },
     () => presentation,
   );
+  extensions.policies.register((policy, { chatId }) => {
+    const { appSessionId } = agentExecutionOwner.read(getChatRow(chatId))!;
+    const application = { appId, sessionId: String(appSessionId), serverName: '' };
+    return { ...policy, application };
+  });
   const start = (requestId: string, id = appId) =>
     asUser(() => getAgentConversations().start(id, requestId));
 

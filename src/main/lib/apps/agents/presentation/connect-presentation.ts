@@ -5,14 +5,14 @@ import type { TurnExtensions } from '#main/lib/chat-sessions/turns/turn-extensio
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { hasContentDatabase, openContentDatabase } from '../content/content-database.ts';
 import { AgentContentService } from '../content/content-service.ts';
-import { registerTurnContent } from '../content/turn-content.ts';
+import { findRequestedContent, registerTurnContent } from '../content/turn-content.ts';
 import type { AppAgentDatabaseManager } from '../database/database-manager.ts';
 import { findAgentTaskBinding, ResponseForkService } from '../forks/response-forks.ts';
-import { type AgentContentRef, normalizeAgentResponseContentRefs } from '../response-model.ts';
+import type { AgentContentRef } from '../response-model.ts';
+import type { NativeDeskSessionRepository } from '../sessions/desk/desk-sessions.ts';
 import type { SessionCreationRepository } from '../sessions/dock/session-store.ts';
 import { NewAgentConversations, provideAgentConversations } from './new-conversations.ts';
 
@@ -23,6 +23,8 @@ interface Deps extends Omit<ConstructorParameters<typeof NewAgentConversations>[
   readonly dataDirectory: string;
   readonly databases: Pick<AppAgentDatabaseManager, 'forApp' | 'assertCurrentAccess'>;
   readonly sessions: SessionCreationRepository;
+  /** The tasks that applications have opened. */
+  readonly desk: Pick<NativeDeskSessionRepository, 'retrieve' | 'onChanged'>;
   readonly forks: Pick<ChatForks, 'forkConversationFromMessage'>;
   readonly deletion: Pick<ChatDeletion, 'permanentlyDeleteChatWithCleanup'>;
   readonly log: Pick<CategoryLogger, 'warn'>;
@@ -32,42 +34,37 @@ type AgentPresentation = ReturnType<typeof openAgentPresentation>;
 
 /** Opens what users and applications do with the conversations of an identity's agents, beside asking them. */
 export function openAgentPresentation(deps: Deps) {
-  const { dataDirectory, databases, sessions, forks, log } = deps;
+  const { dataDirectory, databases, sessions, desk, forks, log } = deps;
   let connection: Database.Database | undefined;
   const content = new AgentContentService({
     getConnection: () => (connection ??= openContentDatabase(dataDirectory)),
     assertCurrentAccess: () => databases.assertCurrentAccess(),
     resolveSession(appId, appSessionId, { active }) {
-      const { status } = sessions.requireSession({ appId, appSessionId });
+      const { status } =
+        desk.retrieve({ appId }, appSessionId)?.session ??
+        sessions.requireSession({ appId, appSessionId });
       if (!active || status === 'active') return;
       throw new AgentCapabilityError('SESSION_ARCHIVED', 'The session is not active');
     },
   });
-  const stopFollowing = sessions.onChanged(({ sessionId, type }) => {
+  const removeContent: Parameters<typeof sessions.onChanged>[0] = ({ sessionId, type }) => {
     if (type !== 'deleted' || !hasContentDatabase(dataDirectory)) return;
     try {
       content.deleteSession(sessionId, { deadlineAt: Date.now() + cleanupTimeoutMs });
     } catch (error) {
       log.warn('Failed to remove the content of a session', { error: errorMessage(error) });
     }
-  });
+  };
+  const stopFollowing = [sessions.onChanged(removeContent), desk.onChanged(removeContent)];
   return {
     content,
     hasContent: () => hasContentDatabase(dataDirectory),
-    findRequestedContent(appId: string, responseId: string): readonly AgentContentRef[] {
-      const refs = databases
-        .forApp(appId)
-        .prepare<[string], string | null>(
-          "SELECT response_json -> '$.contentRefs' FROM agent_responses WHERE id = ?",
-        )
-        .pluck()
-        .get(responseId);
-      return refs ? normalizeAgentResponseContentRefs(parseJson(refs)) : [];
-    },
+    findRequestedContent: (appId: string, messageId: string): readonly AgentContentRef[] =>
+      findRequestedContent(databases.forApp(appId), messageId),
     forks: new ResponseForkService({ ...deps, chats: forks }),
     newConversations: new NewAgentConversations(deps),
     dispose(): void {
-      stopFollowing();
+      disposeAll(stopFollowing);
       connection?.close();
     },
   };

@@ -13,7 +13,7 @@ interface Candidate {
 }
 
 const hour = 60 * 60 * 1000;
-const pruneIntervalMs = 6 * hour;
+const pruneIntervalMs = hour;
 /** A deleted session may still be open in a view. */
 const retentionMs = 24 * hour;
 const maxPrunedAtOnce = 500;

@@ -79,6 +79,20 @@ export function readInputRequest(value: unknown): SessionInputRequest {
   return { clientRequestId, input, mode, ...(context !== undefined && { context }) };
 }
 
+/** Reads which version of an input a change is based on. */
+export function readInputRevision(value: unknown): {
+  inputId: string;
+  expectedRevision: number;
+  input: unknown;
+} {
+  const { inputId, expectedRevision, input } = readParams(value, 'input');
+  return {
+    inputId: readClientRequestId(inputId, 'inputId'),
+    expectedRevision: Number(expectedRevision),
+    input,
+  };
+}
+
 const defaultPageSize = 50;
 const maxPageSize = 100;
 

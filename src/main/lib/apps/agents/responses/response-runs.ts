@@ -55,7 +55,11 @@ interface Deps extends RunEnvironment {
   readonly store: ResponseAdmissionRepository;
   readonly inputs: SessionInputService;
   /** Called after the end of a response is stored. */
-  readonly onEnded: (session: AgentSessionKey, responseId: string) => void;
+  readonly onEnded: (
+    session: AgentSessionKey,
+    responseId: string,
+    end: { readonly isStoppedByUser: boolean },
+  ) => void;
   readonly log: CategoryLogger;
   readonly now: () => number;
 }
@@ -138,13 +142,16 @@ export class ResponseRuns {
     this.#project(appId, createHostRunEvent(responseId, 'run.incomplete', payload, time));
   }
 
-  /** Ends a response together with its run. Resolves once nothing more is stored about it. */
-  async end(appId: string, responseId: string): Promise<void> {
+  /**
+   * Ends a response, and its run unless that `goesOn` for the user. Resolves once nothing more is stored about the
+   * response.
+   */
+  async end(appId: string, responseId: string, { goesOn }: { goesOn: boolean }): Promise<void> {
     const run = this.#runs.get(responseId);
     this.endByRestart(appId, responseId);
-    await this.requestCancel(responseId, 'host:application_ended');
+    if (!goesOn) await this.requestCancel(responseId, 'host:application_ended');
     if (!run) return;
-    await waitAtMost(cancelTimeoutMs, run.done);
+    if (!goesOn) await waitAtMost(cancelTimeoutMs, run.done);
     run.controller.abort();
     await run.done;
   }
@@ -302,7 +309,9 @@ export class ResponseRuns {
       this.#failInvalid(appId, event, error);
       return;
     }
-    if (isOver) this.#deps.onEnded(scope, responseId);
+    if (!isOver) return;
+    const isStoppedByUser = event.type === 'run.cancelled' && event.payload.byUser === true;
+    this.#deps.onEnded(scope, responseId, { isStoppedByUser });
   }
 
   /** Ends a response whose run reports something that nobody could read. */

@@ -1,5 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import { terminalStatusOf } from '#shared/apps/agents/response-events.ts';
+import { testIdentityScope } from '#test/identity.ts';
+import { textInput } from '../owner/run-input.ts';
 import { TestOwner } from './test/test-owner.ts';
 import { contextOf, openDatabase, readEvents, startResponses } from './test/test-responses.ts';
 
@@ -306,4 +309,47 @@ test('everything that waits for a response ends with the service', async () => {
     code: 'RUNTIME_UNAVAILABLE',
   });
   expect(() => service.retrieve(notes, id)).toThrow('unavailable');
+});
+
+test('an application reads the answer to what the user has asked, but only the user can stop it', async () => {
+  const { service, owner } = startResponses();
+  const turn = new RunningTurn({
+    chatId: 'chat',
+    subChatId: 'sub-notes',
+    identityScope: testIdentityScope(),
+  });
+  const say = (text: string) =>
+    service.followUser(notes, { turn, cwd: '/', messageId: text, input: [textInput(text)] });
+  const changed: string[] = [];
+  service.onChanged(({ appSessionId }) => changed.push(appSessionId));
+  say('Shorten it');
+  say('And in German');
+  const { hostTurnId: id } = turn;
+  await vi.waitFor(() =>
+    expect(service.retrieve(notes, id).input).toEqual([
+      textInput('Shorten it'),
+      textInput('And in German'),
+    ]),
+  );
+  const stop = { clientRequestId: 'stop' };
+  await expect(service.cancel(notes, id, stop)).rejects.toMatchObject({
+    code: 'PERMISSION_DENIED',
+  });
+  const answer = { type: 'text', value: 'Yes' };
+  const reply = { clientResponseId: 'reply', interactionId: 'question', response: answer };
+  await expect(service.respond(notes, id, reply)).rejects.toMatchObject({
+    code: 'INTERACTION_NOT_RESPONDABLE',
+  });
+  // The end of the worker ends only what that has asked for.
+  await service.invalidateBinding(notes.binding);
+  owner.runs.get(id)!.answer('Kurz');
+  const events = await readEvents(service, notes, id);
+  expect(typesOf(events)).toEqual([
+    'created',
+    'input_submitted',
+    'input_submitted',
+    'output_text.done',
+    'completed',
+  ]);
+  expect(changed).toEqual(['notes', 'notes']);
 });

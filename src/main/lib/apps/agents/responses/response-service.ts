@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
+import * as z from 'zod';
+import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import type { AgentResponseEvent, PreviewAgentEvent } from '#shared/apps/agents/response-events.ts';
 import { AgentCapabilityError, type AgentCapabilityErrorCode } from '#shared/apps/errors.ts';
 import { untilAborted } from '#shared/async/abort.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
@@ -21,6 +22,7 @@ import {
   type AgentInputItem,
   type AgentResponse,
   type AgentResponseScope,
+  agentInputItemSchema,
   createAgentResponseOptionsFingerprint,
   createAgentResponseRequestDigest,
   createAppSessionAgentResponseScope,
@@ -29,9 +31,11 @@ import {
 import { assertAnswerable, readAnswer } from './answers.ts';
 import {
   type CreateRequest,
+  normalizeAgentResponseInput,
   readClientRequestId,
   readCreateRequest,
   readInputRequest,
+  readInputRevision,
   readListRequest,
   readParams,
   readPlainText,
@@ -41,7 +45,7 @@ import { ResponseRuns, type RunEnvironment } from './response-runs.ts';
 import { ResponseAdmissionRepository, type ResponsePage } from './response-store.ts';
 import type { RunOwner } from './run-owner.ts';
 import { type SessionInput, type SessionInputPage, SessionInputService } from './session-inputs.ts';
-import { type AgentSessionKey, isSameAgentSession, SessionQueue } from './session-queue.ts';
+import { type AgentSessionKey, SessionQueue } from './session-queue.ts';
 
 /** Who asks, and in which session. The signal fires when the worker that asks has ended. */
 export interface AgentResponseContext {
@@ -67,6 +71,14 @@ interface Deps extends RunEnvironment {
 interface RequestIdentity {
   readonly requestDigest: string;
   readonly optionsFingerprint: string;
+}
+
+/** A message of the user to which the agent of a session answers. */
+interface UserTurn {
+  readonly turn: RunningTurn;
+  readonly cwd: string;
+  readonly messageId: string;
+  readonly input: readonly unknown[];
 }
 
 interface CreateFlight extends RequestIdentity {
@@ -109,7 +121,9 @@ export class AgentResponseService {
   readonly #conversations = new SingleFlight<string, AgentExecutionTarget>();
   /** Who has asked for the responses that have not ended. */
   readonly #bindings = new Map<string, AgentBinding>();
-  readonly #created = new Emitter<{ session: AgentSessionKey; response: AgentResponse }>();
+  /** The running responses that the user has asked for. */
+  readonly #ofUser = new Set<string>();
+  readonly #changed = new Emitter<AgentSessionKey>();
   /** The applications whose responses of earlier starts have been taken up. */
   readonly #recovered = new Set<string>();
   readonly #lifetime = new AbortController();
@@ -122,7 +136,11 @@ export class AgentResponseService {
     this.#inputs = new SessionInputService({
       forApp: deps.databases.forApp,
       dispatch: (scope, input, signal) => this.#dispatchInput(scope, input, signal),
-      onChange: (session) => this.#queue.notifyQueueChanged(session),
+      onChange: (session) => {
+        this.#queue.notifyQueueChanged(session);
+        // The change may belong to a transaction that goes on.
+        if (this.#queue.getQueueState(session).paused) queueMicrotask(() => this.#unpause(session));
+      },
       onError: (error) =>
         deps.log.error('Failed to hand over a session input', { error: errorMessage(error) }),
       nextTime: () => this.#nextTime(),
@@ -131,12 +149,23 @@ export class AgentResponseService {
       ...deps,
       store: this.#store,
       inputs: this.#inputs,
-      onEnded: (session, responseId) => {
+      onEnded: (session, responseId, { isStoppedByUser }) => {
+        // The user decides whether to go on with what waits.
+        if (isStoppedByUser && this.#inputs.hasPendingInput(session)) {
+          this.#queue.pause(session, 'user_stop');
+        }
         this.#bindings.delete(responseId);
+        this.#ofUser.delete(responseId);
         this.#queue.finish(session, responseId);
+        this.#changed.emit(session);
       },
       now: this.#now,
     });
+  }
+
+  /** Called when a session has got a response, and when that has ended. */
+  get onChanged(): Emitter<AgentSessionKey>['on'] {
+    return this.#changed.on;
   }
 
   get queue(): SessionQueue {
@@ -167,6 +196,32 @@ export class AgentResponseService {
     } finally {
       if (this.#flights.get(key) === flight) this.#flights.delete(key);
     }
+  }
+
+  /**
+   * Records the response to what the user has asked in a session, so that the application can read it like any other.
+   * Only the user can stop it and answer its questions. A message that joins the turn belongs to the same response.
+   */
+  followUser(context: AgentResponseContext, { turn, cwd, messageId, ...message }: UserTurn): void {
+    const { appId } = context.binding;
+    this.#assertAvailable();
+    this.ensureLifecycleLoaded(appId);
+    const { chatId, subChatId, hostTurnId: id, startedAt } = turn;
+    const { data: input = [] } = z.array(agentInputItemSchema).safeParse(message.input);
+    const isNew = !this.#ofUser.has(id);
+    const scope = scopeOf(context);
+    if (isNew) {
+      const response: AgentResponse = {
+        ...this.#createResponse(scope, { id, input }),
+        status: 'in_progress',
+        startedAt: startedAt.toISOString(),
+      };
+      this.#store.create({ scope, target: { chatId, subChatId, cwd }, response });
+      this.#ofUser.add(id);
+      this.#changed.emit(scope);
+    }
+    this.#deps.owner.follow(turn, { messageId, input });
+    if (isNew) this.#runs.resume(scope, id);
   }
 
   /** Returns what was accepted under the client request id, or is just being accepted. */
@@ -228,6 +283,10 @@ export class AgentResponseService {
     const clientRequestId = readClientRequestId(readParams(params, 'cancel').clientRequestId);
     const { scope, response } = this.#locate(context, responseId);
     if (isTerminalStatus(response.status)) throw alreadyTerminal();
+    if (this.#ofUser.has(responseId)) {
+      const message = 'The user has asked for this response, and only the user can stop it';
+      throw new AgentCapabilityError('PERMISSION_DENIED', message, { param: 'responseId' });
+    }
     if (this.#runs.isRunning(responseId)) {
       const result = await this.#runs.requestCancel(responseId, clientRequestId);
       await this.#awaitAcceptance(context, responseId, result, 'cancel request');
@@ -260,6 +319,10 @@ export class AgentResponseService {
       throw new AgentCapabilityError('INTERACTION_CONFLICT', message);
     }
     if (isTerminalStatus(response.status)) throw alreadyTerminal();
+    if (this.#ofUser.has(responseId)) {
+      const message = 'The agent has asked the user';
+      throw new AgentCapabilityError('INTERACTION_NOT_RESPONDABLE', message);
+    }
     if (response.pendingInteraction) {
       assertAnswerable(response.pendingInteraction, interactionId, answer, this.#now());
     }
@@ -290,6 +353,29 @@ export class AgentResponseService {
   ): SessionInputPage {
     this.#open(context);
     return this.#inputs.list(scopeOf(context), params);
+  }
+
+  /** Changes what an application has sent, as long as it waits. */
+  updateSentInput(context: AgentResponseContext, params: unknown): SessionInput {
+    this.#open(context);
+    const { inputId, expectedRevision, input } = readInputRevision(params);
+    const change = { expectedRevision, input: normalizeAgentResponseInput(input) };
+    this.#assertNotEdited(scopeOf(context), inputId);
+    return this.updateInput(scopeOf(context), inputId, change);
+  }
+
+  /** Withdraws what an application has sent, as long as it waits. */
+  removeSentInput(context: AgentResponseContext, params: unknown): void {
+    this.#open(context);
+    const { inputId, expectedRevision } = readInputRevision(params);
+    this.#assertNotEdited(scopeOf(context), inputId);
+    this.removeInput(scopeOf(context), { inputId, expectedRevision });
+  }
+
+  #assertNotEdited(session: AgentSessionKey, inputId: string): void {
+    const { responseId } = this.#inputs.get(session, inputId);
+    if (responseId === undefined || !this.#queue.isHeld(session, responseId)) return;
+    throw new AgentCapabilityError('REVISION_CONFLICT', 'The user is editing this input');
   }
 
   /** Changes what a waiting input says. */
@@ -359,13 +445,6 @@ export class AgentResponseService {
     if (activeResponseId) await this.#runs.requestCancel(activeResponseId, 'host:user_stop');
   }
 
-  /** Calls back with each response that a session accepts. */
-  subscribeCreated(session: AgentSessionKey, listener: (response: AgentResponse) => void): Dispose {
-    return this.#created.on((created) => {
-      if (isSameAgentSession(created.session, session)) listener(created.response);
-    });
-  }
-
   /** Ends the running responses that a worker has asked for, because the worker is gone. Waiting ones still run. */
   async invalidateBinding({ runtimeInstanceId, generation }: AgentBinding): Promise<void> {
     const lost = Array.from(this.#bindings).filter(
@@ -385,14 +464,31 @@ export class AgentResponseService {
   /** Ends all responses of an application. Resolves once none of them uses its database any more. */
   async endApplication(appId: string): Promise<void> {
     if (!this.#recovered.has(appId)) return;
-    const responseIds = this.#store.listNonterminalResponseIds(appId);
+    await this.#endAll(appId, this.#store.listNonterminalResponseIds(appId));
+    this.#recovered.delete(appId);
+  }
+
+  /** Ends the responses of a session and deletes all that was said there. The session itself stays. */
+  async forgetConversation({ appId, appSessionId }: AgentSessionKey): Promise<void> {
+    this.#assertAvailable();
+    this.ensureLifecycleLoaded(appId);
+    const session = { appId, appSessionId };
+    await this.#endAll(appId, this.#store.listNonterminalResponseIds(appId, appSessionId));
+    this.#store.deleteSession(session);
+    this.#changed.emit(session);
+  }
+
+  async #endAll(appId: string, responseIds: readonly string[]): Promise<void> {
     const running = responseIds.filter((id) => this.#runs.isRunning(id));
     // The end of a running response would start the next one.
     for (const responseId of responseIds) {
       if (!running.includes(responseId)) this.#runs.cancelQueued(appId, responseId);
     }
-    await Promise.all(running.map((responseId) => this.#runs.end(appId, responseId)));
-    this.#recovered.delete(appId);
+    await Promise.all(
+      running.map((responseId) =>
+        this.#runs.end(appId, responseId, { goesOn: this.#ofUser.has(responseId) }),
+      ),
+    );
   }
 
   /** Stops everything that uses the databases. */
@@ -404,6 +500,7 @@ export class AgentResponseService {
     await this.#inputs.drain();
     this.#flights.clear();
     this.#bindings.clear();
+    this.#ofUser.clear();
     this.#recovered.clear();
     this.#store.reset();
   }
@@ -519,24 +616,39 @@ export class AgentResponseService {
     assertUsable();
     this.#assertRoom(scope.appId);
     const response: AgentResponse = {
-      id: randomUUID(),
-      sessionId: scope.appSessionId,
-      agent: scope.agent,
-      status: 'queued',
-      createdAt: this.#nextTime(),
+      ...this.#createResponse(scope, { id: randomUUID(), input }),
       ...options,
       contentRefs: options.contentRefs && [...options.contentRefs],
-      input: [...input],
-      output: [],
-      latestSequenceNumber: 1,
     };
     if (!response.contentRefs) delete response.contentRefs;
     const admission = { idempotencyKey: admissionKey(scope, request), requestDigest };
     this.#store.create({ scope, target, response, admission }, () => onStore?.(response.id));
     if (binding) this.#bindings.set(response.id, binding);
-    this.#created.emit({ session: scope, response });
+    this.#changed.emit(scope);
     this.#queue.add(scope, response.id);
     return response;
+  }
+
+  /** Without an input that waits, the user sees no paused queue and could not resume it. */
+  #unpause(session: AgentSessionKey): void {
+    if (this.#lifetime.signal.aborted || this.#inputs.hasPendingInput(session)) return;
+    this.#queue.resume(session);
+  }
+
+  #createResponse(
+    { appSessionId, agent }: AgentResponseScope,
+    { id, input }: { readonly id: string; readonly input: readonly AgentInputItem[] },
+  ): AgentResponse {
+    return {
+      id,
+      sessionId: appSessionId,
+      agent,
+      status: 'queued',
+      createdAt: this.#nextTime(),
+      input: [...input],
+      output: [],
+      latestSequenceNumber: 1,
+    };
   }
 
   #assertRoom(appId: string): void {

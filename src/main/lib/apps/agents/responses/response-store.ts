@@ -63,7 +63,8 @@ export interface Admission {
 }
 
 interface NewResponse extends StoredResponse {
-  readonly admission: Admission;
+  /** Absent if the user has asked. */
+  readonly admission?: Admission;
 }
 
 export interface ResponsePage {
@@ -140,12 +141,14 @@ export class ResponseAdmissionRepository {
           .run(row);
         saveResponseInput(database, response);
         insertEvents(database, response.id, [entry]);
-        database
-          .prepare(
-            `INSERT INTO agent_session_admissions (idempotency_key, scope_key, response_id, request_digest)
-             VALUES (?, ?, ?, ?)`,
-          )
-          .run(admission.idempotencyKey, scope.key, response.id, admission.requestDigest);
+        if (admission) {
+          database
+            .prepare(
+              `INSERT INTO agent_session_admissions (idempotency_key, scope_key, response_id, request_digest)
+               VALUES (?, ?, ?, ?)`,
+            )
+            .run(admission.idempotencyKey, scope.key, response.id, admission.requestDigest);
+        }
         alongside?.();
       })
       .immediate();
@@ -357,16 +360,40 @@ export class ResponseAdmissionRepository {
     announce(loaded);
   }
 
-  /** Returns the responses that have not ended: the running ones, and then those that wait in their order. */
-  listNonterminalResponseIds(appId: string): string[] {
+  /**
+   * Returns the responses of an application, or of one of its sessions, that have not ended: the running ones, and then
+   * those that wait in their order.
+   */
+  listNonterminalResponseIds(appId: string, appSessionId: string | null = null): string[] {
     return this.#forApp(appId)
-      .prepare<[], string>(
+      .prepare<{ appSessionId: string | null }, string>(
         `SELECT id FROM agent_responses
          WHERE scope_kind = 'app_session' AND status NOT IN (${terminalStatusList})
+           AND app_session_id = coalesce($appSessionId, app_session_id)
          ORDER BY status = 'queued', response_json ->> '$.queuePosition' NULLS LAST, created_at, rowid`,
       )
       .pluck()
-      .all();
+      .all({ appSessionId });
+  }
+
+  /** Deletes everything that was asked and answered in a session. */
+  deleteSession({ appId, appSessionId }: Pick<AgentResponseScope, 'appId' | 'appSessionId'>): void {
+    const database = this.#forApp(appId);
+    database
+      .transaction(() => {
+        for (const query of [
+          'DELETE FROM agent_responses WHERE app_session_id = ?',
+          'DELETE FROM agent_session_inputs WHERE scope_key = ?',
+          'UPDATE agent_session_management SET summary_json = NULL WHERE session_id = ?',
+        ]) {
+          database.prepare(query).run(appSessionId);
+        }
+      })
+      .immediate();
+    for (const [responseId, { scope }] of Array.from(this.#loaded)) {
+      if (scope.appId === appId && scope.appSessionId === appSessionId)
+        this.evictRecord(responseId);
+    }
   }
 
   /** Returns a page of a session's responses. Throws a plain error if the cursor is not one of ours. */

@@ -101,6 +101,7 @@ function applyRunEvent(response: AgentResponse, event: ReliableRunEvent): Change
     case 'run.tool_call.started':
     case 'run.tool_call.completed':
     case 'run.tool_call.failed':
+    case 'run.connector.failed':
       return {};
   }
 }

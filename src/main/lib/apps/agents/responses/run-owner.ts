@@ -1,3 +1,4 @@
+import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import type {
   Acknowledgement,
   AnswerDisposition,
@@ -6,6 +7,7 @@ import type {
   PreviewRunEvent,
   ReliableRunEvent,
 } from '../owner/agent-run.ts';
+import type { AgentInputItem } from '../response-model.ts';
 import type { AgentInteractionAnswer } from './answers.ts';
 
 interface RunReader {
@@ -20,6 +22,11 @@ export interface RunOwner {
    * again.
    */
   start: (command: OwnerCommand) => Promise<void>;
+  /** Reports on a turn that the user has started, and on each message that joins it. The id of the turn names the run. */
+  follow: (
+    turn: RunningTurn,
+    message: { readonly messageId: string; readonly input: readonly AgentInputItem[] },
+  ) => void;
   /** Begins with the oldest event that is not acknowledged. It may be called before the run starts. */
   reliableEvents: (reader: RunReader) => AsyncIterable<ReliableRunEvent>;
   acknowledge: (sourceEventId: string) => void;

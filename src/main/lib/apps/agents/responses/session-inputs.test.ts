@@ -136,6 +136,22 @@ test('an input that fails can be sent again, and each change names the revision 
   expect(owner.started).toHaveLength(1);
 });
 
+test('when the user stops a response, what waits behind it keeps waiting', async () => {
+  const { owner, queue, send } = await startBusy();
+  const stop = () =>
+    owner.latest.report('run.cancelled', { completedAt: new Date().toISOString(), byUser: true });
+  await send('A');
+  stop();
+  await vi.waitFor(() => expect(queue.read().activeResponseId).toBeUndefined());
+  expect(queue.read()).toMatchObject({ paused: true, pauseReason: 'user_stop' });
+  queue.resume();
+  await vi.waitFor(() => expect(textsOf(owner)).toEqual(['Work', 'A']));
+  // Without anything to see, the user could not resume it.
+  stop();
+  await vi.waitFor(() => expect(queue.read().activeResponseId).toBeUndefined());
+  expect(queue.read().paused).toBe(false);
+});
+
 test('a paused queue keeps its inputs, and a failed one can be sent at once', async () => {
   const { owner, queue, send } = await startBusy();
   await queue.stopAndPause();
@@ -145,11 +161,41 @@ test('a paused queue keeps its inputs, and a failed one can be sent at once', as
   await queue.sendNow({ inputId, expectedRevision: 1 });
   await vi.waitFor(() => expect(textsOf(owner)).toEqual(['Work', 'A']));
   await send('B');
+  queue.pause();
   owner.latest.answer('Done');
   await vi.waitFor(() => expect(queue.read().activeResponseId).toBeUndefined());
   expect(owner.started).toHaveLength(2);
   queue.resume();
   await vi.waitFor(() => expect(textsOf(owner)).toEqual(['Work', 'A', 'B']));
+});
+
+test('an application changes and withdraws what it has sent, unless the user is editing it', async () => {
+  const { service, owner, queue, send } = await startBusy();
+  const [a, b] = [await send('A'), await send('B')];
+  const change = { inputId: a, expectedRevision: 1, input: 'A, corrected' };
+  queue.beginEdit('window', { inputId: a });
+  expect(() => service.updateSentInput(context, change)).toThrow('user is editing');
+  expect(() => service.removeSentInput(context, change)).toThrow('user is editing');
+  queue.cancelEdit('window', { inputId: a });
+  expect(service.updateSentInput(context, change)).toMatchObject({ revision: 2 });
+  expect(() => service.updateSentInput(context, change)).toThrow('revision changed');
+  service.removeSentInput(context, { inputId: b, expectedRevision: 1 });
+  owner.latest.answer('Done');
+  await vi.waitFor(() => expect(textsOf(owner)).toEqual(['Work', 'A, corrected']));
+  owner.latest.answer('Done');
+  await vi.waitFor(() => expect(queue.read().activeResponseId).toBeUndefined());
+  expect(owner.started).toHaveLength(2);
+});
+
+test('a queue in which the user sees nothing does not stay paused', async () => {
+  const { service, owner, queue, send } = await startBusy();
+  const inputId = await send('A');
+  queue.pause();
+  await service.create(context, { clientRequestId: 'ask', input: 'Ask' });
+  owner.latest.answer('Done');
+  await vi.waitFor(() => expect(queue.read().activeResponseId).toBeUndefined());
+  queue.remove('window', { inputId, expectedRevision: 1 });
+  await vi.waitFor(() => expect(textsOf(owner)).toEqual(['Work', 'Ask']));
 });
 
 test('a list of inputs continues after its cursor', async () => {

@@ -107,6 +107,10 @@ export class SessionQueue {
     return true;
   }
 
+  isHeld(session: AgentSessionKey, responseId: string): boolean {
+    return this.#open(session).holds.has(responseId);
+  }
+
   releaseQueuedResponse(session: AgentSessionKey, responseId: string, token: string): void {
     const queue = this.#open(session);
     if (queue.holds.get(responseId) !== token) return;

@@ -148,6 +148,10 @@ export function createAgentCapability(deps: Deps): AppCapability {
       }
       case 'inputSession':
         return bridge.inputSession(parameters, caller);
+      case 'updateInput':
+        return bridge.updateInput(parameters, caller);
+      case 'removeInput':
+        return bridge.removeInput(parameters, caller);
       case 'register':
         return bridge.register(payload, caller);
       case 'getAgent':

@@ -58,7 +58,9 @@ describe.runIf(obstacle === undefined)('the code of an application', () => {
     await send('short', 'Shorter');
 
     const events = await agent('events', response.id);
-    expect(typesOf(events)).toEqual(expect.arrayContaining(['created', 'output_text.done']));
+    expect(typesOf(events)).toEqual(
+      expect.arrayContaining(['created', 'connector.failed', 'output_text.done']),
+    );
     expect(events.at(-1)?.type).toBe('response.completed');
     expect(typesOf(await agent('events', response.id, { after: 2 }), 2)).toHaveLength(
       events.length - 2,
@@ -128,6 +130,13 @@ describe.runIf(obstacle === undefined)('the code of an application', () => {
     chat.account.backend.models.arrange([{ text: 'Dear Ann' }]);
     await chat.submit('Go on', { chatId, subChatId });
     await eventually(() => readConversation().texts.at(-1)).toBe('Dear Ann');
+    // The application reads this answer, too.
+    await eventually(() => agent('responses.list', sessionId)).toMatchObject({
+      data: [
+        { status: 'completed', output: [{ content: [{ text: 'Dear Ann' }] }] },
+        { id, status: 'incomplete' },
+      ],
+    });
     await agent('sessions.delete', sessionId);
     expect(await agent('sessions.get', sessionId)).toBeNull();
     expect(readConversation().isDeleted).toBe(true);
@@ -270,6 +279,23 @@ describe.runIf(obstacle === undefined)('the code of an application', () => {
     const copy = await agent('sessions.fork', fork);
     expect(copy).toMatchObject({ kind: 'agentDock', state: creation.state });
     expect(await agent('sessions.fork', fork)).toEqual(copy);
+  });
+
+  test('has nothing left of a conversation that the user has deleted, and can ask again', async () => {
+    const user = await createTestUser();
+    const { chat } = user;
+    const { install, deletion, readConversation } = await startTestAgents(user);
+    const agent = await install();
+    const { id: sessionId } = await agent('createSession', creation);
+    chat.account.backend.models.arrange([{ text: 'Dear Ann' }, { text: 'Hi Ann' }]);
+    const question = { sessionId, clientRequestId: 'draft', input: 'Draft it' };
+    await agent('events', (await agent('ask', question)).id);
+    const { chatId } = readConversation();
+    await chat.asUser(() => deletion.permanentlyDeleteChatWithCleanup(chatId));
+    await eventually(() => agent('responses.list', sessionId)).toMatchObject({ data: [] });
+    const { id } = await agent('ask', question);
+    expect(typesOf(await agent('events', id)).at(-1)).toBe('completed');
+    expect(readConversation().texts).toEqual(['Draft it', 'Hi Ann']);
   });
 
   test('reaches no conversation of another application', async () => {

@@ -46,6 +46,7 @@ import {
 } from '../presentation/connect-presentation.ts';
 import { prefillMessage } from '../presentation/message-box.ts';
 import { provideAgentConversationView } from '../presentation/conversation-view.ts';
+import { recordUserTurns } from '../presentation/user-turns.ts';
 import { AgentInputQueues } from '../presentation/input-queues.ts';
 import { InputQueueEditor } from '../responses/input-queue-editor.ts';
 import { AgentResponseService } from '../responses/response-service.ts';
@@ -71,7 +72,7 @@ type OwnerDeps = ConstructorParameters<typeof AgentOwner>[0];
 export interface AgentEnvironment
   extends
     Omit<OwnerDeps, 'chats' | 'log'>,
-    Pick<AgentPolicyDeps, 'listInstalledSkills' | 'findApplicationTools'> {
+    Pick<AgentPolicyDeps, 'listInstalledSkills' | 'findApplicationTools' | 'findConnectorTools'> {
   readonly chats: Pick<ChatSessions, 'submitter' | 'sessions' | 'queue' | 'extensions'>;
   readonly creation: Pick<ChatCreation, 'createChat'>;
   readonly forks: Pick<ChatForks, 'forkConversationFromMessage' | 'registerDeskForks'>;
@@ -152,9 +153,13 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
     findDeskSession: tasks.findDeskSession,
     findAgent: (request) => open().findAgent(request),
     provideContext: (request) => open().readContext(request),
+    reportConnectorFailure: (...failure) => open().reportConnectorFailure(...failure),
     skills: { resolve: (...request) => open().skills.resolve(...request) },
     listInstalledSkills: environment.listInstalledSkills,
     findApplicationTools: environment.findApplicationTools,
+    ...(environment.findConnectorTools && {
+      findConnectorTools: environment.findConnectorTools,
+    }),
   };
   const disposals = [
     followActiveSession({
@@ -178,6 +183,18 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
           log.debug('Failed to name the open session', { appId, error: errorMessage(error) });
         });
       },
+    }),
+    recordUserTurns({
+      ...environment,
+      isInstalled,
+      runAsOwner(work) {
+        const fail = (error: unknown): void => {
+          const fields = { error: errorMessage(error) };
+          log.warn("Failed to keep the record of an agent's conversation", fields);
+        };
+        runWithHostIdentityLease(lease, async () => work()).catch(fail);
+      },
+      openAgents: open,
     }),
     connectAgentPresentation({ extensions, forks, isInstalled, log }, () => open().presentation),
     provideAgentConversationView({
@@ -372,6 +389,7 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
     dataDirectory,
     databases,
     sessions,
+    desk: desk.sessions,
     conversations,
     source,
     findInstalled: (appId) => host.findInstalled(appId),
@@ -395,6 +413,9 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
   const stopAnnouncing = [
     sessions.onChanged(announceConversation),
     desk.sessions.onChanged(announceConversation),
+    responses.onChanged(({ appId, appSessionId: sessionId }) =>
+      announceConversation({ appId, sessionId }),
+    ),
   ];
   const management = new AppSessionManagement({
     databases,
@@ -472,11 +493,15 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
     }),
     newConversations: presentation.newConversations,
     databases,
+    sessions,
+    conversations,
     responses,
     principal,
     desk,
     runtime,
     skills,
+    reportConnectorFailure: (...failure: Parameters<AgentOwner['reportConnectorFailure']>) =>
+      owner.reportConnectorFailure(...failure),
     /** Returns what the application wants its agent to know in the next turn. */
     readContext: (request: Parameters<AgentPolicyDeps['provideContext']>[0]) =>
       access.provideAssistantAgentContext(request),

@@ -1,3 +1,4 @@
+import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import { AsyncInputQueue } from '#shared/async/async-input-queue.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type {
@@ -9,6 +10,7 @@ import type {
   ReliableRunEvent,
   RunEventType,
 } from '../../owner/agent-run.ts';
+import type { AgentInputItem } from '../../response-model.ts';
 import type { RunOwner } from '../run-owner.ts';
 
 /** A run as the test drives it. */
@@ -16,6 +18,7 @@ class TestRun {
   readonly outbox: ReliableRunEvent[] = [];
   readonly previews = new AsyncInputQueue<PreviewRunEvent>();
   readonly changed = new Emitter();
+  readonly input: AgentInputItem[] = [];
   command?: OwnerCommand;
   isOver = false;
   #revision = 0;
@@ -84,6 +87,15 @@ export class TestOwner implements RunOwner {
       run.report('run.started', { startedAt: new Date().toISOString() });
     }
     return Promise.resolve();
+  }
+
+  follow(
+    { hostTurnId }: RunningTurn,
+    { messageId, input }: { messageId: string; input: readonly AgentInputItem[] },
+  ): void {
+    const run = this.#open(hostTurnId);
+    run.input.push(...input);
+    run.report('run.input_submitted', { messageId, input: [...run.input] });
   }
 
   async *reliableEvents({

@@ -99,6 +99,11 @@ export function createTestEnvironment({ chat, guards }: TestUser) {
     approvals: guards.approvals,
     getUploadsDirectory: (chatId) => workspaces.prepareUploadsDirectory(chatId),
     listInstalledSkills: async () => [],
+    async findConnectorTools(_appId, _agentId, onFailure) {
+      const failure = { type: 'nkapp', stage: 'connect', code: 'CONNECTION_FAILED' } as const;
+      onFailure?.({ ...failure, serverName: 'prices', message: 'The server does not answer' });
+      return [];
+    },
     findApplicationTools: () => ({
       client: { status: 'connected', runtimeOwner: 'app-runtime' } as PoolClient,
       tools: [],
@@ -221,6 +226,7 @@ export async function startTestAgents(user: TestUser, dataDirectory = temporaryD
     });
   return {
     host: host.service,
+    deletion: environment.deletion,
     startSchedules: agents.startSchedules,
     links: agents.links,
     view,
