@@ -41,7 +41,7 @@ test('a binding names its connector, its agent and a known way to run it', () =>
   }
 });
 
-test('a private connector is available only as it was built, and a program only with consent', async () => {
+test('a private connector is available only as it was built', async () => {
   const app = await unpackSample();
   const record: AppConnectorRecord = {
     serverName: 'mail',
@@ -51,12 +51,7 @@ test('a private connector is available only as it was built, and a program only 
     config: { url },
   };
   let current = record;
-  let isProgramAllowed = false;
-  const deps = {
-    readCurrent: () => current,
-    isApplicationAvailable: () => true,
-    isProgramAllowed: () => isProgramAllowed,
-  };
+  const deps = { readCurrent: () => current, isApplicationAvailable: () => true };
   const { name, runtimePolicy } = buildPrivateAppConnector(app, record, deps);
   expect(name).toMatch(/^nkc_[\da-f]{24}$/);
   expect(runtimePolicy.isAvailable()).toBe(true);
@@ -65,11 +60,6 @@ test('a private connector is available only as it was built, and a program only 
     current = { ...record, ...change } as AppConnectorRecord;
     expect(runtimePolicy.isAvailable()).toBe(false);
   }
-  current = { ...record, config: { command: 'server' } };
-  const program = buildPrivateAppConnector(app, current, deps).runtimePolicy;
-  expect(program.isAvailable()).toBe(false);
-  isProgramAllowed = true;
-  expect(program.isAvailable()).toBe(true);
 });
 
 test('the catalog of programs needs a strategy for each, and survives a missing part', async () => {

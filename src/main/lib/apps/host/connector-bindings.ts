@@ -91,15 +91,13 @@ interface PrivateConnectorDeps {
   /** Returns the application's present record of that name. Throws if there is none any more. */
   readonly readCurrent: (serverName: string) => AppConnectorRecord;
   readonly isApplicationAvailable: () => boolean;
-  /** Returns whether the user has allowed the application to start exactly this program. */
-  readonly isProgramAllowed: (config: StoredServerConfig) => boolean;
 }
 
 /** Returns the connector of a record. A change of the record makes it unavailable at once. */
 export function buildPrivateAppConnector(
   { appId, installationId, operationId }: InstalledApp,
   { serverName, config }: AppConnectorRecord,
-  { readCurrent, isApplicationAvailable, isProgramAllowed }: PrivateConnectorDeps,
+  { readCurrent, isApplicationAvailable }: PrivateConnectorDeps,
 ): PrivateAppConnector {
   const identity = { appId, installationId, packageOperationId: operationId, serverName, config };
   const digest = canonicalJsonDigest(config);
@@ -116,9 +114,7 @@ export function buildPrivateAppConnector(
       current.type === 'nkapp' &&
       current.enabled &&
       current.visibility === 'private' &&
-      canonicalJsonDigest(current.config) === digest &&
-      // The program runs with the user's rights, outside the worker that confines the application.
-      (config.command === undefined || isProgramAllowed(config))
+      canonicalJsonDigest(current.config) === digest
     );
   };
   return {

@@ -114,7 +114,8 @@ export class SessionCatalog {
     const client = upstreams.find(({ name }) => name === serverName);
     if (!client) return undefined;
     const registry = new ToolRegistry(upstreams);
-    const visible = getVisibleToolsForMcpBindingSync(client, disabledMap, serverName);
+    const owner = client.runtimePolicy?.configurationOwner ?? serverName;
+    const visible = getVisibleToolsForMcpBindingSync(client, disabledMap, owner);
     const tools = visible.flatMap(({ name }) => registry.findTool(serverName, name) ?? []);
     return { client, tools };
   }

@@ -8,6 +8,7 @@ import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { projectRegisteredAgentComposerCapabilities } from '#main/lib/extensions/skill-references/registered-agent-skills.ts';
 import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import { selfControlConnectorName } from '#shared/app-connectors/self-control-tools.ts';
+import type { AgentConnectorFailure } from '#shared/apps/agents/response-events.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
@@ -36,6 +37,8 @@ export interface AgentPolicyDeps extends AgentProfileDeps {
     request: AgentSessionIdentity & { readonly ownerRunId?: string | undefined },
   ) => AgentSpec | undefined;
   readonly findDeskSession?: (subChatId: string) => DeskSession | undefined;
+  /** Tells the application that its agent has to do without a server. */
+  readonly reportConnectorFailure?: (ownerRunId: string, failure: AgentConnectorFailure) => void;
   /** Asks the application what its agent should know now. */
   readonly provideContext: (
     request: AgentSessionIdentity & { readonly version: string; readonly signal: AbortSignal },
@@ -92,7 +95,10 @@ export function registerAgentPolicies(
         if (!session) return undefined;
         const spec = session.readSpec(request.ownerRunId);
         if (!spec) return createHostAgentPolicy(session, request, deps);
-        const policy = await resolveAgentPolicy(session, spec, deps);
+        const { ownerRunId } = request;
+        const policy = await resolveAgentPolicy(session, spec, deps, (failure) => {
+          if (ownerRunId !== undefined) deps.reportConnectorFailure?.(ownerRunId, failure);
+        });
         const disallowedTools = [...(policy.disallowedTools ?? []), ...toolsForOtherTasks];
         return { ...policy, disallowedTools };
       },

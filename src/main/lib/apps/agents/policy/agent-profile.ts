@@ -5,6 +5,7 @@ import { listHostSkillCatalog } from '#main/lib/extensions/skills/host-skill-cat
 import { skillDocumentPath } from '#main/lib/extensions/skills/skill-document.ts';
 import { webSearchToolName } from '#main/lib/host-tools/web-search/web-search-tool.ts';
 import type { ApplicationTools } from '#main/lib/mcp/gateway/session-catalog.ts';
+import type { AgentConnectorFailure } from '#shared/apps/agents/response-events.ts';
 import type { HostSkillsPolicy } from '#shared/apps/descriptors/host-records.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { ApplicationPolicy, SubAgentDefinition } from '#shared/chat-session/turn-policy.ts';
@@ -18,6 +19,12 @@ export interface AgentProfileDeps {
   readonly skills: Pick<AppSkillPackageStore, 'resolve'>;
   readonly listInstalledSkills: () => Promise<readonly InstalledSkill[]>;
   readonly findApplicationTools: (serverName: string) => ApplicationTools | undefined;
+  /** Returns the tools of the servers that the application has connected with this agent. */
+  readonly findConnectorTools?: (
+    appId: string,
+    agentId: string,
+    onFailure?: (failure: AgentConnectorFailure) => void,
+  ) => Promise<ApplicationTools['tools']>;
 }
 
 type AgentTool = NonNullable<ApplicationPolicy['agent']>['tools'][number];
@@ -33,6 +40,7 @@ export async function resolveAgentPolicy(
   { appId, appSessionId }: AgentSessionIdentity,
   spec: AgentSpec,
   deps: AgentProfileDeps,
+  onConnectorFailure?: (failure: AgentConnectorFailure) => void,
 ): Promise<ManagedPolicy> {
   const { id, version, capabilities } = spec;
   const serverName = createAppServerName(appId);
@@ -41,6 +49,7 @@ export async function resolveAgentPolicy(
     capabilities.hostSkills,
     await deps.listInstalledSkills(),
   );
+  const connected = (await deps.findConnectorTools?.(appId, id, onConnectorFailure)) ?? [];
   // The tools are read last, because the application may have been switched off while the skills were being read.
   const { declared, disallowedToolNames } = resolveRegisteredAgentToolRuntime(
     deps.findApplicationTools(serverName),
@@ -62,7 +71,7 @@ export async function resolveAgentPolicy(
       agent: {
         id,
         version,
-        tools: [...declared.values()],
+        tools: [...declared.values(), ...connected],
         skills: skills.map((skill) => ({
           name: createSkillName(appId, skill.id),
           description: skill.description,
@@ -128,7 +137,8 @@ export function selectAgentHostSkills<
   if (missing !== undefined) {
     const message = `Agent Host Skill is unavailable: ${missing}`;
     const param = 'capabilities.hostSkills.include';
-    throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message, { param });
+    const details = { skillId: missing };
+    throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message, { param, details });
   }
   return [...catalog]
     .filter(([id]) => (inherit || include.includes(id)) && !exclude.includes(id))
@@ -153,7 +163,8 @@ export function resolveRegisteredAgentToolRuntime(
     client.runtimePolicy?.isAvailable?.() !== false;
   if (!isUsable) {
     const message = 'registered Agent application is no longer available';
-    throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message);
+    const details = { sessionUnavailableCode: 'APP_SESSION_APPLICATION_UNAVAILABLE' };
+    throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message, { details });
   }
   const names = new Set(tools.map(({ name }) => name));
   const declared = new Map(
@@ -165,7 +176,8 @@ export function resolveRegisteredAgentToolRuntime(
   if (missing.length > 0) {
     const message = `registered Agent tools are no longer available: ${missing.join(', ')}`;
     const param = 'capabilities.tools';
-    throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message, { param });
+    const details = { sessionUnavailableCode: 'APP_SESSION_TOOLS_UNAVAILABLE' };
+    throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message, { param, details });
   }
   const isPublic = client.appRuntimeToolExposure === 'global-model';
   const others = isPublic ? [] : offered.filter((tool) => !names.has(tool.originalToolName));
