@@ -6,7 +6,7 @@ import { eventStream } from '#shared/async/event-stream.ts';
 import { findAgentConversationView } from './agents/presentation/conversation-view.ts';
 import { inputQueueChangeSchema } from './agents/presentation/input-queues.ts';
 import { getAppsService, getExternalBundleInstall } from './market/apps-platform.ts';
-import { externalAppInstallService } from './market/opened-packages.ts';
+import { acceptCollection, externalAppInstallService } from './market/opened-packages.ts';
 import { getFloatingSurfaceOwner } from './surfaces/app-surfaces.ts';
 import { AppsError, withPublicErrors } from './market/public-error.ts';
 import { readLocalArchive } from './packages/management/local-archives.ts';
@@ -158,13 +158,16 @@ export const appsProcedures = router({
   closeOpenedBundle: identityProcedure
     .input(z.object({ requestId: z.uuid() }))
     .mutation(({ input }) => getExternalBundleInstall().close(input.requestId)),
-  /** Lets the user choose a package, or takes a given one. Returns null if they chose nothing. */
+  /**
+   * Lets the user choose a package, or takes a given one. Returns null if they chose nothing, or a collection, about whose
+   * packages the window then asks.
+   */
   selectPackage: identityProcedure
     .input(z.object({ path: z.string().max(32_768).optional() }))
     .mutation(({ input }) =>
       withPublicErrors(async () => {
         const file = input.path ?? (await choosePackage());
-        if (file === undefined) return null;
+        if (file === undefined || (await acceptCollection(file))) return null;
         return getAppsService().selectPackage(await readLocalArchive(file));
       }),
     ),

@@ -3,6 +3,7 @@ import path from 'node:path';
 import { expect, it } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { listCollection } from '../packages/archive/collections.ts';
 import { readLocalArchive } from '../packages/management/local-archives.ts';
 import { NkappPackageManagementService } from '../packages/management/package-management.ts';
 import { TestInstalledApps } from '../test/installed-apps.ts';
@@ -103,6 +104,33 @@ it('installs the chosen packages of those that were opened together', async () =
   // The other request has only one package that was not waiting already.
   expect(await workflow.reconcile()).toBeUndefined();
   expect(queue.takeSingle()).toBe(fileOf('later.nkapp'));
+});
+
+it('installs packages of a collection', async () => {
+  const { save, queue, workflow, fileOf, listIds } = await start();
+  const files = {
+    'tools/a.nkapp': Buffer.from(await pack('com.example.a')),
+    'B.NKAPP': Buffer.from(await pack('com.example.b')),
+    '__MACOSX/tools/._a.nkapp': '',
+    'read me.txt': '',
+  };
+  save('all.nkapp', await packFiles(files));
+  const members = await listCollection(fileOf('all.nkapp'));
+  expect(await listCollection(fileOf('a.nkapp'))).toBeUndefined();
+  expect(await listCollection(fileOf('damaged.nkapp'))).toBeUndefined();
+  queue.enqueue(members ?? [], '/');
+  const { requestId, items } = (await workflow.reconcile())!;
+  expect(items).toMatchObject([
+    { status: 'ready', package: { appId: 'com.example.a' } },
+    { status: 'ready', package: { appId: 'com.example.b' } },
+  ]);
+  const [first, second] = items.map(({ id }) => id);
+  await workflow.install(requestId, 1, [second!]);
+  expect(listIds()).toEqual(['com.example.b']);
+  save('all.nkapp', await packFiles({ 'B.NKAPP': files['B.NKAPP'] }));
+  expect(await workflow.install(requestId, 1, [first!])).toMatchObject({
+    items: [{ failure: 'invalid' }, { status: 'installed' }],
+  });
 });
 
 it('stops after the current package once the user has closed the question, and with the identity', async () => {

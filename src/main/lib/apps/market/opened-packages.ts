@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import path from 'node:path';
 import { deeplinkRoutes } from '#main/lib/desktop/deep-links/deep-links.ts';
 import { pageMessages } from '#main/lib/desktop/deep-links/page-messages.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { Emitter } from '#shared/async/emitter.ts';
+import { listCollection } from '../packages/archive/collections.ts';
 import { parseExternalAppPaths } from '../packages/management/local-archives.ts';
 
 const maxPackages = 16;
@@ -64,6 +66,13 @@ export class OpenedPackages {
 
 export const externalAppInstallService = new OpenedPackages();
 
+/** Has the window ask about the packages of a collection. Returns false for any other file. */
+export async function acceptCollection(file: string): Promise<boolean> {
+  const members = await listCollection(file);
+  if (members) externalAppInstallService.enqueue(members, path.dirname(file));
+  return members !== undefined;
+}
+
 /**
  * Shows the screen that installs the packages, if there are any among the arguments of a launch. Returns how many were
  * too many, about which nobody is asked.
@@ -74,7 +83,11 @@ export async function acceptOpenedPackages(
   source: 'startup' | 'second-instance' | 'build',
 ): Promise<number> {
   const log = createCategoryLogger('Apps');
-  const { accepted, overflow } = externalAppInstallService.enqueue(args, cwd);
+  const files = parseExternalAppPaths(args, cwd, process.platform);
+  const packages = await Promise.all(
+    files.map(async (file) => (await listCollection(file)) ?? file),
+  );
+  const { accepted, overflow } = externalAppInstallService.enqueue(packages.flat(), cwd);
   if (overflow > 0) log.warn('External app install queue is full', { source, overflow });
   if (accepted === 0) return overflow;
   log.info('External NKAPP file open accepted', { source, acceptedCount: accepted });

@@ -11,6 +11,7 @@ import {
   writePackage,
 } from '../test/packages.ts';
 import {
+  decodeCompatibilityEntryFileName,
   resolveCompatibilityArchiveEntryPath,
   rethrowUnsafeZipError,
 } from './archive/collections.ts';
@@ -177,6 +178,22 @@ it('reads archives of other tools without leaving their folder', async () => {
     { relativePath: 'docs', isDirectory: true },
     { relativePath: 'c', isDirectory: false },
     ...Array.from({ length: 5 }, () => undefined),
+  ]);
+  const decode = (fileNameRaw: Buffer | undefined, generalPurposeBitFlag = 0) =>
+    decodeCompatibilityEntryFileName({
+      fileName: '?',
+      generalPurposeBitFlag,
+      ...(fileNameRaw && { fileNameRaw }),
+    });
+  const gbk = Buffer.from('b9a4bedf', 'hex');
+  expect([decode(gbk), decode(Buffer.from('工具')), decode(undefined)]).toEqual([
+    '工具',
+    '工具',
+    '?',
+  ]);
+  expect([decode(gbk, 0x800), decode(Buffer.from('81', 'hex'))]).toEqual([
+    gbk.toString('utf8'),
+    '?',
   ]);
   const hostile = await writePackage(await buildArchive([{ name: '../a' }]));
   const failure: unknown = await collectEntries(hostile, limits).catch((error: unknown) => error);

@@ -2,7 +2,8 @@ import { constants } from 'node:fs';
 import { lstat, open } from 'node:fs/promises';
 import path from 'node:path';
 import { defaultPackageLimits } from '../../constants.ts';
-import { packageInvalid } from './errors.ts';
+import { readCollectionMember } from '../archive/collections.ts';
+import { mapInspectionError, packageInvalid } from './errors.ts';
 
 const extension = '.nkapp';
 const maxFileNameLength = 255;
@@ -22,12 +23,23 @@ export function isPackageFileName(name: string): boolean {
   return name.length <= maxFileNameLength && path.extname(name).toLowerCase() === extension;
 }
 
-/** Reads a package that the user has chosen. Throws if the file changes meanwhile. */
+/** Matches the path of a package in a collection, which looks like one in a folder. */
+const memberPath = /^(.+?\.nkapp)[/\\](.+\.nkapp)$/i;
+
+/** Reads a package that the user has chosen, also one in a collection. Throws if the file changes meanwhile. */
 export async function readLocalArchive(
   file: string,
   signal?: AbortSignal,
 ): Promise<{ fileName: string; content: Buffer }> {
   signal?.throwIfAborted();
+  const [, collection, member] = memberPath.exec(file) ?? [];
+  if (collection && member && (await lstat(collection).catch(() => undefined))?.isFile()) {
+    const { content } = await readLocalArchive(collection, signal);
+    const archive = await readCollectionMember(content, member).catch((error: unknown) => {
+      throw mapInspectionError(error);
+    });
+    return { fileName: path.basename(member), content: archive };
+  }
   await validateLocalAppInstallFile(file);
   const content = await readStableFile(file, {
     maxBytes: defaultPackageLimits.maxArchiveBytes,
