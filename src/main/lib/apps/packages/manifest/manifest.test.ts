@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { AppTrustLevel } from '#shared/apps/permissions.ts';
 import { isRecord } from '#shared/json.ts';
+import { APP_MANAGER_ID } from '../../constants.ts';
 import { readSamplePackage } from '../../test/packages.ts';
 import {
   normalizeHostBridgeProviders,
@@ -118,6 +119,8 @@ it.each<[Changes, field: string, message: string]>([
     `${surfaces}.0.size.minimum.width`,
     'size.minimum.width 必须是 1 至 4096 的整数。',
   ],
+  [{ presentation: { hidden: true } }, 'presentation.hidden', '只有官方应用可以对用户隐藏。'],
+  [{ id: APP_MANAGER_ID }, 'presentation.hidden', '只有官方应用可以对用户隐藏。'],
   [
     { presentation: { hidden: 'true' } },
     'presentation',
@@ -208,7 +211,8 @@ it('gives more to packages of the maker, and the chat permissions to format 2', 
   const chat = { permissions: ['chat.input.write'] };
   expect(normalize({ ...chat, manifestVersion: 2 }).permissions).toEqual(chat.permissions);
   expect(() => normalize(chat)).toThrow('Unsupported application permission');
-  expect(normalize({ permissions: ['packages.manage'] }, 'private').permissions).toHaveLength(1);
+  const managing = normalize({ permissions: ['packages.manage'] }, 'first-party');
+  expect(managing.permissions).toHaveLength(1);
 });
 
 it('reads the agent of format 2', () => {
@@ -246,6 +250,8 @@ it('checks what an application offers to the host', () => {
     hidden = true;
   }
   expect(() => normalizeNuvikWorkAppPresentation(new Presentation())).toThrow('a plain object');
+  const hidden = { hidden: true };
+  expect(normalize({ presentation: hidden }, 'first-party').presentation).toEqual(hidden);
 });
 
 it('writes a policy that admits only the declared origins', () => {

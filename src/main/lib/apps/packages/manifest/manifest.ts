@@ -9,7 +9,7 @@ import type { AppTrustLevel } from '#shared/apps/permissions.ts';
 import { isAppId, isDisplayText, type LocalizedText } from '#shared/apps/structure.ts';
 import { isAppVersion } from '#shared/apps/versions.ts';
 import { isPlainRecord } from '#shared/json.ts';
-import { APP_MAIN_FILE, APP_SERVICE_FILE } from '../../constants.ts';
+import { APP_MAIN_FILE, APP_MANAGER_ID, APP_SERVICE_FILE } from '../../constants.ts';
 import {
   normalizeApplicationPermissions,
   normalizeDesk,
@@ -101,6 +101,10 @@ export function normalizeManifest(
   const presentation = checkStructure('presentation', () =>
     normalizeNuvikWorkAppPresentation(rawManifest.presentation),
   );
+  // Users could neither see nor remove it.
+  if (trustLevel === 'public' && (presentation?.hidden || id === APP_MANAGER_ID)) {
+    throw manifestError('只有官方应用可以对用户隐藏。', 'presentation.hidden');
+  }
   const manifest: AppManifest = {
     manifestVersion: manifestVersions[format],
     type: applicationType,
