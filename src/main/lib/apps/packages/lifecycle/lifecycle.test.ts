@@ -221,6 +221,26 @@ it('waits with applications while connectors are suspended or access is missing'
   expect(launch()).toEqual([{ status: 'ready' }]);
 });
 
+it('takes the rights of a revoked key from an application that runs', async () => {
+  const { lifecycle, runtime, packageStore, takeCalls } = start();
+  const origins: unknown[] = [];
+  runtime.discoverInstalled = async ({ originVerification }) =>
+    void origins.push(originVerification);
+  const source = { kid: 'one', sourceUrl: 'https://keys.example' };
+  const originVerification = { origin: 'official', ...source } as const;
+  await lifecycle.install(await packSample(), { originVerification });
+  await lifecycle.reconcile();
+  takeCalls();
+  await packageStore.reconcileRevokedSigningKeys(new Set(['one']), source.sourceUrl);
+  await lifecycle.reconcile();
+  await lifecycle.reconcile();
+  expect(takeCalls()).toEqual(['stop nkapp-origin-changed', 'forget']);
+  expect(origins).toEqual([
+    originVerification,
+    { origin: 'unofficial', reason: 'revoked-key', ...source },
+  ]);
+});
+
 it('does not wait for the code of an application when the identity leaves', async () => {
   const { lifecycle, runtime } = start();
   let leaving: Promise<void> | undefined;

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { AppSidebarEntry } from '#shared/apps/views.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -120,8 +121,8 @@ export class AppPackageLifecycle<Settings = unknown> {
   readonly #publisher: CatalogPublisher;
   readonly #mutations = new KeyedMutex();
   readonly #end = new AbortController();
-  /** Applications that the host knows, in the order in which it learnt of them. */
-  readonly #projectedAppIds = new Set<string>();
+  /** The applications that the host knows, in the order in which it learnt of them, with their origins. */
+  readonly #projected = new Map<string, OriginVerification | undefined>();
   readonly #launchFailures = new Map<string, LaunchFailure>();
   #initialization: Promise<StartupReport> | undefined;
   #catalogPreparation: Promise<CatalogPreparation> | undefined;
@@ -147,7 +148,7 @@ export class AppPackageLifecycle<Settings = unknown> {
       logger,
       ...(connectors && { connectors }),
       isEnabled: (appId) => this.#enabled.isEnabled(appId),
-      isProjected: (appId) => this.#projectedAppIds.has(appId),
+      isProjected: (appId) => this.#projected.has(appId),
       isVisible: (appId) => options.access?.(appId).visible ?? true,
       isProtected: (appId) => this.#isProtected(appId),
       isHostIntegration: (appId) => options.isHostIntegration?.(appId) ?? false,
@@ -302,7 +303,7 @@ export class AppPackageLifecycle<Settings = unknown> {
             const { id: appId, version } = inspection.manifest;
             // After a crash, the receipt tells that the application still has to be initialised.
             if (!previous) await this.#receipts.prepare({ appId, installationId, version });
-            if (!this.#projectedAppIds.has(appId)) return;
+            if (!this.#projected.has(appId)) return;
             stoppedAppId = appId;
             await this.#stopInstalledApp(stoppedAppId, 'nkapp-update');
             await this.#forget(stoppedAppId);
@@ -354,7 +355,7 @@ export class AppPackageLifecycle<Settings = unknown> {
   enable(appId: string): Promise<void> {
     return this.#enqueueMutation(async () => {
       const record = await this.#requireInstalled(appId);
-      if (this.#enabled.isEnabled(appId) && this.#projectedAppIds.has(appId)) return;
+      if (this.#enabled.isEnabled(appId) && this.#projected.has(appId)) return;
       try {
         await this.#completeInitialization(record);
         await this.#activate(record);
@@ -474,16 +475,23 @@ export class AppPackageLifecycle<Settings = unknown> {
   }
 
   /**
-   * Starts and stops applications after connectors have resumed, or after the identity has gained or lost access to some
-   * of them.
+   * Starts and stops applications after connectors have resumed, after the identity has gained or lost access to some of
+   * them, or after their signing key was revoked.
    */
   reconcile(): Promise<void> {
     return this.#enqueueMutation(async () => {
       for (const record of await this.#packages.list()) {
-        const { appId, operationId } = record;
-        const isProjected = this.#projectedAppIds.has(appId);
+        const { appId, operationId, originVerification } = record;
+        const isProjected = this.#projected.has(appId);
         if (isProjected && !this.#hasAccess(record)) {
           await this.#abandon(record, 'nkapp-access-withdrawn');
+        } else if (
+          isProjected &&
+          !isDeepStrictEqual(this.#projected.get(appId), originVerification)
+        ) {
+          // Its running code still has the rights of the earlier origin.
+          await this.#abandon(record, 'nkapp-origin-changed');
+          await this.#restoreCurrentInstallation(appId);
         } else if (!isProjected && !this.#getLaunchFailure(appId, operationId)) {
           await this.#restoreCurrentInstallation(appId);
         }
@@ -515,7 +523,7 @@ export class AppPackageLifecycle<Settings = unknown> {
   async #activate(record: InstallationRecord, signal?: AbortSignal): Promise<void> {
     const { appId } = record;
     await this.#discoverInstalled(record, signal);
-    this.#projectedAppIds.add(appId);
+    this.#projected.set(appId, record.originVerification);
     if (isStartedEagerly(record)) await this.#runtime.ensureInstalled(record);
     this.#launchFailures.delete(appId);
   }
@@ -639,7 +647,7 @@ export class AppPackageLifecycle<Settings = unknown> {
 
   async #forget(appId: string): Promise<void> {
     await this.#runtime.forgetInstalled(appId);
-    this.#projectedAppIds.delete(appId);
+    this.#projected.delete(appId);
   }
 
   /** Removes what a failed start has left in the host. */
@@ -669,12 +677,12 @@ export class AppPackageLifecycle<Settings = unknown> {
 
   /** Stops all applications, the last one first. They stay enabled. */
   async stopProjectedApps(reason: string): Promise<void> {
-    for (const appId of [...this.#projectedAppIds].toReversed()) {
+    for (const appId of [...this.#projected.keys()].toReversed()) {
       try {
         await this.#runtime.quiesceInstalled(appId, { revokeQueuedInputs: false });
         await this.#runtime.stopInstalled(appId, reason);
         await this.#runtime.forgetInstalled(appId);
-        this.#projectedAppIds.delete(appId);
+        this.#projected.delete(appId);
       } catch (error) {
         this.#log.warn('Failed to stop installed NKAPP', { appId, reason, error });
       }
