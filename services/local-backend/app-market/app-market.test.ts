@@ -159,8 +159,9 @@ test('signs archives with a key that devices can check, and with a new one after
 });
 
 test('lists the applications of the open platform, and their packages only there', async () => {
-  const { folder, post, put } = await openMarket();
+  const { folder, post, findRelease, put } = await openMarket();
   put('notes', { version: '1.0.0' });
+  expect(await findRelease({})).toMatchObject({ status: 'available' });
   const offered = [
     { id: 'notes', package: 'com.example.notes' },
     { id: 'gone', package: 'com.example.gone' },
@@ -171,6 +172,7 @@ test('lists the applications of the open platform, and their packages only there
   const ids = items.map(({ appId }) => appId);
   expect(ids).toEqual(expect.arrayContaining(['notes', 'wiki', 'com.nuvikwork.expenses']));
   expect(ids).not.toContain('com.example.notes');
+  expect(await findRelease({})).toMatchObject({ reasonCode: 'NOT_FOUND' });
   expect(ids).not.toContain('gone');
   expect(await post(appMarketPaths.detail, { appId: 'wiki' })).toMatchObject({
     item: { name: 'Wiki' },

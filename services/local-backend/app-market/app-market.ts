@@ -63,7 +63,7 @@ export class AppMarket {
         this.#listItems(request, context),
       ),
       this.#route(detail, marketQuerySchemas.detail, ({ appId }, context) => {
-        const release = this.releases.find(appId);
+        const release = this.#findOffered(appId);
         const other = this.#readPlatform().items.find((item) => item.appId === appId);
         if (other) return json({ marketDisabled: false, item: other, description: other.summary });
         if (!release) return json({ code: 'not_found' }, 404);
@@ -134,9 +134,15 @@ export class AppMarket {
     return json({ marketDisabled: false, items: page, nextCursor });
   }
 
+  /** A package of the open platform is installed only there, where the user decides about its access first. */
+  #findOffered(appId: string): AppRelease | undefined {
+    const isElsewhere = this.#readPlatform().packageIds.includes(appId);
+    return isElsewhere ? undefined : this.releases.find(appId);
+  }
+
   #findRelease(request: MetadataRequest, context: MarketContext): MarketMetadata {
     const { appId } = request;
-    const release = this.releases.find(appId);
+    const release = this.#findOffered(appId);
     const unavailable = { appId, status: 'unavailable' };
     if (!release) return { ...unavailable, reasonCode: 'NOT_FOUND' };
     const { manifest, archive, archiveSha256, rawManifest, toolPageServers, listing } = release;
