@@ -27,13 +27,22 @@ declare namespace NuvikWork {
     readonly agent: Agent;
     /** Sends an event of the contract to the open views. */
     emit(event: string, payload: unknown): Promise<unknown>;
+    /** Views beside a conversation that the user has open. */
+    readonly views: Views;
     /** Small windows over the desktop, which the manifest declares under `capabilities.surfaces`. The user can close them. */
     readonly surfaces: {
       show(id: string): Promise<unknown>;
       hide(id: string): Promise<unknown>;
     };
+    readonly activities: Activities;
+    /** Values that can change without an update of the application. */
+    readonly configuration: Configuration;
+    /** Gives the application's own agents more tools. Needs the permission "agent.connectors". */
+    readonly connectors: Connectors;
     /** Builds other applications on this computer. */
     readonly builds: Builds;
+    /** Needs the permission "packages.manage", which only applications of the product's maker can have. */
+    readonly packages: Packages;
     /** Returns the text of a file of the package, such as "resources/prices.json". */
     readAsset(path: string): Promise<string>;
     readonly log: {
@@ -142,7 +151,10 @@ declare namespace NuvikWork {
        * Adds text to the message that the user is writing in a conversation that they have open. Only the user can send it.
        */
       prefill(sessionId: string, text: string): Promise<void>;
-      /** Calls the listener when a conversation has got another name, place or summary, or is new or gone. */
+      /**
+       * Calls the listener when a conversation has got another name, place or summary, when it is new or gone, and when an
+       * answer there has begun or ended.
+       */
       onChange(listener: (change: { sessionId: string }) => void): void;
     };
     /** Texts and images that the agent of a session knows, always in their newest version. */
@@ -206,7 +218,22 @@ declare namespace NuvikWork {
       clientRequestId: string;
       mode: 'steer' | 'followup';
       input: string;
-    }): Promise<{ inputId: string; status: string }>;
+    }): Promise<SentInput>;
+    /** Changes or withdraws what `send` has sent, as long as it waits. */
+    readonly inputs: {
+      update(request: {
+        sessionId: string;
+        inputId: string;
+        /** Fails if somebody has changed it since. */
+        expectedRevision: number;
+        input: string;
+      }): Promise<SentInput>;
+      remove(request: {
+        sessionId: string;
+        inputId: string;
+        expectedRevision: number;
+      }): Promise<unknown>;
+    };
     /**
      * Returns what has happened since event number `after`, and then everything else until the response ends. All events
      * are stored, so nothing is missing after a restart. With `previews`, parts of a text come while it is being written.
@@ -217,7 +244,7 @@ declare namespace NuvikWork {
     ): AsyncIterable<AgentResponseEvent>;
     readonly responses: {
       get(responseId: string): Promise<AgentResponse>;
-      /** Returns the newest responses first. */
+      /** Returns the newest responses first, with those to what the user has asked there. */
       list(
         sessionId: string,
         query?: { limit?: number; startingAfter?: string },
@@ -334,6 +361,12 @@ declare namespace NuvikWork {
     readonly responseId: string | null;
   }
 
+  interface SentInput {
+    readonly inputId: string;
+    readonly status: string;
+    readonly revision: number;
+  }
+
   interface AgentResponse {
     readonly id: string;
     readonly sessionId: string;
@@ -391,6 +424,113 @@ declare namespace NuvikWork {
     }): Promise<readonly Pick<LogEntry, 'id' | 'timestamp' | 'source' | 'message'>[]>;
   }
 
+  interface Views {
+    /**
+     * Opens a view beside the conversation for which the code is called, by a tool or by another view. With `sessionId`, it
+     * opens beside that session of the application. Fails if the user does not have the conversation open. A view with the same
+     * `key` is only shown again.
+     */
+    open(request: {
+      viewId: string;
+      /** What the view gets from `getInput`. */
+      input?: unknown;
+      key?: string;
+      sessionId?: string;
+    }): Promise<{ viewInstanceId: string }>;
+    /** Nothing changes if the user wants to keep what the view has not saved. */
+    close(request: { viewInstanceId: string }): Promise<{ changed: boolean }>;
+    /** Tells whether the user sees the view, and works in it. */
+    presentation(request: {
+      viewInstanceId: string;
+    }): Promise<{ visible: boolean; active: boolean }>;
+  }
+
+  /** Tasks of the user's own agent that were started from this application, also in its small windows. */
+  interface Activities {
+    /** Gives the agent a task if the user agrees. A repeated request with the same id counts once. */
+    submit(request: { prompt: string; clientRequestId: string }): Promise<{ activityId: string }>;
+    stop(request: { activityId: string }): Promise<unknown>;
+    /** Shows the task in the main window. */
+    open(request: { activityId: string }): Promise<unknown>;
+    /** Removes an activity from the list. The user keeps the task. */
+    dismiss(request: { activityId: string }): Promise<unknown>;
+    /** Yields all activities now and after each change, until you leave the loop. */
+    watch(options?: { previews?: boolean }): AsyncIterable<readonly Activity[]>;
+  }
+
+  interface Activity {
+    readonly activityId: string;
+    readonly state: 'running' | 'completed' | 'failed' | 'cancelled';
+    readonly startedAt: number;
+    /** Absent for tasks that the user has written. */
+    readonly prompt?: string;
+    /** What the agent has said last, if you have asked for previews. Absent for tasks that the user has written. */
+    readonly preview?: string;
+  }
+
+  /** The configuration service of the product. The application reads the namespace that has its own id. */
+  interface Configuration {
+    /** Fails if the service has never answered. */
+    read(query: { namespace: string; key: string }): Promise<ConfigurationValue>;
+    /** Yields each value now and after each change, until you leave the loop. */
+    observe(query: {
+      namespace: string;
+      keys: readonly string[];
+    }): AsyncIterable<ConfigurationValue>;
+  }
+
+  interface ConfigurationValue {
+    readonly key: string;
+    /** "stale" values were known before, but the service does not answer now. */
+    readonly status: 'ready' | 'stale' | 'pending' | 'unavailable';
+    /** False if nobody has set the value. */
+    readonly found?: boolean;
+    readonly value?: unknown;
+  }
+
+  /** MCP servers, which only the given agents use. The user is asked about each before it is saved. */
+  interface Connectors {
+    list(): Promise<{
+      connectors: readonly { serverName: string; enabled: boolean; agentIds: readonly string[] }[];
+    }>;
+    save(request: {
+      serverName: string;
+      /** An address, or a program that speaks MCP over its standard streams. */
+      config:
+        | { url: string; headers?: Readonly<Record<string, string>> }
+        | { command: string; args?: readonly string[]; env?: Readonly<Record<string, string>> };
+      agentIds: readonly string[];
+      enabled?: boolean;
+    }): Promise<unknown>;
+    remove(request: { serverName: string }): Promise<unknown>;
+  }
+
+  /** The user is asked before each installation and removal. */
+  interface Packages {
+    listInstalled(): Promise<{
+      apps: readonly {
+        appId: string;
+        name: string;
+        version: string;
+        enabled: boolean;
+        canUpdate: boolean;
+        canUninstall: boolean;
+      }[];
+    }>;
+    /** Checks a package of at most 5 MB, and keeps it for a quarter of an hour. */
+    stageArchive(request: { fileName: string; contentBase64: string }): Promise<{
+      token: string;
+      package: { appId: string; version: string };
+      archiveSha256: string;
+    }>;
+    installStaged(request: {
+      token: string;
+      conflictStrategy: 'replace' | 'abort';
+    }): Promise<{ warnings: readonly string[] }>;
+    discardStaged(request: { token: string }): Promise<unknown>;
+    uninstall(request: { appId: string }): Promise<unknown>;
+  }
+
   interface Build {
     readonly jobId: string;
     readonly appId: string;
@@ -420,6 +560,8 @@ declare namespace NuvikWork {
       input?: object,
       onProgress?: (value: unknown) => void,
     ): Promise<Result>;
+    /** Returns what `views.open` has given to this view, or null. */
+    getInput<Input>(): Promise<Input | null>;
     /** Listens to an event that the application emits. */
     on<Payload>(event: string, listener: (payload: Payload) => void): void;
     /** Adds text to the message that the user is writing beside the view. Only the user can send it. */

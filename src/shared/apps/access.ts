@@ -1,5 +1,9 @@
 import * as z from 'zod/mini';
-import { AGENT_HOOKS_PERMISSION } from './permissions.ts';
+import {
+  AGENT_CONNECTORS_PERMISSION,
+  AGENT_HOOKS_PERMISSION,
+  PACKAGES_PERMISSION,
+} from './permissions.ts';
 
 const texts = z.catch(z.array(z.string()), []);
 /** What names the servers that a page may reach. */
@@ -24,16 +28,17 @@ const manifestSchema = z.object({
 /** Something that an application may do. Pages have a sentence for each kind. */
 export type AppAccess =
   | { readonly kind: 'view' | 'tools' | 'agent' | 'hooks' | 'tasks' | 'schedules' | 'apps' }
-  | { readonly kind: 'chat' }
+  | { readonly kind: 'chat' | 'connectors' }
   | { readonly kind: 'files' | 'network' | 'other'; readonly names: readonly string[] };
 
 const permissionKinds: Readonly<
   Record<string, Exclude<AppAccess['kind'], 'files' | 'network' | 'other'>>
 > = {
   [AGENT_HOOKS_PERMISSION]: 'hooks',
+  [AGENT_CONNECTORS_PERMISSION]: 'connectors',
   'sessions.native': 'tasks',
   'scheduledTasks.manage': 'schedules',
-  'packages.manage': 'apps',
+  [PACKAGES_PERMISSION]: 'apps',
   'chat.input.write': 'chat',
   'chat.messages.submit': 'chat',
 };

@@ -22,10 +22,22 @@ const applicationKinds = ['nuvikwork-app'] as const;
 /** Lets an application take part in the turns of its own agent. */
 export const AGENT_HOOKS_PERMISSION = 'agent.hooks';
 
+/** Lets an application give its own agents servers that the user agrees to. */
+export const AGENT_CONNECTORS_PERMISSION = 'agent.connectors';
+
+/** Lets an application install and remove others. */
+export const PACKAGES_PERMISSION = 'packages.manage';
+
 /** The permissions that a manifest can ask for. */
 export const appPermissions: Readonly<Record<string, AppPermission>> = {
   [AGENT_HOOKS_PERMISSION]: {
     kind: 'configuration',
+    environments: ['main', 'service'],
+    applicationKinds,
+    exposure: 'public',
+  },
+  [AGENT_CONNECTORS_PERMISSION]: {
+    kind: 'capability',
     environments: ['main', 'service'],
     applicationKinds,
     exposure: 'public',
@@ -43,11 +55,11 @@ export const appPermissions: Readonly<Record<string, AppPermission>> = {
     applicationKinds,
     exposure: 'public',
   },
-  'packages.manage': {
+  [PACKAGES_PERMISSION]: {
     kind: 'capability',
     environments: ['main'],
     applicationKinds,
-    exposure: 'private',
+    exposure: 'first-party',
   },
 };
 

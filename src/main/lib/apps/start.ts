@@ -11,21 +11,21 @@ import { deeplinkRoutes } from '#main/lib/desktop/deep-links/deep-links.ts';
 import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getDesktopPresence } from '#main/lib/desktop-presence/desktop-presence.ts';
-import { getQuickPickTasks } from '#main/lib/desktop-presence/quick-pick/create-task.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { addFileViewerSource } from '#main/lib/mcp/file-viewer-catalog.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import type { ApplicationClients } from '#main/lib/mcp/servers/application-clients.ts';
+import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { pendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
-import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { createAppViewContainerId } from '#shared/apps/views.ts';
 import {
   type AsyncDispose,
@@ -35,6 +35,7 @@ import {
 } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
+import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { serveBuilds } from './build/start.ts';
 import type { ScheduledApplication } from '#shared/scheduled-tasks/records.ts';
@@ -43,6 +44,7 @@ import {
   agentCapabilityNames,
   connectAgents,
 } from './agents/runtime/connect-agents.ts';
+import { connectActivities } from './capabilities/connect-activities.ts';
 import {
   createDownloadsCapability,
   createLogCapability,
@@ -56,9 +58,11 @@ import {
   APP_UPDATE_DIRECTORY,
   createAppViewHost,
 } from './constants.ts';
+import { AppAgentConnectors } from './host/agent-connectors.ts';
 import type { AppHostService } from './host/app-host-service.ts';
 import { createAppHost } from './host/create-app-host.ts';
 import type { InstalledApp } from './host/installed-app.ts';
+import { AppPackageManagementBinding, createPackageCapability } from './host/package-management.ts';
 import type { AppCapability } from './host/runtime-source.ts';
 import {
   captureCurrentHostIdentityLease,
@@ -73,6 +77,7 @@ import { endBundleInstall, onAppsNeeded } from './market/apps-platform.ts';
 import { startAppAutoUpdates } from './market/auto-updates/start-auto-updates.ts';
 import { connectInstalledApps } from './market/connect-installed-apps.ts';
 import { getNkappAdmission, isNkappAdmissionEnabled } from './market/platform-gate.ts';
+import type { ManagementItem } from './packages/lifecycle/catalogs.ts';
 import { assertRuntimeCompatibility } from './packages/lifecycle/compatibility.ts';
 import { AppPackageLifecycle } from './packages/lifecycle/package-lifecycle.ts';
 import { getOpenPlatform } from './open-platform/open-platform.ts';
@@ -96,6 +101,7 @@ import { getHostOperations } from './views/operations/host-operations.ts';
 import { listUiIntrinsics } from './views/operations/view-operations.ts';
 import { observeMountedViewWindowClosed } from './views/page-requests.ts';
 import { startNkappConnectionStage } from './views/view-diagnostics.ts';
+import { serveViewRequest } from './views/view-requests.ts';
 
 const log = createCategoryLogger('Applications');
 
@@ -108,16 +114,21 @@ export function startApplications(): AsyncDispose {
       const lease = captureCurrentHostIdentityLease();
       const hasStore = existsSync(path.join(lease.root, APP_INSTALLATION_DIRECTORY));
       ending.add(markCatalogsPending);
+      let isOver = false;
+      ending.add(() => void (isOver = true));
       let opened: Promise<void> | undefined;
       const open = (): Promise<void> =>
-        (opened ??= runWithHostIdentityLease(lease, () => openForIdentity(scope, lease, ending)));
+        (opened ??= runWithHostIdentityLease(lease, () =>
+          openForIdentity(scope, lease, ending),
+        ).catch((error: unknown) => {
+          const fields = { stage: 'open', error: errorMessage(error) };
+          if (!isOver) log.error('NKAPP Host initialization failed', fields);
+          throw error;
+        }));
       // The screens need the store, which is created only for those who look at them.
       ending.add(
         onAppsNeeded(() => {
-          open().catch((error: unknown) => {
-            opened = undefined;
-            log.error('Failed to prepare the applications', { error: errorMessage(error) });
-          });
+          open().catch(() => (opened = undefined));
         }),
       );
       if (hasStore) {
@@ -169,11 +180,14 @@ async function openForIdentity(
     followRevocations({ keys: getDeviceSigningKeys(), packageStore, onWithdrawn: reconcile, log }),
   );
   const verifyOrigin = verifyPackageOrigin;
-  const endApplication = (app: AppScope): void => {
+  const endApplication = (app: ManagementItem): void => {
+    const { appId, installationId, operationId } = app;
     getAppViews().disconnect(app);
-    service.endInstalledWork(app.appId, 'access-withdrawn').catch((error: unknown) => {
-      log.warn('Failed to end an application', { appId: app.appId, error: errorMessage(error) });
-    });
+    service
+      .revokeInstallationAuthorization(appId, installationId, operationId)
+      .catch((error: unknown) => {
+        log.warn('Failed to end an application', { appId, error: errorMessage(error) });
+      });
   };
   const platformHost = { lifecycle, verifyOrigin, assertRuntimeCompatibility, endApplication };
   ending.add(getOpenPlatform().connectHost(platformHost));
@@ -216,6 +230,17 @@ export async function openApplications(
   const capabilities = createCapabilities(logs)
     .set('configuration', serveConfiguration)
     .set('builds', serveBuilds({ lease, logs, listInstalled: () => packageStore.list() }));
+  const management = new AppPackageManagementBinding();
+  const managePackages = createPackageCapability({
+    binding: management,
+    identityKey: scope.identityKey,
+    isCurrent: (app) => host.service.isCurrent(app),
+  });
+  capabilities.set('packages', managePackages);
+  const activities = connectActivities(lease);
+  ending.add(() => activities.dispose());
+  capabilities.set('activities', activities.serve);
+  capabilities.set('connectors', (...call) => connectors.serve(...call));
   capabilities.set('surfaces', (...call) => surfaces.serve(...call));
   for (const name of agentCapabilityNames) {
     capabilities.set(name, (...call) => agents.serve(name, ...call));
@@ -251,11 +276,31 @@ export async function openApplications(
       resolveManagedSkillSources(packageRoot, managedSkillsRecordSchema.parse(managedSkills)),
     log,
   });
+  const connectors = new AppAgentConnectors({
+    scope,
+    dataDirectory,
+    getSecrets: () => getShell().secrets,
+    clients,
+    environment: {
+      fetch: (input, init) => getNetworkRuntime().getFetch()(input, init),
+      watchdog: orphanWatchdog,
+    },
+    findTools: environment.findApplicationTools,
+    findInstalled: (appId) => host.service.findInstalled(appId),
+    isCurrent: (app) => host.service.isCurrent(app),
+    confirm: confirmConnector,
+    log,
+  });
+  ending.add(host.service.onChanged(() => void connectors.closeUnavailable()));
+  ending.add(() => connectors.dispose());
   const agents = connectAgents({
     host: host.service,
     lease,
     dataDirectory,
-    environment,
+    environment: {
+      ...environment,
+      findConnectorTools: (appId, agentId) => connectors.findTools(appId, agentId),
+    },
     async authorize({ appId }, options) {
       await runWithHostIdentityLease(lease, () =>
         getOpenPlatform().launches.assertInstalledAppCanLaunch(appId, options),
@@ -270,10 +315,7 @@ export async function openApplications(
     dataDirectory,
     windows: windowManager,
     screens: getShell().screens,
-    startTask: (prompt, userMessageId) =>
-      runWithHostIdentityLease(lease, () =>
-        getQuickPickTasks().createQuickPickTask(prompt, { userMessageId }),
-      ),
+    activities,
     log,
   });
   ending.add(surfaces.dispose);
@@ -314,7 +356,9 @@ export async function openApplications(
   ending.add(() => lifecycle.stop('identity-left'));
   ending.add(connectViews(host.service, lease));
   ending.add(connectFileViewers(host.service));
-  ending.add(connectInstalledApps({ lifecycle, packageStore, root, assertRuntimeCompatibility }));
+  ending.add(
+    connectInstalledApps({ lifecycle, packageStore, management, root, assertRuntimeCompatibility }),
+  );
   ending.add(connectAppSettings(lifecycle));
   await lifecycle.initialize();
   ending.add(agents.startSchedules(lifecycle));
@@ -368,15 +412,37 @@ async function confirmSchedules(
   return answer === 0;
 }
 
+/** Asks the user whether the agents of an application may use a server. */
+async function confirmConnector(
+  { manifest: { name } }: InstalledApp,
+  { url, command, args = [], env = {} }: StoredServerConfig,
+): Promise<boolean> {
+  const { dialogs, windows } = getShell();
+  const variables = Object.entries(env).map(([key, value]) => `${key}=${value}`);
+  const words = [...variables, command ?? '', ...args];
+  const detail =
+    url === undefined
+      ? t('apps.connectors.program', { command: words.map(quote).join(' ') })
+      : t('apps.connectors.server', { address: url });
+  const answer = await dialogs.message(windows.focused() ?? null, {
+    kind: 'question',
+    text: t('apps.connectors.title', { name }),
+    detail,
+    buttons: [t('apps.schedules.allow'), t('common.cancel')],
+  });
+  return answer === 0;
+}
+
+/** Shows where each argument of a program begins and ends. */
+function quote(word: string): string {
+  return /^[\w@%+=:,./-]+$/.test(word) ? word : JSON.stringify(word);
+}
+
 /** Returns what every application may ask the host for, beside its own data. */
 function createCapabilities(logs: AppLogStore): Map<string, AppCapability> {
   const { dialogs, windows } = getShell();
   return new Map<string, AppCapability>([
-    [
-      'views',
-      (_app, operation, payload, context) =>
-        getAppViews().handleCapability({ capability: 'views', operation, payload }, context),
-    ],
+    ['views', (...call) => serveViewRequest(getAppViews(), ...call)],
     ['logs', createLogCapability(logs)],
     [
       'downloads',
@@ -438,6 +504,7 @@ function connectViews(service: AppHostService, lease: HostIdentityLease): Dispos
         register: (document) => getOpenPlatform().registerDocument(document),
         answer: (...request) =>
           runWithHostIdentityLease(lease, () => getOpenPlatform().codes.handle(...request)),
+        forget: (...document) => getOpenPlatform().codes.abortAuthorizationRequests(...document),
       },
       assertAdmitted() {
         if (isNkappAdmissionEnabled()) return;

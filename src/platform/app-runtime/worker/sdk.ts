@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { createAgentApi, isConflict } from './agent.ts';
-import { createBuilds } from './builds.ts';
+import { createRequests, observeConfiguration, watchActivities } from './requests.ts';
 
 interface SdkHost {
   callCapability: (capability: string, operation: string, payload: unknown) => Promise<unknown>;
@@ -74,11 +74,42 @@ export function createSdk({ callCapability, log }: SdkHost): {
     data: Object.freeze(data),
     settings: Object.freeze(settings),
     emit: (event: string, payload: unknown) => callCapability('views', 'emit', { event, payload }),
+    views: createRequests(callCapability, 'views', ['open', 'close', 'presentation']),
     surfaces: Object.freeze({
       show: (id: string) => callCapability('surfaces', 'show', { id }),
       hide: (id: string) => callCapability('surfaces', 'hide', { id }),
     }),
-    builds: createBuilds(callCapability),
+    activities: Object.freeze({
+      ...createRequests(callCapability, 'activities', [
+        'submit',
+        'stop',
+        'open',
+        'dismiss',
+      ] as const),
+      watch: (options: { previews?: boolean } = {}) => watchActivities(callCapability, options),
+    }),
+    configuration: Object.freeze({
+      read: (query: object) => callCapability('configuration', 'read', query),
+      observe: (query: { namespace: string; keys: string[] }) =>
+        observeConfiguration(callCapability, query),
+    }),
+    builds: createRequests(callCapability, 'builds', [
+      'start',
+      'retrieve',
+      'install',
+      'installation',
+      'openInstalled',
+      'openPreview',
+      'readPreviewLog',
+    ]),
+    connectors: createRequests(callCapability, 'connectors', ['list', 'save', 'remove']),
+    packages: createRequests(callCapability, 'packages', [
+      'listInstalled',
+      'stageArchive',
+      'installStaged',
+      'discardStaged',
+      'uninstall',
+    ]),
     readAsset: (path: string) => readFile(new URL(path, 'file:///app/'), 'utf8'),
     log: Object.freeze({
       info: (message: string, fields?: Readonly<Record<string, unknown>>) =>

@@ -1,7 +1,10 @@
 import { expect, it } from 'vitest';
 import type { ConfigValues } from '#main/lib/remote-config/service/config-client.ts';
+import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { silentLogger } from '#shared/logger.ts';
+import { eventually } from '#test/eventually.ts';
+import { sampleAppId, startTestHost, unpackSample } from '../host/test/installed-sample.ts';
 import { AppMirtClientPool, type ConfigObservation } from './client-pool.ts';
 import { AppConfigObservationCapability, type ConfigCaller } from './config-capability.ts';
 import { createTrackingGate } from './tracking-gate.ts';
@@ -128,6 +131,35 @@ it('gives the current state first if asked, and goes on with the next account', 
   expect(after?.observation).toMatchObject({ status: 'ready', value: 1 });
   expect(after?.observation.contextId).not.toBe(before?.observation.contextId);
 });
+
+it.runIf((await findConfinementObstacle()) === undefined)(
+  'tells the code of an application each value that it follows, until it has heard enough',
+  async () => {
+    const { client, capability } = start();
+    client.answer({ rate: 1 });
+    const { host } = await startTestHost({
+      capabilities: {
+        configuration: (_app, operation, payload, budget) =>
+          capability.invoke(caller, operation, payload, budget),
+      },
+    });
+    const main = `export const commands = { async follow(query, { progress }) {
+      const seen = [(await nuvikwork.configuration.read({ ...query, key: 'rate' })).value];
+      for await (const { value } of nuvikwork.configuration.observe({ ...query, keys: ['rate'] })) {
+        progress(value);
+        if (seen.push(value) === 3) return seen;
+      }
+    } };`;
+    await host.discoverInstalled(await unpackSample('operation-1', { 'dist/main.mjs': main }));
+    const follow = { name: 'follow', input: { namespace } };
+    const target = { kind: 'main' } as const;
+    const seen = host.invokeInstalled(sampleAppId, target, 'runtime.command.invoke', follow, {
+      onProgress: () => client.answer({ rate: 2 }),
+    });
+    expect(await seen).toEqual([1, 1, 2]);
+    await eventually(client.isFollowed).toBe(false);
+  },
+);
 
 it('refuses requests that it cannot serve, and streams of others', async () => {
   const { capability, client, open } = start();

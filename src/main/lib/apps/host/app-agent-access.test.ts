@@ -45,9 +45,9 @@ test('a withdrawn grant ends every check that was made under it', async () => {
   const access = new AppAgentAccess({ host, authorize: async () => () => {} });
   const assertGranted = await access.authorizeInstalled(app, undefined, () => {});
   assertGranted();
-  await access.revokeInstallationAuthorization(appId, app.installationId, 'other');
+  await host.revokeInstallationAuthorization(appId, app.installationId, 'other');
   assertGranted();
-  await access.revokeInstallationAuthorization(appId, app.installationId, app.operationId);
+  await host.revokeInstallationAuthorization(appId, app.installationId, app.operationId);
   expect(assertGranted).toThrow('Authorization installation changed');
 });
 

@@ -49,15 +49,11 @@ interface AccessDeps {
   readonly host: AppHostService;
   readonly agents?: AppAgentRuntime;
   readonly authorize?: AuthorizeApp;
-  /** Withdraws what the agents and views of an application hold. */
-  readonly revokeResources?: (app: InstalledApp) => void | Promise<void>;
 }
 
 /** Reaches the agents of installed applications, and the grants that they work under. */
 export class AppAgentAccess {
   readonly #deps: AccessDeps;
-  /** Rises with each revocation, so that no earlier check holds any longer. */
-  readonly #definitionRevisions = new Map<string, number>();
 
   constructor(deps: AccessDeps) {
     this.#deps = deps;
@@ -228,11 +224,11 @@ export class AppAgentAccess {
       const message = 'Application authorization is unavailable';
       throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message);
     }
-    const revision = this.#definitionRevisions.get(app.appId);
+    const revision = host.getAuthorizationRevision(app.appId);
     const assertCurrent = (): void => {
       check();
       signal?.throwIfAborted();
-      if (host.isCurrent(app) && this.#definitionRevisions.get(app.appId) === revision) return;
+      if (host.isCurrent(app) && host.getAuthorizationRevision(app.appId) === revision) return;
       throw new AgentCapabilityError('CAPABILITY_REVOKED', 'Authorization installation changed');
     };
     assertCurrent();
@@ -241,21 +237,6 @@ export class AppAgentAccess {
       assertCurrent();
       assertGranted();
     };
-  }
-
-  /** Stops an application whose user has withdrawn its grant. */
-  async revokeInstallationAuthorization(
-    appId: string,
-    installationId: string,
-    operationId: string,
-  ): Promise<void> {
-    const { host, revokeResources } = this.#deps;
-    const app = host.findInstalled(appId);
-    if (!app || !isSameInstallation(app, { installationId, operationId })) return;
-    this.#definitionRevisions.set(appId, (this.#definitionRevisions.get(appId) ?? 0) + 1);
-    await revokeResources?.(app);
-    if (!host.isCurrent(app)) return;
-    await host.stopInstalled(appId, 'open-platform-authorization-revoked');
   }
 
   #findRevision(appId: string, installationRevision: string): InstalledApp | undefined {

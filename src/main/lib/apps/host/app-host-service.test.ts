@@ -136,7 +136,7 @@ describe.runIf(obstacle === undefined)('an installed application', () => {
     const load = () =>
       host.invokeRunning(appId, { kind: 'main' }, 'runtime.command.invoke', { name: 'load' });
     await expect(load()).rejects.toThrow('Allow it');
-    await host.endInstalledWork(appId, 'access-withdrawn');
+    await host.revokeInstallationAuthorization(appId, app.installationId, app.operationId);
     await expect(host.startMain(app)).rejects.toThrow('Allow it');
     // The start of the program goes on.
     await host.ensureInstalled(app);

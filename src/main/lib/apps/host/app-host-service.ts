@@ -112,6 +112,7 @@ export class AppHostService {
   readonly #installed = new Map<string, InstalledEntry>();
   readonly #records = new Map<string, AppRecords>();
   readonly #initializing = new Map<string, { app: InstalledApp; signal?: AbortSignal }>();
+  readonly #authorizationRevisions = new Map<string, number>();
   readonly #lifecycle = new KeyedMutex();
   readonly #source: InstalledAppRuntimeSource;
   readonly #workerEvents = new Emitter<AppWorkerEvent>();
@@ -428,10 +429,26 @@ export class AppHostService {
     await this.#controller?.deactivate(createInstalledOwnerId(appId), reason);
   }
 
-  /** Ends everything that an application does for the user. It starts again with the next call that it may get. */
-  async endInstalledWork(appId: string, reason: string): Promise<void> {
+  /** Changes whenever the user withdraws what an application may do, so that no earlier check holds any longer. */
+  getAuthorizationRevision(appId: string): number {
+    return this.#authorizationRevisions.get(appId) ?? 0;
+  }
+
+  /**
+   * Ends everything that an application does for the user, who has withdrawn its access. It starts again with the next
+   * call that it may get.
+   */
+  async revokeInstallationAuthorization(
+    appId: string,
+    installationId: string,
+    operationId: string,
+  ): Promise<void> {
+    const app = { appId, installationId, operationId };
+    if (!this.isCurrent(app)) return;
+    this.#authorizationRevisions.set(appId, this.getAuthorizationRevision(appId) + 1);
     await this.#deps.agents?.revokeQueuedInputs(appId);
-    await this.stopInstalled(appId, reason);
+    if (!this.isCurrent(app)) return;
+    await this.stopInstalled(appId, 'open-platform-authorization-revoked');
   }
 
   /** Removes an application from everything that shows or uses it. */

@@ -130,14 +130,20 @@ export class InstalledAppRuntimeSource implements ActivationAdapter<InstalledApp
 
   readonly onActivated = ({ snapshot }: { snapshot: OwnerSnapshot }): void => {
     const { ownerId, appId, installationId, hostPid, workerPids } = snapshot;
-    const { processes, tracking, getSnapshot, log } = this.#deps;
+    const { processes, tracking, getSnapshot, runtimePolicy, log } = this.#deps;
     this.#processLists.get(ownerId)?.();
     const list = createRuntimeProcessList(() => getSnapshot(ownerId));
     this.#processLists.set(ownerId, processes.register(list));
     const facts = { ownerId, appId, installationId, hostPid, workerPids };
     log.info('UVT Runtime activated for NuvikWork', facts);
     try {
-      const properties = { app_id: appId, worker_process_count: workerPids.length };
+      const properties = {
+        app_id: appId,
+        resolver_id: runtimePolicy?.resolverId,
+        policy_revision: runtimePolicy?.revision,
+        backend_id: 'legacy',
+        worker_process_count: workerPids.length,
+      };
       tracking.trackEvent({ module: 'nkapp', event_type: 'nkapp_runtime_activated', properties });
     } catch (error) {
       log.warn('Failed to report UVT Runtime activation', { error });

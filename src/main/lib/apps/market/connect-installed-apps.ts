@@ -9,6 +9,11 @@ import {
   type PackageLifecycle,
   type PackageStore,
 } from '../packages/management/package-management.ts';
+import { describeAppAccess } from '#shared/apps/access.ts';
+import {
+  type AppPackageManagementBinding,
+  toAppPackageManagement,
+} from '../host/package-management.ts';
 import { verifyPackageOrigin } from '../packages/signatures/device-origin.ts';
 import { connectAppsHost } from './apps-platform.ts';
 import type { AppsHost } from './apps-service.ts';
@@ -21,6 +26,8 @@ interface InstalledApps extends Pick<
 > {
   readonly lifecycle: PackageLifecycle;
   readonly packageStore: PackageStore;
+  /** Lets applications manage others. */
+  readonly management: AppPackageManagementBinding;
   /** The directory that holds everything about the identity's applications. */
   readonly root: string;
   readonly protectedAppIds?: ReadonlySet<string>;
@@ -30,10 +37,13 @@ interface InstalledApps extends Pick<
 export function connectInstalledApps({
   lifecycle,
   packageStore,
+  management,
   root,
   protectedAppIds,
   ...host
 }: InstalledApps): Dispose {
+  const nameOf = (appId: string): string =>
+    lifecycle.managementSnapshot.items.find((item) => item.appId === appId)?.name ?? appId;
   const packages = new NkappPackageManagementService({
     stagingRoot: path.join(root, 'nkapps-staging'),
     lifecycle,
@@ -42,20 +52,57 @@ export function connectInstalledApps({
       if (!getNkappAdmission().read().userAppsEnabled) throw new AppsError('apps-disabled');
     },
     verifyOrigin: verifyPackageOrigin,
-    confirmOrigin: askAboutOrigin,
+    confirmOrigin: (inspection, { origin }, { appId: callerId }) =>
+      callerId === undefined
+        ? askAboutOrigin(inspection)
+        : askAboutInstallation(inspection, nameOf(callerId), origin === 'official'),
+    confirmRemoval: async (appId, { appId: callerId = appId }) =>
+      askAboutRemoval(nameOf(appId), nameOf(callerId)),
     log: createCategoryLogger('AppPackages'),
     ...(protectedAppIds && { protectedAppIds }),
   });
-  return connectAppsHost({ ...host, lifecycle, packages });
+  const service = toAppPackageManagement(packages);
+  management.bind(service);
+  const disconnect = connectAppsHost({ ...host, lifecycle, packages });
+  return () => {
+    management.unbind(service);
+    disconnect();
+  };
 }
 
-async function askAboutOrigin({ manifest: { name } }: PackageInspection): Promise<boolean> {
+async function ask(text: string, detail: string, action: string): Promise<boolean> {
   const { dialogs, windows } = getShell();
-  const answer = await dialogs.message(windows.focused() ?? null, {
-    kind: 'question',
-    text: t('apps.install.title', { name }),
-    detail: t('apps.install.unofficial'),
-    buttons: [t('apps.install.anyway'), t('common.cancel')],
-  });
-  return answer === 0;
+  const buttons = [action, t('common.cancel')];
+  const question = { kind: 'question', text, detail, buttons } as const;
+  return (await dialogs.message(windows.focused() ?? null, question)) === 0;
+}
+
+function askAboutOrigin({ manifest: { name } }: PackageInspection): Promise<boolean> {
+  const title = t('apps.install.title', { name });
+  return ask(title, t('apps.install.unofficial'), t('apps.install.anyway'));
+}
+
+/** Asks whether an application may install another one, and says what that may do. */
+function askAboutInstallation(
+  { manifest: { name }, rawManifest, toolPageServers }: PackageInspection,
+  caller: string,
+  isOfficial: boolean,
+): Promise<boolean> {
+  const access = describeAppAccess(rawManifest, toolPageServers).map((item) =>
+    'names' in item
+      ? t(`apps.access.${item.kind}`, { names: item.names.join(', ') })
+      : t(`apps.access.${item.kind}`),
+  );
+  const detail = [
+    t('apps.manage.install', { caller }),
+    ...access.map((text) => `• ${text}`),
+    ...(isOfficial ? [] : [t('apps.install.unofficial')]),
+  ];
+  const action = t(isOfficial ? 'apps.manage.install.action' : 'apps.install.anyway');
+  return ask(t('apps.install.title', { name }), detail.join('\n'), action);
+}
+
+function askAboutRemoval(name: string, caller: string): Promise<boolean> {
+  const title = t('apps.remove.title', { name });
+  return ask(title, t('apps.manage.remove', { caller }), t('apps.remove.action'));
 }

@@ -10,6 +10,7 @@ import { type PackageFiles, readSamplePackage } from '../../test/packages.ts';
 import type { AppHostDeps } from '../app-host-service.ts';
 import { createAppHost } from '../create-app-host.ts';
 import type { InstalledApp } from '../installed-app.ts';
+import type { AppCapability } from '../runtime-source.ts';
 
 export const sampleAppId = 'com.nuvikwork.follow-ups';
 
@@ -40,9 +41,11 @@ export async function unpackSample(
 /** Starts the host of applications for the signed-in identity of a real tool gateway. */
 export async function startTestHost({
   takeViewEvent = () => {},
+  capabilities = {},
   ...options
 }: Pick<AppHostDeps, 'idleMs' | 'createTrackingProof' | 'hasOpenViews' | 'assertMayRun'> & {
   takeViewEvent?: (event: unknown) => void;
+  capabilities?: Readonly<Record<string, AppCapability>>;
 } = {}) {
   const gateway = await startTestRuntime();
   const { hostOptions } = await createTestApplication('');
@@ -52,8 +55,9 @@ export async function startTestHost({
     clients: gateway.runtime.pool.applications,
     hostProcessOptions: hostOptions,
     viewHost: (id) => id.replaceAll('.', '-'),
-    capabilities: new Map([
-      ['views', (_app: unknown, _operation: string, event: unknown) => takeViewEvent(event)],
+    capabilities: new Map<string, AppCapability>([
+      ['views', (_app, _operation, event) => takeViewEvent(event)],
+      ...Object.entries(capabilities),
     ]),
     log: silentLogger,
     ...options,

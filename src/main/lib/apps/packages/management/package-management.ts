@@ -59,8 +59,14 @@ interface Options {
   readonly packageStore: PackageStore;
   /** Finds out who has signed a package. */
   readonly verifyOrigin: (archivePath: string, signal?: AbortSignal) => Promise<OriginVerification>;
-  /** Asks the user whether to install a package of the marketplace that nobody vouches for. */
-  readonly confirmOrigin: (inspection: PackageInspection) => Promise<boolean>;
+  /** Asks the user whether to install a package that nobody vouches for, or that an application wants to install. */
+  readonly confirmOrigin: (
+    inspection: PackageInspection,
+    { origin }: OriginVerification,
+    caller: PackageCaller,
+  ) => Promise<boolean>;
+  /** Asks the user whether an application may remove another one. Without it, none can. */
+  readonly confirmRemoval?: (appId: string, caller: PackageCaller) => Promise<boolean>;
   /** Throws if the identity may not install applications. */
   readonly assertUserAccess: () => void;
   readonly log: Pick<CategoryLogger, 'warn'>;
@@ -241,9 +247,11 @@ export class NkappPackageManagementService {
     try {
       // The key of the package may have been revoked since it was staged.
       const originVerification = await verifyOrigin(file, signal);
+      const isChosen = caller.appId === undefined;
       const isKnown = channel === 'local' && record.originVerification.origin === 'unofficial';
       const isAccepted =
-        isKnown || originVerification.origin === 'official' || (await confirmOrigin(inspection));
+        (isChosen && (isKnown || originVerification.origin === 'official')) ||
+        (await confirmOrigin(inspection, originVerification, caller));
       if (!isAccepted) throw new Error('origin-install-cancelled');
       assertUserAccess();
       const { warnings } = await lifecycle.install(file, {
@@ -268,13 +276,17 @@ export class NkappPackageManagementService {
   }
 
   async uninstall(
-    _caller: PackageCaller,
+    caller: PackageCaller,
     appId: string,
     options: UninstallOptions = {},
   ): Promise<void> {
-    const { assertUserAccess, lifecycle, protectedAppIds } = this.#options;
+    const { assertUserAccess, confirmRemoval, lifecycle, protectedAppIds } = this.#options;
     assertUserAccess();
     if (protectedAppIds?.has(appId)) throw protectedApp();
+    if (caller.appId !== undefined && !(await confirmRemoval?.(appId, caller))) {
+      const message = 'The user wants to keep the application';
+      throw new NkappPackageManagementError('APP_PACKAGE_CANCELLED', message);
+    }
     try {
       await lifecycle.uninstall(appId, options);
     } catch (error) {
