@@ -263,13 +263,19 @@ export class AppLogStore {
     return shards.toSorted(compareShards);
   }
 
-  /** Deletes what is too old or too much in the logs of all applications. */
+  /** Deletes what is too old or too much in the logs of all applications. A damaged log does not save the others. */
   async cleanup(): Promise<void> {
-    const names = await readdir(this.#root).catch((error: unknown) => {
+    const entries = await readdir(this.#root, { withFileTypes: true }).catch((error: unknown) => {
       if (errorCode(error) === 'ENOENT') return [];
       throw error;
     });
-    for (const name of names) await this.enqueue(name, () => this.#prune(this.#directoryOf(name)));
+    const results = await Promise.allSettled(
+      entries
+        .filter((entry) => entry.isDirectory())
+        .map(({ name }) => this.enqueue(name, () => this.#prune(this.#directoryOf(name)))),
+    );
+    const failed = results.find((result) => result.status === 'rejected');
+    if (failed) throw failed.reason;
   }
 
   async #prune(directory: string): Promise<void> {

@@ -86,6 +86,18 @@ test('old and large logs make room, and a reader learns that something is missin
   expect(readdirSync(logs)).toEqual(['2026-03-03.0.jsonl']);
 });
 
+test('old logs are deleted although others are damaged, and files lie beside the applications', async () => {
+  const { root, clock, store, append, read } = setUp();
+  writeFileSync(path.join(root, 'content.db'), '');
+  const damaged = path.join(root, 'damaged', 'logs');
+  mkdirSync(damaged, { recursive: true });
+  writeFileSync(path.join(damaged, '2026-02-30.0.jsonl'), '');
+  await append('old');
+  clock.now += 10 * day;
+  await expect(store.cleanup()).rejects.toMatchObject({ code: 'APP_LOG_CORRUPT' });
+  expect(await read()).toEqual([]);
+});
+
 test('a line that a crash has cut does not spoil the next one', async () => {
   const { logs, createStore, append, read } = setUp();
   await append('whole');
