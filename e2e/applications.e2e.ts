@@ -1,3 +1,6 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { readSamplePackage } from '#main/lib/apps/test/packages.ts';
 import { meetPerson } from './meet-person.ts';
@@ -259,14 +262,33 @@ async function offerClock(): Promise<void> {
     'tool-catalog.json': '{"tools":[]}',
     'dist/main.mjs': `export const commands = {
       float: () => nuvikwork.surfaces.show('clock'),
-      sink: () => nuvikwork.surfaces.hide('clock'),
+      async follow() {
+        for await (const [task] of nuvikwork.activities.watch())
+          if (task?.state === 'completed') return 'The task is done';
+      },
     };`,
     'ui/view.js': `
       await nuvikwork.ready;
       document.body.innerHTML =
-        '<button>write</button><button>float</button><button>sink</button><p>Ten to four</p>';
-      onclick = ({ target: { textContent: name } }) =>
-        name === 'write' ? nuvikwork.prefill('It is ten to four') : nuvikwork.call(name);`,
+        '<button>write</button><button>float</button><button>follow</button><p>Ten to four</p>';
+      onclick = async ({ target: { textContent: name } }) => {
+        if (name === 'write') return nuvikwork.prefill('It is ten to four');
+        document.querySelector('p').textContent = (await nuvikwork.call(name)) ?? 'Ten to four';
+      };`,
+  });
+}
+
+/** Drops a file on a page. Only a file that the user has picked or dropped has a path. */
+async function dropFile(target: Page, file: string): Promise<void> {
+  const picker = await target.evaluateHandle(() =>
+    document.body.appendChild(Object.assign(document.createElement('input'), { type: 'file' })),
+  );
+  await picker.setInputFiles(file);
+  await picker.evaluate((input) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(input.files![0]!);
+    window.dispatchEvent(new DragEvent('drop', { dataTransfer }));
+    input.remove();
   });
 }
 
@@ -297,11 +319,61 @@ it('floats a view of an application over the desktop', async () => {
   await expectScreenOf(person)('application-floating', { page: floating, isPopup: true });
   await device.control('answers', [{ text: 'Woken' }]);
   await floating.getByRole('button', { name: 'New task' }).click();
+  const file = path.join(device.home, 'alarm.txt');
+  writeFileSync(file, 'Birdsong');
+  await dropFile(floating, file);
+  await floating.getByText('alarm.txt').waitFor();
   await floating.getByRole('textbox', { name: 'New task' }).fill('Wake me at five');
   await floating.keyboard.press('Enter');
   await person.sees('Wake me at five');
+  await expect
+    .poll(async () => JSON.stringify(await device.control('requests', { path: '/v1/messages' })))
+    .toContain(file);
+  await clock.getByRole('button', { name: 'follow' }).click();
+  await clock.getByText('The task is done').waitFor();
   await floating.getByRole('button', { name: 'Close' }).click();
   await expect.poll(find).toBeUndefined();
   await clock.getByRole('button', { name: 'float' }).click();
   await expect.poll(find).toBeDefined();
+});
+
+/** Offers an application in the market whose tool shows its view. */
+async function offerMap(): Promise<void> {
+  const files = await readSamplePackage('com.example.map');
+  const manifest = JSON.parse(String(files['manifest.json'])) as object;
+  device.writeServiceFiles('apps/map', {
+    ...files,
+    'manifest.json': JSON.stringify({ ...manifest, name: 'Map', displayName: undefined }),
+    'dist/service.mjs': `export const tools = {
+      list_follow_ups: () => [],
+      async save_follow_ups({ items: [{ what }] }) {
+        await nuvikwork.views.open({ viewId: 'list', input: { place: what } });
+        return 'The user sees it';
+      },
+    };`,
+    'ui/view.js': `
+      await nuvikwork.ready;
+      const { place } = await nuvikwork.getInput();
+      document.body.textContent = 'The way to ' + place;`,
+  });
+}
+
+it('shows a view beside the conversation in which the agent uses its tool', async () => {
+  await offerMap();
+  const { page } = person;
+  await page.reload();
+  await person.openView('Apps');
+  await person.button('Install Map').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Install' }).click();
+  await person.sees('“Map” is installed');
+  const input = { items: [{ what: 'the station', who: 'Ann' }] };
+  await device.control('answers', [
+    { toolCalls: [{ name: 'mcp__nk-builtin__Map__save_follow_ups', input }] },
+    { text: 'There it is' },
+  ]);
+  await person.startTask('How do I get to the station?');
+  await person.button('Approve').click();
+  await person.sees('There it is');
+  const map = page.frameLocator('iframe[title="Follow-ups"]:visible').frameLocator('iframe');
+  await expect.poll(() => map.locator('body').innerText()).toBe('The way to the station');
 });

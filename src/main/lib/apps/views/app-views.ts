@@ -324,6 +324,7 @@ export class AppViews {
       viewMounts: {
         assertCurrent: (origin) => this.registry.requireCurrent(scope, origin).assertCurrent(),
         release: (origin) => this.registry.release(scope, origin),
+        readInput: (origin) => this.registry.requireCurrent(scope, origin).context.input,
       },
       mainSessions: {
         assertCurrent(_viewInstanceId, { id }) {

@@ -91,6 +91,7 @@ async function showView() {
       release: (origin) => registry.release(scope, origin),
     },
   });
+  const forgotten: unknown[] = [];
   const endpoints: StandardAppEndpoints = new StandardAppEndpoints({
     registry,
     mounts,
@@ -98,7 +99,11 @@ async function showView() {
     getBridge: () => bridge,
     findBridge: () => bridge,
     hasConversation: () => false,
-    getAuthorizationCodes: () => undefined,
+    getAuthorizationCodes: () => ({
+      register: () => undefined,
+      answer: async () => undefined,
+      forget: (...gone) => forgotten.push(gone),
+    }),
   });
   const [closed, navigated, crashed, frameNavigated] = [
     new Emitter(),
@@ -145,6 +150,7 @@ async function showView() {
     call,
     bindingId,
     frameNavigated,
+    forgotten,
   };
 }
 
@@ -179,8 +185,8 @@ describe.runIf(obstacle === undefined)('the endpoint of a view', () => {
   });
 
   test('ends with its document, its page and its installation', async () => {
-    const { app, call, document, endpoints, frameNavigated, open, owner, pushes, send } =
-      await showView();
+    const { forgotten, ...view } = await showView();
+    const { app, call, document, endpoints, frameNavigated, open, owner, pushes, send } = view;
     const refusal = { ok: false, error: { code: 'CAPABILITY_REVOKED' } };
     const other = { ...owner, documentId: 'other page' };
     expect(await send({ kind: 'release' }, other)).toEqual({ ok: true, value: null });
@@ -192,6 +198,7 @@ describe.runIf(obstacle === undefined)('the endpoint of a view', () => {
     const previousAddress = document.address.replace('frame/', '');
     frameNavigated.emit({ previousAddress, address: previousAddress });
     expect(pushes.at(-1)).toMatchObject({ kind: 'closed' });
+    expect(forgotten).toEqual([['page', document.documentId]]);
     expect(await call('add')).toMatchObject(refusal);
     const next = await open();
     expect(next).toMatchObject({ viewInstanceId: document.viewInstanceId });

@@ -43,6 +43,8 @@ export interface AuthorizationCodes {
     readonly release: Dispose;
   }) => AppViewAuthorization | undefined;
   answer: (senderId: string, documentId: string, message: AuthorizationMessage) => Promise<unknown>;
+  /** Ends what a document has asked for that has gone. */
+  forget: (senderId: string, documentId: string) => void;
 }
 
 interface Deps {
@@ -341,7 +343,8 @@ export class StandardAppEndpoints {
     if (!endpoint) return;
     this.#endpoints.delete(documentId);
     endpoint.stopObserving();
-    const { scope, document, bindingId } = endpoint;
+    const { owner, scope, document, bindingId } = endpoint;
+    this.#deps.getAuthorizationCodes()?.forget(owner.documentId, documentId);
     this.#deps.findBridge(scope)?.detach(document.viewInstanceId, documentId);
     const message = { bindingId: bindingId ?? '', kind: 'closed' } as const;
     endpoint.pushes.emit({ method: 'app/binding', message });

@@ -6,12 +6,14 @@ import {
   type InstalledAppEntry,
 } from '#shared/apps/views.ts';
 import { errorCode } from '#shared/errors.ts';
+import type { CapabilityContext } from '../runtime/app-runtime.ts';
 import { NkappViewMountService } from './view-mount-service.ts';
 import {
   NkappViewMountRegistry,
   type ViewLifecycleEvent,
   waitForPresentationRelease,
 } from './view-mounts.ts';
+import { serveViewRequest } from './view-requests.ts';
 
 const scope = { appId: 'one', installationId: 'i' };
 const entry: InstalledAppEntry = {
@@ -97,6 +99,35 @@ test('a tab has one view, in one window', async () => {
   expect(await close(false)).toEqual({ changed: false });
   await expect(close(true)).rejects.toThrow('already closed');
   expect(await service.closeForHost('one', viewInstanceId)).toEqual({ changed: false });
+});
+
+test('application code opens a view beside the conversation that it serves, and closes it', async () => {
+  const answers = {
+    open: { layoutId: 'tab' },
+    presentation: { presentation: { active: false, visible: true, revision: 1 } },
+    close: { closeOutcome: 'closed', changed: true },
+  } as const;
+  const { registry, service: mounts, attach, displayed } = createService(answers);
+  const views = { registry, mounts, handleCapability: () => null };
+  const call = (operation: string, payload: object, trustedContext: object = {}) => {
+    const { signal } = new AbortController();
+    const context = { signal, trustedContext, deadlineAt: Date.now() + 1000 };
+    return serveViewRequest(views, scope, operation, payload, context as CapabilityContext);
+  };
+  const request = { viewId: 'list', input: { month: 5 }, key: 'k' };
+  await expect(call('open', request)).rejects.toThrow(withCode('NO_ACTIVE_APP_CONTEXT'));
+  await expect(call('open', { ...request, sessionId: 'foreign' })).rejects.toThrow(
+    withCode('SESSION_NOT_FOUND'),
+  );
+  const opened = await call('open', request, { chat: { id: 's' } });
+  expect(await call('open', request, { mainSession: { id: 's' } })).toEqual(opened);
+  expect(displayed).toEqual(['open', 'show']);
+  const view = opened as { viewInstanceId: string };
+  const origin = attach(view.viewInstanceId, 'route');
+  expect(registry.requireCurrent(scope, origin).context.input).toEqual({ month: 5 });
+  expect(await call('presentation', view)).toEqual({ active: false, visible: true });
+  expect(await call('close', view, { view: { routeId: 'route' } })).toEqual({ changed: true });
+  expect(await call('close', view)).toEqual({ changed: false });
 });
 
 test('a reloaded document takes the place of the earlier one', async () => {

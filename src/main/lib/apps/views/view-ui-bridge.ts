@@ -111,6 +111,8 @@ export interface ViewUiBridgeOptions {
   readonly viewMounts: {
     assertCurrent: (origin: ViewOrigin) => void;
     release: (origin: ViewOrigin) => void;
+    /** Returns what the view was opened with. */
+    readInput?: (origin: ViewOrigin) => unknown;
   };
   readonly mainSessions?: {
     assertCurrent: (viewInstanceId: string, session: MainSession) => void;
@@ -132,6 +134,8 @@ export interface ViewRouteCaller {
   readonly identityGeneration: number;
   readonly routingSessionId: string;
   readonly origin: ViewOrigin;
+  /** What the view was opened with. */
+  readonly input: unknown;
   /** Throws once the document is no longer the current one. */
   readonly assertCurrent: () => void;
   readonly signal: AbortSignal;
@@ -276,6 +280,7 @@ export class ViewUiBridge {
       identityGeneration,
       routingSessionId,
       origin: viewOrigin,
+      input: this.#options.viewMounts.readInput?.(viewOrigin),
       assertCurrent: () => {
         signal.throwIfAborted();
         if (this.requireRoute(routingSessionId, routeId).bindingId === bindingId) return;

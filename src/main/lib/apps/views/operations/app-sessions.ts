@@ -20,10 +20,15 @@ export function provideSessionTasks(find: FindTask): Dispose {
   };
 }
 
+/** Returns the task in which a session of the application runs, if there is one. */
+export function findSessionTask(appId: string, sessionId: string): OpenedTask | undefined {
+  return findTask?.(appId, sessionId);
+}
+
 /** Returns the operation with which a view takes the user to a conversation of its application. */
 export function createSessionOperation(windows: FeedbackWindows): ViewOperation {
   return defineViewOperation('ui.session.open', inputSchema, ({ scope, origin }, { sessionId }) => {
-    const task = findTask?.(scope.appId, sessionId);
+    const task = findSessionTask(scope.appId, sessionId);
     if (!task) {
       throw new AgentCapabilityError('SESSION_NOT_FOUND', 'Session not found');
     }

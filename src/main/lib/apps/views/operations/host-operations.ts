@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
+import * as z from 'zod';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { sanitizeFileName } from '#main/lib/app-connectors/worker-kit/file-names.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
@@ -15,7 +16,7 @@ import { createSessionOperation } from './app-sessions.ts';
 import { AppToastService, createToastOperations, FeedbackWindows } from './app-toasts.ts';
 import { AppTracking, createTrackingOperation } from './app-tracking.ts';
 import { createFileOperations, FileSaveOperation } from './view-files.ts';
-import { type ViewCaller, ViewOperations } from './view-operations.ts';
+import { defineViewOperation, type ViewCaller, ViewOperations } from './view-operations.ts';
 
 interface HostOperations {
   readonly operations: ViewOperations;
@@ -58,6 +59,7 @@ function createHostOperations(): HostOperations {
     createAlertOperation(alerts, feedbackWindows),
     createSessionOperation(feedbackWindows),
     createTrackingOperation(tracking),
+    defineViewOperation('ui.view.getInput', z.strictObject({}), ({ input }) => input),
     ...createFileOperations(files),
   ]);
   return { operations, toasts, alerts, feedbackWindows, tracking };

@@ -25,6 +25,8 @@ export interface ViewCaller {
   readonly identityGeneration: number;
   readonly routingSessionId: string;
   readonly origin: ViewOrigin;
+  /** What the view was opened with. */
+  readonly input?: unknown;
   /** Throws once the document is no longer the current one. */
   readonly assertCurrent: () => void;
   readonly signal: AbortSignal;
