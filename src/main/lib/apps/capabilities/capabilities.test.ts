@@ -5,11 +5,6 @@ import {
   createScheduledTaskCapability,
   type ScheduledTaskService,
 } from './session-capabilities.ts';
-import {
-  type ActivityTaskService,
-  ActivityExecution,
-  createActivityCapability,
-} from './activity-capability.ts';
 import { createDownloadsCapability } from './worker-capabilities.ts';
 
 const app = { appId: 'app', installationId: 'installation' };
@@ -103,34 +98,4 @@ test('an application manages its tasks until it is disabled, and cannot change w
   await expect(update()).rejects.toMatchObject({ code: 'CAPABILITY_REVOKED' });
   const runtimeEntity = { kind: 'definition', operation: 'onInstall' } as const;
   await expect(update(createContext({ runtimeEntity }))).rejects.toThrow('cannot manage schedules');
-});
-
-test('the activity service loads with its first use, and only once', async () => {
-  let loads = 0;
-  const calls: unknown[] = [];
-  const execution = new ActivityExecution(async () => {
-    loads += 1;
-    const service: Partial<ActivityTaskService> = {
-      stop: async (...call) => calls.push(call.slice(0, 2)),
-      dispose: () => void calls.push('disposed'),
-    };
-    return service as ActivityTaskService;
-  });
-  const activity = createActivityCapability(execution);
-  const stop = () => activity(app, 'stop', { activityId: 'a' }, createContext());
-  await Promise.all([stop(), stop()]);
-  expect([loads, calls]).toEqual([
-    1,
-    [
-      ['installation', 'a'],
-      ['installation', 'a'],
-    ],
-  ]);
-  execution.dispose();
-  await expect(stop()).rejects.toThrow('Activity execution is disposed');
-  expect(calls.at(-1)).toBe('disposed');
-  const aborted = createContext({ signal: AbortSignal.abort() });
-  await expect(activity(app, 'open', {}, aborted)).rejects.toMatchObject({
-    code: 'INVOCATION_CANCELLED',
-  });
 });

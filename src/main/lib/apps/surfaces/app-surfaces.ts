@@ -17,6 +17,8 @@ import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { userMessagePartsSchema } from '#shared/messages/user-message-parts.ts';
+import type { AgentActivityTaskService } from '../capabilities/agent-activities.ts';
 import { unknownOperation } from '../capabilities/worker-capabilities.ts';
 import { createInstalledOwnerId } from '../constants.ts';
 import type { AppHostService } from '../host/app-host-service.ts';
@@ -35,8 +37,8 @@ interface Deps {
   readonly dataDirectory: string;
   readonly windows: Pick<WindowManager, 'createWindow' | 'showMainWindow'>;
   readonly screens: Screens;
-  /** Gives the user's agent a task. A repeated request with the same id counts once. */
-  readonly startTask: (prompt: string, requestId: string) => Promise<unknown>;
+  /** Takes the tasks that the user writes in the windows. */
+  readonly activities: Pick<AgentActivityTaskService, 'submitForUser'>;
   readonly log: Pick<CategoryLogger, 'warn'>;
 }
 
@@ -126,9 +128,12 @@ class AppSurfaces {
       tasks: {
         // The page that asks is ours, and names its own surface.
         validateActivity: () => undefined,
-        async submit({ prompt, clientRequestId }) {
-          await deps.startTask(prompt, clientRequestId);
-        },
+        submit: ({ prompt, clientRequestId, attachments = [], scope }) =>
+          deps.activities.submitForUser(scope.installationId, {
+            prompt,
+            clientRequestId,
+            attachments: userMessagePartsSchema.parse(attachments),
+          }),
         releaseRoute: () => undefined,
       },
       openPrimaryView: ({ appId }, viewId) => this.#showPage(appId, viewId),

@@ -1,0 +1,51 @@
+import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
+import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
+import { getLanguage, t } from '#main/lib/desktop/language.ts';
+import { getShell } from '#main/lib/desktop/shell.ts';
+import { getDesktopPresence } from '#main/lib/desktop-presence/desktop-presence.ts';
+import { getQuickPickTasks } from '#main/lib/desktop-presence/quick-pick/create-task.ts';
+import type { InstalledApp } from '../host/installed-app.ts';
+import { type HostIdentityLease, runWithHostIdentityLease } from '../identity/host-identity.ts';
+import { showAppDialog } from '../views/operations/app-dialogs.ts';
+import { AgentActivityTaskService } from './agent-activities.ts';
+
+/** Lets applications follow the tasks that were started from them. */
+export function connectActivities(lease: HostIdentityLease): AgentActivityTaskService {
+  return new AgentActivityTaskService({
+    startTask: ({ prompt, clientRequestId: userMessageId, attachments = [] }) =>
+      runWithHostIdentityLease(lease, () =>
+        getQuickPickTasks().createQuickPickTask(prompt, {
+          userMessageId,
+          ...(attachments.length > 0 && {
+            userMessageParts: [
+              { type: 'text', text: prompt, literal: true, editorBody: 'start' },
+              ...attachments,
+            ],
+          }),
+        }),
+      ),
+    stopTask: (subChatId) =>
+      runWithHostIdentityLease(lease, () => getChatSessions().sessions.stopByUser(subChatId)),
+    openTask: ({ chatId, subChatId }) =>
+      getDesktopPresence().tray.openIdentityChat({ chatId, subChatId }),
+    confirmTask,
+    turnEvents: agentTurnEventStream,
+  });
+}
+
+async function confirmTask({ appId, manifest }: InstalledApp, prompt: string): Promise<boolean> {
+  const { dialogs, windows } = getShell();
+  const { name, displayName } = manifest;
+  const isChinese = getLanguage().startsWith('zh');
+  const answer = await showAppDialog(appId, () =>
+    dialogs.message(windows.focused() ?? null, {
+      kind: 'question',
+      text: t('apps.activities.title', {
+        name: (isChinese ? displayName?.zh : displayName?.en) ?? name,
+      }),
+      detail: prompt,
+      buttons: [t('apps.schedules.allow'), t('common.cancel')],
+    }),
+  );
+  return answer === 0;
+}
