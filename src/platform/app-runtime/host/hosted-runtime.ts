@@ -6,6 +6,7 @@ import {
   serializeAppRuntimeError,
 } from '#shared/apps/errors.ts';
 import type { RuntimeEntityIdentity } from '#shared/apps/descriptors/runtime-entities.ts';
+import { untilAborted } from '#shared/async/abort.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { isRecord, type JsonValue } from '#shared/json.ts';
 import { type ConfinedWorker, startConfinedWorker } from '../../confined-worker/confined-worker.ts';
@@ -26,6 +27,8 @@ import {
 const startTimeoutMs = 10_000;
 const defaultInvocationMs = 30_000;
 const capabilityTimeoutMs = 30_000;
+/** How long a cancelled call may still answer by itself. */
+const cancellationGraceMs = 1000;
 /** A worker that fails this often within the period is left alone. */
 const maxRestarts = 3;
 const restartPeriodMs = 60_000;
@@ -51,6 +54,8 @@ interface Invocation {
   command: InvokeCommand;
   deadlineAt: number;
   entity: RuntimeEntityIdentity;
+  traceId: string;
+  cancellation: AbortController;
 }
 
 interface RunningWorker {
@@ -133,8 +138,18 @@ export class HostedRuntime {
     return [...this.#invocations.values()].filter((call) => call.worker === worker).length;
   }
 
+  /** Tells application code that nobody waits any longer. The call ends soon, whatever that code does. */
   cancel(commandId: string): void {
-    this.#invocations.get(commandId)?.worker.process.peer.notify('cancel', commandId);
+    const invocation = this.#invocations.get(commandId);
+    if (!invocation) return;
+    const { worker, traceId, cancellation } = invocation;
+    worker.process.peer.notify('cancel', commandId);
+    const details = { ...worker.identity, requestId: commandId, traceId };
+    this.#report('invocation.cancelled', worker, details);
+    setTimeout(() => {
+      const message = 'Invocation was cancelled';
+      cancellation.abort(new AppRuntimeError('INVOCATION_CANCELLED', message));
+    }, cancellationGraceMs);
   }
 
   async invoke(command: InvokeCommand): Promise<unknown> {
@@ -144,18 +159,27 @@ export class HostedRuntime {
       const message = 'The application is busy with too many calls';
       throw new AppRuntimeError('HANDLER_FAILED', message, { retryable: true });
     }
-    const entity = identifyEntity(target, operation, worker.instanceId);
-    this.#invocations.set(id, { worker, command, entity, deadlineAt: Date.now() + timeoutMs });
+    const cancellation = new AbortController();
+    this.#invocations.set(id, {
+      worker,
+      command,
+      entity: identifyEntity(target, operation, worker.instanceId),
+      deadlineAt: Date.now() + timeoutMs,
+      traceId: command.traceId ?? randomUUID(),
+      cancellation,
+    });
+    const call = { invocationId: id, target, operation, payload };
+    // A cancelled call counts until its code has ended too.
+    const answered = worker.process.peer
+      .call('invoke', call, timeoutMs)
+      .finally(() => this.#invocations.delete(id));
     try {
-      const call = { invocationId: id, target, operation, payload };
-      const reply = readReply(await worker.process.peer.call('invoke', call, timeoutMs));
+      const reply = readReply(await untilAborted(answered, cancellation.signal));
       if (reply.ok) return reply.value;
       const { code, message, ...options } = reply.error;
       throw new AppRuntimeError(code, message, options);
     } catch (error) {
       throw this.#describeFailure(error, worker, id);
-    } finally {
-      this.#invocations.delete(id);
     }
   }
 
@@ -283,12 +307,14 @@ export class HostedRuntime {
       case 'capability':
         return this.#callCapability(worker, values);
       case 'progress': {
-        const commandId = String(values.invocationId);
-        if (this.#invocations.get(commandId)?.worker !== worker) return null;
+        const invocation = this.#findInvocation(worker, values.invocationId);
+        if (!invocation) return null;
+        const { id: commandId } = invocation.command;
         this.#connection.notify('progress', { commandId, value: values.value });
         return null;
       }
       case 'log': {
+        const invocation = this.#findInvocation(worker, values.invocationId);
         const { role, ...identity } = worker.identity;
         const { level, message, fields } = values;
         const areFieldsSmall = JSON.stringify(fields ?? null).length <= maxLogFieldsLength;
@@ -300,7 +326,11 @@ export class HostedRuntime {
           ...(isRecord(fields) && { fields: areFieldsSmall ? fields : { _truncated: true } }),
           ...identity,
           workerRole: role,
-          runtimeEntity: identifyOwnEntity(worker.placement, worker.instanceId),
+          runtimeEntity:
+            invocation?.entity ?? identifyOwnEntity(worker.placement, worker.instanceId),
+          ...(invocation && {
+            invocation: { id: invocation.command.id, traceId: invocation.traceId },
+          }),
         };
         this.#connection.notify('log', { runtimeId: this.#runtimeId, record });
         return null;
@@ -310,11 +340,15 @@ export class HostedRuntime {
     }
   }
 
+  #findInvocation(worker: RunningWorker, id: unknown): Invocation | undefined {
+    const invocation = this.#invocations.get(String(id));
+    return invocation?.worker === worker ? invocation : undefined;
+  }
+
   /** Who calls, and for which invocation, is stated here and never taken from the worker. */
   async #callCapability(worker: RunningWorker, values: Record<string, unknown>): Promise<Reply> {
-    const { capability, operation, payload, invocationId } = values;
-    const invocation = this.#invocations.get(String(invocationId));
-    const current = invocation?.worker === worker ? invocation : undefined;
+    const { capability, operation, payload } = values;
+    const current = this.#findInvocation(worker, values.invocationId);
     const { placement, identity, instanceId } = worker;
     try {
       if (!placement.allowedHostCapabilities.includes(String(capability))) {
@@ -331,7 +365,7 @@ export class HostedRuntime {
         runtimeEntity: current?.entity ?? identifyOwnEntity(placement, instanceId),
         trustedContext: current?.command.trustedContext,
         trackingIdentityProof: current?.command.trackingIdentityProof,
-        traceId: current?.command.traceId ?? randomUUID(),
+        traceId: current?.traceId ?? randomUUID(),
         deadlineAt: current?.deadlineAt ?? Date.now() + capabilityTimeoutMs,
       });
       return readReply(reply);

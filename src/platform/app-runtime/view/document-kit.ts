@@ -178,6 +178,7 @@ export function installViewKit(frame: Window, { methods, ...names }: Protocol): 
         progress.delete(callId);
       }
     },
+    getInput: (): Promise<unknown> => kit.call('ui.view.getInput'),
     on(event: string, listener: Listener): void {
       listeners.set(event, [...(listeners.get(event) ?? []), listener]);
     },

@@ -142,6 +142,10 @@ export function createAgentApi(
     }),
     ask: (request: unknown) => call('createResponse', request),
     send: (request: unknown) => call('inputSession', request),
+    inputs: Object.freeze({
+      update: (request: unknown) => call('updateInput', request),
+      remove: (request: unknown) => call('removeInput', request),
+    }),
     events: readEvents,
     responses: Object.freeze({
       get: (responseId: string) => call('getResponse', { responseId }),

@@ -72,7 +72,10 @@ const mcpServer = new ServiceMcpServer((serverId) =>
 );
 const sdk = createSdk({
   callCapability,
-  log: (level, message, fields) => void host.notify('log', { level, message, fields }),
+  log(level, message, fields) {
+    const invocationId = currentInvocation.getStore();
+    host.notify('log', { level, message, fields, invocationId });
+  },
 });
 Object.defineProperty(globalThis, globalName, { value: sdk.api });
 

@@ -23,7 +23,7 @@ import {
 import { waitAtMost } from '#shared/async/deadline.ts';
 import { errorCode } from '#shared/errors.ts';
 import { AppRuntime, type AppRuntimeOptions, type InvokeOptions } from './app-runtime.ts';
-import { terminateProcessTree } from './terminate-process-tree.ts';
+import { terminateProcessTree, type TreeDiagnostic } from './terminate-process-tree.ts';
 import { superviseWorkerEvents } from './worker-events.ts';
 
 const defaultInvocationMs = 30_000;
@@ -62,6 +62,8 @@ export interface AppHostOptions {
   readonly commandTimeoutMs?: number;
   readonly exitTimeoutMs?: number;
   readonly onHostExit?: (event: HostExitEvent) => void;
+  /** Called with each attempt to end what the workers of an exited App Host have left, on systems that report it. */
+  readonly onProcessDiagnostic?: (diagnostic: TreeDiagnostic) => void;
 }
 
 /** An open debugger of the App Host. */
@@ -308,7 +310,10 @@ export class AppHostProcess {
         return;
       case 'event': {
         const event = superviseWorkerEvents(params.event);
-        if (event) this.runtimes.get(params.runtimeId)?.options.onWorkerEvent?.(event);
+        const runtime = this.runtimes.get(params.runtimeId);
+        if (!event || !runtime) return;
+        runtime.noteWorkerEvent(event);
+        runtime.options.onWorkerEvent?.(event);
         return;
       }
       case 'output':
@@ -415,7 +420,8 @@ export class AppHostProcess {
   }
 
   async #endOrphans(): Promise<boolean> {
-    const options = { force: true, confirmationTimeoutMs: this.#exitTimeoutMs };
+    const { onProcessDiagnostic: onDiagnostic } = this.#options;
+    const options = { force: true, confirmationTimeoutMs: this.#exitTimeoutMs, onDiagnostic };
     await Promise.all(
       [...this.#orphans].map(async (group) => {
         if (await terminateProcessTree(group, options).catch(() => false)) {

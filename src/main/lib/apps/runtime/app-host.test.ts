@@ -25,6 +25,7 @@ const source = `
         progress('waiting');
       }),
     ends: () => { throw process.exit(3); },
+    staysSilent: (input, { progress }) => new Promise(() => progress('waiting')),
     fails: () => { throw new Error('No such promise'); },
     forbidden: () => nuvikwork.emit('anything', {}),
   };
@@ -90,12 +91,18 @@ describe.runIf(obstacle === undefined)('an App Host', () => {
     await expect(call('waits', {}, { timeoutMs: 100 })).rejects.toMatchObject({
       code: 'INVOCATION_TIMEOUT',
     });
+    const ignored = new AbortController();
+    const silent = { signal: ignored.signal, onProgress: () => ignored.abort() };
+    await expect(call('staysSilent', {}, silent)).rejects.toMatchObject({
+      code: 'INVOCATION_CANCELLED',
+    });
     expect(await call('greet', { name: 'Bo' })).toBe('Hello Bo');
   });
 
   test('a worker that ends is started again', async () => {
     const events: WorkerEvent['type'][] = [];
-    const { call } = await start({ onWorkerEvent: ({ type }) => events.push(type) });
+    const { runtime, call } = await start({ onWorkerEvent: ({ type }) => events.push(type) });
+    const [first] = runtime.snapshot().workers;
     await expect(call('ends')).rejects.toMatchObject({ code: 'WORKER_EXITED' });
     await eventually(() => events).toEqual([
       'worker.ready',
@@ -103,6 +110,8 @@ describe.runIf(obstacle === undefined)('an App Host', () => {
       'worker.restart',
       'worker.ready',
     ]);
+    expect(runtime.snapshot().workers).toMatchObject([{ workerId: 'one:service', generation: 2 }]);
+    expect(runtime.snapshot().workers[0]!.pid).not.toBe(first!.pid);
     expect(await call('greet', { name: 'Cy' })).toBe('Hello Cy');
   });
 

@@ -7,6 +7,7 @@ import type {
   WorkerIdentity,
   WorkerOutput,
   WorkerPlacement,
+  WorkerSnapshot,
 } from '#platform/app-runtime/protocol.ts';
 import type { AppHostProcess, HostExitEvent } from './app-host-process.ts';
 import type { WorkerEvent } from './worker-events.ts';
@@ -93,6 +94,24 @@ export class AppRuntime {
       workerProcessCount: 0,
       activeInvocations: 0,
     };
+  }
+
+  /** Keeps the list of workers in step with those that end and are started again. */
+  noteWorkerEvent(event: WorkerEvent): void {
+    if (event.type !== 'worker.ready' && event.type !== 'worker.exit') return;
+    const { identity, type } = event;
+    const others = this.#snapshot.workers.filter(
+      ({ processInstanceId }) => processInstanceId !== identity.processInstanceId,
+    );
+    const started: WorkerSnapshot = {
+      ...identity,
+      state: 'running',
+      lastHeartbeatAt: Date.now(),
+      activeInvocationCount: 0,
+      pendingInvocationCount: 0,
+    };
+    const workers = type === 'worker.ready' ? [...others, started] : others;
+    this.#snapshot = { ...this.#snapshot, workers, workerProcessCount: workers.length };
   }
 
   /** Starts the workers. If that fails, the state tells whether something may still run. */

@@ -19,6 +19,7 @@ describe.runIf(obstacle === undefined)('the runtime host', () => {
     const projections: string[] = [];
     const logs: WorkerLogRecord[] = [];
     const output: string[] = [];
+    const projection = { isRegistered: () => true, dispose: () => void projections.push('end') };
     const current: { source: RuntimeSource } = {
       source: {
         placementIdentity: '1.0.0',
@@ -37,21 +38,21 @@ describe.runIf(obstacle === undefined)('the runtime host', () => {
         capabilityHandler: () => () => null,
         project(runtime) {
           projections.push(`start ${runtime.snapshot().workerProcessCount}`);
-          return { isRegistered: () => true, dispose: () => void projections.push('end') };
+          return projection;
         },
       },
     });
     onTestFinished(() => host.shutdown('test'));
     const activate = () => host.activate({ ownerId: 'one', input: null });
     const greet = () => host.invoke('one', service, 'runtime.tool.invoke', { name: 'greet' });
-    return { host, activate, greet, projections, logs, output, current };
+    return { host, activate, greet, projection, projections, logs, output, current };
   }
 
   test('an owner has one runtime, which changes with its source', async () => {
     const { activate, greet, projections, logs, output, current } = await createHost(
       `console.log('printed');
        nuvikwork.log.info('started', { password: 'x', count: 1 });
-       export const tools = { greet: () => 'Hello' };`,
+       export const tools = { greet: () => (nuvikwork.log.info('greets'), 'Hello') };`,
     );
     const [first, second] = await Promise.all([activate(), activate()]);
     expect(second).toEqual(first);
@@ -60,10 +61,25 @@ describe.runIf(obstacle === undefined)('the runtime host', () => {
     const third = await activate();
     expect(third.workerPids).not.toEqual(first.workerPids);
     expect(projections).toEqual(['start 1', 'end', 'start 1']);
-    await eventually(() => logs.length).toBe(2);
+    await eventually(() => logs.length).toBe(3);
     await eventually(() => output).toEqual(['printed\n', 'printed\n']);
     expect(logs[0]).toMatchObject({ appId: 'one', message: 'started', workerRole: 'service' });
     expect(logs[0]?.fields).toMatchObject({ password: '[REDACTED]', count: 1 });
+    expect(logs.map(({ message, invocation }) => [message, invocation !== undefined])).toEqual([
+      ['started', false],
+      ['greets', true],
+      ['started', false],
+    ]);
+  });
+
+  test('the processes end although something fails to let go of them', async () => {
+    const { host, activate, projection } = await createHost('export const tools = {};');
+    const { hostPid } = await activate();
+    projection.dispose = () => {
+      throw new Error('stuck');
+    };
+    await expect(host.shutdown('test')).rejects.toThrow('stuck');
+    expect(() => process.kill(hostPid!, 0)).toThrow('ESRCH');
   });
 
   test('a failed or killed application leaves nothing behind and can start again', async () => {

@@ -235,8 +235,10 @@ export class AppRuntimeHost<Input> {
       const entry = { runtime, projection, activationError: error };
       this.#quarantined.set(ownerId, entry);
       await this.#cleanupQuarantined(ownerId, entry, 'activation-failed').catch(
-        (failure: unknown) => {
-          this.#log.warn('A failed App Runtime could not be stopped', { ownerId, error: failure });
+        async (failure: unknown) => {
+          const state = await readRuntimeDiagnosticSnapshot(runtime);
+          const details = { ownerId, error: failure, runtime: state };
+          this.#log.warn('A failed App Runtime could not be stopped', details);
         },
       );
       throw error;
@@ -372,9 +374,16 @@ export class AppRuntimeHost<Input> {
 
   getOrCreateHostProcess(): AppHostProcess {
     if (this.#hostProcess && !this.#hostProcess.hasExited) return this.#hostProcess;
-    const { hostProcessOptions, hostProcessFactory } = this.#options;
-    this.#hostProcess =
-      hostProcessFactory?.(hostProcessOptions) ?? new AppHostProcess(hostProcessOptions);
+    const { hostProcessFactory } = this.#options;
+    const options: AppHostOptions = {
+      ...this.#options.hostProcessOptions,
+      onProcessDiagnostic: (diagnostic) =>
+        this.#log[diagnostic.confirmed ? 'info' : 'warn'](
+          'App Runtime Host process diagnostic',
+          diagnostic,
+        ),
+    };
+    this.#hostProcess = hostProcessFactory?.(options) ?? new AppHostProcess(options);
     return this.#hostProcess;
   }
 
@@ -423,12 +432,18 @@ export class AppRuntimeHost<Input> {
   /** Ends everything for good. */
   async shutdown(reason: string): Promise<void> {
     this.#isStopped = true;
-    for (const { health, projection } of this.#active.values()) {
-      health.valid = false;
-      await projection.dispose();
-    }
+    const entries = [...this.#active.values()];
     this.#active.clear();
+    const disposals = await Promise.allSettled(
+      entries.map(async ({ health, projection }) => {
+        health.valid = false;
+        await projection.dispose();
+      }),
+    );
+    // The processes end whatever else fails.
     await this.shutdownHostProcess(reason);
+    const failed = disposals.find((disposal) => disposal.status === 'rejected');
+    if (failed) throw failed.reason;
   }
 
   #revokeAfterHostExit(ownerId: string, runtime: AppRuntime): void {
@@ -514,7 +529,7 @@ type RuntimeDiagnosticSnapshot =
   | { readonly snapshotUnavailable: true; readonly reason: string };
 
 /** Returns a bounded description of a runtime for logs. */
-export async function readRuntimeDiagnosticSnapshot(
+async function readRuntimeDiagnosticSnapshot(
   runtime: AppRuntime,
 ): Promise<RuntimeDiagnosticSnapshot> {
   try {
