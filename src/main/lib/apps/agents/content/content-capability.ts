@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import type { AgentContentInput } from '#shared/messages/agent-content-records.ts';
 import { unknownOperation, type WorkerCapability } from '../../capabilities/worker-capabilities.ts';
+import { readRequest } from '../capability-requests.ts';
 import type { AgentContentService } from './content-service.ts';
 
 const listSchema = z.strictObject({
@@ -22,11 +23,11 @@ export function createContentCapability(content: AgentContentService): WorkerCap
     const by = { appId, signal, deadlineAt };
     switch (operation) {
       case 'list':
-        return content.list(listSchema.parse(payload ?? {}), by);
+        return content.list(readRequest(listSchema, payload ?? {}), by);
       case 'save':
-        return content.save(contentSchema.parse(payload), by);
+        return content.save(readRequest(contentSchema, payload), by);
       case 'remove':
-        content.remove(targetSchema.parse(payload).id, by);
+        content.remove(readRequest(targetSchema, payload).id, by);
         return null;
       case 'updateBindings':
         return content.updateBindings(payload, by);

@@ -1,15 +1,15 @@
+import type Database from 'better-sqlite3';
 import { isCompaction } from '#main/lib/chat-sessions/awareness/turn-awareness.ts';
 import { neutralizeHostTags } from '#main/lib/chat-sessions/prompt/host-tags.ts';
 import type { TurnPreparation } from '#main/lib/chat-sessions/environment/turn-prepare.ts';
 import type { TurnExtensions } from '#main/lib/chat-sessions/turns/turn-extensions.ts';
-import { agentExecutionOwner } from '#main/lib/data/chats/core/chat-fields.ts';
-import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AgentContent } from '#shared/messages/agent-content-records.ts';
 import type { ContentImage } from '#shared/messages/media-parts.ts';
-import type { AgentContentRef } from '../response-model.ts';
+import { type AgentContentRef, normalizeAgentResponseContentRefs } from '../response-model.ts';
 import type { AgentContentService } from './content-service.ts';
 
 const snapshotTimeoutMs = 5000;
@@ -42,10 +42,9 @@ export function registerTurnContent(
     }
   };
   const disposals = [
-    prepareHooks.register(async ({ chatId, messageId, session, signal, followDelivery }) => {
-      const owner = findSession(chatId);
-      if (!owner) return {};
-      const { appId, sessionId } = owner;
+    prepareHooks.register(async ({ policy, messageId, session, signal, followDelivery }) => {
+      if (!policy.application) return {};
+      const { appId, sessionId } = policy.application;
       const refs = findRequested(appId, messageId);
       if (refs.length === 0 && !hasContent()) return {};
       // An answer about another version would be wrong, so this may fail the turn.
@@ -72,23 +71,28 @@ export function registerTurnContent(
       }
     }),
     consumers.register({
-      onEvent({ chatId }, event) {
-        const owner = isCompaction(event) ? findSession(chatId) : undefined;
-        if (owner && hasContent())
-          note(() => getContent().forgetSubmitted(owner.sessionId, limit()));
+      onEvent({ policy: { application } }, event) {
+        if (!application || !isCompaction(event) || !hasContent()) return;
+        note(() => getContent().forgetSubmitted(application.sessionId, limit()));
       },
     }),
   ];
   return () => disposeAll(disposals);
 }
 
-function findSession(
-  chatId: string,
-): { readonly appId: string; readonly sessionId: string } | undefined {
-  const { appId, appSessionId: sessionId } = agentExecutionOwner.read(getChatRow(chatId)) ?? {};
-  return typeof appId === 'string' && typeof sessionId === 'string'
-    ? { appId, sessionId }
-    : undefined;
+/** Returns the content that an application has named with its request, which has the id of the message. */
+export function findRequestedContent(
+  database: Database.Database,
+  messageId: string,
+): readonly AgentContentRef[] {
+  const refs = database
+    .prepare<{ messageId: string }, string | null>(
+      `SELECT response_json -> '$.contentRefs' FROM agent_responses WHERE id = $messageId
+       UNION ALL SELECT lifecycle -> '$.contentRefs' FROM desk_turns WHERE input_id = $messageId`,
+    )
+    .pluck()
+    .get({ messageId });
+  return refs ? normalizeAgentResponseContentRefs(parseJson(refs)) : [];
 }
 
 function describe(contents: readonly AgentContent[]): TurnPreparation {
