@@ -28,6 +28,8 @@ export interface AppAgentDatabases {
 export class AppAgentDatabaseManager implements AppAgentDatabases {
   readonly #deps: Deps;
   readonly #opened = new Map<string, Database.Database>();
+  /** The applications that were stopped for an update or removed. They may be back by now. */
+  readonly #released = new Set<string>();
   #isClosed = false;
   #hasOpenedAll = false;
 
@@ -73,13 +75,21 @@ export class AppAgentDatabaseManager implements AppAgentDatabases {
     onFailure: (appId: string, error: unknown) => void = () => {},
   ): ReadonlyMap<string, Database.Database> {
     this.assertCurrentAccess();
-    const { dataDirectory, log } = this.#deps;
-    for (const appId of existsSync(dataDirectory) ? readdirSync(dataDirectory) : []) {
-      if (!isAppId(appId) || !existsSync(this.#locate(appId))) continue;
+    const { dataDirectory } = this.#deps;
+    return this.#open(existsSync(dataDirectory) ? readdirSync(dataDirectory) : [], onFailure);
+  }
+
+  #open(
+    appIds: readonly string[],
+    onFailure: (appId: string, error: unknown) => void = () => {},
+  ): ReadonlyMap<string, Database.Database> {
+    for (const appId of appIds) {
+      this.#released.delete(appId);
       try {
-        this.forApp(appId);
+        this.find(appId);
       } catch (error) {
-        log.warn('App Session provider recovery failed', { appId, error: errorMessage(error) });
+        const details = { appId, error: errorMessage(error) };
+        this.#deps.log.warn('App Session provider recovery failed', details);
         onFailure(appId, error);
       }
     }
@@ -88,9 +98,13 @@ export class AppAgentDatabaseManager implements AppAgentDatabases {
 
   /** Returns the databases of all applications, which the first call opens. */
   all(): ReadonlyMap<string, Database.Database> {
-    if (this.#hasOpenedAll) return this.opened();
-    this.#hasOpenedAll = true;
-    return this.openExisting();
+    this.assertCurrentAccess();
+    if (!this.#hasOpenedAll) {
+      this.#hasOpenedAll = true;
+      return this.openExisting();
+    }
+    const { mayCreate } = this.#deps;
+    return this.#open([...this.#released].filter((appId) => mayCreate?.(appId) !== false));
   }
 
   /** Throws if the databases no longer belong to the signed-in identity. */
@@ -104,6 +118,7 @@ export class AppAgentDatabaseManager implements AppAgentDatabases {
   release(appId: string): void {
     this.#opened.get(appId)?.close();
     this.#opened.delete(appId);
+    this.#released.add(appId);
   }
 
   close(): void {

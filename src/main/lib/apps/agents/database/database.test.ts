@@ -122,12 +122,14 @@ it('copies a database for diagnosis, unless it is too large', () => {
 it('keeps the applications of an identity apart', () => {
   const dataDirectory = path.join(temporaryDirectory(), 'app-data');
   let isSignedIn = true;
+  let isInstalled = true;
   const createManager = (): AppAgentDatabaseManager => {
     const manager = new AppAgentDatabaseManager({
       dataDirectory,
       assertCurrent() {
         if (!isSignedIn) throw new Error('signed out');
       },
+      mayCreate: () => isInstalled,
       log: silentLogger,
     });
     onTestFinished(() => manager.close());
@@ -152,8 +154,15 @@ it('keeps the applications of an identity apart', () => {
     expect.objectContaining({ code: 'STORAGE_CORRUPTED' }),
   );
 
+  const listAll = (): string[] => [...manager.all().keys()];
+  expect(listAll()).toEqual([appId]);
+  // An update closes the database.
+  isInstalled = false;
   manager.release(appId);
-  expect([...createManager().all().keys()]).toEqual([appId]);
+  expect(listAll()).toEqual([]);
+  isInstalled = true;
+  expect(listAll()).toEqual([appId]);
+  manager.release(appId);
   expect(manager.find(appId)).toBeDefined();
   manager.release(appId);
   renameSync(path.join(dataDirectory, appId), path.join(dataDirectory, 'uninstalled'));
