@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
@@ -14,6 +14,8 @@ import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
 import { indexPendingMessages } from '#main/lib/data/messages/search-index.ts';
 import { practiceModelId } from '#shared/agent-services.ts';
 import { DeadlineError } from '#shared/async/deadline.ts';
+import { getSessionUnread } from '#main/lib/desktop/unread/session-unread.ts';
+import { createDesktopUnreadRepository } from '#main/lib/desktop/unread/unread-repository.ts';
 import { openDatabase } from '../../database/agent-database.ts';
 import type { CapabilityContext } from '../../../runtime/app-runtime.ts';
 import { AgentSessionService } from '../dock/agent-sessions.ts';
@@ -34,6 +36,7 @@ interface Answer {
 function openSessions(said: Readonly<Record<string, string>>, idleDays = 0) {
   const database = openDatabase(':memory:', appId);
   const questions: AuxiliaryQuery[] = [];
+  const changes: string[] = [];
   const answers: (Answer | Promise<Answer>)[] = [];
   const management = new AppSessionManagement({
     databases: { forApp: () => database },
@@ -45,13 +48,13 @@ function openSessions(said: Readonly<Record<string, string>>, idleDays = 0) {
         return { ...complete, ...answer, route: { modelId } } as unknown as AuxiliaryAnswer;
       },
     },
-    onChanged() {},
+    onChanged: ({ sessionId }) => void changes.push(sessionId),
   });
-  const ext = JSON.stringify({ agentExecutionOwner: { appId } });
   const time = Date.now() - idleDays * day;
   const conversations = Object.entries(said).map(([id, text]) => {
     new AgentSessionService(database).create({ id, agent: { source: 'host' }, state: null });
-    const chat = createTestConversation({ ext });
+    const owner = { appId, appSessionId: id };
+    const chat = createTestConversation({ ext: JSON.stringify({ agentExecutionOwner: owner }) });
     const parts = [{ type: 'text' as const, text }];
     appendMessage({ ...chat, message: { id: `message-${id}`, role: 'user', parts } });
     const createdAt = new Date(time).toISOString();
@@ -64,11 +67,12 @@ function openSessions(said: Readonly<Record<string, string>>, idleDays = 0) {
     ];
     const response = createResponse(`r-${id}`, { sessionId: id, createdAt, input });
     storeResponse(database, appId, response, chat);
+    createDesktopUnreadRepository().addFinishedTurn(chat.chatId, response.id);
     return [id, chat] as const;
   });
   indexPendingMessages(Infinity);
   const sessions = management.nkappManagement({ appId, installationId: 'i' }, () => {});
-  return { sessions, management, questions, answers, chats: new Map(conversations) };
+  return { sessions, management, questions, answers, changes, chats: new Map(conversations) };
 }
 
 const summary = {
@@ -264,4 +268,26 @@ it('applies no two changes with one revision', () =>
     ];
     expect(() => sessions.batchUpdate(updates)).toThrow('Invalid management batch');
     expect(sessions.retrieve('a')?.managementRevision).toBe(0);
+  }));
+
+it('tells the application what the user has read and renamed in a window', () =>
+  runWithTestIdentity(() => {
+    onTestFinished(getSessionUnread().watchInBackground());
+    const { sessions, changes, chats } = openSessions({ a: 'One', b: 'Two' });
+    const listUnread = () => sessions.list({ view: 'attention' }).data.map(({ id }) => id);
+    expect(listUnread()).toHaveLength(2);
+    const { chatId } = chats.get('a')!;
+    const unread = createDesktopUnreadRepository();
+    unread.bindTurn(chatId, 'answer', 'r-a');
+    changes.length = 0;
+    unread.localRead(chatId, 'owner', ['answer'], '');
+    expect([listUnread(), changes]).toEqual([['b'], ['a']]);
+    unread.addFinishedTurn(chatId, 'next');
+    expect(listUnread()).toHaveLength(2);
+
+    const { version } = sessions.retrieve('b')!.activity!;
+    changes.length = 0;
+    for (const _time of [1, 2]) sessions.markRead('b', version);
+    renameSubChat({ id: chats.get('b')!.subChatId, name: 'Letter' });
+    expect(changes).toEqual(['b', 'b']);
   }));

@@ -1,8 +1,13 @@
 import type { UtilityModelClient } from '#main/lib/agent-engines/model-gateway/utility-model-client.ts';
 import { isInTrash } from '#main/lib/data/chats/chat-records.ts';
+import { agentExecutionOwner } from '#main/lib/data/chats/core/chat-fields.ts';
+import { onConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
+import { deskComponentBinding } from '#main/lib/data/chats/managed-conversations.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
+import { getSessionUnread } from '#main/lib/desktop/unread/session-unread.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { containsWords } from '#shared/messages/search-snippet.ts';
 import type { AppAgentDatabases } from '../../database/database-manager.ts';
 import { createNativeSessionKeywordSearch } from './desk/content-search.ts';
@@ -47,11 +52,17 @@ interface Invocation {
 export class AppSessionManagement {
   readonly #deps: Deps;
   readonly #intelligence: SessionIntelligenceService;
+  readonly #stopFollowing: Dispose;
 
   constructor(deps: Deps) {
     this.#deps = deps;
     this.#intelligence = new SessionIntelligenceService({
       models: new SessionManagementModelClient(deps.models),
+    });
+    // The user can also rename, archive, read and delete conversations in the window.
+    this.#stopFollowing = onConversationChanged(({ chatId }) => {
+      const session = this.#findSession(chatId);
+      if (session) deps.onChanged(session);
     });
   }
 
@@ -62,7 +73,17 @@ export class AppSessionManagement {
 
   /** Cancels what models are asked about conversations. */
   dispose(): Promise<void> {
+    this.#stopFollowing();
     return this.#intelligence.dispose();
+  }
+
+  /** Returns the session of an application that runs in a task, or undefined for the user's own tasks. */
+  #findSession(chatId: string): { readonly appId: string; readonly sessionId: string } | undefined {
+    const chat = getChatRow(chatId);
+    const { appId, appSessionId } = agentExecutionOwner.read(chat) ?? {};
+    if (typeof appId === 'string') return { appId, sessionId: String(appSessionId) };
+    if (deskComponentBinding.read(chat) === undefined) return undefined;
+    return this.#deps.desk?.byChatId(chatId);
   }
 }
 
@@ -184,6 +205,7 @@ class NkappManagement {
       key: this.#creator.appId,
       store: {
         list: (query) => this.list(query),
+        listTasks: () => this.listTasks({ view: 'all', limit: 100 }).data,
         readSummarySource: (sessionId) => this.#owner(sessionId).readSummarySource(sessionId),
         saveSummary: (sessionId, ...summary) =>
           this.#owner(sessionId).saveSummary(sessionId, ...summary),
@@ -202,6 +224,7 @@ class NkappManagement {
         const { name, deletedAt } = getChatRow(chatId) ?? {};
         return (!deletedAt && name) || undefined;
       },
+      getUnreadChatIds: getSessionUnread().getUnreadChatIds,
     });
   }
 

@@ -40,6 +40,8 @@ interface Deps<Context> {
   readonly readResponses: (session: ConversationSession, count: number) => readonly AgentResponse[];
   readonly conversations: Pick<NativeConversationRepository, 'updateHostManagement' | 'pinned'>;
   readonly onChanged: (session: ConversationSession) => void;
+  /** Tests whether a task has an answer that the user has not read. */
+  readonly isUnread: (chatId: string) => boolean;
 }
 
 const readVersionSchema = z.string().min(1).max(512);
@@ -133,12 +135,15 @@ export class NativeSessionManagementService<Context> {
   }
 
   /** Returns what a turn of the session asks of the user. */
-  turnActivity({ record }: { readonly record: ManagementRecord }, turn: Turn): SessionActivity {
+  turnActivity(
+    { record, isUnread }: Pick<Snapshot, 'record' | 'isUnread'>,
+    turn: Turn,
+  ): SessionActivity {
     const { id, status, latestSequenceNumber, input, output, pendingInteraction } = turn;
     const digest = canonicalJsonDigest([input, output]);
     const version = [id, latestSequenceNumber, digest].join(':');
     const response = { id, status, hasQuestion: pendingInteraction !== undefined };
-    return describeActivity(response, version, record.readActivityVersion);
+    return describeActivity(response, version, isUnread ? record.readActivityVersion : version);
   }
 
   /** Returns the ids of the messages of the latest response. */
@@ -170,6 +175,7 @@ export class NativeSessionManagementService<Context> {
       // While the agent answers, the response before says when it last finished.
       responses: this.#deps.readResponses(session, 2),
       layoutRevision: readLayout().revision,
+      isUnread: this.#deps.isUnread(session.chatId),
     };
   }
 
@@ -229,6 +235,8 @@ interface Snapshot {
   readonly responses: readonly AgentResponse[];
   /** The revision of the sidebar's order, which holds the pins. */
   readonly layoutRevision: number;
+  /** False once the user has read the answers in a window. */
+  readonly isUnread: boolean;
 }
 
 function readManagement(ext: string | null): unknown {

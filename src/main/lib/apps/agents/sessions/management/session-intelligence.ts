@@ -55,6 +55,8 @@ export interface SessionScope {
       readonly data: readonly ManagementEntry[];
       readonly nextCursor: string | null;
     };
+    /** Returns the sessions that the application has opened in tasks. */
+    readonly listTasks: () => readonly ManagementEntry[];
   };
   readonly searchKeyword: (request: {
     readonly query: string;
@@ -202,7 +204,9 @@ export class SessionIntelligenceService {
     signal: AbortSignal,
   ): Promise<readonly FoundSession[]> {
     const { data } = store.list({ view: 'all', limit: maxLimit });
-    const sessions = data.filter(({ title, summary }) => title ?? summary);
+    const sessions = [...data, ...store.listTasks()].filter(
+      ({ title, summary }) => title ?? summary,
+    );
     if (sessions.length === 0) return [];
     const described = sessions.map(({ title, summary }, number) => ({
       number,

@@ -166,7 +166,12 @@ const entries = `
   WITH entries AS (
     SELECT session.id, session.agent_id, agent_version, agent_spec_digest, session.status,
       session.created_at, title, coalesce(revision, 0) AS revision, pinned_at, archived_at,
-      summary_json, read_activity_version, latest.chat_id,
+      summary_json, latest.chat_id,
+      iif(
+        $unreadChats IS NULL OR latest.chat_id IN (SELECT value FROM json_each($unreadChats)),
+        read_activity_version,
+        latest.id || ':' || latest.latest_sequence_number
+      ) AS read_activity_version,
       latest.id AS response_id, latest.status AS response_status,
       latest.id || ':' || latest.latest_sequence_number AS activity_version,
       latest.status = 'waiting_interaction' AS has_question,
@@ -228,6 +233,8 @@ interface Options {
   readonly onChanged?: (sessionId: string) => void;
   /** Returns the name of a conversation, which the user may have changed. */
   readonly readChatName?: (chatId: string) => string | undefined;
+  /** Returns the conversations with answers that the user has not read. By default, only the application knows that. */
+  readonly getUnreadChatIds?: () => ReadonlySet<string>;
 }
 
 /** How an application lists the sessions of its own agent. */
@@ -258,8 +265,7 @@ export class SessionManagementRepository implements ManagedSessions {
          ORDER BY sort_group, sort_value, created_at DESC, id DESC LIMIT $count`,
       )
       .all({
-        appId: this.#appId,
-        drafts: JSON.stringify(draftSessionIds),
+        ...this.#entryParams(draftSessionIds),
         agentId: agentId ?? null,
         id: after?.id ?? null,
         sortGroup: after?.sortGroup ?? null,
@@ -297,7 +303,7 @@ export class SessionManagementRepository implements ManagedSessions {
   retrieve(sessionId: string): ManagementEntry | null {
     const row = this.#database
       .prepare<object, EntryRow>(`${entries} WHERE id = $id`)
-      .get({ appId: this.#appId, drafts: '[]', id: sessionId });
+      .get({ ...this.#entryParams(), id: sessionId });
     return row ? this.#toEntry(row) : null;
   }
 
@@ -321,11 +327,14 @@ export class SessionManagementRepository implements ManagedSessions {
   }
 
   markRead(sessionId: string, activityVersion: string): ManagementEntry {
-    this.#write(() => {
-      if (this.require(sessionId).activity?.version !== activityVersion) return;
+    const isStored = this.#write(() => {
+      const { activity } = this.require(sessionId);
+      if (!activity?.unread || activity.version !== activityVersion) return false;
       this.#upsert(sessionId, 'read_activity_version', activityVersion);
+      return true;
     });
-    this.#options.onChanged?.(sessionId);
+    // An application may answer each change with another receipt.
+    if (isStored) this.#options.onChanged?.(sessionId);
     return this.require(sessionId);
   }
 
@@ -417,6 +426,15 @@ export class SessionManagementRepository implements ManagedSessions {
       )
       .all({ appId: this.#appId, sessionId })
       .map((session) => ({ ...session, title: this.#readTitle(session.title, session.chatId) }));
+  }
+
+  #entryParams(draftSessionIds: readonly string[] = []): object {
+    const unread = this.#options.getUnreadChatIds?.();
+    return {
+      appId: this.#appId,
+      drafts: JSON.stringify(draftSessionIds),
+      unreadChats: unread ? JSON.stringify([...unread]) : null,
+    };
   }
 
   #readTitle(title: string | null, chatId: string | null): string | null {

@@ -9,10 +9,8 @@ import { sessionTitleChanges } from '#main/lib/data/chats/session-changes.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getAllPinnedTaskIds } from '#main/lib/data/sidebar/layout-orders.ts';
 import { readLayout } from '#main/lib/data/sidebar/sidebar-layout.ts';
-import { silentLogger } from '#shared/logger.ts';
 import type { AgentResponse } from '../../../response-model.ts';
 import { createResponse } from '../test/stored-responses.ts';
-import { getDeskSessionActivity, markDeskSessionRead } from './desk-activity.ts';
 import {
   batchUpdateDeskManagement,
   NativeDeskSessionManagementRepository,
@@ -24,6 +22,8 @@ function openDeskSessions() {
   const chats = new Map(['a', 'b'].map((id) => [id, createTestConversation({ name: id })]));
   const responses: AgentResponse[] = [];
   const onChanged = vi.fn<() => void>();
+  const markContentRead = vi.fn<(content: object) => boolean>();
+  const unread = new Set(Array.from(chats.values(), ({ chatId }) => chatId));
   const repository = new NativeDeskSessionManagementRepository({
     sessions: {
       retrieve: ({ appId }, id) =>
@@ -38,8 +38,10 @@ function openDeskSessions() {
     readResponses: ({ sessionId }, count) => (sessionId === 'a' ? responses.slice(-count) : []),
     conversations: new NativeConversationRepository(),
     onChanged,
+    markContentRead,
+    isUnread: (chatId) => unread.has(chatId),
   });
-  return { chats, responses, repository, onChanged };
+  return { chats, responses, repository, onChanged, markContentRead, unread };
 }
 
 beforeEach(() => void openTestDatabase());
@@ -111,33 +113,28 @@ it('refuses a batch as a whole if one of its updates is invalid', () => {
   });
 });
 
-it('marks the latest answer as read for the application and for the sidebar', () => {
+it('marks the latest answer as read for the application and in the sidebar', () => {
   runWithTestIdentity(() => {
-    const { repository, chats, responses } = openDeskSessions();
+    const { repository, chats, responses, markContentRead, unread } = openDeskSessions();
     const { chatId, subChatId } = chats.get('a')!;
-    const markContentRead = vi.fn<() => boolean>();
-    const onRead = vi.fn<() => void>();
-    const host = { management: repository, onRead, log: silentLogger, markContentRead };
-    expect(getDeskSessionActivity(chatId, host)).toBeNull();
+    const readActivity = () => repository.retrieve(creator, 'a')!.activity;
+    expect(readActivity()).toBeNull();
     responses.push(createResponse('r1'));
-    const { activityVersion, unread } = getDeskSessionActivity(chatId, host)!;
-    expect(unread).toBe(true);
-    const receipt = { chatId, subChatId, activityVersion };
-    expect(markDeskSessionRead({ ...receipt, activityVersion: 'old' }, host)!.unread).toBe(true);
-    expect(markContentRead).not.toHaveBeenCalled();
+    const { version: activityVersion, unread: isUnread } = readActivity()!;
+    expect(isUnread).toBe(true);
+    const receipt = { sessionId: 'a', activityVersion };
+    repository.markRead(creator, { ...receipt, activityVersion: 'old' });
+    expect([readActivity()!.unread, markContentRead.mock.calls]).toEqual([true, []]);
     markContentRead.mockImplementation(() => {
       throw new Error('busy');
     });
-    expect(markDeskSessionRead(receipt, host)!.unread).toBe(false);
+    expect(repository.markRead(creator, receipt).activity!.unread).toBe(false);
     expect(markContentRead).toHaveBeenCalledWith({ chatId, subChatId, messageIds: ['r1-message'] });
-    expect(onRead).toHaveBeenLastCalledWith({ chatId, subChatId, unread: false });
-    const foreign = { ...receipt, subChatId: chats.get('b')!.subChatId };
-    expect(() => markDeskSessionRead(foreign, host)).toThrow('another Native SubChat');
     responses.push(createResponse('r2', { status: 'failed' }));
-    expect(repository.retrieve(creator, 'a')!.activity).toMatchObject({
-      attention: 'error',
-      unread: true,
-    });
+    expect(readActivity()).toMatchObject({ attention: 'error', unread: true });
+    // The user reads it in a window.
+    unread.delete(chatId);
+    expect(readActivity()).toMatchObject({ attention: 'error', unread: false });
   });
 });
 

@@ -1,7 +1,11 @@
 import * as z from 'zod';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { getSessionUnread } from '#main/lib/desktop/unread/session-unread.ts';
+import { markLocalContentRead } from '#main/lib/desktop-presence/unread/read-content.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { type ConversationSession, NativeSessionManagementService } from '../native-sessions.ts';
 import { invalidRequest, readRequest } from '../../../capability-requests.ts';
 import {
@@ -20,6 +24,8 @@ import {
 
 const maxUpdates = 100;
 
+const log = createCategoryLogger('SessionUnread');
+
 /** The sessions that applications have opened in tasks of their own. */
 export interface DeskSessions {
   readonly retrieve: (
@@ -37,6 +43,8 @@ interface Deps {
   readonly readResponses: ManagementDeps['readResponses'];
   readonly conversations: ManagementDeps['conversations'];
   readonly onChanged: ManagementDeps['onChanged'];
+  readonly isUnread?: ManagementDeps['isUnread'];
+  readonly markContentRead?: typeof markLocalContentRead;
 }
 
 type ManagementDeps = ConstructorParameters<typeof NativeSessionManagementService<AppScope>>[0];
@@ -45,11 +53,19 @@ type ManagementDeps = ConstructorParameters<typeof NativeSessionManagementServic
 export class NativeDeskSessionManagementRepository {
   readonly #sessions: DeskSessions;
   readonly #management: NativeSessionManagementService<AppScope>;
+  readonly #markContentRead: typeof markLocalContentRead;
 
-  constructor({ sessions, ...deps }: Deps) {
+  constructor({
+    sessions,
+    isUnread = (chatId) => getSessionUnread().getUnreadChatIds().has(chatId),
+    markContentRead = markLocalContentRead,
+    ...deps
+  }: Deps) {
     this.#sessions = sessions;
+    this.#markContentRead = markContentRead;
     this.#management = new NativeSessionManagementService({
       ...deps,
+      isUnread,
       requireSession: (creator, sessionId) => {
         const session = this.#find(creator, sessionId);
         if (session) return session;
@@ -59,12 +75,11 @@ export class NativeDeskSessionManagementRepository {
     });
   }
 
-  /** Returns the session whose conversation runs in a task. */
-  byChatId(chatId: string): (ConversationSession & { readonly creator: AppScope }) | undefined {
+  /** Returns the session whose conversation runs in a task, even if that is in the trash. */
+  byChatId(chatId: string): { readonly appId: string; readonly sessionId: string } | undefined {
     const sessionId = this.#sessions.persistentSessionForParent(chatId)?.sessionId;
     const creator = sessionId === undefined ? null : this.#sessions.creatorFor(sessionId);
-    const session = creator && this.#find(creator, sessionId!);
-    return session ? { ...session, creator } : undefined;
+    return creator ? { appId: creator.appId, sessionId: sessionId! } : undefined;
   }
 
   retrieve(creator: AppScope, sessionId: string): ManagementEntry | null {
@@ -101,15 +116,24 @@ export class NativeDeskSessionManagementRepository {
     return this.#management.apply(creator, assertDeskManagementUpdate(update));
   }
 
+  /** Marks the latest response as read, also in the sidebar. Does nothing if the session has gone on since. */
   markRead(
     creator: AppScope,
     receipt: { readonly sessionId: string; readonly activityVersion: string },
   ): ManagementEntry {
-    return this.#management.markRead(creator, receipt);
-  }
-
-  readLatestMessageIds(creator: AppScope, sessionId: string): readonly string[] {
-    return this.#management.readLatestMessageIds(creator, sessionId);
+    const { sessionId, activityVersion } = receipt;
+    const entry = this.#management.markRead(creator, receipt);
+    const { activity } = entry;
+    if (activity?.version !== activityVersion || activity.unread) return entry;
+    try {
+      const { chatId, subChatId } = this.#find(creator, sessionId)!;
+      const messageIds = [...this.#management.readLatestMessageIds(creator, sessionId)];
+      this.#markContentRead({ chatId, subChatId, messageIds });
+    } catch (error) {
+      const details = { sessionId, error: errorMessage(error) };
+      log.warn('Native read persisted; remote receipt deferred', details);
+    }
+    return entry;
   }
 
   /** Returns the sessions of one application. */
